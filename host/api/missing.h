@@ -1,0 +1,40 @@
+// Missing values: NaNs whose second-highest byte tells the kind. Any NaN counts as missing. Copy the bytes,
+// test with IsMissing, and never let arithmetic produce the NaN that is kept: it has no kind.
+#pragma once
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+
+namespace zolt {
+
+inline constexpr std::uint64_t kMissingBits = 0xFFFFFE0000000000;            // "."
+inline constexpr std::uint64_t kMissingUnderscoreBits = 0xFFFFFF0000000000;  // "._"
+
+inline constexpr double kMissing = std::bit_cast<double>(kMissingBits);
+
+inline bool IsMissing(double value) { return std::isnan(value); }
+
+// The place of a missing value in the order ._ < . < .A < ... < .Z: 0 to 27. Any other NaN counts as ".".
+constexpr int MissingRank(double missing) {
+  const auto bits = std::bit_cast<std::uint64_t>(missing);
+  const auto rank = 0xFF - static_cast<int>(bits >> 40 & 0xFF);
+  return (bits & 0xFFFF00FFFFFFFFFF) == 0xFFFF000000000000 && rank <= 27 ? rank : 1;
+}
+
+constexpr double MissingOfRank(int rank) {
+  return std::bit_cast<double>(kMissingUnderscoreBits - (static_cast<std::uint64_t>(rank) << 40));
+}
+
+// The total order of numbers: missing values by kind, then -infinity to infinity.
+inline int CompareNumbers(double a, double b) {
+  if (a < b) return -1;
+  if (a > b) return 1;
+  if (a == b) return 0;
+  if (!IsMissing(a)) return 1;
+  if (!IsMissing(b)) return -1;
+  const int difference = MissingRank(a) - MissingRank(b);
+  return (difference > 0) - (difference < 0);
+}
+
+}  // namespace zolt

@@ -1,0 +1,51 @@
+// Every outcome that a client, a file or another process can see, as one type. 0 is success; every failure
+// has bit 31 set. The numbers are part of the wire format; names and texts stand in statuses.def.
+#pragma once
+
+#include <cstdint>
+
+namespace zolt {
+
+// How a status is journaled. Labels are texts of tables, Silent ones are tested by callers and never shown.
+enum class StatusLevel : std::uint8_t {
+  Plain = 0,
+  Trace = 1,
+  Note = 2,
+  Warning = 3,
+  Error = 4,
+  Label,
+  Silent
+};
+
+// Where dropping a status is right, write `(void)` and say why.
+class [[nodiscard]] Status {
+ public:
+  constexpr Status() = default;
+  constexpr explicit Status(std::uint32_t code) : value(code) {}
+
+  constexpr bool Ok() const { return value == 0; }
+  constexpr bool Failed() const { return value != 0; }
+  constexpr std::uint32_t Code() const { return value; }
+
+  friend constexpr bool operator==(Status, Status) = default;
+
+ private:
+  std::uint32_t value = 0;
+};
+
+#define STATUS(name, code, level, text) inline constexpr Status name{code};
+#include "host/api/statuses.def"
+#undef STATUS
+
+// Keeps the first failure of several steps that must all be tried.
+constexpr void KeepFirst(Status& first, Status next) {
+  if (first.Ok()) first = next;
+}
+
+}  // namespace zolt
+
+// Leaves the enclosing function with the status of a step that failed.
+#define RETURN_IF_FAILED(step)                                                            \
+  do {                                                                                    \
+    if (const ::zolt::Status stepStatus = (step); stepStatus.Failed()) return stepStatus; \
+  } while (false)
