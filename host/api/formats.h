@@ -1,0 +1,70 @@
+// Numbers, dates and texts as people read them, and back.
+//
+// The texts of numbers are keys of groups, partitions and items: a value has the same text in every process,
+// thread and locale. Fields and texts of type `char` are in the table's encoding; numbers are ASCII.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/api/language.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+// The number as exactly as `width` characters allow, without blanks: at least 6 characters show any number,
+// 24 read back as the same one. Missing values are ".", "._" and ".A" to ".Z". Asterisks when nothing fits.
+std::string NumberToText(double value, int width);
+// The same at the right end of a field, after blanks.
+void NumberToText(double value, std::span<char> field);
+// For program text, which knows neither infinity nor kinds of missing values: both are ".".
+std::string FormatNumber(double value, int width);
+
+// Reads decimal numbers and the texts of missing values, in blanks or not. Nothing for all else: "1,234",
+// "12 kg", "nan" and blanks are no numbers.
+std::optional<double> TextToNumber(std::string_view text);
+std::optional<double> TextToNumber(TextView text);
+
+// A display format. It may be used by several threads at once and outlives its formatter.
+class Format {
+ public:
+  virtual ~Format() = default;
+  virtual bool IsNumeric() const = 0;
+
+  // Fills the whole field, whose length is the width of the format: numbers stand at the right, texts and
+  // labels at the left. What doesn't fit loses decimals, then becomes the text of NumberToText, then
+  // asterisks. A value of the other type than the format's gives asterisks.
+  virtual void Write(double value, std::span<char> field) const;
+  virtual void Write(std::string_view value, std::span<char> field) const;
+};
+
+// Finds formats by name for values in one encoding: built-in ones first, then those of the catalogues in the
+// order in which they were added.
+class Formatter {
+ public:
+  explicit Formatter(const Transcoder& tableEncoding) : encoding(tableEncoding) {}
+
+  // A null pointer for an unknown name. Case and trailing blanks don't matter; an empty name means F.
+  std::shared_ptr<const Format> GetFormat(TextView name, int decimals = 0) const;
+
+ private:
+  const Transcoder& encoding;
+};
+
+// A format text such as COMMA10.2 in its parts.
+struct FormatText {
+  static constexpr int kLargestWidth = 32767;
+
+  Text name;
+  int width = 0;  // 0 when the text gives none
+  int decimals = 0;
+};
+
+// Nothing for an empty or malformed text. "8.2" means F for numbers and $ for texts.
+std::optional<FormatText> StripFormat(TextView text, bool numeric);
+
+}  // namespace zolt

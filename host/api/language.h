@@ -1,0 +1,115 @@
+// Encodings, text order, case, character classes and locales. Nothing here keeps state between calls, so any
+// object may be used by any number of threads at once.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "host/api/status.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+// The number of an encoding in records, files and messages; opaque to all but this layer. All encodings hold
+// ASCII as it is.
+using EncodingId = std::int32_t;
+inline constexpr EncodingId kUtf8 = 20;
+inline constexpr EncodingId kLatin1 = 29;
+inline constexpr EncodingId kWindows1252 = 62;
+
+// Between the bytes of an encoding and characters. Content never fails it: what is no character becomes
+// U+FFFD, a character that the encoding lacks becomes "?".
+class Transcoder {
+ public:
+  struct Result {
+    std::size_t length;  // written
+    Status status;       // QJ_E_FORMAT_807 when the target was too small; then it holds whole characters
+  };
+
+  // `upperHalf`: the characters of bytes 0x80 to 0xFF, or null for UTF-8.
+  constexpr Transcoder(EncodingId encodingId, std::string_view encodingName, const QJChar* upperHalf)
+      : id(encodingId), name(encodingName), upper(upperHalf) {}
+
+  EncodingId Id() const { return id; }
+  std::string_view Name() const { return name; }
+
+  Text Decode(std::string_view bytes) const;
+  std::string Encode(TextView text) const;
+  Result Decode(std::string_view bytes, std::span<QJChar> target) const;
+  Result Encode(TextView text, std::span<char> target) const;
+  std::size_t EncodedLength(TextView text) const;
+
+  // Takes the first character off `bytes`, which must not be empty.
+  QJChar Next(std::string_view& bytes) const;
+  // The beginning of `bytes` that has at most `limit` bytes and doesn't end inside a character.
+  std::string_view Cut(std::string_view bytes, std::size_t limit) const;
+
+ private:
+  EncodingId id;
+  std::string_view name;
+  const QJChar* upper;
+};
+
+// Null for an unknown encoding. There is one transcoder an encoding, which lives as long as the process.
+const Transcoder* CreateTranscoder(EncodingId encoding);
+
+// Upper case in place. The text keeps its length in bytes: what would change it stays as it is. In encodings
+// other than UTF-8 only a to z change.
+void UpperCaseText(std::span<char> text, EncodingId encoding);
+QJChar UpperCase(QJChar character);
+QJChar LowerCase(QJChar character);
+
+// A bit for each general category of Unicode: Lu Ll Lt Mn Mc Me Nd Nl No Zs Zl Zp Cc Cf Cs Co Cn Lm Lo Pc Pd
+// Ps Pe Pi Pf Po Sm Sc Sk So, from bit 0 on.
+namespace character {
+inline constexpr std::uint32_t upper = 0x1;
+inline constexpr std::uint32_t lower = 0x2;
+inline constexpr std::uint32_t digit = 0x40;
+inline constexpr std::uint32_t alpha = 0x60007;
+inline constexpr std::uint32_t alnum = 0x60047;
+inline constexpr std::uint32_t print = 0x3FFE03FF;
+inline constexpr std::uint32_t punct = 0x3F80000;
+inline constexpr std::uint32_t graph = ~0x17E00u;
+inline constexpr std::uint32_t cntrl = 0x3C00;
+}  // namespace character
+
+bool IsInClass(QJChar character, std::uint32_t classes);
+
+// What a client's locale decides is the order of texts under Collation::UCA. Number texts, names of months
+// and messages are the same in all: otherwise the keys of two processes would stop matching.
+class Locale {
+ public:
+  const Text& Name() const { return name; }  // in the form en_US
+
+ private:
+  friend std::optional<Locale> CreateLocale(TextView);
+  explicit Locale(Text normalName) : name(std::move(normalName)) {}
+
+  Text name;
+};
+
+// Nothing when the name doesn't have the shape of en_US, in any case.
+std::optional<Locale> CreateLocale(TextView name);
+
+enum class Collation {
+  RUX,  // by unsigned bytes
+  UCA,  // by the rules of the locale, then as RUX
+};
+
+// A total order of texts in one encoding. Only texts that are the same up to trailing blanks are equal.
+class Collator {
+ public:
+  virtual ~Collator() = default;
+  virtual int Compare(std::string_view a, std::string_view b) const = 0;  // -1, 0 or 1
+};
+
+// Null when the encoding is unknown or the rules of the locale can't be had.
+std::unique_ptr<const Collator> CreateCollator(const Locale& locale, EncodingId encoding,
+                                               Collation collation);
+
+}  // namespace zolt

@@ -1,0 +1,43 @@
+#include <unicode/uchar.h>
+
+#include <algorithm>
+
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t Bit(int place) { return std::uint32_t{1} << place; }
+
+// From the library's numbering of general categories, which begins with Cn, to ours.
+constexpr int kPlaces[] = {16, 0,  1,  2,  17, 18, 3,  5,  4,  6,  7,  8,  9,  10, 11,
+                           12, 13, 15, 14, 20, 21, 22, 19, 25, 26, 27, 28, 29, 23, 24};
+
+}  // namespace
+
+QJChar UpperCase(QJChar character) { return static_cast<QJChar>(u_toupper(static_cast<UChar32>(character))); }
+
+QJChar LowerCase(QJChar character) { return static_cast<QJChar>(u_tolower(static_cast<UChar32>(character))); }
+
+bool IsInClass(QJChar character, std::uint32_t classes) {
+  return (Bit(kPlaces[u_charType(static_cast<UChar32>(character))]) & classes) != 0;
+}
+
+void UpperCaseText(std::span<char> text, EncodingId encoding) {
+  const Transcoder* const utf8 = encoding == kUtf8 ? CreateTranscoder(kUtf8) : nullptr;
+  for (std::string_view rest(text.data(), text.size()); !rest.empty();) {
+    char* const place = text.data() + (text.size() - rest.size());
+    if (!utf8 || static_cast<unsigned char>(*place) < 0x80) {
+      if (*place >= 'a' && *place <= 'z') *place = static_cast<char>(*place - 'a' + 'A');
+      rest.remove_prefix(1);
+      continue;
+    }
+    const std::size_t before = rest.size();
+    const QJChar upper = UpperCase(utf8->Next(rest));
+    const std::size_t length = before - rest.size();
+    const std::string mapped = utf8->Encode(TextView(&upper, 1));
+    if (mapped.size() == length) std::copy(mapped.begin(), mapped.end(), place);
+  }
+}
+
+}  // namespace zolt

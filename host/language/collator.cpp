@@ -1,0 +1,93 @@
+#include <unicode/coll.h>
+#include <unicode/locid.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+constexpr int Sign(int difference) { return (difference > 0) - (difference < 0); }
+
+std::string_view WithoutTrailingBlanks(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+class ByteCollator : public Collator {
+ public:
+  int Compare(std::string_view a, std::string_view b) const override {
+    const std::size_t common = std::min(a.size(), b.size());
+    if (const int difference = std::memcmp(a.data(), b.data(), common)) return Sign(difference);
+    return a.size() > common ? CompareWithBlanks(a.substr(common)) : -CompareWithBlanks(b.substr(common));
+  }
+
+ private:
+  static int CompareWithBlanks(std::string_view rest) {
+    const auto other = rest.find_first_not_of(' ');
+    return other == rest.npos ? 0 : static_cast<unsigned char>(rest[other]) > ' ' ? 1 : -1;
+  }
+};
+
+class LocaleCollator : public Collator {
+ public:
+  LocaleCollator(std::unique_ptr<const icu::Collator> localeRules, const Transcoder& textEncoding)
+      : rules(std::move(localeRules)), encoding(textEncoding) {}
+
+  int Compare(std::string_view a, std::string_view b) const override {
+    a = WithoutTrailingBlanks(a);
+    b = WithoutTrailingBlanks(b);
+    const int order = encoding.Id() == kUtf8 ? CompareUtf8(a, b) : CompareUtf8(ToUtf8(a), ToUtf8(b));
+    return order != 0 ? order : bytes.Compare(a, b);
+  }
+
+ private:
+  int CompareUtf8(std::string_view a, std::string_view b) const {
+    UErrorCode error = U_ZERO_ERROR;
+    const auto length = [](std::string_view text) { return static_cast<int32_t>(text.size()); };
+    return rules->compareUTF8(icu::StringPiece(a.data(), length(a)), icu::StringPiece(b.data(), length(b)),
+                              error);
+  }
+  std::string ToUtf8(std::string_view text) const {
+    return CreateTranscoder(kUtf8)->Encode(encoding.Decode(text));
+  }
+
+  std::unique_ptr<const icu::Collator> rules;
+  const Transcoder& encoding;
+  ByteCollator bytes;
+};
+
+bool IsLetter(QJChar character) {
+  return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
+}
+
+}  // namespace
+
+std::optional<Locale> CreateLocale(TextView name) {
+  if (name.size() != 5 || name[2] != '_') return {};
+  Text normal;
+  for (std::size_t i = 0; i < name.size(); ++i) {
+    if (i != 2 && !IsLetter(name[i])) return {};
+    normal.push_back(i < 2 ? LowerCase(name[i]) : UpperCase(name[i]));
+  }
+  return Locale(std::move(normal));
+}
+
+std::unique_ptr<const Collator> CreateCollator(const Locale& locale, EncodingId encoding,
+                                               Collation collation) {
+  const Transcoder* const transcoder = CreateTranscoder(encoding);
+  if (!transcoder) return nullptr;
+  if (collation == Collation::RUX) return std::make_unique<ByteCollator>();
+
+  UErrorCode error = U_ZERO_ERROR;
+  const std::string name(locale.Name().begin(), locale.Name().end());
+  std::unique_ptr<icu::Collator> rules(icu::Collator::createInstance(icu::Locale(name.c_str()), error));
+  if (U_FAILURE(error)) return nullptr;
+  rules->setStrength(icu::Collator::TERTIARY);
+  rules->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, error);
+  if (U_FAILURE(error)) return nullptr;
+  return std::make_unique<LocaleCollator>(std::move(rules), *transcoder);
+}
+
+}  // namespace zolt

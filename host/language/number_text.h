@@ -1,0 +1,17 @@
+// Texts of numbers, shared by the functions of host/api/formats.h and the display formats.
+#pragma once
+
+#include <span>
+
+#include "host/language/decimal.h"
+
+namespace zolt {
+
+// Both write at most `width` characters into an empty text. It stays empty when nothing fits.
+void AddBest(NumberText& text, double value, int width);
+void AddMissing(NumberText& text, double missing, int width);
+
+// At the right of a field that has room for it; an empty text becomes asterisks.
+void Place(const NumberText& text, std::span<char> field);
+
+}  // namespace zolt

@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include <cfloat>
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "host/api/formats.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kInfinity = std::numeric_limits<double>::infinity();
+
+TEST(NumberText, ShowsAsMuchAsTheWidthAllows) {
+  const struct {
+    double value;
+    int width;
+    const char* text;
+  } cases[] = {
+      {0, 12, "0"},
+      {-0.0, 1, "0"},
+      {0.1 + 0.2, 12, "0.3"},
+      {1234567890123, 12, "1.2345679E12"},
+      {999999999999.6, 12, "1E12"},
+      {-1.0 / 3, 12, "-0.333333333"},
+      {1.0 / 3, 12, "0.3333333333"},
+      {0.0000123, 12, "0.0000123"},
+      {0.00001234567, 12, "1.234567E-5"},
+      {1.5e-7, 12, "0.00000015"},
+      {1.5e-7, 6, "1.5E-7"},
+      {123456, 5, "1.2E5"},
+      {0.125, 4, "0.13"},
+      {0.5, 1, "1"},
+      {0.4, 2, "0"},
+      {-0.4, 2, "0"},
+      {99.5, 2, "**"},
+      {12345, 2, "**"},
+      {9.99e99, 6, "1E100"},
+      {DBL_MAX, 6, "1E308"},
+      {DBL_MAX, 7, "1.7E308"},
+      {1e22, 30, "10000000000000000000000"},
+      {5e-324, 12, "5E-324"},
+      {kInfinity, 3, "***"},
+      {kMissing, 12, "."},
+      {MissingOfRank(0), 12, "._"},
+      {MissingOfRank(27), 2, ".Z"},
+      {MissingOfRank(27), 1, "."},
+  };
+  for (const auto& [value, width, text] : cases) {
+    EXPECT_EQ(NumberToText(value, width), text) << value << " in " << width;
+    std::string field(static_cast<std::size_t>(width), '?');
+    NumberToText(value, field);
+    EXPECT_EQ(field, std::string(field.size() - std::string(text).size(), ' ') + text);
+  }
+}
+
+TEST(NumberText, ProgramsGetPointsForWhatIsNoNumber) {
+  EXPECT_EQ(FormatNumber(MissingOfRank(5), 12), ".");
+  EXPECT_EQ(FormatNumber(-kInfinity, 12), ".");
+  EXPECT_EQ(FormatNumber(-2.5, 12), "-2.5");
+}
+
+// Random bits reach every exponent; short decimals are what tables hold.
+class RandomNumbers {
+ public:
+  double Next() {
+    for (;;) {
+      const double value = ++turn % 2
+                               ? std::bit_cast<double>(bits())
+                               : static_cast<double>(static_cast<std::int64_t>(bits()) >> (bits() % 64)) /
+                                     std::pow(10, static_cast<double>(bits() % 12));
+      if (std::isfinite(value)) return value;
+    }
+  }
+
+ private:
+  std::mt19937_64 bits{1};
+  std::uint64_t turn = 0;
+};
+
+TEST(NumberText, WidthOf24ReadsBackAsTheSameNumber) {
+  RandomNumbers numbers;
+  for (int i = 0; i < 200000; ++i) {
+    const double value = numbers.Next();
+    for (const int width : {24, 32, 400}) {
+      const std::string text = NumberToText(value, width);
+      ASSERT_LE(text.size(), static_cast<std::size_t>(width));
+      ASSERT_EQ(TextToNumber(text), value) << text;
+    }
+  }
+}
+
+TEST(NumberText, EveryNumberFitsSixCharactersAndReadsBackFinite) {
+  RandomNumbers numbers;
+  std::vector<double> values = {DBL_MAX, -DBL_MAX, std::nextafter(DBL_MAX, 0), DBL_MIN, -5e-324, 9.995e99};
+  for (int i = 0; i < 50000; ++i) values.push_back(numbers.Next());
+  for (const double value : values) {
+    for (int width = 1; width < 26; ++width) {
+      const std::string text = NumberToText(value, width);
+      ASSERT_LE(text.size(), static_cast<std::size_t>(width));
+      if (text[0] == '*') {
+        ASSERT_LT(width, 6) << value;
+        continue;
+      }
+      const auto back = TextToNumber(text);
+      ASSERT_TRUE(back && std::isfinite(*back)) << text;
+      // The last digit that is shown is wrong by half of its place at most; 6 characters show at least one.
+      if (width >= 6 && std::abs(value) >= 1) {
+        ASSERT_LE(std::abs(*back / value - 1), 0.5) << text;
+      }
+    }
+  }
+}
+
+TEST(NumberText, ReadsNumbersOnly) {
+  const struct {
+    const char* text;
+    double value;
+  } numbers[] = {
+      {"   1.5 ", 1.5},        {"+7", 7},     {"-.5", -0.5}, {"3.", 3},       {"1e-3", 0.001},
+      {"1E+3", 1000},          {"1e-400", 0}, {"007", 7},    {".", kMissing}, {" .M ", MissingOfRank(14)},
+      {"._", MissingOfRank(0)}};
+  for (const auto& [text, value] : numbers) {
+    const auto read = TextToNumber(text);
+    ASSERT_TRUE(read) << text;
+    EXPECT_EQ(std::bit_cast<std::uint64_t>(*read), std::bit_cast<std::uint64_t>(value)) << text;
+    EXPECT_TRUE(TextToNumber(FromAscii(text)));
+  }
+  for (const char* text :
+       {"01JAN1960", "M",  "inf",   "nan",  "",   "   ", "12 kg", "1,234", "1 2", "+-1", "--1",
+        "-",         "1e", "1e999", "0x10", "..", ".m",  ".MM",   "-.",    "-.M", "1\t"}) {
+    EXPECT_FALSE(TextToNumber(text)) << text;
+  }
+  EXPECT_FALSE(TextToNumber(U"\uFF11"));
+}
+
+}  // namespace
+}  // namespace zolt
