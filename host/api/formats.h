@@ -48,11 +48,16 @@ class Formatter {
  public:
   explicit Formatter(const Transcoder& tableEncoding) : encoding(tableEncoding) {}
 
+  // Formats that a user defines, as host/language/format_catalog.h describes. A damaged catalogue makes its
+  // names unknown.
+  void AddFormatCatalog(TextView catalog);
+
   // A null pointer for an unknown name. Case and trailing blanks don't matter; an empty name means F.
   std::shared_ptr<const Format> GetFormat(TextView name, int decimals = 0) const;
 
  private:
   const Transcoder& encoding;
+  std::vector<std::shared_ptr<const class FormatCatalog>> catalogs;
 };
 
 // A format text such as COMMA10.2 in its parts.

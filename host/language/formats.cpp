@@ -1,84 +1,26 @@
 #include "host/api/formats.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "host/api/missing.h"
-#include "host/language/number_text.h"
+#include "host/language/format_catalog.h"
+#include "host/language/format_parts.h"
 
 namespace zolt {
 namespace {
-
-// Writes a number that is neither missing nor infinite. The text stays empty when the form doesn't fit.
-using AddNumber = void (*)(NumberText& text, double value, int width, int decimals);
-
-void AddBestNumber(NumberText& text, double value, int width, int) { AddBest(text, value, width); }
-
-void AddF(NumberText& text, double value, int width, int decimals) {
-  const Decimal exact(std::abs(value));
-  const int room = width - (value < 0);
-  for (int kept = std::min(decimals, std::max(room - exact.WholePlaces() - 1, 0)); kept >= 0; --kept) {
-    Decimal rounded = exact;
-    rounded.RoundToDecimals(kept);
-    if (rounded.WholePlaces() + (kept > 0) + kept > room) continue;
-    if (value < 0 && !rounded.IsZero()) text.Add('-');
-    return rounded.AddFixed(text, kept, false);
-  }
-}
-
-struct NumberForm {
-  std::string_view name;
-  AddNumber add;
-};
-
-constexpr NumberForm kNumberForms[] = {
-    {"BEST", AddBestNumber},
-    {"D", AddBestNumber},
-    {"NLBEST", AddBestNumber},
-    {"F", AddF},
-};
-
-class NumberFormat : public Format {
- public:
-  NumberFormat(AddNumber formOfNumber, int decimalPlaces)
-      : add(formOfNumber), decimals(std::clamp(decimalPlaces, 0, kMostDecimals)) {}
-
-  bool IsNumeric() const override { return true; }
-
-  void Write(double value, std::span<char> field) const override {
-    NumberText text;
-    const int width = static_cast<int>(field.size());
-    if (std::isfinite(value)) add(text, value, width, decimals);
-    if (text.Size() == 0) AddBest(text, value, width);
-    Place(text, field);
-  }
-
- private:
-  AddNumber add;
-  int decimals;
-};
 
 class TextFormat : public Format {
  public:
   explicit TextFormat(const Transcoder& tableEncoding) : encoding(tableEncoding) {}
   bool IsNumeric() const override { return false; }
-
+  using Format::Write;
   void Write(std::string_view value, std::span<char> field) const override {
-    const std::string_view shown = encoding.Cut(value, field.size());
-    std::fill(std::copy(shown.begin(), shown.end(), field.begin()), field.end(), ' ');
+    WriteText(value, encoding, field);
   }
 
  private:
   const Transcoder& encoding;
 };
-
-// Names of formats are compared without regard to case and trailing blanks.
-Text NormalName(TextView name) {
-  name = name.substr(0, name.find_last_not_of(U' ') + 1);
-  Text normal;
-  for (const QJChar character : name) normal.push_back(UpperCase(character));
-  return normal;
-}
 
 bool IsDigit(QJChar character) { return character >= '0' && character <= '9'; }
 bool IsLetter(QJChar character) {
@@ -92,12 +34,40 @@ void Format::Write(std::string_view, std::span<char> field) const {
   std::fill(field.begin(), field.end(), '*');
 }
 
+void NumericFormat::Write(double value, std::span<char> field) const {
+  NumberText text;
+  const int width = static_cast<int>(field.size());
+  if (width == 0) return;
+  if (IsMissing(value)) {
+    AddMissing(text, value, width);
+  } else if (std::isfinite(value)) {
+    Add(text, value, width);
+  }
+  Place(text, field);
+}
+
+void WriteText(std::string_view text, const Transcoder& encoding, std::span<char> field) {
+  text = encoding.Cut(text, field.size());
+  std::fill(std::copy(text.begin(), text.end(), field.begin()), field.end(), ' ');
+}
+
+TextView WithoutTrailingBlanks(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
+
+Text NormalFormatName(TextView name) {
+  Text normal(WithoutTrailingBlanks(name));
+  std::transform(normal.begin(), normal.end(), normal.begin(), UpperCase);
+  return normal;
+}
+
+void Formatter::AddFormatCatalog(TextView catalog) { catalogs.push_back(FormatCatalog::Load(catalog)); }
+
 std::shared_ptr<const Format> Formatter::GetFormat(TextView name, int decimals) const {
-  Text wanted = NormalName(name);
-  if (wanted.empty()) wanted = U"F";
+  const Text wanted = NormalFormatName(name);
   if (wanted == U"$") return std::make_shared<TextFormat>(encoding);
-  for (const NumberForm& form : kNumberForms) {
-    if (wanted == FromAscii(form.name)) return std::make_shared<NumberFormat>(form.add, decimals);
+  if (auto format = MakeNumberFormat(wanted.empty() ? U"F" : wanted, decimals)) return format;
+  if (auto format = MakeDateFormat(wanted)) return format;
+  for (const auto& catalog : catalogs) {
+    if (auto format = catalog->Find(wanted, encoding)) return format;
   }
   return nullptr;
 }
@@ -117,7 +87,7 @@ std::optional<FormatText> StripFormat(TextView text, bool numeric) {
     const auto point = std::find(text.begin(), text.end(), U'.');
     next = std::find_if(std::min(afterLetters, point), point, IsDigit);
     if (next == text.end()) return FormatText{Text(text)};
-    format.name = NormalName(TextView(text.begin(), next));
+    format.name = NormalFormatName(TextView(text.begin(), next));
   }
   int* number = &format.width;
   for (const QJChar character : TextView(next, text.end())) {

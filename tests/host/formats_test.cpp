@@ -36,11 +36,26 @@ TEST(Format, ShowsNumbers) {
       {"F4.2", 12345.678, " 1E4"},
       {"F2.", 12345.678, "**"},
       {"F5.2", kMissing, "    ."},
+      {"F4.3", -0.0001, "0.00"},
       {"NLBEST5.", 0.25, " 0.25"},
+      {"COMMA10.2", 1234.5, "  1,234.50"},
+      {"COMMA12.2", -1234567.891, " -1234567.89"},
+      {"COMMA13.2", -1234567.891, "-1,234,567.89"},
+      {"COMMA6.", 999999.5, "   1E6"},
+      {"COMMA7.", 999999.5, "1000000"},
+      {"PERCENT8.1", 0.256, "   25.6%"},
+      {"PERCENT8.1", 0.0005, "    0.1%"},
+      {"PERCENT4.1", -0.256, "-26%"},
+      {"PERCENT3.1", 12.5, " 13"},
+      {"PERCENT6.", 0, "    0%"},
+      {"E10.", 12345, "  1.2345E4"},
+      {"E7.", -0.00012345, "-1.2E-4"},
+      {"E10.", 0, "         0"},
   };
   for (const auto& [format, value, field] : cases) {
     EXPECT_EQ(Shown(formatter, format, value), field) << format << " " << value;
   }
+  EXPECT_EQ(Shown(formatter, "F400.390", 0.5), std::string(8, ' ') + "0.5" + std::string(389, '0'));
   EXPECT_EQ(formatter.GetFormat(U"NOSUCH"), nullptr);
 }
 
@@ -55,6 +70,78 @@ TEST(Format, ShowsTextsAtTheLeft) {
   EXPECT_EQ(field, "abc ");
   format->Write(5.0, field);
   EXPECT_EQ(field, "****");
+}
+
+constexpr char kCatalog[] = R"(<?xml version="1.0"?>
+<formats>
+ <format name="agegrp" type="number">
+  <range from="0" to="17" label="Child"/>
+  <range from="10" to="18" label="Teen"/>
+  <range from=".A" label="Refused"/>
+  <range from="18" label="Größe &amp; more"/>
+  <missing label="Unknown"/>
+ </format>
+ <format name="$SEX" type="text">
+  <range from="M" label="Male"/>
+  <range from="n" to="q" label="n to q"/>
+  <other label="?"/>
+ </format>
+ <format name="BEST" type="number"><other label="mine"/></format>
+ <format name="DIGIT8" type="number"><other label="mine"/></format>
+ <format name="$NUMBER" type="number"><other label="mine"/></format>
+ <format name="BADEND" type="number"><range from="1" to="x" label="mine"/></format>
+</formats>)";
+
+TEST(FormatCatalog, LabelsTheFirstRangeThatHoldsAValue) {
+  Formatter formatter(utf8);
+  formatter.AddFormatCatalog(utf8.Decode(kCatalog));
+  const struct {
+    const char* format;
+    double value;
+    const char* field;
+  } numbers[] = {
+      {"AgeGrp8.", 0, "Child   "},
+      {"AGEGRP8.", 17, "Child   "},
+      {"AGEGRP8.", 17.5, "Teen    "},
+      {"AGEGRP8.", 18, "Teen    "},
+      {"AGEGRP8.", 1e300, "Größe "},
+      {"AGEGRP2.", 5, "Ch"},
+      {"AGEGRP8.", -1, "      -1"},
+      {"AGEGRP8.", kMissing, "Unknown "},
+      {"AGEGRP8.", MissingOfRank(2), "Refused "},
+      {"BEST4.", 7, "   7"},
+      {"DIGIT8.", 7, "no format"},
+      {"$NUMBER8.", 7, "no format"},
+      {"BADEND8.", 7, "no format"},
+  };
+  for (const auto& [format, value, field] : numbers) {
+    EXPECT_EQ(Shown(formatter, format, value), field) << format << " " << value;
+  }
+
+  const auto sex = formatter.GetFormat(U"$sex");
+  const std::pair<const char*, const char*> texts[] = {{"M  ", "Male  "}, {"m", "?     "},
+                                                       {"", "?     "},    {"otto", "n to q"},
+                                                       {"qu", "?     "},  {"q ", "n to q"}};
+  for (const auto& [value, field] : texts) {
+    std::string shown(6, '?');
+    sex->Write(value, shown);
+    EXPECT_EQ(shown, field) << value;
+  }
+}
+
+TEST(FormatCatalog, TheFirstCatalogueWinsAndADamagedOneHasNoNames) {
+  const auto catalog = [](const char* prolog, const char* label) {
+    return FromAscii(std::string(prolog) + "<formats><format name=\"X\" type=\"number\"><other label=\"" +
+                     label + "\"/></format></formats>");
+  };
+  Formatter formatter(utf8);
+  formatter.AddFormatCatalog(catalog("<!DOCTYPE formats [<!ENTITY a \"aa\">]>", "&a;"));
+  formatter.AddFormatCatalog(catalog("", "1<2"));
+  formatter.AddFormatCatalog(U"");
+  EXPECT_EQ(formatter.GetFormat(U"X"), nullptr);
+  formatter.AddFormatCatalog(catalog("", "first"));
+  formatter.AddFormatCatalog(catalog("", "second"));
+  EXPECT_EQ(Shown(formatter, "X5.", 1), "first");
 }
 
 TEST(StripFormat, SplitsNameWidthAndDecimals) {

@@ -1,0 +1,219 @@
+#include "host/language/format_catalog.h"
+
+#include <expat.h>
+
+#include <algorithm>
+#include <deque>
+#include <limits>
+#include <mutex>
+
+#include "host/api/missing.h"
+#include "host/language/format_parts.h"
+#include "host/language/range_map.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kInfinity = std::numeric_limits<double>::infinity();
+
+struct NumberLess {
+  bool operator()(double a, double b) const { return CompareNumbers(a, b) < 0; }
+};
+struct TextLess {
+  bool operator()(TextView a, TextView b) const { return a < b; }
+};
+using NumberRanges = RangeMap<double, NumberLess>;
+using TextRanges = RangeMap<Text, TextLess>;
+
+}  // namespace
+
+struct LabelSet {
+  bool numeric = true;
+  NumberRanges numbers;
+  TextRanges texts;
+  std::vector<Text> labels;  // one a range
+  std::optional<Text> missing;
+  std::optional<Text> other;
+
+  const Text* Label(int range, bool isMissing) const {
+    if (range >= 0) return &labels[static_cast<std::size_t>(range)];
+    if (isMissing && missing) return &*missing;
+    return other ? &*other : nullptr;
+  }
+};
+
+namespace {
+
+class UserFormat : public Format {
+ public:
+  UserFormat(std::shared_ptr<const LabelSet> labelSet, const Transcoder& tableEncoding)
+      : labels(std::move(labelSet)), encoding(tableEncoding) {}
+
+  bool IsNumeric() const override { return labels->numeric; }
+
+  void Write(double value, std::span<char> field) const override {
+    if (!labels->numeric) return Format::Write(value, field);
+    if (const Text* label = labels->Label(labels->numbers.Find(value), IsMissing(value))) {
+      return WriteLabel(*label, field);
+    }
+    NumberToText(value, field);
+  }
+
+  void Write(std::string_view value, std::span<char> field) const override {
+    if (labels->numeric) return Format::Write(value, field);
+    const Text decoded = encoding.Decode(value);
+    const TextView text = WithoutTrailingBlanks(decoded);
+    if (const Text* label = labels->Label(labels->texts.Find(text), text.empty())) {
+      return WriteLabel(*label, field);
+    }
+    WriteText(value, encoding, field);
+  }
+
+ private:
+  // Blanks behind a label keep callers from moving it to the right.
+  void WriteLabel(const Text& label, std::span<char> field) const {
+    const std::size_t length = encoding.Encode(label, field).length;
+    std::fill(field.begin() + static_cast<std::ptrdiff_t>(length), field.end(), ' ');
+  }
+
+  std::shared_ptr<const LabelSet> labels;
+  const Transcoder& encoding;
+};
+
+// Names end in no digit, since those are read as the width, and only those of text formats begin with "$".
+bool IsFormatName(const Text& name, bool numeric) {
+  constexpr std::size_t kLongest = 32;
+  return !name.empty() && name.size() <= kLongest && !(name.back() >= '0' && name.back() <= '9') &&
+         (name[0] != '$') == numeric && name.size() > (numeric ? 0u : 1u);
+}
+
+}  // namespace
+
+class CatalogReader {
+ public:
+  explicit CatalogReader(FormatCatalog& target) : catalog(target), parser(XML_ParserCreate("UTF-8")) {
+    XML_SetUserData(parser.get(), this);
+    XML_SetElementHandler(
+        parser.get(),
+        [](void* self, const XML_Char* name, const XML_Char** attributes) {
+          static_cast<CatalogReader*>(self)->Begin(name, attributes);
+        },
+        [](void* self, const XML_Char* name) { static_cast<CatalogReader*>(self)->End(name); });
+    // Entities could make a short text endless.
+    XML_SetStartDoctypeDeclHandler(
+        parser.get(), [](void* self, const XML_Char*, const XML_Char*, const XML_Char*, int) {
+          XML_StopParser(static_cast<CatalogReader*>(self)->parser.get(), XML_FALSE);
+        });
+  }
+
+  bool Read(TextView xml) {
+    constexpr std::size_t kPart = 1 << 16;
+    for (; xml.size() > kPart; xml.remove_prefix(kPart)) {
+      if (!Feed(xml.substr(0, kPart), false)) return false;
+    }
+    return Feed(xml, true);
+  }
+
+ private:
+  struct ParserDeleter {
+    void operator()(XML_Parser used) const { XML_ParserFree(used); }
+  };
+
+  bool Feed(TextView part, bool last) {
+    const std::string bytes = utf8.Encode(part);
+    return XML_Parse(parser.get(), bytes.data(), static_cast<int>(bytes.size()), last) == XML_STATUS_OK;
+  }
+
+  void Begin(std::string_view element, const XML_Char** attributes) {
+    const auto value = [&](std::string_view name) -> std::optional<Text> {
+      for (const XML_Char** next = attributes; *next; next += 2) {
+        if (next[0] == name) return utf8.Decode(next[1]);
+      }
+      return {};
+    };
+    if (element == "format") return BeginFormat(value("name"), value("type"));
+    const auto label = value("label");
+    if (!label) return;
+    if (element == "range") AddRange(value("from"), value("to"), *label);
+    if (element == "missing") draft.labels.missing = label;
+    if (element == "other") draft.labels.other = label;
+  }
+
+  void BeginFormat(std::optional<Text> name, std::optional<Text> type) {
+    draft = {};
+    draft.labels.numeric = type != U"text";
+    draft.name = NormalFormatName(name.value_or(U""));
+    draft.usable = (type == U"number" || type == U"text") && IsFormatName(draft.name, draft.labels.numeric);
+  }
+
+  void AddRange(std::optional<Text> from, std::optional<Text> to, const Text& label) {
+    draft.labels.labels.push_back(label);
+    if (!draft.labels.numeric) {
+      const Text first(WithoutTrailingBlanks(from.value_or(U"")));
+      draft.texts.push_back({first, to ? Text(WithoutTrailingBlanks(*to)) : first});
+      return;
+    }
+    const auto first = from ? TextToNumber(*from) : -kInfinity;
+    const auto last = to ? TextToNumber(*to) : first && IsMissing(*first) ? first : kInfinity;
+    draft.usable = draft.usable && first && last;
+    if (draft.usable) draft.numbers.push_back({*first, *last});
+  }
+
+  void End(std::string_view element) {
+    if (element != "format" || !draft.usable) return;
+    draft.labels.numbers = NumberRanges(draft.numbers);
+    draft.labels.texts = TextRanges(draft.texts);
+    catalog.formats.emplace(draft.name, std::make_shared<const LabelSet>(std::move(draft.labels)));
+    draft = {};
+  }
+
+  // The format that is being read.
+  struct Draft {
+    bool usable = false;
+    Text name;
+    LabelSet labels;
+    std::vector<NumberRanges::Range> numbers;
+    std::vector<TextRanges::Range> texts;
+  };
+
+  FormatCatalog& catalog;
+  std::unique_ptr<std::remove_pointer_t<XML_Parser>, ParserDeleter> parser;
+  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+  Draft draft;
+};
+
+std::shared_ptr<const FormatCatalog> FormatCatalog::Load(TextView xml) {
+  struct Entry {
+    Text xml;
+    std::shared_ptr<const FormatCatalog> catalog;
+  };
+  // Every thread of every request brings the same few texts. The lock is held while one is read, so that the
+  // others wait for it instead of reading it too.
+  static std::mutex lock;
+  static std::deque<Entry> recent;
+  constexpr std::size_t kMostEntries = 64;
+  constexpr std::size_t kMostCharacters = 16 << 20;
+  static std::size_t characters = 0;
+
+  xml = xml.substr(0, xml.find(U'\0'));
+  const std::lock_guard guard(lock);
+  for (const Entry& entry : recent) {
+    if (entry.xml == xml) return entry.catalog;
+  }
+  auto catalog = std::make_shared<FormatCatalog>();
+  if (!CatalogReader(*catalog).Read(xml)) catalog->formats.clear();
+  recent.push_front({Text(xml), catalog});
+  characters += xml.size();
+  while (recent.size() > kMostEntries || (characters > kMostCharacters && recent.size() > 1)) {
+    characters -= recent.back().xml.size();
+    recent.pop_back();
+  }
+  return catalog;
+}
+
+std::shared_ptr<const Format> FormatCatalog::Find(const Text& name, const Transcoder& encoding) const {
+  const auto found = formats.find(name);
+  return found == formats.end() ? nullptr : std::make_shared<UserFormat>(found->second, encoding);
+}
+
+}  // namespace zolt

@@ -1,0 +1,33 @@
+// What the families of display formats share.
+#pragma once
+
+#include <memory>
+
+#include "host/api/formats.h"
+#include "host/language/number_text.h"
+
+namespace zolt {
+
+class NumericFormat : public Format {
+ public:
+  bool IsNumeric() const final { return true; }
+  using Format::Write;
+  void Write(double value, std::span<char> field) const final;
+
+ protected:
+  // Writes a finite number in at most `width` characters; the text stays empty when it has no such form.
+  virtual void Add(NumberText& text, double value, int width) const = 0;
+};
+
+// Null when the family has no format of that name, which is in upper case.
+std::shared_ptr<const Format> MakeNumberFormat(TextView name, int decimals);
+std::shared_ptr<const Format> MakeDateFormat(TextView name);
+
+// The text at the left, cut at the end of a character.
+void WriteText(std::string_view text, const Transcoder& encoding, std::span<char> field);
+
+TextView WithoutTrailingBlanks(TextView text);
+// Names are compared without regard to case and trailing blanks.
+Text NormalFormatName(TextView name);
+
+}  // namespace zolt

@@ -1,0 +1,69 @@
+// Which of many ranges a value falls in, when the first one that holds it counts.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+namespace zolt {
+
+// Ends belong to their range. Sorted bounds divide the values into places: the bounds themselves and the gaps
+// between them. Each place knows its range, so a search costs the logarithm of their number.
+template <typename Key, typename Less>
+class RangeMap {
+ public:
+  struct Range {
+    Key from, to;
+  };
+
+  RangeMap() = default;
+  explicit RangeMap(const std::vector<Range>& ranges) {
+    for (const Range& range : ranges) {
+      bounds.push_back(range.from);
+      bounds.push_back(range.to);
+    }
+    std::sort(bounds.begin(), bounds.end(), Less());
+    const auto same = [](const Key& a, const Key& b) { return !Less()(a, b) && !Less()(b, a); };
+    bounds.erase(std::unique(bounds.begin(), bounds.end(), same), bounds.end());
+
+    // next[i] leads from a taken place to the free one behind it, so that each place is taken once.
+    places.assign(2 * bounds.size() + 1, kNone);
+    std::vector<std::size_t> next(places.size() + 1);
+    std::iota(next.begin(), next.end(), std::size_t{0});
+    const auto firstFree = [&next](std::size_t place) {
+      while (next[place] != place) place = next[place] = next[next[place]];
+      return place;
+    };
+    for (std::size_t i = 0; i < ranges.size(); ++i) {
+      if (Less()(ranges[i].to, ranges[i].from)) continue;
+      const std::size_t last = PlaceOf(ranges[i].to);
+      for (std::size_t at = firstFree(PlaceOf(ranges[i].from)); at <= last; at = firstFree(at)) {
+        places[at] = static_cast<int>(i);
+        next[at] = at + 1;
+      }
+    }
+  }
+
+  static constexpr int kNone = -1;
+
+  // The number of the range, or kNone.
+  template <typename Value>
+  int Find(const Value& value) const {
+    return places.empty() ? kNone : places[PlaceOf(value)];
+  }
+
+ private:
+  template <typename Value>
+  std::size_t PlaceOf(const Value& value) const {
+    const auto bound = std::lower_bound(bounds.begin(), bounds.end(), value, Less());
+    const auto gap = static_cast<std::size_t>(bound - bounds.begin()) * 2;
+    return bound != bounds.end() && !Less()(value, *bound) ? gap + 1 : gap;
+  }
+
+  std::vector<Key> bounds;
+  std::vector<int> places;
+};
+
+}  // namespace zolt
