@@ -1,12 +1,18 @@
 #include "host/language/decimal.h"
 
-#include <cassert>
 #include <charconv>
 
 namespace zolt {
 
-void NumberText::AddInteger(long long value) {
+void NumberText::AddInteger(std::int64_t value) {
   size = static_cast<std::size_t>(std::to_chars(text + size, std::end(text), value).ptr - text);
+}
+
+void NumberText::AddDigits(std::uint64_t value, int count) {
+  for (int place = count - 1; place >= 0; --place, value /= 10) {
+    text[size + static_cast<std::size_t>(place)] = static_cast<char>('0' + value % 10);
+  }
+  size += static_cast<std::size_t>(count);
 }
 
 Decimal::Decimal(double magnitude) {

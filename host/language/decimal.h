@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 #include <string_view>
 
@@ -26,7 +27,8 @@ class NumberText {
     std::memset(text + size, character, count);
     size += count;
   }
-  void AddInteger(long long value);
+  void AddInteger(std::int64_t value);
+  void AddDigits(std::uint64_t value, int count);  // with zeros in front
 
  private:
   char text[1024];

@@ -27,6 +27,40 @@ bool AddWhole(NumberText& text, double value, int width) {
   return false;
 }
 
+// Ordinary measures show their value rounded to the decimals that fit. One multiplication finds it, unless
+// the next digits are so close to a half that its error or the shorter decimal text of the number could
+// decide.
+bool AddMeasure(NumberText& text, double value, int width) {
+  constexpr std::uint64_t kPowers[] = {1,       10,       100,       1000,       10000,       100000,
+                                       1000000, 10000000, 100000000, 1000000000, 10000000000, 100000000000};
+  constexpr int kMostDigits = 12;
+  constexpr double kDoubt = 0.001;
+
+  const double magnitude = std::abs(value);
+  const int room = width - (value < 0);
+  if (!(magnitude >= 0.001 && magnitude < 1e10) || room < 5 || room > kMostDigits + 1) return false;
+  int whole = 1;
+  while (magnitude >= static_cast<double>(kPowers[whole])) ++whole;
+  int decimals = room - whole - 1;
+  if (decimals < 1) return false;
+
+  const double scaled = magnitude * static_cast<double>(kPowers[decimals]);
+  auto digits = static_cast<std::uint64_t>(scaled);
+  const double rest = scaled - static_cast<double>(digits);
+  if (std::abs(rest - 0.5) < kDoubt) return false;
+  digits += rest > 0.5;
+  if (digits == 0) return false;
+
+  for (; decimals >= 4 && digits % 10000 == 0; decimals -= 4) digits /= 10000;
+  for (; decimals > 0 && digits % 10 == 0; --decimals) digits /= 10;
+  if (value < 0) text.Add('-');
+  text.AddInteger(static_cast<std::int64_t>(digits / kPowers[decimals]));
+  if (decimals == 0) return true;
+  text.Add('.');
+  text.AddDigits(digits % kPowers[decimals], decimals);
+  return true;
+}
+
 std::string_view WithoutBlanks(std::string_view text) {
   const auto first = text.find_first_not_of(' ');
   if (first == text.npos) return {};
@@ -58,7 +92,7 @@ void AddMissing(NumberText& text, double missing, int width) {
 void AddBest(NumberText& text, double value, int width) {
   if (width <= 0) return;
   if (IsMissing(value)) return AddMissing(text, value, width);
-  if (AddWhole(text, value, width)) return;
+  if (AddWhole(text, value, width) || AddMeasure(text, value, width)) return;
   if (std::isinf(value)) return;
 
   Decimal decimal(std::abs(value));
