@@ -29,6 +29,10 @@ std::string FormatNumber(double value, int width);
 std::optional<double> TextToNumber(std::string_view text);
 std::optional<double> TextToNumber(TextView text);
 
+// A date-time in the form 1960-01-01 00:00:00, or the date alone where only that fits. Nothing when it
+// doesn't either, or for a missing value.
+std::optional<std::string> FormatDateTime(double dateTime, int width);
+
 // A display format. It may be used by several threads at once and outlives its formatter.
 class Format {
  public:

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "host/api/calendar.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -57,6 +60,65 @@ TEST(Format, ShowsNumbers) {
   }
   EXPECT_EQ(Shown(formatter, "F400.390", 0.5), std::string(8, ' ') + "0.5" + std::string(389, '0'));
   EXPECT_EQ(formatter.GetFormat(U"NOSUCH"), nullptr);
+}
+
+TEST(Format, ShowsDatesAndTimes) {
+  const Formatter formatter(utf8);
+  const struct {
+    const char* format;
+    double value;
+    const char* field;
+  } cases[] = {
+      {"DATE9.", 0, "01JAN1960"},
+      {"DATE12.", 0, " 01-JAN-1960"},
+      {"DATE8.", 0, " 01JAN60"},
+      {"DATE5.", -0.5, "31DEC"},
+      {"DATE4.", 0, "****"},
+      {"DATE9.", 6589335, "  31DEC00"},
+      {"DATE10.", 6589335, "31DEC20000"},
+      {"DATE9.", 6589336, "*********"},
+      {"DATE9.", -138062, "*********"},
+      {"DATE9.", 1e300, "*********"},
+      {"DATE9.", MissingOfRank(2), "       .A"},
+      {"DTDATE7.", 86399.9, "01JAN60"},
+      {"B8601DA10.", 59, "  19600229"},
+      {"MONYY7.", 0, "JAN1960"},
+      {"DTMONYY5.", -1, "DEC59"},
+      {"YYQC6.", 366, "1961:1"},
+      {"DTYYQC4.", 0, "60:1"},
+      {"YEAR4.", 0, "1960"},
+      {"YEAR2.", 14610, "00"},
+      {"WEEKV9.", 0, " 1959-W53"},
+      {"WEEKV7.", 0, "1959W53"},
+      {"WEEKDATX17.", 0, "  Fri, 1 Jan 1960"},
+      {"DTWKDATX15.", 0, "  Fri, 1 Jan 60"},
+      {"DATETIME18.", 0, "01JAN1960:00:00:00"},
+      {"DATETIME16.", -1, "31DEC59:23:59:59"},
+      {"DATETIME16.", 59.999, "01JAN60:00:00:59"},
+      {"DATETIME13.", 0, "01JAN60:00:00"},
+      {"DATETIME10.", 86400, "02JAN60:00"},
+      {"TIME8.", 3661, " 1:01:01"},
+      {"TIME7.", 36000, "  10:00"},
+      {"TIME8.", -0.5, "-0:00:01"},
+      {"TIME3.", 360000, "100"},
+      {"TIME2.", 360000, "**"},
+      {"HHMM5.", 3661, " 1:01"},
+      {"HHMM5.", -59, " 0:00"},
+      {"MMSS5.", 3661, "61:01"},
+      {"HOUR3.", 90000, " 25"},
+  };
+  for (const auto& [format, value, field] : cases) {
+    EXPECT_EQ(Shown(formatter, format, value), field) << format << " " << value;
+  }
+}
+
+TEST(FormatDateTime, DropsTheTimeWhereItDoesNotFit) {
+  EXPECT_EQ(FormatDateTime(-1, 128), "1959-12-31 23:59:59");
+  EXPECT_EQ(FormatDateTime(0, 18), "1960-01-01");
+  EXPECT_EQ(FormatDateTime(0, 9), std::nullopt);
+  EXPECT_EQ(FormatDateTime(kMissing, 128), std::nullopt);
+  EXPECT_EQ(FormatDateTime(kLastDay * 86400.0, 19), "20000-12-31");
+  EXPECT_EQ(FormatDateTime(kLastDay * 86400.0, 10), std::nullopt);
 }
 
 TEST(Format, ShowsTextsAtTheLeft) {
@@ -142,6 +204,21 @@ TEST(FormatCatalog, TheFirstCatalogueWinsAndADamagedOneHasNoNames) {
   formatter.AddFormatCatalog(catalog("", "first"));
   formatter.AddFormatCatalog(catalog("", "second"));
   EXPECT_EQ(Shown(formatter, "X5.", 1), "first");
+}
+
+TEST(FormatCatalog, ServesManyThreadsAtOnce) {
+  const auto work = [] {
+    Formatter formatter(utf8);
+    formatter.AddFormatCatalog(utf8.Decode(kCatalog));
+    const auto format = formatter.GetFormat(U"AGEGRP");
+    for (int age = 0; age < 10; ++age) {
+      char field[5];
+      format->Write(age, field);
+      EXPECT_EQ(std::string_view(field, 5), "Child");
+    }
+  };
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 8; ++i) threads.emplace_back(work);
 }
 
 TEST(StripFormat, SplitsNameWidthAndDecimals) {
