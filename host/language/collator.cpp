@@ -15,6 +15,10 @@ std::string_view WithoutTrailingBlanks(std::string_view text) {
   return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
+bool IsAscii(std::string_view text) {
+  return std::all_of(text.begin(), text.end(), [](char byte) { return static_cast<signed char>(byte) >= 0; });
+}
+
 class ByteCollator : public Collator {
  public:
   int Compare(std::string_view a, std::string_view b) const override {
@@ -38,7 +42,8 @@ class LocaleCollator : public Collator {
   int Compare(std::string_view a, std::string_view b) const override {
     a = WithoutTrailingBlanks(a);
     b = WithoutTrailingBlanks(b);
-    const int order = encoding.Id() == kUtf8 ? CompareUtf8(a, b) : CompareUtf8(ToUtf8(a), ToUtf8(b));
+    const bool isUtf8 = encoding.Id() == kUtf8 || (IsAscii(a) && IsAscii(b));
+    const int order = isUtf8 ? CompareUtf8(a, b) : CompareUtf8(ToUtf8(a), ToUtf8(b));
     return order != 0 ? order : bytes.Compare(a, b);
   }
 

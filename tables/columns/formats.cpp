@@ -1,0 +1,49 @@
+#include "tables/columns/formats.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kBestWidth = 12;
+
+// BEST12. is how numbers are told apart anyway.
+bool TellsNoMoreThanTheValue(const FormatText& format, bool numeric) {
+  return numeric && format.name == U"BEST" && (format.width == 0 || format.width == kBestWidth);
+}
+
+}  // namespace
+
+FormatRecord OwnFormat(const ColumnFormat& column) {
+  return {column.name, column.width, column.w, column.d, !column.formatted, column.isClass};
+}
+
+FormatRecord RequestedFormat(TextView text, const ColumnFormat& column) {
+  const auto format = StripFormat(text, column.numeric);
+  if (!format) return OwnFormat(column);
+  return {format->name,     format->width > 0 ? format->width : column.width, format->width,
+          format->decimals, TellsNoMoreThanTheValue(*format, column.numeric), column.isClass};
+}
+
+std::vector<FormatRecord> BuildFormatList(TextView texts, std::span<const ColumnFormat> columns, bool force) {
+  std::vector<FormatRecord> records;
+  for (const ColumnFormat& column : columns) {
+    const TextView text = texts.substr(0, texts.find(U'\0'));
+    texts.remove_prefix(std::min(text.size() + 1, texts.size()));
+    if (text.empty()) {
+      records.push_back(force ? OwnFormat(column) : FormatRecord{});
+    } else {
+      records.push_back(RequestedFormat(text, column));
+    }
+  }
+  return records;
+}
+
+Status CheckFormatCompat(QJJournal* journal, const Format* format, TextView formatName, bool numericColumn,
+                         TextView columnName) {
+  if (formatName.empty()) return {};
+  if (!format) return journal ? journal->Report(ZOLT_E_843, {formatName}) : ZOLT_E_FORMAT_82E;
+  if (format->IsNumeric() == numericColumn) return {};
+  if (!journal) return numericColumn ? ZOLT_E_982 : ZOLT_E_981;
+  return journal->Report(numericColumn ? ZOLT_E_980 : ZOLT_E_97F, {formatName, columnName});
+}
+
+}  // namespace zolt
