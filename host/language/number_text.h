@@ -7,6 +7,9 @@
 
 namespace zolt {
 
+// The second character of a missing value's text, by its rank; "." has none.
+inline constexpr char kMissingKinds[] = "_.ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+
 // Both write at most `width` characters into an empty text. It stays empty when nothing fits.
 void AddBest(NumberText& text, double value, int width);
 void AddMissing(NumberText& text, double missing, int width);
