@@ -33,6 +33,14 @@ constexpr Transcoder kTranscoders[] = {
     {kWindows1252, "windows-1252", kWindows1252Upper.data()},
 };
 
+template <typename Character>
+std::size_t AsciiLength(std::basic_string_view<Character> text) {
+  const auto other = std::find_if(text.begin(), text.end(), [](Character character) {
+    return static_cast<std::make_unsigned_t<Character>>(character) >= 0x80;
+  });
+  return static_cast<std::size_t>(other - text.begin());
+}
+
 constexpr bool IsContinuation(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; }
 
 // Bytes of the character that begins with this one; 1 for what can't begin one.
@@ -125,8 +133,12 @@ std::string_view Transcoder::Cut(std::string_view bytes, std::size_t limit) cons
   return bytes.substr(0, end);
 }
 
+// Both ways copy the ASCII at the beginning in one loop: most texts have nothing else.
 Transcoder::Result Transcoder::Decode(std::string_view bytes, std::span<QJChar> target) const {
-  std::size_t length = 0;
+  const std::size_t ascii = AsciiLength(bytes.substr(0, target.size()));
+  std::copy_n(bytes.begin(), ascii, target.begin());
+  bytes.remove_prefix(ascii);
+  std::size_t length = ascii;
   while (!bytes.empty()) {
     if (length == target.size()) return {length, QJ_E_FORMAT_807};
     target[length++] = Next(bytes);
@@ -135,8 +147,10 @@ Transcoder::Result Transcoder::Decode(std::string_view bytes, std::span<QJChar> 
 }
 
 Transcoder::Result Transcoder::Encode(TextView text, std::span<char> target) const {
-  std::size_t length = 0;
-  for (const QJChar character : text) {
+  std::size_t length = AsciiLength(text.substr(0, target.size()));
+  std::transform(text.begin(), text.begin() + length, target.begin(),
+                 [](QJChar character) { return static_cast<char>(character); });
+  for (const QJChar character : text.substr(length)) {
     const Code code = EncodeCharacter(character, upper);
     if (code.length > target.size() - length) return {length, QJ_E_FORMAT_807};
     std::copy_n(code.bytes, code.length, target.begin() + static_cast<std::ptrdiff_t>(length));
