@@ -1,0 +1,137 @@
+#include "tables/file.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace zolt {
+namespace {
+
+Status Compress(std::span<const std::byte> rows, RowMemory& stream) {
+  RowMemory room(compressBound(rows.size()));
+  uLongf length = room.size();
+  const int result = compress2(reinterpret_cast<Bytef*>(room.data()), &length,
+                               reinterpret_cast<const Bytef*>(rows.data()), rows.size(), 1);
+  if (result == Z_MEM_ERROR) return ZOLT_E_NO_MEMORY;
+  if (result != Z_OK) return ZOLT_E_HDFS_9DC;
+  stream = RowMemory(length);
+  std::memcpy(stream.data(), room.data(), length);
+  return {};
+}
+
+bool Uncompress(std::span<const std::byte> stream, std::span<std::byte> rows) {
+  uLongf length = rows.size();
+  uLong used = stream.size();
+  const int result = uncompress2(reinterpret_cast<Bytef*>(rows.data()), &length,
+                                 reinterpret_cast<const Bytef*>(stream.data()), &used);
+  return result == Z_OK && length == rows.size();
+}
+
+// Steps that allocate, as a status.
+template <typename Step>
+Status WithMemory(Step step) {
+  try {
+    return step();
+  } catch (const std::bad_alloc&) {
+    return ZOLT_E_NO_MEMORY;
+  }
+}
+
+}  // namespace
+
+Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
+  const std::size_t bytes = rows.size() - rows.size() % rowLength;
+  if (bytes == 0) return {};
+  return WithMemory([&] {
+    FileBlock block;
+    if (compress) {
+      RETURN_IF_FAILED(Compress(rows.first(bytes), block.stored));
+    } else {
+      RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
+      block.stored = RowMemory(bytes);
+      std::memcpy(block.stored.data(), rows.data(), bytes);
+    }
+    block.bytes = bytes;
+    block.compressed = compress;
+    return Link(std::move(block));
+  });
+}
+
+Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes) {
+  bytes -= bytes % rowLength;
+  if (compress) return AddBufToFile({rows.data(), bytes});
+  if (bytes == 0) return {};
+  return WithMemory([&] { return Link({std::move(rows), 0, bytes, false}); });
+}
+
+Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes) {
+  if (plainBytes == 0 || plainBytes % rowLength != 0) return ZOLT_E_INVALID_OPTION;
+  return WithMemory([&] {
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::max(stream.size(), plainBytes))));
+    RowMemory rows(plainBytes);
+    if (!Uncompress(stream, {rows.data(), plainBytes})) return ZOLT_E_INVALID_OPTION;
+    if (!compress) return Link({std::move(rows), 0, plainBytes, false});
+    RowMemory copy(stream.size());
+    std::memcpy(copy.data(), stream.data(), stream.size());
+    return Link({std::move(copy), 0, plainBytes, true});
+  });
+}
+
+void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block) {
+  const std::lock_guard lock(fileLock);
+  blocks.push_back({block, localRows});
+  localRows += block->rows;
+  storedBytes += block->stored.size();
+}
+
+Status TableFile::Link(FileBlock block) {
+  block.rows = static_cast<std::int64_t>(block.bytes / rowLength);
+  ShareBlock(std::make_shared<const FileBlock>(std::move(block)));
+  return {};
+}
+
+RowMark* TableFile::MakeMarks() {
+  if (!marks) {
+    marks = std::make_unique_for_overwrite<RowMark[]>(static_cast<std::size_t>(localRows));
+    std::fill_n(marks.get(), localRows, RowMark::Live);
+  }
+  return marks.get();
+}
+
+const std::byte* BlockReader::ResolveView(const FileBlock& block) {
+  if (!block.compressed) return block.stored.data();
+  const bool read =
+      WithMemory([&] {
+        if (inflated.size() < block.bytes) {
+          inflated = RowMemory();
+          inflated = RowMemory(block.bytes);
+        }
+        return Uncompress({block.stored.data(), block.stored.size()}, {inflated.data(), block.bytes})
+                   ? Status()
+                   : ZOLT_E_HDFS_9DC;
+      }).Ok();
+  return read ? inflated.data() : nullptr;
+}
+
+const std::byte* RowBlockCache::ResolveViewRow(const TableFile& file, const FileBlock& block,
+                                               std::int64_t row) {
+  const std::size_t offset = static_cast<std::size_t>(row) * file.RowLength();
+  if (!block.compressed) return block.stored.data() + offset;
+
+  const auto isBlock = [&](const Entry& entry) { return entry.block == &block; };
+  auto entry = std::find_if(entries.begin(), entries.end(), isBlock);
+  if (entry == entries.end()) {
+    entry = std::min_element(entries.begin(), entries.end(),
+                             [](const Entry& a, const Entry& b) { return a.lastUse < b.lastUse; });
+    entry->block = nullptr;
+    entry->rows = entry->reader.ResolveView(block);
+    if (entry->rows == nullptr) return nullptr;
+    entry->block = &block;
+  }
+  entry->lastUse = ++uses;
+  return entry->rows + offset;
+}
+
+}  // namespace zolt

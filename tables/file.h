@@ -1,0 +1,112 @@
+// The rows of a table on this process: blocks of whole rows of one fixed length, plain or compressed.
+//
+// A block never moves and never changes once it is filled, and blocks are shared: a change to a table makes a
+// new file that shares the blocks it keeps, so whoever holds a file reads the rows as they were. Only row
+// marks are set in place.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "host/api/status.h"
+#include "tables/memory.h"
+
+namespace zolt {
+
+struct FileBlock {
+  RowMemory stored;  // the rows, or one zlib stream of them
+  std::int64_t rows = 0;
+  std::size_t bytes = 0;  // of the plain rows
+  bool compressed = false;
+};
+
+enum class RowMark : char {
+  Live = '0',
+  Deleted = '1',  // can be made live again
+  Purged = '2',   // taken out when the last user lets the table go
+  Selected = '3'  // by a running update
+};
+
+class TableFile {
+ public:
+  struct Place {
+    std::shared_ptr<const FileBlock> block;
+    std::int64_t firstRow;  // its number within the process
+  };
+
+  // Rows are kept compressed when `compressRows` is set.
+  TableFile(std::size_t bytesPerRow, const MemoryLimit& memoryLimit, bool compressRows = false)
+      : rowLength(bytesPerRow), limit(memoryLimit), compress(compressRows) {}
+
+  // Filling: any number of threads at once. A block is linked only when it is complete, so a failure leaves
+  // the file as it was. Bytes beyond the last whole row are dropped.
+  Status AddBufToFile(std::span<const std::byte> rows);
+  // Takes over memory that holds whole rows: nothing is copied unless the file compresses.
+  Status AddBlockToFile(RowMemory rows, std::size_t bytes);
+  // Refused when the stream doesn't hold exactly `plainBytes` bytes.
+  Status AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes);
+  void ShareBlock(std::shared_ptr<const FileBlock> block);
+
+  std::size_t RowLength() const { return rowLength; }
+  bool IsCompressed() const { return compress; }
+  std::size_t StoredBytes() const { return storedBytes; }
+  std::int64_t LocalRows() const { return localRows; }
+
+  // Reading: after the last block has been added.
+  std::span<const Place> Blocks() const { return blocks; }
+
+  // One mark a row, or null when none was ever set.
+  const RowMark* Marks() const { return marks.get(); }
+  RowMark* MakeMarks();
+
+  // Of all processes; set when the file is finished and when marks have changed.
+  std::int64_t globalRows = 0;
+  std::int64_t liveRows = 0;
+
+ private:
+  Status Link(FileBlock block);
+
+  const std::size_t rowLength;
+  const MemoryLimit& limit;
+  const bool compress;
+  std::mutex fileLock;
+  std::vector<Place> blocks;
+  std::int64_t localRows = 0;
+  std::size_t storedBytes = 0;
+  std::unique_ptr<RowMark[]> marks;
+};
+
+// Reads blocks one after the other on one thread. Rows of a plain block are read in place.
+class BlockReader {
+ public:
+  // The rows of the block, valid until the next call; null when there is no memory or the stream is damaged.
+  const std::byte* ResolveView(const FileBlock& block);
+
+ private:
+  RowMemory inflated;
+};
+
+// Reads single rows in any order on one thread. The rows of the last five compressed blocks stay readable, so
+// that two rows can be compared.
+class RowBlockCache {
+ public:
+  const std::byte* ResolveViewRow(const TableFile& file, const FileBlock& block, std::int64_t row);
+
+ private:
+  struct Entry {
+    const FileBlock* block = nullptr;
+    BlockReader reader;
+    const std::byte* rows = nullptr;
+    std::uint64_t lastUse = 0;
+  };
+  std::array<Entry, 5> entries;
+  std::uint64_t uses = 0;
+};
+
+}  // namespace zolt

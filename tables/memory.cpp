@@ -1,0 +1,69 @@
+#include "tables/memory.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <new>
+#include <string>
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kMapFrom = std::size_t{1} << 20;
+
+// A number of kibibytes behind a label at the start of a line, as the kernel reports it; -1 without the line.
+double ReadKibibytes(const std::string& report, std::string_view label) {
+  std::size_t at = report.starts_with(label) ? 0 : report.find("\n" + std::string(label));
+  if (at == std::string::npos) return -1;
+  at = report.find(label, at) + label.size();
+  return std::strtod(report.c_str() + at, nullptr);
+}
+
+std::string ReadReport(const char* path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
+}
+
+}  // namespace
+
+RowMemory::RowMemory(std::size_t bytes) {
+  if (bytes == 0) return;
+  if (bytes < kMapFrom) {
+    memory =
+        std::unique_ptr<std::byte, Release>(static_cast<std::byte*>(::operator new(bytes)), Release{bytes});
+    return;
+  }
+  void* area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (area == MAP_FAILED) throw std::bad_alloc();
+  madvise(area, bytes, MADV_HUGEPAGE);  // a wish: the rows work without
+  memory = std::unique_ptr<std::byte, Release>(static_cast<std::byte*>(area), Release{bytes});
+}
+
+void RowMemory::Release::operator()(std::byte* address) const {
+  if (bytes < kMapFrom) {
+    ::operator delete(address);
+  } else {
+    munmap(address, bytes);
+  }
+}
+
+Status MemoryLimit::CheckMemLimit(double bytes) const {
+  if (virtualBytes > 0) {
+    const std::string report = ReadReport("/proc/self/status");
+    const double used = ReadKibibytes(report, "VmSize:");
+    if (report.empty() || (used >= 0 && used * 1024 + bytes >= virtualBytes)) return ZOLT_E_MEMORY_LIMIT;
+  }
+  if (percent <= 0 || percent >= 100) return {};
+
+  const std::string report = ReadReport("/proc/meminfo");
+  const auto kibibytes = [&](const char* label) { return std::max(ReadKibibytes(report, label), 0.0); };
+  const double total = kibibytes("MemTotal:");
+  const double used = total - kibibytes("MemFree:") - kibibytes("Cached:") - kibibytes("SReclaimable:");
+  const bool refused = report.empty() || percent / 100 <= (used * 1024 + bytes) / (total * 1024);
+  return refused ? ZOLT_E_MEMORY_LIMIT : Status();
+}
+
+}  // namespace zolt
