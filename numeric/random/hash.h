@@ -1,0 +1,35 @@
+// Hashes of the MurmurHash3 family. Keys and thread numbers reach the engines through them, so every bit of
+// their results is part of the streams.
+#pragma once
+
+#include <cstdint>
+
+#include "host/api/export.h"
+
+namespace zolt {
+
+// The finalisers: bijections that map 0, and only 0, to 0.
+constexpr std::uint32_t fmix32(std::uint32_t h) {
+  h ^= h >> 16;
+  h *= 0x85EBCA6B;
+  h ^= h >> 13;
+  h *= 0xC2B2AE35;
+  return h ^ h >> 16;
+}
+
+constexpr std::uint64_t fmix64(std::uint64_t x) {
+  x ^= x >> 33;
+  x *= 0xFF51AFD7ED558CCD;
+  x ^= x >> 33;
+  x *= 0xC4CEB9FE1A85EC53;
+  return x ^ x >> 33;
+}
+
+}  // namespace zolt
+
+ZOLT_EXPORT std::uint32_t zmurmur32(const void* bytes, std::int32_t length, std::uint32_t seed);
+
+// These two take whole 64-bit words; an odd count is completed with a word made from the seed.
+ZOLT_EXPORT void zmurmur128(const std::uint64_t* words, std::int32_t count, std::uint64_t seed,
+                            std::uint64_t* hash);
+ZOLT_EXPORT std::uint64_t zmurmur64(const std::uint64_t* words, std::int32_t count, std::uint64_t seed);

@@ -1,0 +1,103 @@
+// What the world knows of an engine: names, limits and a row of operations. Other modules read this record,
+// so its layout is fixed.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "host/api/export.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+enum ZrngFlags : std::uint64_t {
+  ZRNG_DESCRIBED = 0x1,  // messages name the engine by its description
+  ZRNG_STATEFUL = 0x2,   // clear for the hardware engine alone
+  ZRNG_STATE_SIZED = 0x4,
+  ZRNG_SEED_32 = 0x8,
+  ZRNG_SEED_64 = 0x10,
+  ZRNG_KEY_32 = 0x20,
+  ZRNG_KEY_64 = 0x40,
+  ZRNG_THREAD_32 = 0x80,
+  ZRNG_THREAD_64 = 0x100,
+  ZRNG_COUNT_32 = 0x200,
+  ZRNG_COUNT_64 = 0x400,
+  ZRNG_OUTPUT_32 = 0x800,
+  ZRNG_OUTPUT_64 = 0x1000,
+  ZRNG_FLAG_2000 = 0x2000,
+};
+
+// Modes of `state`, which loads an engine's generator words from bytes that may be too few.
+enum ZrngStateModes : std::uint64_t { kKeepRest = 0x1, kRepeatBytes = 0x2 };
+
+// Flag of the calls that take an engine's name: it is QJChar text, not 8-bit text.
+inline constexpr std::uint64_t kWideMethodName = 0x1;
+
+// Room for the state of any engine.
+inline constexpr std::size_t kLargestState = 2504;
+
+// An operation that an engine lacks is null. All take the engine's state: a block of blob_size() bytes,
+// aligned to 8, that holds everything the engine knows. Seeds, keys and thread numbers are answered with 2
+// when they were applied as given, 1 when they were converted first, 0 when they weren't applied.
+struct ZrngMethod {
+  using Double = double (*)(void* state);
+
+  std::uint32_t nameSize;
+  std::uint32_t descriptionSize;
+  char name[16];
+  char description[64];
+  QJChar name32[16];
+  std::uint64_t stateBytes;  // the generator words, which lead the state; positions and keys follow them
+  std::int32_t stateBits;
+  std::int32_t outputBits;
+  std::uint64_t flags;
+  std::uint64_t maxSeed;
+  std::uint64_t maxKey;
+
+  std::uint64_t (*blob_size)();
+  void (*dump_blob_32)(const void* state, std::int32_t count);
+  void (*dump_blob_64)(const void* state, std::int32_t count);
+  std::int32_t (*state)(void* state, const void* bytes, std::int32_t length, std::uint64_t mode);
+  std::int32_t (*seed_32)(void* state, std::uint32_t seed);
+  std::int32_t (*seed_64)(void* state, std::uint64_t seed);
+  std::int32_t (*seed_double)(void* state, double seed);
+  std::int32_t (*key_32)(void* state, std::uint32_t key);
+  std::int32_t (*key_64)(void* state, std::uint64_t key);
+  std::int32_t (*key_double)(void* state, double key);
+  std::int32_t (*thread_32)(void* state, std::uint32_t thread);
+  std::int32_t (*thread_64)(void* state, std::uint64_t thread);
+  void (*count_32)(void* state, std::uint32_t position);
+  void (*count_64)(void* state, std::uint64_t position);
+  std::uint32_t (*uint32)(void* state);
+  std::uint64_t (*uint64)(void* state);
+  Double double_default;
+  Double double_crude;
+  Double double_default_zero;
+  Double reserved;
+  Double double_32_reject_zero;
+  Double double_32_open_open;
+  Double double_32_open_closed;
+  Double double_32_closed_open;
+  Double double_32_closed_closed;
+  Double double_53_reject_zero;
+  Double double_53_open_open;
+  Double double_53_open_closed;
+  Double double_53_closed_open;
+  Double double_53_closed_closed;
+  Double double_64_reject_zero_one;
+  Double double_64_open_open;
+  Double double_64_open_closed;
+  Double double_64_closed_open;
+  Double double_64_closed_closed;
+  Double double_infinite;
+};
+static_assert(offsetof(ZrngMethod, stateBytes) == 152 && offsetof(ZrngMethod, blob_size) == 192);
+static_assert(sizeof(ZrngMethod) == 192 + 36 * 8);
+
+// An engine as this module keeps it, with an operation that others don't see: double_default for a whole
+// buffer. Returns the end, or the place of the first value that a stuck engine couldn't give.
+struct ZrngEngine : ZrngMethod {
+  double* (*fill)(void* state, double* next, double* end);
+};
+
+}  // namespace zolt

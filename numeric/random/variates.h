@@ -1,0 +1,36 @@
+// The twenty distributions: GetOneVariateNORMAL(&stream) returns one variate, FillTheBufferNORMAL(&stream)
+// writes the next `fillCount` of them to the stream's `fillBuffer` and returns 0, or 1 when there is no
+// buffer. Whole numbers come as doubles. Parameters without a distribution, and an engine that has nothing to
+// give, yield the missing value ".".
+#pragma once
+
+#include "numeric/random/stream.h"
+
+// Parameters and arguments stand in parentheses in the table; this puts them behind the stream.
+#define ZRAND_AFTER_STREAM(...) __VA_OPT__(, ) __VA_ARGS__
+
+namespace zolt {
+
+#define VARIATE(name, parameters, arguments) double (*name)(ZrandStream * ZRAND_AFTER_STREAM parameters);
+struct GetOneVariateSlots {
+#include "numeric/random/variates.def"
+};
+#undef VARIATE
+
+#define VARIATE(name, parameters, arguments) \
+  std::int32_t (*name)(ZrandStream * ZRAND_AFTER_STREAM parameters);
+struct FillTheBufferSlots {
+#include "numeric/random/variates.def"
+};
+#undef VARIATE
+
+extern const GetOneVariateSlots kGetOneVariate;
+extern const FillTheBufferSlots kFillTheBuffer;
+
+}  // namespace zolt
+
+#define VARIATE(name, parameters, arguments)                                                 \
+  ZOLT_EXPORT double GetOneVariate##name(ZrandStream* stream ZRAND_AFTER_STREAM parameters); \
+  ZOLT_EXPORT std::int32_t FillTheBuffer##name(ZrandStream* stream ZRAND_AFTER_STREAM parameters);
+#include "numeric/random/variates.def"
+#undef VARIATE
