@@ -14,7 +14,11 @@
 namespace zolt {
 namespace {
 
-std::int64_t Whole(std::uint64_t value) { return static_cast<std::int64_t>(value); }
+// Messages carry signed integers; what doesn't fit goes as a double.
+MessageArgument Number(std::uint64_t value) {
+  if (value >> 63 != 0) return static_cast<double>(value);
+  return static_cast<std::int64_t>(value);
+}
 
 bool Has(const ZrandStream& stream, std::uint64_t flags) { return (stream.descriptor->flags & flags) != 0; }
 bool IsSeeded(const ZrandStream& stream) { return Has(stream, ZRNG_SEED_32 | ZRNG_SEED_64); }
@@ -39,15 +43,15 @@ void TakeSeed(ZrandStream& stream) {
   if (stream.seed == 0) {
     stream.seed = IsNarrow(stream) ? static_cast<std::uint64_t>(zrngi31()) : zrngi64();
   } else if (given != 0 && given != static_cast<double>(stream.seed)) {
-    const std::int64_t seed = Whole(stream.seed);
-    Warn(stream, {}, QJRNG_E_RNG_818, {Whole(stream.descriptor->maxSeed), engine, seed, seed, given});
+    const MessageArgument seed = Number(stream.seed);
+    Warn(stream, {}, QJRNG_E_RNG_818, {Number(stream.descriptor->maxSeed), engine, seed, seed, given});
   }
 }
 
 void RefuseKey(ZrandStream& stream, std::uint64_t largest) {
   KeepFirst(stream.status, QJRNG_E_RNG_810);
   zrngmsg(StatusLevel::Error, QJRNG_E_RNG_81C,
-          {Whole(stream.key), Whole(largest), TextView(stream.descriptor->name32)});
+          {Number(stream.key), Number(largest), TextView(stream.descriptor->name32)});
 }
 
 void TakeKey(ZrandStream& stream) {
@@ -65,7 +69,7 @@ void TakeKey(ZrandStream& stream) {
                      static_cast<std::uint64_t>(given) <= method.maxKey;
   if (!valid) {
     KeepFirst(stream.status, QJRNG_E_RNG_810);
-    zrngmsg(StatusLevel::Error, QJRNG_E_RNG_81B, {Whole(method.maxKey), engine, given});
+    zrngmsg(StatusLevel::Error, QJRNG_E_RNG_81B, {Number(method.maxKey), engine, given});
     return;
   }
   if (given != 0) stream.key = static_cast<std::uint64_t>(given);
@@ -76,11 +80,11 @@ void WriteNote(ZrandStream& stream) {
   if ((stream.flags & (kNoteWanted | kNoteWritten)) != kNoteWanted) return;
   stream.flags |= kNoteWritten;
   const std::string_view engine = EngineText(*stream.descriptor);
-  const std::int64_t seed = Whole(stream.seed);
-  const std::int64_t key = Whole(stream.key);
-  if (key != 0) {
+  const MessageArgument seed = Number(stream.seed);
+  const MessageArgument key = Number(stream.key);
+  if (stream.key != 0) {
     zrngmsg(StatusLevel::Note, QJRNG_E_RNG_82A, {engine, seed, seed, key, key});
-  } else if (seed != 0) {
+  } else if (stream.seed != 0) {
     zrngmsg(StatusLevel::Note, QJRNG_E_RNG_829, {engine, seed, seed});
   } else {
     zrngmsg(StatusLevel::Note, QJRNG_E_RNG_828, {engine});
@@ -111,10 +115,11 @@ void ApplyKeyAndThread(ZrandStream& stream) {
     if (key > largest) RefuseKey(stream, largest);
     key = key << (narrow ? 21 : 43) | stream.thread;
   }
-  if (narrow)
+  if (narrow) {
     method.key_32(stream.state, static_cast<std::uint32_t>(key));
-  else
+  } else {
     method.key_64(stream.state, key);
+  }
 }
 
 ZrandStream* Allocate(QJPool* pool) {

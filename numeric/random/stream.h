@@ -30,8 +30,8 @@ enum ZrandFlags : std::uint64_t { kNoteWritten = 0x2, kNoteWanted = 0x4 };
 
 struct ZrandStream {
   // What a caller may ask for before zrand_init. All zero: the default engine and an automatic seed.
-  const void*
-      methodName;  // 8-bit text, or QJChar text with kWideMethodName; afterwards the engine's own name
+  // The name is 8-bit text, or QJChar text with kWideMethodName; the engine's own name takes its place.
+  const void* methodName;
   std::uint64_t flags;
   double seedDouble;  // 0: `seed` holds
   double keyDouble;   // 0: `key` holds

@@ -2,6 +2,7 @@
 // MT19937-64.
 #include <algorithm>
 #include <bit>
+#include <functional>
 
 #include "numeric/random/engine.h"
 #include "numeric/random/engines.h"
@@ -11,10 +12,10 @@ namespace zolt {
 namespace {
 
 template <typename Word>
-struct Twist;
+struct TwisterShape;
 
 template <>
-struct Twist<std::uint32_t> {
+struct TwisterShape<std::uint32_t> {
   static constexpr int kWords = 624;
   static constexpr int kMiddle = 397;
   static constexpr std::uint32_t kLowerMask = 0x7FFFFFFF;
@@ -27,15 +28,15 @@ struct Twist<std::uint32_t> {
     y ^= y << 15 & 0xEFC60000;
     return y ^ y >> 18;
   }
-  static std::uint32_t Mix(std::uint32_t position, std::uint32_t purpose, std::uint32_t number,
-                           std::uint32_t word) {
+  static std::uint32_t Hash(std::uint32_t position, std::uint32_t purpose, std::uint32_t number,
+                            std::uint32_t word) {
     const std::uint32_t record[] = {position, purpose, number};
     return zmurmur32(record, sizeof record, word);
   }
 };
 
 template <>
-struct Twist<std::uint64_t> {
+struct TwisterShape<std::uint64_t> {
   static constexpr int kWords = 312;
   static constexpr int kMiddle = 156;
   static constexpr std::uint64_t kLowerMask = 0x7FFFFFFF;
@@ -48,8 +49,8 @@ struct Twist<std::uint64_t> {
     y ^= y << 37 & 0xFFF7EEE000000000;
     return y ^ y >> 43;
   }
-  static std::uint64_t Mix(std::uint64_t position, std::uint64_t purpose, std::uint64_t number,
-                           std::uint64_t word) {
+  static std::uint64_t Hash(std::uint64_t position, std::uint64_t purpose, std::uint64_t number,
+                            std::uint64_t word) {
     const std::uint64_t record[] = {position, purpose, number};
     return zmurmur64(record, 3, word);
   }
@@ -57,7 +58,7 @@ struct Twist<std::uint64_t> {
 
 template <typename Word>
 struct MersenneTwister : EngineTraits<Word> {
-  using Shape = Twist<Word>;
+  using Shape = TwisterShape<Word>;
   static constexpr std::size_t kStateBytes = Shape::kWords * sizeof(Word);
 
   Word words[Shape::kWords];
@@ -84,7 +85,7 @@ struct MersenneTwister : EngineTraits<Word> {
  private:
   void Mix(Word purpose, Word number) {
     if (number == 0) return;
-    for (Word i = 0; i < Shape::kWords; ++i) words[i] = Shape::Mix(i, purpose, number, words[i]);
+    for (Word i = 0; i < Shape::kWords; ++i) words[i] = Shape::Hash(i, purpose, number, words[i]);
   }
 
   static Word Recur(Word upper, Word lower, Word far) {

@@ -80,10 +80,11 @@ struct CounterEngine : EngineTraits<Word> {
   void Key(Word number) { key[1] ^= Finalise(number); }
   void Thread(Word number) {
     if (number == 0) return;
-    if constexpr (words == 2)
+    if constexpr (words == 2) {
       counter[1] = Finalise(number);
-    else
+    } else {
       key[2] ^= Finalise(number);
+    }
   }
   void Count(Word output) {
     counter[0] = output / words;
