@@ -1,0 +1,71 @@
+// WHERE clauses: which rows does a text such as `age > 17 and sex = 'F'` select?
+//
+// A clause is compiled once for all threads; each thread evaluates it with a program of its own.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "host/api/kernel.h"
+#include "host/api/language.h"
+#include "host/api/status.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+// Where a row keeps the value of a column: `offset` bytes from the beginning of the row, or of the row's
+// computed values. Numbers are doubles at any address, texts are padded with blanks to `length` bytes.
+struct WhereColumn {
+  bool isText = false;
+  bool isComputed = false;
+  std::int64_t offset = 0;
+  std::int32_t length = 8;
+};
+
+// Rows that lie one after another, and their computed values, which do the same elsewhere.
+struct RowBatch {
+  const char* first = nullptr;
+  std::size_t rowLength = 0;
+  std::size_t count = 0;
+  const char* computed = nullptr;
+  std::size_t computedLength = 0;  // bytes of computed values a row
+};
+
+// Serves one thread. Evaluation neither allocates nor locks, so a fault may leave it at any point.
+class WhereProgram {
+ public:
+  static constexpr std::size_t kMaxRows = 1024;
+
+  virtual ~WhereProgram() = default;
+  virtual bool Evaluate(const char* row, const char* computed = nullptr) = 0;
+  // The places in the batch, from 0 on and ascending, of the rows that the clause selects. The batch has at
+  // most kMaxRows rows. The answer is good until the next call.
+  virtual std::span<const std::uint16_t> Select(const RowBatch& batch) = 0;
+};
+
+class WhereClause {
+ public:
+  virtual ~WhereClause() = default;
+  // The program may outlive the clause.
+  virtual std::unique_ptr<WhereProgram> CreateProgram() const = 0;
+};
+
+struct WhereOptions {
+  const Transcoder* encoding = nullptr;        // of the rows' texts
+  std::span<const TextView> formatCatalogs{};  // what `put` knows beside the built-in formats
+  QJJournal* journal = nullptr;                // is told where and why a text doesn't compile
+};
+
+// Asked once for each name in the clause, whatever its case. Nothing refuses the name.
+using WhereResolver = std::function<std::optional<WhereColumn>(TextView name)>;
+
+// The whole text must be one expression, so that a clause put in parentheses stays inside them. Fails with
+// ZOLT_E_WHERE_INVALID, or with QJ_E_803FE808 for an unknown column or function.
+Status CompileWhere(TextView text, const WhereOptions& options, const WhereResolver& resolver,
+                    std::shared_ptr<const WhereClause>& clause);
+
+}  // namespace zolt

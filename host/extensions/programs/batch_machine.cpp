@@ -1,0 +1,216 @@
+#include "host/extensions/programs/batch_machine.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+namespace zolt::programs {
+namespace {
+
+// Small enough that the rows and registers of a run stay in the nearest cache.
+constexpr std::size_t kMostLanes = 256;
+constexpr std::size_t kFewestLanes = 16;
+constexpr std::size_t kMostBytes = 4 << 20;
+constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
+
+std::size_t BytesOfLane(const Code& code) {
+  return std::accumulate(code.buffers.begin(), code.buffers.end(),
+                         static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
+                             static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
+}
+
+// What an operand is in each lane.
+struct BufferLanes {
+  char* first;
+  std::size_t size;
+  Buffer operator[](std::size_t lane) const { return {first + lane * size, size}; }
+};
+
+struct CellLanes {
+  char* first;
+  std::size_t step;
+  std::size_t length;
+  Cell operator[](std::size_t lane) const { return {first + lane * step, length}; }
+};
+
+template <typename T>
+struct SharedLanes {
+  const T& value;
+  const T& operator[](std::size_t) const { return value; }
+};
+
+}  // namespace
+
+// Calls an operation in each live lane and hands `body` the lane and the result.
+template <auto Operation>
+struct InvokeLanes;
+
+template <typename Result, typename... Parameters, Result (*Operation)(Parameters...)>
+struct InvokeLanes<Operation> {
+  template <typename Body>
+  static void On(BatchMachine& machine, const Instruction& instruction, Body body) {
+    [&]<std::size_t... I>(std::index_sequence<I...>) {
+      const auto call = [&machine, &body](const auto&... operands) {
+        machine.ForEachLive([&](std::size_t lane) {
+          if constexpr (std::is_void_v<Result>) {
+            Operation(operands[lane]...);
+          } else {
+            body(lane, Operation(operands[lane]...));
+          }
+        });
+      };
+      call(machine.Lanes<Parameters>(instruction.operands[I], I)...);
+    }
+    (std::index_sequence_for<Parameters...>());
+  }
+};
+
+bool BatchMachine::CanRun(const Code& code) {
+  for (std::size_t i = 0; i < code.instructions.size(); ++i) {
+    const Instruction& instruction = code.instructions[i];
+    if (IsJump(instruction.opcode) && instruction.result <= static_cast<std::int32_t>(i)) return false;
+  }
+  return BytesOfLane(code) * kFewestLanes <= kMostBytes;
+}
+
+BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled)
+    : code(std::move(compiled)),
+      mostLanes(std::min(kMostLanes, kMostBytes / BytesOfLane(*code))),
+      numbers(static_cast<std::size_t>(code->numberRegisters) * mostLanes),
+      texts(static_cast<std::size_t>(code->textRegisters) * mostLanes),
+      spreadNumbers(std::tuple_size_v<decltype(Instruction::operands)> * mostLanes),
+      spreadTexts(spreadNumbers.size()),
+      live(mostLanes),
+      places(mostLanes) {
+  std::size_t total = 0;
+  for (const std::size_t size : code->buffers) {
+    bufferOffsets.push_back(total);
+    total += size * mostLanes;
+  }
+  bytes.resize(total);
+}
+
+template <typename T>
+inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position) {
+  constexpr OperandKind kKind = KindOf<T>();
+  const auto index = static_cast<std::size_t>(operand);
+  const auto spread = [&](const auto& constants, auto& room) {
+    const auto lanes = room.begin() + static_cast<std::ptrdiff_t>(position * mostLanes);
+    std::fill_n(lanes, laneCount, constants[~index]);
+    return &*lanes;
+  };
+  if constexpr (kKind == OperandKind::Number) {
+    return operand < 0 ? spread(code->numbers, spreadNumbers) : &numbers[index * mostLanes];
+  } else if constexpr (kKind == OperandKind::Text) {
+    return operand < 0 ? spread(code->texts, spreadTexts) : &texts[index * mostLanes];
+  } else if constexpr (kKind == OperandKind::Buffer) {
+    return BufferLanes{bytes.data() + bufferOffsets[index], code->buffers[index]};
+  } else if constexpr (kKind == OperandKind::Cell) {
+    const Place& place = code->places[index];
+    const Area& area = areas[place.area];
+    return CellLanes{area.Of(firstRow) + place.offset, area.step, static_cast<std::size_t>(place.length)};
+  } else {
+    return SharedLanes<std::remove_cvref_t<T>>{code->Shared<T>(index)};
+  }
+}
+
+template <typename Body>
+inline void BatchMachine::ForEachLive(Body body) const {
+  if (liveCount == laneCount) {
+    for (std::size_t lane = 0; lane < laneCount; ++lane) body(lane);
+  } else {
+    for (std::size_t i = 0; i < liveCount; ++i) body(live[i]);
+  }
+}
+
+// The live lanes go on at `target`. Those that didn't leave after all are put right when they come to a join.
+inline void BatchMachine::SendLive(std::int32_t target) {
+  const bool isEnd = target + 1 == static_cast<std::int32_t>(code->instructions.size());
+  if (!isAnyWaiting) {
+    if (isEnd) return;
+    isAnyWaiting = true;
+    std::fill_n(places.begin(), laneCount, kNowhere);
+  }
+  ForEachLive([this, place = isEnd ? kNowhere : target](std::size_t lane) { places[lane] = place; });
+}
+
+template <auto Test>
+inline void BatchMachine::Split(const Instruction& instruction) {
+  SendLive(instruction.result);
+  std::size_t staying = 0;
+  InvokeLanes<Test>::On(*this, instruction,
+                        [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
+                          lanes[staying] = static_cast<std::uint16_t>(lane);
+                          staying += holds != sense;
+                        });
+  liveCount = staying;
+}
+
+inline void BatchMachine::Join(std::int32_t place) {
+  if (!isAnyWaiting) return;
+  ForEachLive([&](std::size_t lane) { places[lane] = place; });
+  liveCount = 0;
+  for (std::size_t lane = 0; lane < laneCount; ++lane) {
+    live[liveCount] = static_cast<std::uint16_t>(lane);
+    liveCount += places[lane] == place;
+  }
+}
+
+std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, std::size_t count,
+                                 std::uint16_t* selected) {
+  areas = areaAddresses;
+  firstRow = first;
+  laneCount = liveCount = count;
+  isAnyWaiting = false;
+
+  for (std::int32_t place = 0;;) {
+    const Instruction& instruction = code->instructions[static_cast<std::size_t>(place)];
+    if (instruction.isJoin) Join(place);
+    const auto keep = [&](auto& file) {
+      return [lanes = &file[static_cast<std::size_t>(instruction.result) * mostLanes]](
+                 std::size_t lane, auto value) { lanes[lane] = value; };
+    };
+    switch (instruction.opcode) {
+#define VALUE(name)                                                            \
+  case Opcode::name:                                                           \
+    if constexpr (SignatureOf(operations::name).result == OperandKind::Text) { \
+      InvokeLanes<&operations::name>::On(*this, instruction, keep(texts));     \
+    } else {                                                                   \
+      InvokeLanes<&operations::name>::On(*this, instruction, keep(numbers));   \
+    }                                                                          \
+    break;
+#define EFFECT(name)                                                            \
+  case Opcode::name:                                                            \
+    InvokeLanes<&operations::name>::On(*this, instruction, [](std::size_t) {}); \
+    break;
+#define TEST(name)                         \
+  VALUE(name)                              \
+  case Opcode::JumpIf##name:               \
+    Split<&operations::name>(instruction); \
+    break;
+#include "host/extensions/programs/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+      case Opcode::Return:
+        if (instruction.result != 0) {
+          ForEachLive([&](std::size_t lane) { *selected++ = static_cast<std::uint16_t>(first + lane); });
+        }
+        SendLive(static_cast<std::int32_t>(code->instructions.size()) - 1);
+        liveCount = 0;
+        break;
+      case Opcode::Jump:
+        SendLive(instruction.result);
+        liveCount = 0;
+        break;
+    }
+    ++place;
+    if (liveCount == 0) {
+      if (!isAnyWaiting) return selected;
+      place = *std::min_element(places.begin(), places.begin() + static_cast<std::ptrdiff_t>(laneCount));
+      if (place == kNowhere) return selected;
+    }
+  }
+}
+
+}  // namespace zolt::programs

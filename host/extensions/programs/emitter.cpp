@@ -1,0 +1,273 @@
+#include "host/extensions/programs/emitter.h"
+
+#include <algorithm>
+
+namespace zolt::programs {
+namespace {
+
+constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
+
+// What `a and b and c` joins. Such chains are as deep as they are long, on their left side.
+std::vector<const Node*> PartsOf(const Node& chain) {
+  std::vector<const Node*> parts;
+  const Node* node = &chain;
+  for (; node->kind == chain.kind; node = node->arguments[0]) parts.push_back(node->arguments[1]);
+  parts.push_back(node);
+  std::reverse(parts.begin(), parts.end());
+  return parts;
+}
+
+// The operands of an operation that is run while the code is made.
+struct ConstantFrame {
+  const Code& code;
+  std::vector<char>& room;
+
+  template <typename T>
+  decltype(auto) Operand(std::int32_t operand) const {
+    constexpr OperandKind kKind = KindOf<T>();
+    const auto index = static_cast<std::size_t>(operand);
+    if constexpr (kKind == OperandKind::Number) {
+      return code.numbers[~index];
+    } else if constexpr (kKind == OperandKind::Text) {
+      return code.texts[~index];
+    } else if constexpr (kKind == OperandKind::Buffer) {
+      room.resize(code.buffers[index]);
+      return Buffer{room.data(), room.size()};
+    } else if constexpr (kKind == OperandKind::Cell) {
+      return Cell{};  // rows hold no constants
+    } else {
+      return code.Shared<T>(index);
+    }
+  }
+};
+
+// The list after `in` holds constants of one type.
+bool HoldsText(const std::vector<Constant>& list) { return std::holds_alternative<std::string>(list[0]); }
+
+double NumberOf(const Constant& constant) {
+  const auto* text = std::get_if<std::string>(&constant);
+  return text != nullptr ? operations::NumberOfText(*text) : std::get<double>(constant);
+}
+
+std::int32_t AddTable(const std::vector<Constant>& list, std::deque<NumberTable>& tables) {
+  NumberTable& table = tables.emplace_back();
+  for (const Constant& constant : list) table.Add(NumberOf(constant), 0);
+  table.Finish();
+  return static_cast<std::int32_t>(tables.size()) - 1;
+}
+
+std::int32_t AddTable(const std::vector<Constant>& list, std::deque<TextTable>& tables) {
+  TextTable& table = tables.emplace_back();
+  for (const Constant& constant : list) table.Add(std::get<std::string>(constant), 0);
+  return static_cast<std::int32_t>(tables.size()) - 1;
+}
+
+}  // namespace
+
+Emitter::Emitter(Code& target, const Tree& source) : code(target), tree(source) {
+  code.formats = tree.formats;
+}
+
+void Emitter::Bind(Label& label) {
+  label.place = static_cast<std::int32_t>(code.instructions.size());
+  for (const std::size_t jump : label.jumps) code.instructions[jump].result = label.place;
+}
+
+void Emitter::Append(Instruction jump, Label& target) {
+  jump.result = target.place;
+  if (target.place < 0) target.jumps.push_back(code.instructions.size());
+  code.instructions.push_back(jump);
+}
+
+void Emitter::Finish() {
+  Return(0);
+  for (const Instruction& instruction : code.instructions) {
+    if (IsJump(instruction.opcode))
+      code.instructions[static_cast<std::size_t>(instruction.result)].isJoin = true;
+  }
+}
+
+void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
+  const Node* node = &condition;
+  for (; node->kind == Node::Not; node = node->arguments[0]) sense = !sense;
+
+  if (node->kind == Node::And || node->kind == Node::Or) {
+    // One true part decides `or`, one false part `and`.
+    const bool deciding = node->kind == Node::Or;
+    std::vector<const Node*> parts = PartsOf(*node);
+    const Node* last = parts.back();
+    parts.pop_back();
+    Label end;
+    for (const Node* part : parts) JumpIf(*part, deciding, deciding == sense ? target : end);
+    JumpIf(*last, sense, target);
+    Bind(end);
+    return;
+  }
+
+  const bool isTest = node->kind == Node::Operation && SignatureOf(node->opcode).result == OperandKind::None;
+  Node truth;
+  truth.kind = Node::Operation;
+  truth.opcode = Opcode::IsTrue;
+  Prepared test = isTest ? Prepare(*node, Emit(*node->arguments[0])) : Prepare(truth, Emit(*node));
+  test.instruction.opcode = programs::JumpIf(test.instruction.opcode);
+  test.instruction.sense = sense;
+  Release(test.values);
+  Append(test.instruction, target);
+}
+
+// Sums and joined texts may have thousands of parts, each the left side of the next operation.
+Emitter::Value Emitter::Emit(const Node& node) {
+  std::vector<const Node*> operations;
+  const Node* next = &node;
+  for (; next->kind == Node::Operation && !sharedValues.contains(next); next = next->arguments[0]) {
+    operations.push_back(next);
+  }
+  const auto keep = [&](const Node& owner, Value value) {
+    if (!owner.isShared) return value;
+    value.isTemporary = false;
+    return sharedValues[&owner] = value;
+  };
+  const auto known = sharedValues.find(next);
+  Value value = known != sharedValues.end() ? known->second : keep(*next, EmitLeaf(*next));
+  for (auto it = operations.rbegin(); it != operations.rend(); ++it) {
+    value = keep(**it, Finish(Prepare(**it, value)));
+  }
+  return value;
+}
+
+Emitter::Value Emitter::EmitLeaf(const Node& node) {
+  switch (node.kind) {
+    case Node::Number: return ConstantOf(node.number);
+    case Node::Text: return ConstantOf(Slice(node.text));
+    case Node::Variable: {
+      const Value value = NewRegister(node.isText);
+      code.instructions.push_back(
+          {node.isText ? Opcode::LoadText : Opcode::Load, true, false, value.index, {node.symbol->place}});
+      return value;
+    }
+    default: return EmitTruth(node);
+  }
+}
+
+Emitter::Value Emitter::EmitTruth(const Node& node) {
+  Label isFalse, end;
+  JumpIf(node, false, isFalse);
+  const Value result = NewRegister(false);
+  const auto set = [&](double truth) {
+    code.instructions.push_back({Opcode::Copy, true, false, result.index, {ConstantOf(truth).index}});
+  };
+  set(1);
+  Jump(end);
+  Bind(isFalse);
+  set(0);
+  Bind(end);
+  return result;
+}
+
+Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
+  Prepared result{{node.opcode}, {first}};
+  for (std::size_t i = 1; i < node.arguments.size() && node.arguments[i] != nullptr; ++i) {
+    result.values.push_back(Emit(*node.arguments[i]));
+  }
+  const bool areTexts =
+      std::all_of(result.values.begin(), result.values.end(), [](Value v) { return v.isText; });
+  if (areTexts) result.instruction.opcode = TextVariant(node.opcode);
+  if (areTexts && node.opcode == Opcode::IsAmongNumbers && HoldsText(ListOf(node))) {
+    result.instruction.opcode = Opcode::IsAmongTexts;
+  }
+
+  const Signature& signature = SignatureOf(result.instruction.opcode);
+  std::size_t value = 0;
+  for (std::size_t i = 0; i < signature.operands.size(); ++i) {
+    std::int32_t& operand = result.instruction.operands[i];
+    switch (signature.operands[i]) {
+      case OperandKind::Number:
+      case OperandKind::Text: {
+        Value& given = result.values[value++];
+        given = Convert(given, signature.operands[i] == OperandKind::Text);
+        operand = given.index;
+        break;
+      }
+      case OperandKind::Buffer: operand = NewBuffer(node.length); break;
+      case OperandKind::Format: operand = node.constant; break;
+      case OperandKind::NumberTable: operand = AddTable(ListOf(node), code.numberTables); break;
+      case OperandKind::TextTable: operand = AddTable(ListOf(node), code.textTables); break;
+      default: break;
+    }
+  }
+  return result;
+}
+
+Emitter::Value Emitter::Finish(const Prepared& prepared) {
+  const bool isConstant =
+      std::all_of(prepared.values.begin(), prepared.values.end(), [](Value v) { return v.index < 0; });
+  if (isConstant) return Fold(prepared.instruction);
+  Instruction instruction = prepared.instruction;
+  const Value result = NewRegister(SignatureOf(instruction.opcode).result == OperandKind::Text);
+  instruction.result = result.index;
+  Release(prepared.values);
+  code.instructions.push_back(instruction);
+  return result;
+}
+
+Emitter::Value Emitter::Convert(Value value, bool toText) {
+  if (value.isText == toText) return value;
+  Prepared conversion{{toText ? Opcode::TextOfNumber : Opcode::NumberOfText}, {value}};
+  conversion.instruction.operands[0] = value.index;
+  if (toText) conversion.instruction.operands[1] = NewBuffer(kNumberWidth);
+  return Finish(conversion);
+}
+
+Emitter::Value Emitter::Fold(const Instruction& instruction) {
+  std::vector<char> room;
+  const ConstantFrame frame{code, room};
+  switch (instruction.opcode) {
+#define VALUE(name)  \
+  case Opcode::name: \
+    return ConstantOf(Invoke<&operations::name>::On(frame, instruction));
+#define TEST(name) VALUE(name)
+#define EFFECT(name)
+#include "host/extensions/programs/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+    default: return {};
+  }
+}
+
+Emitter::Value Emitter::ConstantOf(double number) {
+  const auto [entry, isNew] = numberConstants.try_emplace(std::bit_cast<std::uint64_t>(number),
+                                                          ~static_cast<std::int32_t>(code.numbers.size()));
+  if (isNew) code.numbers.push_back(number);
+  return {entry->second, false, false};
+}
+
+Emitter::Value Emitter::ConstantOf(Slice text) {
+  if (const auto known = textConstants.find(text); known != textConstants.end())
+    return {known->second, true, false};
+  const auto index = ~static_cast<std::int32_t>(code.texts.size());
+  code.texts.push_back(code.strings.emplace_back(text));
+  textConstants.emplace(code.texts.back(), index);
+  return {index, true, false};
+}
+
+Emitter::Value Emitter::NewRegister(bool isText) {
+  std::vector<std::int32_t>& free = isText ? freeTexts : freeNumbers;
+  if (free.empty()) return {isText ? code.textRegisters++ : code.numberRegisters++, isText, true};
+  const std::int32_t index = free.back();
+  free.pop_back();
+  return {index, isText, true};
+}
+
+void Emitter::Release(const std::vector<Value>& values) {
+  for (const Value& value : values) {
+    if (value.isTemporary) (value.isText ? freeTexts : freeNumbers).push_back(value.index);
+  }
+}
+
+std::int32_t Emitter::NewBuffer(std::int32_t size) {
+  code.buffers.push_back(static_cast<std::size_t>(size));
+  return static_cast<std::int32_t>(code.buffers.size()) - 1;
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,70 @@
+// Turns expressions into code. An operation on constants is run at once and leaves a constant.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "host/extensions/programs/code.h"
+#include "host/extensions/programs/tree.h"
+
+namespace zolt::programs {
+
+// A place in the code that jumps lead to, known before or after them.
+struct Label {
+  std::int32_t place = -1;
+  std::vector<std::size_t> jumps;  // that wait for the place
+};
+
+class Emitter {
+ public:
+  Emitter(Code& target, const Tree& source);
+
+  // Jumps when the truth of the condition is `sense`, else goes on with the next instruction.
+  void JumpIf(const Node& condition, bool sense, Label& target);
+  void Jump(Label& target) { Append({Opcode::Jump}, target); }
+  void Return(std::int32_t result) { code.instructions.push_back({Opcode::Return, true, false, result}); }
+  void Bind(Label& label);
+  // To be called once, at the end: code ends with Return(0).
+  void Finish();
+
+ private:
+  // A register with a value. Temporary ones serve again when the value has been used.
+  struct Value {
+    std::int32_t index = 0;
+    bool isText = false;
+    bool isTemporary = false;
+  };
+  struct Prepared {
+    Instruction instruction;
+    std::vector<Value> values;
+  };
+
+  Value Emit(const Node& node);
+  Value EmitLeaf(const Node& node);
+  Value EmitTruth(const Node& node);
+  Value EmitOperation(const Node& node, Value first);
+  Prepared Prepare(const Node& node, Value first);
+  Value Finish(const Prepared& prepared);
+  Value Convert(Value value, bool toText);
+  Value Fold(const Instruction& instruction);
+
+  Value ConstantOf(double number);
+  Value ConstantOf(Slice text);
+  Value NewRegister(bool isText);
+  void Release(const std::vector<Value>& values);
+  std::int32_t NewBuffer(std::int32_t size);
+  const std::vector<Constant>& ListOf(const Node& node) const {
+    return tree.lists[static_cast<std::size_t>(node.constant)];
+  }
+  void Append(Instruction jump, Label& target);
+
+  Code& code;
+  const Tree& tree;
+  std::vector<std::int32_t> freeNumbers;
+  std::vector<std::int32_t> freeTexts;
+  std::map<std::uint64_t, std::int32_t> numberConstants;
+  std::map<Slice, std::int32_t> textConstants;
+  std::map<const Node*, Value> sharedValues;
+};
+
+}  // namespace zolt::programs

@@ -1,0 +1,305 @@
+#include "host/extensions/programs/expression_parser.h"
+
+#include <algorithm>
+
+#include "host/api/missing.h"
+
+namespace zolt::programs {
+namespace {
+
+// Parentheses within parentheses. Callers have small stacks; chains of operators need none of it.
+constexpr int kDeepest = 500;
+
+enum Level { kOr = 1, kAnd, kNot, kComparison, kJoin, kSum, kProduct, kSign, kPower };
+
+struct Operator {
+  std::string_view word;
+  Level level;
+  Opcode opcode = Opcode::Copy;
+};
+
+constexpr Operator kOperators[] = {
+    {"or", kOr},
+    {"|", kOr},
+    {"and", kAnd},
+    {"&", kAnd},
+    {"=", kComparison, Opcode::IsEqual},
+    {"eq", kComparison, Opcode::IsEqual},
+    {"~=", kComparison, Opcode::IsUnequal},
+    {"^=", kComparison, Opcode::IsUnequal},
+    {"<>", kComparison, Opcode::IsUnequal},
+    {"ne", kComparison, Opcode::IsUnequal},
+    {"<", kComparison, Opcode::IsLess},
+    {"lt", kComparison, Opcode::IsLess},
+    {"<=", kComparison, Opcode::IsLessOrEqual},
+    {"le", kComparison, Opcode::IsLessOrEqual},
+    {">", kComparison, Opcode::IsGreater},
+    {"gt", kComparison, Opcode::IsGreater},
+    {">=", kComparison, Opcode::IsGreaterOrEqual},
+    {"ge", kComparison, Opcode::IsGreaterOrEqual},
+    {"in", kComparison, Opcode::IsAmongNumbers},
+    {"||", kJoin, Opcode::Join},
+    {"+", kSum, Opcode::Add},
+    {"-", kSum, Opcode::Subtract},
+    {"*", kProduct, Opcode::Multiply},
+    {"/", kProduct, Opcode::Divide},
+    {"**", kPower, Opcode::Power},
+};
+
+const Operator* FindOperator(const Token& token) {
+  const auto* found = std::find_if(std::begin(kOperators), std::end(kOperators),
+                                   [&](const Operator& candidate) { return token.Is(candidate.word); });
+  return found == std::end(kOperators) ? nullptr : found;
+}
+
+bool BeginsOperand(const Token& token) {
+  if (token.kind == Token::Symbol) return token.Is("(") || token.Is("-") || token.Is("+") || token.Is("~");
+  return token.kind != Token::End;
+}
+
+constexpr double kToTheEnd = 1e9;
+constexpr int kAnyNumber = 1'000'000;
+
+struct Function {
+  std::string_view name;
+  Opcode opcode;
+  int fewest = 1;
+  int most = 1;
+  double missingArgument = 0;  // stands for the last one when it isn't given
+};
+
+constexpr Function kFunctions[] = {
+    {"missing", Opcode::IsMissingNumber},
+    {"left", Opcode::Left},
+    {"trim", Opcode::Trim},
+    {"upper", Opcode::Upper},
+    {"lower", Opcode::Lower},
+    {"substr", Opcode::Substring, 2, 3, kToTheEnd},
+    {"length", Opcode::Length},
+    {"index", Opcode::Index, 2, 2},
+    {"abs", Opcode::Absolute},
+    {"int", Opcode::Truncate},
+    {"floor", Opcode::Floor},
+    {"ceil", Opcode::Ceiling},
+    {"round", Opcode::Round, 1, 2, 1},
+    {"mod", Opcode::Modulo, 2, 2},
+    {"exp", Opcode::Exponential},
+    {"log", Opcode::Logarithm},
+    {"log10", Opcode::Logarithm10},
+    {"sqrt", Opcode::SquareRoot},
+    {"sin", Opcode::Sine},
+    {"cos", Opcode::Cosine},
+    {"arsin", Opcode::ArcSine},
+    {"sinh", Opcode::HyperbolicSine},
+    {"cosh", Opcode::HyperbolicCosine},
+    {"tanh", Opcode::HyperbolicTangent},
+    {"year", Opcode::Year},
+    {"month", Opcode::Month},
+    {"day", Opcode::Day},
+    {"weekday", Opcode::Weekday},
+    {"min", Opcode::Minimum, 1, kAnyNumber},
+    {"max", Opcode::Maximum, 1, kAnyNumber},
+    {"sum", Opcode::AddSkipping, 1, kAnyNumber},
+};
+
+}  // namespace
+
+void ExpressionParser::Fail(std::string_view message, Status status) const {
+  const Token& token = lexer.Current();
+  Text text = FromAscii(message);
+  if (token.kind == Token::End) {
+    text += U" at the end of the text";
+  } else {
+    text += U" at \"" + token.text.substr(0, 64) + U"\"";
+  }
+  throw CompileError{std::move(text), token.position, status};
+}
+
+void ExpressionParser::Expect(std::string_view symbol) {
+  if (!lexer.Current().Is(symbol)) Fail("expected \"" + std::string(symbol) + "\"");
+  lexer.Next();
+}
+
+Node* ExpressionParser::ParseBinary(int least) {
+  if (++depth > kDeepest) Fail("parentheses are nested too deeply");
+  Node* left = ParseOperand();
+  Node* compared = nullptr;  // b in a < b < c, which means both comparisons
+  for (;;) {
+    const bool isNegated = lexer.Current().Is("not") && lexer.Peek().Is("in");
+    const Operator* found = isNegated ? FindOperator(lexer.Peek()) : FindOperator(lexer.Current());
+    if (found == nullptr || found->level < least) break;
+    if (isNegated) lexer.Next();
+    lexer.Next();
+    Node* next = nullptr;
+    if (found->opcode == Opcode::IsAmongNumbers) {
+      left = ParseMembership(left);
+      if (isNegated) left = tree.Add(Node::Not, left);
+    } else if (found->level <= kAnd) {
+      left = tree.Add(found->level == kOr ? Node::Or : Node::And, left, ParseBinary(found->level + 1));
+    } else {
+      next = ParseBinary(found->level + (found->level != kPower));
+      if (compared != nullptr) compared->isShared = true;
+      Node* result = tree.Add(found->opcode, compared != nullptr ? compared : left, next);
+      left = compared != nullptr ? tree.Add(Node::And, left, result) : result;
+    }
+    compared = found->level == kComparison ? next : nullptr;
+  }
+  --depth;
+  return left;
+}
+
+// `not` is an operator when an operand follows. `not or x` has none: there it is a name.
+bool ExpressionParser::IsNegation() const {
+  if (lexer.Current().Is("~")) return true;
+  if (!lexer.Current().Is("not")) return false;
+  const Token next = lexer.Peek();
+  const bool isOperator = next.kind == Token::Name && FindOperator(next) != nullptr;
+  return BeginsOperand(next) && !(isOperator && BeginsOperand(lexer.Peek(next)));
+}
+
+Node* ExpressionParser::ParseOperand() {
+  if (IsNegation()) {
+    lexer.Next();
+    return tree.Add(Node::Not, ParseBinary(kComparison));
+  }
+  const Token& token = lexer.Current();
+  if (token.Is("-")) {
+    lexer.Next();
+    return tree.Add(Opcode::Negate, ParseBinary(kPower));
+  }
+  if (token.Is("+")) {
+    lexer.Next();
+    return ParseBinary(kPower);
+  }
+  if (token.Is("(")) {
+    lexer.Next();
+    Node* inner = ParseBinary(kOr);
+    Expect(")");
+    return inner;
+  }
+  if (token.kind == Token::Name || token.kind == Token::QuotedName) return ParseName();
+
+  Node* literal = nullptr;
+  if (token.kind == Token::Number) {
+    literal = tree.AddNumber(token.number);
+  } else if (token.kind == Token::TextLiteral) {
+    literal = tree.AddText(encoding.Encode(token.text));
+  } else {
+    Fail("expected a value");
+  }
+  lexer.Next();
+  return literal;
+}
+
+Node* ExpressionParser::ParseName() {
+  if (lexer.Current().kind == Token::Name && lexer.Peek().Is("(")) return ParseCall();
+  Node* variable = tree.AddVariable(symbols.Mention(lexer.Current().text, lexer.Current().position));
+  lexer.Next();
+  return variable;
+}
+
+Node* ExpressionParser::ParseCall() {
+  const Token& name = lexer.Current();
+  const bool isMean = name.Is("mean");
+  const bool isPut = name.Is("put");
+  const Function* function = std::find_if(std::begin(kFunctions), std::end(kFunctions),
+                                          [&](const Function& each) { return name.Is(each.name); });
+  if (!isMean && !isPut && function == std::end(kFunctions)) Fail("unknown function", QJ_E_803FE808);
+  lexer.Next();
+  lexer.Next();
+  if (isPut) return ParsePut();
+
+  std::vector<Node*> values{ParseBinary(kOr)};
+  while (lexer.Current().Is(",")) {
+    lexer.Next();
+    values.push_back(ParseBinary(kOr));
+  }
+  if (isMean) {
+    Expect(")");
+    return ParseMean(values);
+  }
+  const int count = static_cast<int>(values.size());
+  if (count < function->fewest || count > function->most) Fail("wrong number of arguments");
+  Expect(")");
+
+  if (function->most == kAnyNumber) {
+    if (count == 1) values.push_back(tree.AddNumber(kMissing));
+    Node* result = values[0];
+    for (std::size_t i = 1; i < values.size(); ++i) result = tree.Add(function->opcode, result, values[i]);
+    return result;
+  }
+  if (count < function->most) values.push_back(tree.AddNumber(function->missingArgument));
+  values.resize(3);
+  return tree.Add(function->opcode, values[0], values[1], values[2]);
+}
+
+Node* ExpressionParser::ParseMean(const std::vector<Node*>& values) {
+  Node* sum = tree.AddNumber(kMissing);
+  Node* count = tree.AddNumber(0);
+  for (Node* value : values) {
+    value->isShared = true;
+    sum = tree.Add(Opcode::AddSkipping, sum, value);
+  }
+  for (Node* value : values) count = tree.Add(Opcode::Add, count, tree.Add(Opcode::IsPresent, value));
+  return tree.Add(Opcode::Divide, sum, count);
+}
+
+// The second argument is a format, not an expression.
+Node* ExpressionParser::ParsePut() {
+  constexpr int kNumberWidth = 12;
+  Node* value = ParseBinary(kOr);
+  if (!lexer.Current().Is(",")) Fail("expected \",\" and a format");
+  const TextView text = lexer.NextFormat();
+  const bool isNumeric = !text.starts_with(U'$');
+  const auto parts = StripFormat(text, isNumeric);
+  auto format = parts ? formatter.GetFormat(parts->name, parts->decimals) : nullptr;
+  if (format == nullptr) Fail("unknown format");
+  Expect(")");
+
+  Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
+  result->constant = static_cast<std::int32_t>(tree.formats.size());
+  result->length = parts->width != 0 ? parts->width : isNumeric ? kNumberWidth : 0;
+  tree.formats.push_back(std::move(format));
+  return result;
+}
+
+Node* ExpressionParser::ParseMembership(Node* value) {
+  std::vector<Constant> list = ParseList();
+  const auto texts = std::stable_partition(list.begin(), list.end(), [](const Constant& constant) {
+    return std::holds_alternative<double>(constant);
+  });
+  const auto isAmong = [&](auto begin, auto end) {
+    Node* result = tree.Add(Opcode::IsAmongNumbers, value);
+    result->constant = static_cast<std::int32_t>(tree.lists.size());
+    tree.lists.emplace_back(begin, end);
+    return result;
+  };
+  if (texts == list.begin() || texts == list.end()) return isAmong(list.begin(), list.end());
+  value->isShared = true;
+  Node* first = isAmong(list.begin(), texts);
+  return tree.Add(Node::Or, first, isAmong(texts, list.end()));
+}
+
+std::vector<Constant> ExpressionParser::ParseList() {
+  Expect("(");
+  std::vector<Constant> list;
+  do {
+    if (!list.empty() && lexer.Current().Is(",")) lexer.Next();
+    const bool isNegative = lexer.Current().Is("-");
+    const bool isSigned = isNegative || lexer.Current().Is("+");
+    if (isSigned) lexer.Next();
+    const Token& token = lexer.Current();
+    if (token.kind == Token::Number) {
+      list.emplace_back(isNegative ? operations::Negate(token.number) : token.number);
+    } else if (token.kind == Token::TextLiteral && !isSigned) {
+      list.emplace_back(encoding.Encode(token.text));
+    } else {
+      Fail("expected a constant");
+    }
+    lexer.Next();
+  } while (!lexer.Current().Is(")"));
+  lexer.Next();
+  return list;
+}
+
+}  // namespace zolt::programs

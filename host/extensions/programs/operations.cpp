@@ -1,0 +1,118 @@
+#include "host/extensions/programs/operations.h"
+
+namespace zolt::programs::operations {
+namespace {
+
+// Takes up to `count` characters off the text and returns how many there were.
+std::size_t Skip(Slice& text, std::size_t count, const Transcoder& encoding) {
+  if (encoding.Id() != kUtf8) {
+    const std::size_t skipped = std::min(count, text.size());
+    text.remove_prefix(skipped);
+    return skipped;
+  }
+  std::size_t skipped = 0;
+  for (; skipped < count && !text.empty(); ++skipped) encoding.Next(text);
+  return skipped;
+}
+
+// A count from a program: what is missing or negative is none.
+std::size_t CountOf(double number) {
+  constexpr double kMost = 1e9;
+  return number >= 1 ? static_cast<std::size_t>(std::min(number, kMost)) : 0;
+}
+
+}  // namespace
+
+int CompareTexts(Slice a, Slice b) {
+  const std::size_t common = std::min(a.size(), b.size());
+  if (const int difference = common == 0 ? 0 : std::memcmp(a.data(), b.data(), common)) return difference;
+  const bool isLonger = a.size() > b.size();
+  for (const char c : (isLonger ? a : b).substr(common)) {
+    if (c != ' ') return (static_cast<unsigned char>(c) > ' ') == isLonger ? 1 : -1;
+  }
+  return 0;
+}
+
+Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding) {
+  const Slice kept = encoding.Cut(x, variable.size);
+  if (!kept.empty()) std::memmove(variable.data, kept.data(), kept.size());
+  return TrimEnd({variable.data, kept.size()});
+}
+
+void StoreText(Cell cell, Slice value, const Transcoder& encoding) {
+  const Slice kept = encoding.Cut(value, cell.length);
+  if (!kept.empty()) std::memmove(cell.data, kept.data(), kept.size());
+  std::memset(cell.data + kept.size(), ' ', cell.length - kept.size());
+}
+
+Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding) {
+  const Slice start = encoding.Cut(x, result.size);
+  const Slice rest = encoding.Cut(y, result.size - start.size());
+  std::copy(start.begin(), start.end(), result.data);
+  std::copy(rest.begin(), rest.end(), result.data + start.size());
+  return {result.data, start.size() + rest.size()};
+}
+
+Slice Upper(Slice x, Buffer result, const Transcoder& encoding) {
+  std::copy(x.begin(), x.end(), result.data);
+  UpperCaseText({result.data, x.size()}, encoding.Id());
+  return {result.data, x.size()};
+}
+
+// Like UpperCaseText, this keeps the length and knows only A to Z outside UTF-8.
+Slice Lower(Slice x, Buffer result, const Transcoder& encoding) {
+  char* next = result.data;
+  for (Slice rest = x; !rest.empty();) {
+    const Slice before = rest;
+    const bool isAscii = static_cast<unsigned char>(rest[0]) < 0x80;
+    const QJChar character = encoding.Next(rest);
+    const std::size_t length = before.size() - rest.size();
+    std::copy_n(before.data(), length, next);
+    if (isAscii || encoding.Id() == kUtf8) {
+      const QJChar lower = LowerCase(character);
+      if (lower != character && encoding.EncodedLength({&lower, 1}) == length) {
+        (void)encoding.Encode({&lower, 1}, std::span(next, length)).status;  // it fits, as was just asked
+      }
+    }
+    next += length;
+  }
+  return {result.data, x.size()};
+}
+
+Slice Substring(Slice x, double from, double count, const Transcoder& encoding) {
+  const std::size_t start = CountOf(from);
+  if (start == 0) return {};
+  Skip(x, start - 1, encoding);
+  Slice rest = x;
+  Skip(rest, CountOf(count), encoding);
+  return x.substr(0, x.size() - rest.size());
+}
+
+double Length(Slice x, const Transcoder& encoding) {
+  x = TrimEnd(x);
+  return static_cast<double>(Skip(x, x.size(), encoding));
+}
+
+double Index(Slice x, Slice part, const Transcoder& encoding) {
+  const std::size_t found = part.empty() ? Slice::npos : x.find(part);
+  if (found == Slice::npos) return 0;
+  Slice before = x.substr(0, found);
+  return static_cast<double>(Skip(before, found, encoding)) + 1;
+}
+
+Slice TextOfNumber(double x, Buffer result) {
+  NumberToText(x, std::span(result.data, result.size));
+  return Left({result.data, result.size});
+}
+
+Slice PutNumber(double x, const Format& format, Buffer result) {
+  format.Write(x, std::span(result.data, result.size));
+  return {result.data, result.size};
+}
+
+Slice PutText(Slice x, const Format& format, Buffer result) {
+  format.Write(x, std::span(result.data, result.size));
+  return {result.data, result.size};
+}
+
+}  // namespace zolt::programs::operations

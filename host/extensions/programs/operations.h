@@ -1,0 +1,161 @@
+// What the operations of compiled code compute. All of them are total: a result that isn't a finite number is
+// missing, whatever the operands.
+#pragma once
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <cstring>
+#include <string_view>
+
+#include "host/api/calendar.h"
+#include "host/api/formats.h"
+#include "host/api/language.h"
+#include "host/api/missing.h"
+#include "host/extensions/programs/constant_table.h"
+
+namespace zolt::programs {
+
+// A text that compiled code handles: bytes of a row, of a constant, of a variable or of a buffer.
+using Slice = std::string_view;
+
+// Room that belongs to one instruction, or to one variable.
+struct Buffer {
+  char* data;
+  std::size_t size;
+};
+
+// The value of a column or an output in one row.
+struct Cell {
+  char* data;
+  std::size_t length;
+};
+
+namespace operations {
+
+inline double Finite(double value) { return std::abs(value) <= DBL_MAX ? value : kMissing; }
+
+inline double Copy(double x) { return x; }
+inline double Add(double x, double y) { return Finite(x + y); }
+inline double Subtract(double x, double y) { return Finite(x - y); }
+inline double Multiply(double x, double y) { return Finite(x * y); }
+inline double Divide(double x, double y) { return Finite(x / y); }
+inline double Negate(double x) { return Finite(-x); }
+inline double Power(double x, double y) {
+  return IsMissing(x) || IsMissing(y) ? kMissing : Finite(std::pow(x, y));
+}
+
+// These leave missing values out.
+inline double AddSkipping(double x, double y) {
+  return IsMissing(x) ? Finite(y) : IsMissing(y) ? x : Finite(x + y);
+}
+inline double Minimum(double x, double y) { return IsMissing(x) ? Finite(y) : y < x ? y : x; }
+inline double Maximum(double x, double y) { return IsMissing(x) ? Finite(y) : y > x ? y : x; }
+
+inline double Absolute(double x) { return Finite(std::abs(x)); }
+inline double Truncate(double x) { return Finite(std::trunc(x)); }
+inline double Floor(double x) { return Finite(std::floor(x)); }
+inline double Ceiling(double x) { return Finite(std::ceil(x)); }
+inline double Modulo(double x, double y) { return Finite(std::fmod(x, y)); }
+
+// To the nearest multiple of the unit, halves away from zero. 0.1 has no exact double but 10 has one, and
+// 3 / 10 is the 0.3 that people write where 3 * 0.1 is not.
+inline double Round(double x, double unit) {
+  const double parts = std::round(1 / unit);
+  if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) return Finite(std::round(x * parts) / parts);
+  return Finite(std::round(x / unit) * unit);
+}
+
+inline double Exponential(double x) { return Finite(std::exp(x)); }
+inline double Logarithm(double x) { return Finite(std::log(x)); }
+inline double Logarithm10(double x) { return Finite(std::log10(x)); }
+inline double SquareRoot(double x) { return Finite(std::sqrt(x)); }
+inline double Sine(double x) { return Finite(std::sin(x)); }
+inline double Cosine(double x) { return Finite(std::cos(x)); }
+inline double ArcSine(double x) { return Finite(std::asin(x)); }
+inline double HyperbolicSine(double x) { return Finite(std::sinh(x)); }
+inline double HyperbolicCosine(double x) { return Finite(std::cosh(x)); }
+inline double HyperbolicTangent(double x) { return Finite(std::tanh(x)); }
+
+template <typename Part>
+double OfDate(double date, Part part) {
+  const double day = std::floor(date);
+  return day >= kFirstDay && day <= kLastDay ? part(static_cast<std::int32_t>(day)) : kMissing;
+}
+inline double Year(double date) { return OfDate(date, YearOf); }
+inline double Month(double date) {
+  return OfDate(date, [](std::int32_t day) { return CalendarDateOf(day).month; });
+}
+inline double Day(double date) {
+  return OfDate(date, [](std::int32_t day) { return CalendarDateOf(day).day; });
+}
+// 1 is Sunday, as in the names of intervals.
+inline double Weekday(double date) {
+  return OfDate(date, [](std::int32_t day) { return WeekdayOf(day) % 7 + 1; });
+}
+
+// Missing values stand below all numbers, in an order of their own. With a number on the right, which is the
+// common case, that takes one comparison: a missing x fails `x >= y` as it should.
+inline bool IsTrue(double x) { return x != 0 && !IsMissing(x); }
+inline bool IsLess(double x, double y) { return IsMissing(y) ? CompareNumbers(x, y) < 0 : !(x >= y); }
+inline bool IsLessOrEqual(double x, double y) { return IsMissing(y) ? CompareNumbers(x, y) <= 0 : !(x > y); }
+inline bool IsGreater(double x, double y) { return !IsLessOrEqual(x, y); }
+inline bool IsGreaterOrEqual(double x, double y) { return !IsLess(x, y); }
+inline bool IsEqual(double x, double y) { return IsMissing(y) ? CompareNumbers(x, y) == 0 : x == y; }
+inline bool IsUnequal(double x, double y) { return !IsEqual(x, y); }
+inline bool IsMissingNumber(double x) { return IsMissing(x); }
+inline bool IsPresent(double x) { return !IsMissing(x); }
+inline bool IsAmongNumbers(double x, const NumberTable& numbers) {
+  return numbers.Find(x) != NumberTable::kAbsent;
+}
+
+inline Slice TrimEnd(Slice text) {
+  std::size_t length = text.size();
+  while (length >= 8 && std::memcmp(text.data() + length - 8, "        ", 8) == 0) length -= 8;
+  while (length > 0 && text[length - 1] == ' ') --length;
+  return text.substr(0, length);
+}
+
+// By bytes, the shorter text padded with blanks.
+int CompareTexts(Slice a, Slice b);
+
+inline bool IsTextTrue(Slice x) { return !TrimEnd(x).empty(); }
+inline bool IsTextEqual(Slice x, Slice y) { return CompareTexts(x, y) == 0; }
+inline bool IsTextUnequal(Slice x, Slice y) { return CompareTexts(x, y) != 0; }
+inline bool IsTextLess(Slice x, Slice y) { return CompareTexts(x, y) < 0; }
+inline bool IsTextLessOrEqual(Slice x, Slice y) { return CompareTexts(x, y) <= 0; }
+inline bool IsTextGreater(Slice x, Slice y) { return CompareTexts(x, y) > 0; }
+inline bool IsTextGreaterOrEqual(Slice x, Slice y) { return CompareTexts(x, y) >= 0; }
+inline bool IsBlankText(Slice x) { return TrimEnd(x).empty(); }
+inline bool IsAmongTexts(Slice x, const TextTable& texts) { return texts.Find(x) != NumberTable::kAbsent; }
+
+inline Slice CopyText(Slice x) { return x; }
+inline Slice Left(Slice x) { return x.substr(std::min(x.find_first_not_of(' '), x.size())); }
+inline Slice Trim(Slice x) { return TrimEnd(x); }
+// What a variable holds after the assignment of x, which may be a part of its old value.
+Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding);
+Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding);
+Slice Upper(Slice x, Buffer result, const Transcoder& encoding);
+Slice Lower(Slice x, Buffer result, const Transcoder& encoding);
+// Positions and lengths count characters, from 1 on.
+Slice Substring(Slice x, double from, double count, const Transcoder& encoding);
+double Length(Slice x, const Transcoder& encoding);
+double Index(Slice x, Slice part, const Transcoder& encoding);
+
+inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
+Slice TextOfNumber(double x, Buffer result);
+// These fill the buffer, whose size is the width of the format.
+Slice PutNumber(double x, const Format& format, Buffer result);
+Slice PutText(Slice x, const Format& format, Buffer result);
+
+inline double Load(Cell cell) {
+  double value;
+  std::memcpy(&value, cell.data, sizeof value);
+  return value;
+}
+inline void Store(Cell cell, double value) { std::memcpy(cell.data, &value, sizeof value); }
+inline Slice LoadText(Cell cell) { return TrimEnd({cell.data, cell.length}); }
+void StoreText(Cell cell, Slice value, const Transcoder& encoding);
+
+}  // namespace operations
+}  // namespace zolt::programs

@@ -1,0 +1,106 @@
+#include "host/extensions/programs/tree.h"
+
+#include "host/extensions/programs/lexer.h"
+
+namespace zolt::programs {
+namespace {
+
+constexpr std::int32_t kLongestText = 32767;
+constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
+
+std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
+
+void FindType(Node& node) {
+  switch (node.kind) {
+    case Node::Variable:
+      node.isText = node.symbol->isText;
+      node.length = node.symbol->length;
+      break;
+    case Node::Operation: {
+      const Signature& signature = SignatureOf(node.opcode);
+      node.isText = signature.result == OperandKind::Text;
+      if (!node.isText || node.opcode == Opcode::PutNumber || node.opcode == Opcode::PutText) break;
+      node.length = TextLength(*node.arguments[0]);
+      if (node.opcode == Opcode::Join) {
+        node.length = std::min(node.length + TextLength(*node.arguments[1]), kLongestText);
+      }
+      break;
+    }
+    default: break;
+  }
+}
+
+}  // namespace
+
+Node* Tree::AddNumber(double value) {
+  Node& node = nodes.emplace_back();
+  node.number = value;
+  return &node;
+}
+
+Node* Tree::AddText(std::string value) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Text;
+  node.isText = true;
+  node.length = static_cast<std::int32_t>(value.size());
+  node.text = std::move(value);
+  return &node;
+}
+
+Node* Tree::AddVariable(Symbol& symbol) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Variable;
+  node.symbol = &symbol;
+  return &node;
+}
+
+Node* Tree::Add(Node::Kind kind, Node* first, Node* second) {
+  Node& node = nodes.emplace_back();
+  node.kind = kind;
+  node.arguments = {first, second};
+  return &node;
+}
+
+Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Operation;
+  node.opcode = opcode;
+  node.arguments = {first, second, third};
+  return &node;
+}
+
+Opcode TextVariant(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::Copy: return Opcode::CopyText;
+    case Opcode::IsTrue: return Opcode::IsTextTrue;
+    case Opcode::IsEqual: return Opcode::IsTextEqual;
+    case Opcode::IsUnequal: return Opcode::IsTextUnequal;
+    case Opcode::IsLess: return Opcode::IsTextLess;
+    case Opcode::IsLessOrEqual: return Opcode::IsTextLessOrEqual;
+    case Opcode::IsGreater: return Opcode::IsTextGreater;
+    case Opcode::IsGreaterOrEqual: return Opcode::IsTextGreaterOrEqual;
+    case Opcode::IsMissingNumber: return Opcode::IsBlankText;
+    default: return opcode;
+  }
+}
+
+void FindTypes(Tree& tree, std::size_t first) {
+  for (std::size_t i = first; i < tree.nodes.size(); ++i) FindType(tree.nodes[i]);
+}
+
+Symbol* SymbolTable::Find(TextView name) const {
+  const auto found = byName.find(FoldCase(name));
+  return found == byName.end() ? nullptr : found->second;
+}
+
+Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
+  Symbol*& symbol = byName[FoldCase(name)];
+  if (symbol == nullptr) {
+    symbol = &symbols.emplace_back();
+    symbol->name = name;
+    symbol->position = position;
+  }
+  return *symbol;
+}
+
+}  // namespace zolt::programs
