@@ -30,6 +30,8 @@ find_library(OPENBLAS_SERIAL openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTUR
 # -ffast-math nor silent fused operations. A fault in a task becomes an exception, hence non-call exceptions.
 add_compile_options(-Wall -Wextra -Wshadow -Werror -ffp-contract=off -fnon-call-exceptions -fno-math-errno)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  # Nobody looks at floating-point traps, and without them loops over numbers become vector loops.
+  add_compile_options(-fno-trapping-math -fvect-cost-model=dynamic)
   # These two warn about correct uses of the standard library at -O2.
   add_compile_options(-Wno-restrict -Wno-stringop-overflow)
 endif()

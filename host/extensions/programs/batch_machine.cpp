@@ -4,11 +4,11 @@
 #include <limits>
 #include <numeric>
 
+#include "host/extensions/programs/lane_filter.h"
+
 namespace zolt::programs {
 namespace {
 
-// Small enough that the rows and registers of a run stay in the nearest cache.
-constexpr std::size_t kMostLanes = 256;
 constexpr std::size_t kFewestLanes = 16;
 constexpr std::size_t kMostBytes = 4 << 20;
 constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
@@ -80,7 +80,7 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled)
       texts(static_cast<std::size_t>(code->textRegisters) * mostLanes),
       spreadNumbers(std::tuple_size_v<decltype(Instruction::operands)> * mostLanes),
       spreadTexts(spreadNumbers.size()),
-      live(mostLanes),
+      live(mostLanes + kFilterGroup),
       places(mostLanes) {
   std::size_t total = 0;
   for (const std::size_t size : code->buffers) {
@@ -135,8 +135,16 @@ inline void BatchMachine::SendLive(std::int32_t target) {
 }
 
 template <auto Test>
-inline void BatchMachine::Split(const Instruction& instruction) {
+inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
   SendLive(instruction.result);
+  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double)>) {
+    const std::int32_t limit = instruction.operands[1];
+    if (liveCount == laneCount && limit < 0 && !IsMissing(code->NumberConstant(limit))) {
+      liveCount = FilterLanes(test, !instruction.sense, Lanes<double>(instruction.operands[0], 0),
+                              code->NumberConstant(limit), laneCount, live.data());
+      return;
+    }
+  }
   std::size_t staying = 0;
   InvokeLanes<Test>::On(*this, instruction,
                         [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
@@ -149,11 +157,7 @@ inline void BatchMachine::Split(const Instruction& instruction) {
 inline void BatchMachine::Join(std::int32_t place) {
   if (!isAnyWaiting) return;
   ForEachLive([&](std::size_t lane) { places[lane] = place; });
-  liveCount = 0;
-  for (std::size_t lane = 0; lane < laneCount; ++lane) {
-    live[liveCount] = static_cast<std::uint16_t>(lane);
-    liveCount += places[lane] == place;
-  }
+  liveCount = FilterLanes(places.data(), place, laneCount, live.data());
 }
 
 std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, std::size_t count,
@@ -183,10 +187,10 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
   case Opcode::name:                                                            \
     InvokeLanes<&operations::name>::On(*this, instruction, [](std::size_t) {}); \
     break;
-#define TEST(name)                         \
-  VALUE(name)                              \
-  case Opcode::JumpIf##name:               \
-    Split<&operations::name>(instruction); \
+#define TEST(name)                                       \
+  VALUE(name)                                            \
+  case Opcode::JumpIf##name:                             \
+    Split<&operations::name>(instruction, Opcode::name); \
     break;
 #include "host/extensions/programs/operations.def"
 #undef VALUE
@@ -207,7 +211,8 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
     ++place;
     if (liveCount == 0) {
       if (!isAnyWaiting) return selected;
-      place = *std::min_element(places.begin(), places.begin() + static_cast<std::ptrdiff_t>(laneCount));
+      place = kNowhere;
+      for (std::size_t lane = 0; lane < laneCount; ++lane) place = std::min(place, places[lane]);
       if (place == kNowhere) return selected;
     }
   }

@@ -40,7 +40,7 @@ class BatchMachine {
   template <typename Body>
   void ForEachLive(Body body) const;
   template <auto Test>
-  void Split(const Instruction& instruction);
+  void Split(const Instruction& instruction, Opcode test);
   void SendLive(std::int32_t target);
   void Join(std::int32_t place);
 

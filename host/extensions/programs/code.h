@@ -58,6 +58,8 @@ struct Code {
   std::int32_t textRegisters = 0;
   const Transcoder* encoding = nullptr;
 
+  double NumberConstant(std::int32_t operand) const { return numbers[static_cast<std::size_t>(~operand)]; }
+
   // The operand of a type that is the same for all rows and threads.
   template <typename T>
   const std::remove_cvref_t<T>& Shared(std::size_t index) const;
