@@ -7,7 +7,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <initializer_list>
 #include <memory>
 #include <memory_resource>
 #include <string>
@@ -15,6 +14,8 @@
 #include <variant>
 #include <vector>
 
+#include "host/api/export.h"
+#include "host/api/messages.h"
 #include "host/api/status.h"
 #include "host/api/text.h"
 
@@ -23,14 +24,18 @@ namespace zolt {
 using Milliseconds = std::chrono::milliseconds;
 inline constexpr Milliseconds kNoLimit{0};
 
-// Memory that goes as a whole. Requests for 0 bytes succeed. One thread at a time.
+// Memory that goes as a whole. Blocks that are given back serve later requests of their size; requests for 0
+// bytes succeed. One thread at a time.
 class QJPool : public std::pmr::memory_resource {
  public:
-  virtual void Reset() = 0;  // constant time in the number of blocks; the pool stays usable
+  // Takes all blocks back, however many, and keeps the memory for the next ones. Blocks of a mebibyte and
+  // more return to the system.
+  virtual void Reset() = 0;
   virtual std::size_t BytesInUse() const = 0;
 };
 
-// Carries a status from the thread that posts to those that wait. A post before the wait is not lost.
+// Carries a status from the thread that posts to those that wait. A post before the wait is not lost, and the
+// event stays posted until it is reset. It may be destroyed as soon as a wait has returned.
 class QJEvent {
  public:
   virtual ~QJEvent() = default;
@@ -41,48 +46,51 @@ class QJEvent {
   virtual Status Wait(Milliseconds limit = kNoLimit) = 0;
 };
 
-// A joined thread. Its exit event is posted with the body's status after the body has returned.
+// Its exit event is posted with the body's status after the body has returned. Destruction waits for that.
 class QJThread {
  public:
   virtual ~QJThread() = default;
   virtual QJEvent& Exited() = 0;
 };
 
-// An argument of a message, with the type it had at the call, so that a template that asks for another one or
-// for one too many can't read what isn't there.
-using MessageArgument = std::variant<TextView, std::string_view, std::int64_t, double>;
-using MessageArguments = std::initializer_list<MessageArgument>;
-
 struct JournalLine {
   StatusLevel level;
   Text text;
 };
 
-// The messages of one request, server or thread, in order. Used by several threads at once.
+// The messages of one request, server or thread, in order. Used by several threads at once. A journal that
+// nobody empties forgets its oldest lines.
 class QJJournal {
  public:
   virtual ~QJJournal() = default;
   virtual void Message(StatusLevel level, TextView line) = 0;
-  // The catalogue text of a status with its arguments; returns the status, so that a failure is reported and
-  // returned in one line.
+  // The catalogue text of a status with its arguments, at the status's own level or the given one; returns
+  // the status, so that a failure is reported and returned in one line. Silent statuses leave no line.
   virtual Status Report(Status status, MessageArguments arguments = {}) = 0;
   virtual Status Report(StatusLevel level, Status status, MessageArguments arguments = {}) = 0;
   virtual bool HasMessages() const = 0;
   virtual std::vector<JournalLine> Lines() const = 0;
   virtual void Clear() = 0;
+  // Hands over the lines and forgets them.
+  virtual std::vector<JournalLine> Drain() = 0;
+  // From now on every line is shown to `writer` as it comes, one at a time; null ends that. The writer must
+  // not use the journal.
+  virtual void Attach(std::function<void(const JournalLine&)> writer) = 0;
 };
 
 // What a fault inside a trapped call becomes: thrown, so that destructors run and locks open.
-struct Fault {
+struct ZOLT_SHARED_TYPE Fault {
   enum class Kind { BadAddress, DivisionByZero, IllegalInstruction, Bus } kind;
+  Status Code() const;
 };
 
 using NamedValue = std::variant<double, std::int64_t, Text, void*>;
 
-// A loadable service of the host ("qjezlib", "qjeavl", ...); its interface stands in a header of its own.
-class QJExtension {
+// A module loaded at run time; it stays loaded as long as this object lives.
+class QJLibrary {
  public:
-  virtual ~QJExtension() = default;
+  virtual ~QJLibrary() = default;
+  virtual void* FindEntry(const char* name) const = 0;  // null when the module has no such entry
 };
 
 class QJHandle {
@@ -92,24 +100,33 @@ class QJHandle {
   virtual std::unique_ptr<QJEvent> CreateEvent(std::string_view name) = 0;
   virtual std::unique_ptr<QJJournal> CreateJournal(std::string_view name) = 0;
   virtual std::unique_ptr<QJPool> CreatePool(std::string_view name) = 0;
-  virtual std::shared_ptr<QJExtension> LoadExtension(std::string_view name, QJJournal* journal = nullptr) = 0;
-  // Null when the system refuses another thread.
+  // Starts the body at once. Null when the system refuses another thread.
   virtual std::unique_ptr<QJThread> CreateThread(std::string_view name, std::function<Status()> body) = 0;
+  // Null when the file is missing or no module; the journal is told why.
+  virtual std::unique_ptr<QJLibrary> LoadLibrary(TextView file, QJJournal* journal = nullptr) = 0;
 
-  // Named values and options share one store. The process environment is read as "OSENV." and the variable's
-  // name, once, at start.
+  // Named values and options share one store, for all threads. The process environment is read as "OSENV."
+  // and the variable's name, once, at start. Reading an absent name fails with QJ_E_NAMEVALUE_26A; a text
+  // replaces any value, others only one of their own type, else the status is QJ_E_NAMEVALUE_264.
   virtual void RemoveNamedValue(TextView name) = 0;
   virtual bool NamedValueExists(TextView name) const = 0;
   virtual Status GetNamedValue(TextView name, NamedValue& value) const = 0;
   virtual Status SetNamedValue(TextView name, NamedValue value) = 0;
 
+  // From the system's random source.
   virtual std::array<std::byte, 16> NewSalt() = 0;
 
-  // Runs the body with faults turned into a thrown Fault. Nested calls are fine.
+  // Runs the body with faults of this thread turned into a thrown Fault; outside of it they end the process.
+  // Nested calls are fine. A function that is declared not to throw ends the process too, and so does a C
+  // function such as memcpy: don't hand it addresses that nobody has checked.
   virtual void Trap(const std::function<void()>& body) = 0;
 
-  virtual QJJournal& Journal() = 0;
+  virtual QJJournal& Journal() = 0;  // of the process
 };
+
+// The host of a program or a test. There is one a process at a time, and it outlives all that was made with
+// it. It isn't put into Exported_QJHandle: a program hands it to the module, a test stores it there.
+std::unique_ptr<QJHandle> CreateHostHandle();
 
 }  // namespace zolt
 

@@ -31,6 +31,8 @@ class Journal : public QJJournal {
   bool HasMessages() const override { return !lines.empty(); }
   std::vector<JournalLine> Lines() const override { return lines; }
   void Clear() override { lines.clear(); }
+  std::vector<JournalLine> Drain() override { return std::exchange(lines, {}); }
+  void Attach(std::function<void(const JournalLine&)>) override {}
 
   std::vector<JournalLine> lines;
   std::vector<std::pair<StatusLevel, Status>> reports;
@@ -45,7 +47,7 @@ class Host : public QJHandle {
   std::unique_ptr<QJEvent> CreateEvent(std::string_view) override { throw std::logic_error("event"); }
   std::unique_ptr<QJJournal> CreateJournal(std::string_view) override { throw std::logic_error("journal"); }
   std::unique_ptr<QJPool> CreatePool(std::string_view) override { throw std::logic_error("pool"); }
-  std::shared_ptr<QJExtension> LoadExtension(std::string_view, QJJournal*) override { return nullptr; }
+  std::unique_ptr<QJLibrary> LoadLibrary(TextView, QJJournal*) override { return nullptr; }
   std::unique_ptr<QJThread> CreateThread(std::string_view, std::function<Status()>) override {
     return nullptr;
   }

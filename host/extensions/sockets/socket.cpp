@@ -1,0 +1,147 @@
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <array>
+#include <string>
+
+#include "host/api/sockets.h"
+#include "host/extensions/sockets/deadline.h"
+
+namespace zolt {
+namespace {
+
+void SetOption(int descriptor, int level, int option, int value) {
+  // An option that this kind of socket lacks is none that it needs.
+  (void)setsockopt(descriptor, level, option, &value, sizeof value);
+}
+
+// Repeats `step`, a recv or a send, until it has moved something. It gets the flags to call it with.
+template <typename Step>
+Transfer MoveSome(int descriptor, short readiness, Milliseconds limit, Step step) {
+  const Deadline deadline(limit);
+  const int flags = MSG_NOSIGNAL | (deadline.IsLimited() ? MSG_DONTWAIT : 0);
+  for (;;) {
+    const ssize_t moved = step(flags);
+    if (moved >= 0) return {static_cast<std::size_t>(moved), {}};
+    if (errno == EAGAIN && !WaitFor(descriptor, readiness, deadline)) return {0, QJ_E_WAIT_TIMEOUT};
+    if (errno != EAGAIN && errno != EINTR) return {0, QJ_E_FAILURE_002};
+  }
+}
+
+// Repeats `step`, a Read or a Write, until the whole span has been moved.
+template <typename Bytes, typename Step>
+Transfer MoveAll(Bytes bytes, Milliseconds limit, Step step) {
+  const Deadline deadline(limit);
+  std::size_t moved = 0;
+  while (moved < bytes.size()) {
+    const int left = deadline.Left();
+    if (left == 0) return {moved, QJ_E_WAIT_TIMEOUT};
+    const Transfer next = step(bytes.subspan(moved), left < 0 ? kNoLimit : Milliseconds(left));
+    moved += next.moved;
+    if (next.status.Failed()) return {moved, next.status};
+    if (next.moved == 0) return {moved, QJ_E_FAILURE_002};
+  }
+  return {moved, {}};
+}
+
+int ConnectTo(const addrinfo& address, const Deadline& deadline) {
+  const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (descriptor < 0) return -1;
+  int failure = connect(descriptor, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
+  if (failure == EINPROGRESS && WaitFor(descriptor, POLLOUT, deadline)) {
+    socklen_t length = sizeof failure;
+    getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &failure, &length);
+  }
+  int isNonBlocking = 0;
+  if (failure == 0 && ioctl(descriptor, FIONBIO, &isNonBlocking) == 0) return descriptor;
+  close(descriptor);
+  return -1;
+}
+
+}  // namespace
+
+std::unique_ptr<QJSocket> QJSocket::Connect(std::string_view host, std::uint16_t port, Milliseconds limit) {
+  const Deadline deadline(limit);
+  addrinfo wanted{};
+  wanted.ai_socktype = SOCK_STREAM;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(std::string(host).c_str(), std::to_string(port).c_str(), &wanted, &found) != 0)
+    return nullptr;
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+  for (const addrinfo* address = found; address != nullptr; address = address->ai_next) {
+    if (const int connected = ConnectTo(*address, deadline); connected >= 0) {
+      return std::make_unique<QJSocket>(connected);
+    }
+  }
+  return nullptr;
+}
+
+QJSocket::QJSocket(int connected) : descriptor(connected) {
+  // Requests and replies are written in whole messages: holding back a short one only delays it.
+  SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
+}
+
+QJSocket::~QJSocket() { close(descriptor); }
+
+Transfer QJSocket::Read(std::span<std::byte> target, Milliseconds limit) {
+  return MoveSome(descriptor, POLLIN, limit,
+                  [&](int flags) { return recv(descriptor, target.data(), target.size(), flags); });
+}
+
+Transfer QJSocket::Write(std::span<const std::byte> data, Milliseconds limit) {
+  return MoveSome(descriptor, POLLOUT, limit,
+                  [&](int flags) { return send(descriptor, data.data(), data.size(), flags); });
+}
+
+Transfer QJSocket::ReadExactly(std::span<std::byte> target, Milliseconds limit) {
+  return MoveAll(target, limit, [this](auto rest, Milliseconds left) { return Read(rest, left); });
+}
+
+Transfer QJSocket::WriteAll(std::span<const std::byte> data, Milliseconds limit) {
+  return MoveAll(data, limit, [this](auto rest, Milliseconds left) { return Write(rest, left); });
+}
+
+bool QJSocket::WaitReadable(Milliseconds limit) const { return WaitFor(descriptor, POLLIN, Deadline(limit)); }
+
+bool QJSocket::PeerHasClosed() const {
+  pollfd entry{descriptor, POLLRDHUP, 0};
+  return poll(&entry, 1, 0) > 0;
+}
+
+std::size_t QJSocket::BytesAvailable() const {
+  int available = 0;
+  return ioctl(descriptor, FIONREAD, &available) == 0 ? static_cast<std::size_t>(available) : 0;
+}
+
+Status QJSocket::ShutdownWrite() { return shutdown(descriptor, SHUT_WR) == 0 ? Status() : QJ_E_FAILURE_002; }
+
+void QJSocket::Shutdown() { shutdown(descriptor, SHUT_RDWR); }
+
+void QJSocket::KeepAlive() {
+  SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
+  // A dead machine is noticed after two minutes, not after the system's two hours.
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 15);
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPCNT, 4);
+}
+
+std::string QJSocket::PeerAddress() const {
+  sockaddr_storage peer{};
+  socklen_t length = sizeof peer;
+  std::array<char, NI_MAXHOST> text{};
+  if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &length) != 0) return "";
+  if (getnameinfo(reinterpret_cast<sockaddr*>(&peer), length, text.data(), text.size(), nullptr, 0,
+                  NI_NUMERICHOST) != 0) {
+    return "";
+  }
+  // An IPv4 peer of a listener for both families shows up as ::ffff:1.2.3.4.
+  constexpr std::string_view kMapped = "::ffff:";
+  const std::string_view address(text.data());
+  return std::string(address.starts_with(kMapped) ? address.substr(kMapped.size()) : address);
+}
+
+}  // namespace zolt

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "host/kernel/event.h"
+
+namespace zolt {
+
+class Thread final : public QJThread {
+ public:
+  // Throws std::system_error when the system refuses another thread.
+  Thread(std::string name, std::function<Status()> body);
+  ~Thread() override { thread.join(); }
+  QJEvent& Exited() override { return exited; }
+
+ private:
+  Event exited;
+  std::thread thread;
+};
+
+}  // namespace zolt

@@ -1,0 +1,132 @@
+#include "host/api/sockets.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <numeric>
+
+namespace zolt {
+namespace {
+
+std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+
+class Sockets : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(QJListener::Listen(0, QJListener::Reach::ThisHost, listener), ZOLT_OK);
+    client = QJSocket::Connect("127.0.0.1", listener->Port());
+    ASSERT_NE(client, nullptr);
+    server = listener->Accept(Milliseconds(5000));
+    ASSERT_NE(server, nullptr);
+  }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJListener> listener;
+  std::unique_ptr<QJSocket> client;
+  std::unique_ptr<QJSocket> server;
+};
+
+TEST_F(Sockets, MoveMoreThanTheSystemHolds) {
+  std::vector<int> sent(5'000'000);
+  std::iota(sent.begin(), sent.end(), 0);
+  const auto writer = host->CreateThread("writer", [&] {
+    const Transfer done = client->WriteAll(std::as_bytes(std::span(sent)));
+    return done.status.Ok() ? client->ShutdownWrite() : done.status;
+  });
+  std::vector<int> received(sent.size());
+  const Transfer done = server->ReadExactly(std::as_writable_bytes(std::span(received)), Milliseconds(60000));
+  EXPECT_EQ(done.status, ZOLT_OK);
+  EXPECT_EQ(writer->Exited().Wait(), ZOLT_OK);
+  EXPECT_EQ(received, sent);
+
+  std::byte more;
+  const Transfer end = server->Read({&more, 1});
+  EXPECT_EQ(end.moved, 0u);
+  EXPECT_EQ(end.status, ZOLT_OK);
+  EXPECT_TRUE(server->PeerHasClosed());
+  EXPECT_FALSE(client->PeerHasClosed());
+}
+
+TEST_F(Sockets, TimeLimitsHoldForTheWholeCall) {
+  std::array<std::byte, 8> target;
+  EXPECT_EQ(server->Read(target, Milliseconds(1)).status, QJ_E_WAIT_TIMEOUT);
+  EXPECT_FALSE(server->WaitReadable(Milliseconds(1)));
+  ASSERT_EQ(client->WriteAll(Bytes("abc")).status, ZOLT_OK);
+  ASSERT_TRUE(server->WaitReadable());
+  EXPECT_EQ(server->BytesAvailable(), 3u);
+  const Transfer part = server->ReadExactly(target, Milliseconds(20));
+  EXPECT_EQ(part.moved, 3u);
+  EXPECT_EQ(part.status, QJ_E_WAIT_TIMEOUT);
+
+  // Nobody reads: a write ends by its limit, too.
+  const std::vector<std::byte> flood(64 << 20);
+  const Transfer written = client->WriteAll(flood, Milliseconds(50));
+  EXPECT_EQ(written.status, QJ_E_WAIT_TIMEOUT);
+  EXPECT_LT(written.moved, flood.size());
+}
+
+TEST_F(Sockets, ALostPeerIsAStatus) {
+  std::array<std::byte, 8> target;
+  ASSERT_EQ(client->WriteAll(Bytes("abc")).status, ZOLT_OK);
+  client.reset();
+  const Transfer part = server->ReadExactly(target);
+  EXPECT_EQ(part.moved, 3u);
+  EXPECT_EQ(part.status, QJ_E_FAILURE_002);
+  const std::vector<std::byte> data(1 << 20);
+  EXPECT_EQ(server->WriteAll(data).status, QJ_E_FAILURE_002);  // and no SIGPIPE
+}
+
+TEST_F(Sockets, ShutdownEndsTheCallsOfOtherThreads) {
+  std::array<std::byte, 8> target;
+  const auto reader = host->CreateThread("reader", [&] { return server->ReadExactly(target).status; });
+  const auto patient = host->CreateThread("patient", [&] {
+    return client->Read(target, Milliseconds(60000)).moved == 0 ? Status() : ZOLT_E_TIMEOUT;
+  });
+  const auto acceptor = host->CreateThread(
+      "acceptor", [&] { return listener->Accept() == nullptr ? Status() : ZOLT_E_TIMEOUT; });
+  std::this_thread::sleep_for(Milliseconds(20));
+  server->Shutdown();
+  listener->Shutdown();
+  EXPECT_EQ(reader->Exited().Wait(), QJ_E_FAILURE_002);
+  EXPECT_EQ(patient->Exited().Wait(), ZOLT_OK);
+  EXPECT_EQ(acceptor->Exited().Wait(), ZOLT_OK);
+  EXPECT_EQ(QJSocket::Connect("127.0.0.1", listener->Port()), nullptr);
+}
+
+TEST_F(Sockets, ListenersReachThisHostOrEverywhere) {
+  std::unique_ptr<QJListener> other;
+  EXPECT_EQ(QJListener::Listen(listener->Port(), QJListener::Reach::ThisHost, other), QJ_E_PORT_003);
+  EXPECT_EQ(QJListener::Listen(listener->Port(), QJListener::Reach::Everywhere, other), QJ_E_PORT_003);
+  ASSERT_EQ(QJListener::Listen(0, QJListener::Reach::Everywhere, other), ZOLT_OK);
+  EXPECT_EQ(other->Accept(Milliseconds(1)), nullptr);
+  const auto caller = QJSocket::Connect("localhost", other->Port(), Milliseconds(5000));
+  ASSERT_NE(caller, nullptr);
+  const auto v4 = QJSocket::Connect("127.0.0.1", other->Port(), Milliseconds(5000));
+  ASSERT_NE(v4, nullptr);
+  ASSERT_NE(other->Accept(), nullptr);
+  EXPECT_EQ(other->Accept()->PeerAddress(), "127.0.0.1");
+}
+
+TEST_F(Sockets, SelectorsTellWhoIsReady) {
+  QJSelector selector;
+  ASSERT_EQ(selector.Add(listener->Descriptor()), ZOLT_OK);
+  ASSERT_EQ(selector.Add(server->Descriptor()), ZOLT_OK);
+  EXPECT_TRUE(selector.Wait(Milliseconds(1)).empty());
+
+  ASSERT_EQ(client->WriteAll(Bytes("x")).status, ZOLT_OK);
+  EXPECT_EQ(selector.Wait(), std::vector{server->Descriptor()});
+  selector.Remove(server->Descriptor());
+  const auto second = QJSocket::Connect("127.0.0.1", listener->Port());
+  EXPECT_EQ(selector.Wait(), std::vector{listener->Descriptor()});
+  selector.Remove(listener->Descriptor());
+
+  const auto waker = host->CreateThread("waker", [&] {
+    std::this_thread::sleep_for(Milliseconds(10));
+    selector.Wake();
+    return Status();
+  });
+  EXPECT_TRUE(selector.Wait().empty());
+}
+
+}  // namespace
+}  // namespace zolt
