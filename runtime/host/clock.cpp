@@ -1,0 +1,63 @@
+#include "runtime/host/clock.h"
+
+#include <sys/time.h>
+
+#include <cstdio>
+#include <ctime>
+
+namespace {
+
+constexpr double kSecondsTo1970 = 3653 * 86400.0;
+constexpr int kStampSize = 12;
+
+timeval Now() {
+  timeval now{};
+  gettimeofday(&now, nullptr);
+  return now;
+}
+
+std::tm LocalTime(std::time_t seconds) {
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  return local;
+}
+
+double Seconds(const timeval& time) {
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+}
+
+}  // namespace
+
+double qjzdtgmt(double* offset) {
+  const timeval now = Now();
+  if (offset != nullptr) *offset = static_cast<double>(LocalTime(now.tv_sec).tm_gmtoff);
+  return Seconds(now) + kSecondsTo1970;
+}
+
+double qjzdttme() {
+  double offset = 0;
+  const double universal = qjzdtgmt(&offset);
+  return universal + offset;
+}
+
+double bkztod() { return Seconds(Now()); }
+
+std::int32_t qjztime(std::int32_t* hour, std::int32_t* minute, double* seconds) {
+  const timeval now = Now();
+  const std::tm local = LocalTime(now.tv_sec);
+  *hour = local.tm_hour;
+  *minute = local.tm_min;
+  *seconds = local.tm_sec + static_cast<double>(now.tv_usec) / 1e6;
+  return 0;
+}
+
+std::uint64_t qjzTimeUsec(std::uint64_t mask) {
+  const timeval now = Now();
+  return (static_cast<std::uint64_t>(now.tv_sec) & mask) * 1'000'000 +
+         static_cast<std::uint64_t>(now.tv_usec);
+}
+
+void bkzGetLogTime(char* buffer) {
+  const std::tm local = LocalTime(Now().tv_sec);
+  std::snprintf(buffer, kStampSize, "[%02d:%02d:%02d] ", local.tm_hour, local.tm_min, local.tm_sec);
+}

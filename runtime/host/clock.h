@@ -1,0 +1,21 @@
+// Wall-clock time. A date-time counts seconds since the midnight that began 1960, as the date-time formats
+// do.
+#pragma once
+
+#include <cstdint>
+
+#include "host/api/export.h"
+
+ZOLT_EXPORT double qjzdttme();  // local time
+ZOLT_EXPORT double qjzdtgmt(
+    double* offset);          // universal time; local time less that goes to `offset`, if given
+ZOLT_EXPORT double bkztod();  // seconds since 1970, universal time
+
+// Local time of day.
+ZOLT_EXPORT std::int32_t qjztime(std::int32_t* hour, std::int32_t* minute, double* seconds);
+
+// A count of microseconds; `mask` chooses the bits of the seconds since 1970 that go into it.
+ZOLT_EXPORT std::uint64_t qjzTimeUsec(std::uint64_t mask);
+
+// Writes the local time as "[hh:mm:ss] " with a final NUL, 12 bytes.
+ZOLT_EXPORT void bkzGetLogTime(char* buffer);

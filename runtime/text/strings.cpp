@@ -1,0 +1,44 @@
+#include "runtime/text/strings.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+constexpr QJChar kEndOfFirstPlane = 0x10000;
+
+// Letters outside the first plane are told apart by their case.
+inline QJChar FoldCase(QJChar character) {
+  if (character < 0x80) return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
+  return character < kEndOfFirstPlane ? LowerCase(character) : character;
+}
+
+}  // namespace
+
+TextView TrimRight(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
+
+int qjzsncmp(TextView a, TextView b) {
+  a = TrimRight(a);
+  b = TrimRight(b);
+  int inCase = 0;
+  for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
+    if (a[i] == b[i]) continue;
+    const QJChar first = FoldCase(a[i]);
+    const QJChar second = FoldCase(b[i]);
+    if (first != second) return first < second ? -2 : 2;
+    if (inCase == 0) inCase = a[i] < b[i] ? -1 : 1;
+  }
+  if (a.size() == b.size()) return inCase;
+  return a.size() < b.size() ? -2 : 2;
+}
+
+std::size_t HashName(TextView name) {
+  std::uint64_t hash = 0xCBF29CE484222325;
+  for (const QJChar character : TrimRight(name)) hash = (hash ^ FoldCase(character)) * 0x100000001B3;
+  return hash ^ hash >> 32;
+}
+
+}  // namespace zolt

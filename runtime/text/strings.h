@@ -1,0 +1,20 @@
+// Names and short texts. Trailing blanks carry no meaning anywhere.
+#pragma once
+
+#include <cstdlib>
+
+#include "host/api/text.h"
+
+namespace zolt {
+
+TextView TrimRight(TextView text);
+
+// The order of names: 0 when they are the same, -1 or 1 when they differ in case only, -2 or 2 when they are
+// different names.
+int qjzsncmp(TextView a, TextView b);
+inline bool IsSameName(TextView a, TextView b) { return std::abs(qjzsncmp(a, b)) < 2; }
+
+// The same for all names that IsSameName takes for one.
+std::size_t HashName(TextView name);
+
+}  // namespace zolt
