@@ -64,16 +64,38 @@ function(zolt_link_all target)
   endforeach()
 endfunction()
 
-function(zolt_tests)
-  enable_testing()
-  include(GoogleTest)
-  # One archive keeps the link lines of the test programs short and their sizes small.
+# One archive of everything keeps the link lines of programs and tests short and their sizes small.
+function(zolt_archive)
   add_library(zolt_all STATIC)
   zolt_link_all(zolt_all)
   foreach(folder ${ZOLT_FOLDERS})
     target_link_libraries(zolt_all PUBLIC $<TARGET_PROPERTY:${folder},INTERFACE_LINK_LIBRARIES>)
   endforeach()
+endfunction()
 
+# build/lib/zolt.so, which a host program loads. It holds all folders and shows what is marked as exported.
+function(zolt_module)
+  add_library(module MODULE)
+  add_custom_target(programs DEPENDS module)
+  zolt_link_all(module)
+  set_target_properties(module PROPERTIES PREFIX "" OUTPUT_NAME zolt)
+  if(NOT ZOLT_SANITIZE AND NOT ZOLT_FUZZ)  # else the program brings what the sanitizers need
+    target_link_options(module PRIVATE -Wl,--no-undefined)
+  endif()
+endfunction()
+
+# zolt_program(NAME SOURCES ...): build/bin/NAME.
+function(zolt_program name)
+  file(GLOB sources CONFIGURE_DEPENDS ${ARGN})
+  add_executable(program_${name} ${sources})
+  set_target_properties(program_${name} PROPERTIES OUTPUT_NAME ${name})
+  target_link_libraries(program_${name} PRIVATE zolt_all)
+  add_dependencies(programs program_${name})
+endfunction()
+
+function(zolt_tests)
+  enable_testing()
+  include(GoogleTest)
   file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
   foreach(folder ${folders})
     get_filename_component(name ${folder} NAME)
@@ -96,8 +118,8 @@ function(zolt_tests)
     endforeach()
   endif()
 
-  if(ZOLT_BENCH)
-    find_package(benchmark REQUIRED)
+  find_package(benchmark QUIET)
+  if(ZOLT_BENCH AND benchmark_FOUND)
     file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/*)
     foreach(folder ${folders})
       get_filename_component(name ${folder} NAME)

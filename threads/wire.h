@@ -3,8 +3,10 @@
 // arrival.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "host/api/text.h"
 
@@ -12,15 +14,31 @@ namespace zolt {
 
 using Slot = std::uint64_t;
 
+// The text of a field up to its first NUL, if it has one.
+template <typename Character, std::size_t capacity>
+std::basic_string_view<Character> FieldText(const Character (&field)[capacity]) {
+  const Character* end = std::find(field, field + capacity, Character());
+  return {field, static_cast<std::size_t>(end - field)};
+}
+
+// How a machine writes numbers and texts. All zero: as the reader does.
 struct RepresentationDescriptor {
-  std::byte bytes[24];
+  enum ByteOrder : std::uint8_t { kSame, kLittleEndian, kBigEndian };
+
+  std::uint8_t byteOrder;
+  std::uint8_t reserved1[16];
+  std::uint8_t encoding[2];  // high byte first
+  std::uint8_t reserved2[5];
 };
+static_assert(sizeof(RepresentationDescriptor) == 24);
 
 // First thing on every connection, server to client.
 struct ServerHello {
+  static constexpr std::uint32_t kServed = 0x80000000;
+
   std::int32_t version = 13;
   RepresentationDescriptor representation{};
-  std::uint32_t serverFlags = 0;  // bit 31: a request thread serves the connection
+  std::uint32_t serverFlags = 0;  // with kServed when a request thread serves the connection
 };
 static_assert(sizeof(ServerHello) == 32);
 
@@ -50,6 +68,8 @@ struct QJPLIM_ACTION {
   Slot formatCatalog;
   std::int32_t formatCatalogLength;  // characters
   std::int32_t timeLimit;            // seconds
+
+  std::string_view TableName() const { return FieldText(tableName); }
 };
 static_assert(sizeof(QJPLIM_ACTION) == 688);
 static_assert(offsetof(QJPLIM_ACTION, tableName) == 0x28);
@@ -84,5 +104,52 @@ inline constexpr std::uint32_t builtinExternalAction = 0x2000000;
 inline constexpr std::uint32_t replyWithTableInfo = 0x10000000;
 inline constexpr std::uint32_t representationFollows = 0x80000000;
 }  // namespace flag2
+
+// Columns that live as long as the request: with a name, one column of that name; without, a program whose
+// column names follow its text.
+struct QJPLIM_COMPUTEDCOL_PARMS {
+  QJChar name[36];
+  std::int32_t expressionLength;  // characters
+  Slot expression;
+};
+static_assert(sizeof(QJPLIM_COMPUTEDCOL_PARMS) == 160);
+
+// Further tables of a request. What isn't named here belongs to the actions that use it.
+struct QJPLIM_MULTITABLE {
+  std::uint32_t options;
+  std::int32_t reserved1[2];
+  std::int32_t namesLength;        // bytes
+  std::int32_t nameCount;          // 0: to be counted
+  std::int32_t formatNamesLength;  // characters
+  std::int32_t reserved2[2];
+  Slot formatNames;
+  Slot names;
+  std::byte rest[1096];
+};
+static_assert(sizeof(QJPLIM_MULTITABLE) == 1144);
+static_assert(offsetof(QJPLIM_MULTITABLE, formatNames) == 0x20);
+
+// Which groups of a group-by table a request wants. A NaN or an empty text is no bound.
+struct GroupBySpec {
+  static constexpr std::uint32_t kLargestScores = 0x1;
+  static constexpr std::uint32_t kWithLowerScore = 0x2;
+  static constexpr std::uint32_t kWithUpperScore = 0x4;
+  static constexpr std::uint32_t kWithLowerKey = 0x8;
+  static constexpr std::uint32_t kWithUpperKey = 0x10;
+
+  double lowerScore;
+  double upperScore;
+  Slot lowerKey;
+  Slot upperKey;
+  std::int32_t lowerKeyLength;  // bytes, like the two lengths below
+  std::int32_t upperKeyLength;
+  Slot reserved1;
+  std::uint32_t flags;
+  std::int32_t limit;
+  Slot tableName;
+  std::int32_t tableNameLength;
+  std::int32_t reserved2;
+};
+static_assert(sizeof(GroupBySpec) == 72);
 
 }  // namespace zolt

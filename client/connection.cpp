@@ -1,0 +1,62 @@
+#include "client/connection.h"
+
+#include <algorithm>
+
+#include "host/api/language.h"
+#include "host/api/messages.h"
+
+namespace zolt {
+namespace {
+
+std::string Explain(const StatusReply& reply) {
+  const std::string text = CreateTranscoder(kUtf8)->Encode(reply.message);
+  return text.empty() ? std::string(GetMessageText(reply.status)) : text;
+}
+
+}  // namespace
+
+RequestFailed::RequestFailed(StatusReply answer)
+    : std::runtime_error(Explain(answer)), reply(std::move(answer)) {}
+
+QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
+  QJPLIM_ACTION header{};
+  header.action = action;
+  header.flags = flag::readByGeneral;
+  header.clientLevel = 0x10009;
+  header.timeLimit = -1;
+  std::copy_n(tableName.begin(), std::min(tableName.size(), sizeof header.tableName), header.tableName);
+  return header;
+}
+
+Connection::Connection(const ServerAddress& server) : socket(QJSocket::Connect(server.host, server.port)) {
+  if (!socket) {
+    throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");
+  }
+  hello = Read<ServerHello>();
+}
+
+void Connection::Write(std::span<const std::byte> data) {
+  if (socket->WriteAll(data).status.Failed()) throw ConnectionLost("The server closed the connection.");
+}
+
+void Connection::Read(std::span<std::byte> target) {
+  if (socket->ReadExactly(target).status.Failed()) throw ConnectionLost("The server closed the connection.");
+}
+
+StatusReply Connection::ReadStatus() {
+  StatusReply reply;
+  reply.status = Status(Read<std::uint32_t>());
+  if (reply.status.Ok()) return reply;
+  const auto length = Read<std::int32_t>();
+  if (length <= 0) return reply;
+  reply.level = static_cast<StatusLevel>(Read<std::int32_t>());
+  reply.message = Read<Text>(length);
+  return reply;
+}
+
+void Connection::Expect() {
+  StatusReply reply = ReadStatus();
+  if (reply.status.Failed()) throw RequestFailed(std::move(reply));
+}
+
+}  // namespace zolt

@@ -1,0 +1,83 @@
+// The client's end of a request. One connection carries one request:
+//
+//   Connection connection(server);
+//   connection.Write(MakeHeader(60));
+//   connection.Expect();  // the status, which must be 0
+//   const auto count = connection.Read<std::int32_t>();
+//
+// Whatever goes wrong is thrown: as ConnectionLost, or as RequestFailed with what the server said.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "host/api/sockets.h"
+#include "host/api/status.h"
+#include "host/api/text.h"
+#include "threads/wire.h"
+
+namespace zolt {
+
+struct ServerAddress {
+  std::string host = "localhost";
+  std::uint16_t port = 0;
+};
+
+struct ConnectionLost : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+struct StatusReply {
+  Status status;
+  StatusLevel level = StatusLevel::Plain;
+  Text message;  // may be empty
+};
+
+struct RequestFailed : std::runtime_error {
+  explicit RequestFailed(StatusReply answer);
+  const StatusReply reply;
+};
+
+// A header that asks for an action and announces nothing else.
+QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName = {});
+
+class Connection {
+ public:
+  explicit Connection(const ServerAddress& server);
+
+  const ServerHello& Hello() const { return hello; }
+
+  void Write(std::span<const std::byte> data);
+  template <typename Record>
+  requires std::is_trivially_copyable_v<Record>
+  void Write(const Record& record) { Write(std::as_bytes(std::span(&record, 1))); }
+  void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
+
+  void Read(std::span<std::byte> target);
+  template <typename Record>
+  requires std::is_trivially_copyable_v<Record> Record Read() {
+    Record record;
+    Read(std::as_writable_bytes(std::span(&record, 1)));
+    return record;
+  }
+  template <typename Container>
+  Container Read(std::int32_t count) {
+    Container elements(static_cast<std::size_t>(count), {});
+    Read(std::as_writable_bytes(std::span(elements)));
+    return elements;
+  }
+
+  StatusReply ReadStatus();
+  void Expect();  // a status of 0
+
+ private:
+  std::unique_ptr<QJSocket> socket;
+  ServerHello hello;
+};
+
+}  // namespace zolt

@@ -1,0 +1,39 @@
+// A server as the program drives that hosts it. The program loads the module, stores its handle there with
+// `qjextent` and gets servers from `zolt`.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "host/api/grid.h"
+#include "host/api/kernel.h"
+#include "host/api/language.h"
+#include "host/api/status.h"
+
+namespace zolt {
+
+struct ServerOptions {
+  std::uint16_t port = 0;  // 0: any free one
+  int maxConcurrent = 20;  // requests that run at once
+  EncodingId encoding = kUtf8;
+};
+
+class ServerExtension {
+ public:
+  // Stops the server, waits for its requests and removes what it made.
+  virtual ~ServerExtension() = default;
+
+  // The server listens and answers when this returns.
+  virtual Status Start() = 0;
+  virtual std::uint16_t Port() const = 0;
+  // From any thread. Requests that wait for their client end at once.
+  virtual void Stop() = 0;
+  // Posted when the server has ended, whoever stopped it.
+  virtual QJEvent& Ended() = 0;
+};
+
+// Entries of the module, by their names there.
+using HostEntry = int(QJHandle*);                                     // "qjextent"
+using ServerEntry = ServerExtension*(QJGrid*, const ServerOptions*);  // "zolt"
+
+}  // namespace zolt

@@ -1,0 +1,12 @@
+// The commands of the client program. Each has a file of its own and adds itself to the command line.
+#pragma once
+
+#include <CLI/CLI.hpp>
+
+#include "client/connection.h"
+
+namespace zolt {
+
+void AddVersion(CLI::App& app, const ServerAddress& server);
+
+}  // namespace zolt

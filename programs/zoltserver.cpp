@@ -1,0 +1,68 @@
+// Hosts a server until it is asked to end.
+#include <unistd.h>
+
+#include <CLI/CLI.hpp>
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <thread>
+
+#include "host/api/server.h"
+
+namespace {
+
+using namespace zolt;
+
+// The module stands beside the folder of this program.
+Text ModulePath() {
+  const auto program = std::filesystem::read_symlink("/proc/self/exe");
+  return (program.parent_path().parent_path() / "lib" / "zolt.so").u32string();
+}
+
+template <typename Entry>
+Entry* Find(const QJLibrary& module, const char* name) {
+  return reinterpret_cast<Entry*>(module.FindEntry(name));
+}
+
+int Run(const ServerOptions& options) {
+  // Blocked here and so in all threads: they wait for sigwait.
+  sigset_t endings;
+  sigemptyset(&endings);
+  sigaddset(&endings, SIGTERM);
+  sigaddset(&endings, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &endings, nullptr);
+
+  const auto host = CreateHostHandle();
+  const auto grid = CreateLocalGrid();
+  const auto module = host->LoadLibrary(ModulePath());
+  if (!module) return std::fputs("The server module can't be loaded.\n", stderr), 1;
+  Find<HostEntry>(*module, "qjextent")(host.get());
+  const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
+  if (const Status status = server->Start(); status.Failed()) {
+    std::fprintf(stderr, "%s\n", std::string(GetMessageText(status)).c_str());
+    return 1;
+  }
+  std::printf("port %d\n", server->Port());
+  std::fflush(stdout);
+
+  // A client may stop the server too.
+  const std::jthread watcher([&] {
+    (void)server->Ended().Wait();
+    kill(getpid(), SIGTERM);
+  });
+  int signal;
+  sigwait(&endings, &signal);
+  server->Stop();
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  CLI::App app("Serves tables until a signal or a client ends it.");
+  ServerOptions options;
+  app.add_option("--port", options.port, "Port to listen on; any free one by default");
+  CLI11_PARSE(app, argc, argv);
+  return Run(options);
+}

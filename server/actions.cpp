@@ -1,0 +1,24 @@
+#include "server/actions.h"
+
+#include <algorithm>
+
+#include "server/administration.h"
+
+namespace zolt {
+namespace {
+
+using enum Action::Admission;
+
+constexpr Action kActions[] = {
+    {60, "ServerVersion", Counted, ServerVersion},
+};
+
+}  // namespace
+
+const Action* FindAction(std::int32_t code) {
+  const auto* found = std::find_if(std::begin(kActions), std::end(kActions),
+                                   [code](const Action& action) { return action.code == code; });
+  return found == std::end(kActions) ? nullptr : found;
+}
+
+}  // namespace zolt

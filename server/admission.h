@@ -1,0 +1,42 @@
+// Limits how many requests run at once. The others wait and get their places in the order in which they came.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+namespace zolt {
+
+class Admission {
+ public:
+  // The right to run. It ends with this object, which is empty when the server closed before a place was
+  // free.
+  struct Leave {
+    void operator()(Admission* admission) const { admission->Release(); }
+  };
+  using Place = std::unique_ptr<Admission, Leave>;
+
+  // The limit may change at any time; it counts from the next place that becomes free.
+  explicit Admission(const std::atomic<int>& limit) : maximum(limit) {}
+
+  Place Enter();
+  void Close();  // nobody waits or enters any more
+
+ private:
+  struct Waiter {
+    std::condition_variable called;
+    bool isAdmitted = false;
+  };
+
+  void Release();
+
+  const std::atomic<int>& maximum;
+  std::mutex lock;
+  int running = 0;
+  bool isClosed = false;
+  std::deque<Waiter*> waiting;
+};
+
+}  // namespace zolt

@@ -1,0 +1,148 @@
+#include "server/receive.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kLocaleLength = 5;
+
+template <typename Container>
+Status ReadCounted(ClientLink& client, Container& target) {
+  std::int32_t count;
+  RETURN_IF_FAILED(client.Read(count));
+  return client.Read(target, count);
+}
+
+// The names of a list in which a NUL follows or separates them.
+template <typename Character>
+std::vector<std::basic_string<Character>> SplitNames(const std::basic_string<Character>& list) {
+  std::vector<std::basic_string<Character>> names;
+  for (std::size_t start = 0; start < list.size(); start += names.back().size() + 1) {
+    names.push_back(list.substr(start, list.find(Character(), start) - start));
+  }
+  return names;
+}
+
+Status ReadNames(ClientLink& client, std::vector<Text>& names, std::int32_t count, std::int32_t length) {
+  Text list;
+  RETURN_IF_FAILED(client.Read(list, length));
+  names = SplitNames(list);
+  return std::cmp_equal(count, names.size()) ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+Status ReadOrderBy(ClientLink& client, OrderBy& orderBy) {
+  std::int32_t count, length;
+  RETURN_IF_FAILED(client.Read(count));
+  RETURN_IF_FAILED(client.Read(length));
+  RETURN_IF_FAILED(ReadNames(client, orderBy.names, count, length));
+  RETURN_IF_FAILED(client.Read(orderBy.directions, count));
+  return client.Read(orderBy.aggregators, count);
+}
+
+Status ReadLocale(RequestContext& ccx) {
+  Text name;
+  RETURN_IF_FAILED(ccx.client.Read(name, kLocaleLength));
+  ccx.body.locale = CreateLocale(name);
+  return ccx.body.locale ? Status() : ccx.journal->Report(ZOLT_E_DTREE_933, {TextView(name)});
+}
+
+Status ReadColumns(RequestContext& ccx) {
+  TemporaryColumns& columns = ccx.body.columns.emplace();
+  QJPLIM_COMPUTEDCOL_PARMS parameters;
+  RETURN_IF_FAILED(ccx.client.Read(parameters));
+  if (parameters.expressionLength == 0) {
+    return ccx.journal->Report(ZOLT_E_REQUEST_821, {ccx.header.TableName()});
+  }
+  RETURN_IF_FAILED(ccx.client.Read(columns.expression, parameters.expressionLength));
+  columns.name = FieldText(parameters.name);
+  if (!columns.name.empty()) return {};
+
+  std::int32_t count, length;
+  RETURN_IF_FAILED(ccx.client.Read(count));
+  RETURN_IF_FAILED(ccx.client.Read(length));
+  return ReadNames(ccx.client, columns.names, count, length);
+}
+
+Status ReadTables(RequestContext& ccx) {
+  FurtherTables& tables = ccx.body.tables.emplace();
+  const QJPLIM_MULTITABLE& parameters = tables.parameters;
+  std::string list;
+  RETURN_IF_FAILED(ccx.client.Read(tables.parameters));
+  RETURN_IF_FAILED(ccx.client.Read(tables.formatNames, parameters.formatNamesLength));
+  RETURN_IF_FAILED(ccx.client.Read(list, parameters.namesLength));
+  UpperCaseText(list, ccx.instance.transcoder.Id());
+  tables.names = SplitNames(list);
+  if (parameters.nameCount == 0) return {};
+  if (parameters.nameCount < 0 || std::cmp_greater(parameters.nameCount, tables.names.size())) {
+    return ZOLT_E_INVALID_OPTION;
+  }
+  tables.names.resize(static_cast<std::size_t>(parameters.nameCount));
+  return {};
+}
+
+Status ReadGroups(RequestContext& ccx) {
+  GroupSelection& groups = ccx.body.groups.emplace();
+  GroupBySpec& specification = groups.specification;
+  RETURN_IF_FAILED(ccx.client.Read(specification));
+  RETURN_IF_FAILED(ccx.client.Read(groups.lowerKey, specification.lowerKeyLength));
+  RETURN_IF_FAILED(ccx.client.Read(groups.upperKey, specification.upperKeyLength));
+  RETURN_IF_FAILED(ccx.client.Read(groups.tableName, specification.tableNameLength));
+
+  const auto& tables = ccx.body.tables;
+  if (groups.tableName.empty() && tables && !tables->names.empty()) groups.tableName = tables->names.front();
+  if (!groups.tableName.empty() && !(ccx.body.groupNames.empty() && ccx.body.secondList.empty())) {
+    return ccx.journal->Report(ZOLT_E_92F);
+  }
+  if (specification.limit < 0) {
+    return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE,
+                               {std::int64_t{specification.limit}, "GroupBySpecLimit"});
+  }
+  if (specification.limit == 0) specification.limit = std::numeric_limits<std::int32_t>::max();
+  return {};
+}
+
+}  // namespace
+
+Status ReceiveHeader(RequestContext& ccx) {
+  QJPLIM_ACTION& header = ccx.header;
+  RETURN_IF_FAILED(ccx.client.Read(header));
+  ccx.work.action = header.action;
+  if (header.flags2 & flag2::representationFollows)
+    RETURN_IF_FAILED(ccx.client.Read(ccx.body.representation));
+  if (header.flags2 & flag2::comment) RETURN_IF_FAILED(ReadCounted(ccx.client, ccx.body.comment));
+  if (header.flags & flag::isSigned) RETURN_IF_FAILED(ReadCounted(ccx.client, ccx.body.signature));
+  return {};
+}
+
+Status ReceiveWhereAndStuff(RequestContext& ccx) {
+  QJPLIM_ACTION& header = ccx.header;
+  ClientLink& client = ccx.client;
+  RequestBody& body = ccx.body;
+
+  if ((header.flags & flag::whereLengthFollows) && header.whereLength == 0) {
+    RETURN_IF_FAILED(client.Read(header.whereLength));
+  }
+  RETURN_IF_FAILED(client.Read(ccx.work.where, header.whereLength));
+  RETURN_IF_FAILED(client.Read(body.groupNames, header.groupLength));
+  if (header.groupLength > 0) RETURN_IF_FAILED(client.Read(body.secondList, header.secondListLength));
+  if (header.flags & flag::orderBy) RETURN_IF_FAILED(ReadOrderBy(client, body.orderBy));
+  RETURN_IF_FAILED(client.Read(body.formatCatalog, header.formatCatalogLength));
+  if (header.flags2 & flag2::partitionKey) {
+    RETURN_IF_FAILED(ReadCounted(client, body.partitionKey));
+    // Work on one partition excludes work by partition, and an empty key means neither.
+    if (body.partitionKey.empty()) {
+      header.flags2 &= ~flag2::partitionKey;
+    } else {
+      header.flags &= ~flag::byPartition;
+    }
+  }
+  if (header.flags2 & flag2::clientLocale) RETURN_IF_FAILED(ReadLocale(ccx));
+  if (header.flags & flag::computedColumns) RETURN_IF_FAILED(ReadColumns(ccx));
+  if (header.flags2 & flag2::multiTable) RETURN_IF_FAILED(ReadTables(ccx));
+  if (header.flags2 & flag2::groupBySpecification) RETURN_IF_FAILED(ReadGroups(ccx));
+  return {};
+}
+
+}  // namespace zolt

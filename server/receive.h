@@ -1,0 +1,15 @@
+// What a client sends before the parameters of its action.
+#pragma once
+
+#include "threads/request.h"
+
+namespace zolt {
+
+// The header, and what the process that talks to the client needs before anything else: the descriptor, the
+// comment and the signature.
+Status ReceiveHeader(RequestContext& ccx);
+
+// The texts and lists that any action may have. Collective.
+Status ReceiveWhereAndStuff(RequestContext& ccx);
+
+}  // namespace zolt

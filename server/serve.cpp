@@ -1,0 +1,77 @@
+#include "server/serve.h"
+
+#include "runtime/host/clock.h"
+#include "server/actions.h"
+#include "server/receive.h"
+#include "threads/reply.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kDirectZolt = 34;
+
+// How long a client may take to read its reply and close. The accepting thread can't wait for anybody.
+constexpr Milliseconds kPatience{29'000};
+constexpr Milliseconds kNoPatience{50};
+
+// Requests that bring nothing to work on and only ask about the server needn't wait for the others.
+bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
+  const bool hasBody = header.whereLength != 0 ||
+                       header.flags & (flag::whereLengthFollows | flag::computedColumns | flag::orderBy);
+  return action.admission == Action::Admission::Counted ||
+         (action.admission == Action::Admission::FreeWithoutBody && hasBody);
+}
+
+// The names of tables are known in upper case; DirectZolt gives the path of a file instead.
+void NormalizeTableName(RequestContext& ccx) {
+  if (ccx.work.action == kDirectZolt) return;
+  const std::size_t length = ccx.header.TableName().size();
+  UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
+}
+
+Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
+  RETURN_IF_FAILED(ReceiveHeader(ccx));
+  const Action* action = FindAction(ccx.header.action);
+  if (!action) return ZOLT_E_TABLE_STATE_807;
+  if (ccx.header.flags & flag::isSigned) return ZOLT_E_AUTH_FAILED;
+  if (IsCounted(*action, ccx.header)) {
+    place = admission.Enter();
+    if (!place) return ZOLT_E_CLIENT_IO;
+  }
+  NormalizeTableName(ccx);
+  RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
+  return action->run(ccx);
+}
+
+}  // namespace
+
+void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
+  ClientLink client(std::move(socket), instance.end);
+  client.Write(ServerHello{.representation = instance.representation, .serverFlags = ServerHello::kServed});
+  {
+    Admission::Place place;
+    RequestContext ccx(instance, client);
+    const double started = qjzdttme();
+    Status status;
+    instance.host.Trap([&] { status = Attempt([&] { return Run(ccx, admission, place); }); });
+    if (!ccx.answered) {
+      WriteErrorMessage(ccx, status);
+      SendRCAndMessages(ccx, status);
+    }
+    KeepFirst(status, client.Flush());
+    if (instance.log) instance.log(ccx, status, started);
+  }
+  // What the request held is free again: a client that takes its time keeps nobody else waiting.
+  client.Finish(kPatience);
+}
+
+void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket) {
+  ClientLink client(std::move(socket), instance.end);
+  client.Write(ServerHello{.representation = instance.representation, .serverFlags = 0});
+  RequestContext ccx(instance, client);
+  WriteErrorMessage(ccx, ZOLT_E_THREAD_START);
+  SendRCAndMessages(ccx, ZOLT_E_THREAD_START);
+  client.Finish(kNoPatience);
+}
+
+}  // namespace zolt

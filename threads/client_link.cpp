@@ -1,0 +1,81 @@
+#include "threads/client_link.h"
+
+#include <sys/socket.h>
+
+#include <array>
+#include <chrono>
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kStage = 16 * 1024;  // bytes that are collected before they are sent
+
+}  // namespace
+
+ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
+    : socket(std::move(connection)),
+      endReading(end.reading.get_token(), EndReading{socket.get()}),
+      endWriting(end.writing.get_token(), EndWriting{socket.get()}) {}
+
+void ClientLink::EndReading::operator()() const noexcept {
+  if (socket) ::shutdown(socket->Descriptor(), SHUT_RD);
+}
+
+void ClientLink::EndWriting::operator()() const noexcept {
+  if (socket) socket->Shutdown();
+}
+
+Status ClientLink::Agree(Status mine) {
+  const Status agreed = group ? ReconcileStatus(*group, mine) : mine;
+  if (agreed.Failed()) readFailure = agreed;
+  return agreed;
+}
+
+void ClientLink::PassOn(std::span<std::byte> data) {
+  if (group && !data.empty()) group->Broadcast(data, group->Size() - 1);
+}
+
+Status ClientLink::Read(std::span<std::byte> target) {
+  const Status status = Agree(ReadHere(target));
+  if (status.Ok()) PassOn(target);
+  return status;
+}
+
+Status ClientLink::ReadHere(std::span<std::byte> target) {
+  if (!socket) return {};
+  RETURN_IF_FAILED(readFailure);
+  RETURN_IF_FAILED(Flush());
+  return socket->ReadExactly(target).status.Ok() ? Status() : ZOLT_E_CLIENT_IO;
+}
+
+void ClientLink::Write(std::span<const std::byte> data) {
+  if (!socket) return;
+  if (stage.size() + data.size() >= kStage) (void)Flush();  // it will tell again
+  if (data.size() >= kStage) return Send(data);
+  stage.insert(stage.end(), data.begin(), data.end());
+}
+
+Status ClientLink::Flush() {
+  Send(stage);
+  stage.clear();
+  return writeFailure;
+}
+
+void ClientLink::Send(std::span<const std::byte> data) {
+  if (data.empty() || writeFailure.Failed()) return;
+  if (socket->WriteAll(data).status.Failed()) writeFailure = ZOLT_E_CLIENT_IO;
+}
+
+void ClientLink::Finish(Milliseconds patience) {
+  if (!socket || Flush().Failed() || socket->ShutdownWrite().Failed()) return;
+  const auto end = std::chrono::steady_clock::now() + patience;
+  std::array<std::byte, 1024> ignored;
+  for (;;) {
+    const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
+    if (left <= kNoLimit) return;
+    const Transfer transfer = socket->Read(ignored, left);
+    if (transfer.moved == 0 || transfer.status.Failed()) return;
+  }
+}
+
+}  // namespace zolt

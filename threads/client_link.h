@@ -1,0 +1,121 @@
+// A request's connection to its client. Everything that a client says comes in here, and nothing of it is
+// believed: a count is refused when it is negative or above the limit, and memory grows only with the bytes
+// that have really arrived.
+//
+// On a grid reads are collective: all processes make the same calls in the same order and get the same status
+// and the bytes that the General has read. A Captain with a connection of its own takes the same bytes from
+// it.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <stop_token>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "host/api/grid.h"
+#include "host/api/sockets.h"
+#include "host/api/text.h"
+#include "threads/agree.h"
+
+namespace zolt {
+
+// How the server ends its conversations: first nobody waits for a client any more, a little later nobody
+// writes to one either.
+struct EndOfService {
+  std::stop_source reading;
+  std::stop_source writing;
+};
+
+class ClientLink {
+ public:
+  static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;  // bytes of one text or list
+
+  // `connection` is null in a process that has none; writes do nothing there.
+  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
+
+  // From now on reads are shared by the members of `group`, the General being the last.
+  void Share(Communicator& members) { group = &members; }
+
+  // Exactly as many bytes as the target has.
+  Status Read(std::span<std::byte> target);
+  template <typename Record>
+  requires std::is_trivially_copyable_v<Record> Status Read(Record& record) {
+    return Read(std::as_writable_bytes(std::span(&record, 1)));
+  }
+  // `count` elements of a text or a vector.
+  template <typename Container>
+  Status Read(Container& target, std::int64_t count);
+
+  // Small pieces are collected and leave before the next read or with Flush, whose status tells about all
+  // writes before it. After a failure they do nothing.
+  void Write(std::span<const std::byte> data);
+  template <typename Record>
+  requires std::is_trivially_copyable_v<Record>
+  void Write(const Record& record) { Write(std::as_bytes(std::span(&record, 1))); }
+  void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
+  void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
+  Status Flush();
+
+  // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
+  void Finish(Milliseconds patience);
+
+ private:
+  static constexpr std::size_t kFirstPiece = 64 * 1024;  // bytes
+
+  struct EndReading {
+    QJSocket* socket;
+    void operator()() const noexcept;
+  };
+  struct EndWriting {
+    QJSocket* socket;
+    void operator()() const noexcept;
+  };
+
+  // Gives all processes the worst outcome of a read, then the bytes.
+  Status Agree(Status mine);
+  void PassOn(std::span<std::byte> data);
+  Status ReadHere(std::span<std::byte> target);
+  void Send(std::span<const std::byte> data);
+
+  const std::shared_ptr<QJSocket> socket;
+  const std::stop_callback<EndReading> endReading;
+  const std::stop_callback<EndWriting> endWriting;
+  Communicator* group = nullptr;
+  Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
+  Status writeFailure;
+  std::vector<std::byte> stage;
+};
+
+template <typename Container>
+Status ClientLink::Read(Container& target, std::int64_t count) {
+  using Value = typename Container::value_type;
+  static_assert(std::is_trivially_copyable_v<Value>);
+  constexpr std::int64_t kLargestCount = kLargestInput / sizeof(Value);
+  constexpr std::size_t kFirstCount = kFirstPiece / sizeof(Value);
+
+  const Status status = Agree(Attempt([&]() -> Status {
+    if (count < 0 || count > kLargestCount) return ZOLT_E_NO_MEMORY;
+    const auto wanted = static_cast<std::size_t>(count);
+    target.clear();
+    if (!socket) target.resize(wanted);
+    while (target.size() < wanted) {
+      const std::size_t have = target.size();
+      target.resize(std::min(wanted, std::max(2 * have, kFirstCount)));
+      RETURN_IF_FAILED(ReadHere(std::as_writable_bytes(std::span(target).subspan(have))));
+    }
+    return {};
+  }));
+  if (status.Failed()) {
+    target.clear();
+  } else {
+    PassOn(std::as_writable_bytes(std::span(target)));
+  }
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,46 @@
+#include "threads/instance.h"
+
+#include "runtime/host/clock.h"
+
+namespace zolt {
+namespace {
+
+constexpr int kMostConcurrent = 10'000;
+constexpr int kUsualConcurrent = 20;
+
+RepresentationDescriptor Describe(EncodingId encoding) {
+  RepresentationDescriptor own{};
+  own.byteOrder = RepresentationDescriptor::kLittleEndian;
+  own.encoding[0] = static_cast<std::uint8_t>(encoding >> 8);
+  own.encoding[1] = static_cast<std::uint8_t>(encoding);
+  return own;
+}
+
+}  // namespace
+
+InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
+                             const ServerOptions& itsOptions)
+    : host(theHost),
+      grid(theGrid),
+      role(itsRole),
+      options(itsOptions),
+      transcoder(*CreateTranscoder(options.encoding)),
+      alone(CreateLocalGrid()),
+      representation(Describe(options.encoding)),
+      maxConcurrent(options.maxConcurrent >= 1 && options.maxConcurrent <= kMostConcurrent
+                        ? options.maxConcurrent
+                        : kUsualConcurrent),
+      startTime(qjzdttme()),
+      lastTableChange(startTime),
+      lastConnection(startTime) {}
+
+InstanceState::~InstanceState() {
+  while (!kept.empty()) kept.pop_back();
+}
+
+void InstanceState::Housekeep() {
+  const std::lock_guard guard(keptLock);
+  for (const auto& [type, state] : kept) state->Housekeep();
+}
+
+}  // namespace zolt

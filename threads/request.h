@@ -1,0 +1,115 @@
+// One request, from its header to its answer. Every function that takes part in it gets it as `ccx`.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/api/grid.h"
+#include "host/api/kernel.h"
+#include "host/api/language.h"
+#include "threads/agree.h"
+#include "threads/client_link.h"
+#include "threads/instance.h"
+#include "threads/wire.h"
+
+namespace zolt {
+
+class ServerTable;
+class TableFile;
+
+struct OrderBy {
+  std::vector<Text> names;
+  std::vector<std::int8_t> directions;  // one a name, like the aggregators
+  std::vector<std::int32_t> aggregators;
+};
+
+// Columns that live as long as the request: one expression under a name, or a program and what it computes.
+struct TemporaryColumns {
+  Text name;
+  Text expression;
+  std::vector<Text> names;
+};
+
+struct FurtherTables {
+  QJPLIM_MULTITABLE parameters;
+  Text formatNames;
+  std::vector<std::string> names;  // in upper case, as tables are known
+};
+
+struct GroupSelection {
+  GroupBySpec specification;
+  std::string lowerKey;  // a value for each group-by variable, each ended by a NUL
+  std::string upperKey;
+  std::string tableName;
+};
+
+// What came with the header, as it came.
+struct RequestBody {
+  RepresentationDescriptor representation{};  // all zero when the client's is the server's
+  std::string comment;
+  std::string signature;
+  std::optional<Locale> locale;
+  Text groupNames;  // each ended by a NUL
+  Text secondList;
+  OrderBy orderBy;
+  Text formatCatalog;
+  std::string partitionKey;
+  std::optional<TemporaryColumns> columns;
+  std::optional<FurtherTables> tables;
+  std::optional<GroupSelection> groups;
+};
+
+// What the request works on right now. An engine that runs inside another one gets a Work of its own.
+struct Work {
+  std::int32_t action = 0;
+  Text where;
+  std::shared_ptr<ServerTable> table;
+  std::shared_ptr<TableFile> file;
+};
+
+class RequestContext {
+ public:
+  RequestContext(InstanceState& instance, ClientLink& client);
+
+  // The processes that take part; the request is alone until it has told the others.
+  Communicator& Grid() { return *grid; }
+  void Join(std::unique_ptr<Communicator> group);
+
+  InstanceState& instance;
+  ClientLink& client;
+  const std::unique_ptr<QJJournal> journal;  // its first message is the one that the client sees
+  bool answered = false;                     // the client has its status, or an answer that has none
+
+  QJPLIM_ACTION header{};
+  RequestBody body;
+  Work work;
+
+ private:
+  std::unique_ptr<Communicator> grid;
+};
+
+// Puts the request's work back when the engine that changed it is done.
+class WorkScope {
+ public:
+  explicit WorkScope(RequestContext& ccx) : current(ccx.work), saved(ccx.work) {}
+  ~WorkScope() { current = std::move(saved); }
+  WorkScope(const WorkScope&) = delete;
+  WorkScope& operator=(const WorkScope&) = delete;
+
+ private:
+  Work& current;
+  Work saved;
+};
+
+// As for a communicator. A failure that came from another process is journaled where the client is answered.
+Status ReconcileStatus(RequestContext& ccx, Status mine);
+
+template <typename Step>
+Status Agreed(RequestContext& ccx, Step&& step) {
+  return ReconcileStatus(ccx, Attempt(std::forward<Step>(step)));
+}
+
+}  // namespace zolt
