@@ -18,11 +18,11 @@ if(CCACHE)
 endif()
 
 find_package(Threads REQUIRED)
-find_package(ZLIB REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(EXPAT REQUIRED)
 find_package(ICU REQUIRED COMPONENTS uc i18n)
 find_package(GTest REQUIRED)
+find_library(DEFLATE deflate REQUIRED)
 # The serial build: it runs inside our own threads.
 find_library(OPENBLAS_SERIAL openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-serial REQUIRED NO_DEFAULT_PATH)
 

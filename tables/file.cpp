@@ -1,32 +1,19 @@
 #include "tables/file.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <cstring>
 #include <new>
 
+#include "host/api/compression.h"
+
 namespace zolt {
 namespace {
 
-Status Compress(std::span<const std::byte> rows, RowMemory& stream) {
-  RowMemory room(compressBound(rows.size()));
-  uLongf length = room.size();
-  const int result = compress2(reinterpret_cast<Bytef*>(room.data()), &length,
-                               reinterpret_cast<const Bytef*>(rows.data()), rows.size(), 1);
-  if (result == Z_MEM_ERROR) return ZOLT_E_NO_MEMORY;
-  if (result != Z_OK) return ZOLT_E_HDFS_9DC;
-  stream = RowMemory(length);
-  std::memcpy(stream.data(), room.data(), length);
-  return {};
-}
-
-bool Uncompress(std::span<const std::byte> stream, std::span<std::byte> rows) {
-  uLongf length = rows.size();
-  uLong used = stream.size();
-  const int result = uncompress2(reinterpret_cast<Bytef*>(rows.data()), &length,
-                                 reinterpret_cast<const Bytef*>(stream.data()), &used);
-  return result == Z_OK && length == rows.size();
+RowMemory Pack(std::span<const std::byte> rows) {
+  RowMemory room(CompressBound(rows.size()));
+  RowMemory stream(Compress(rows, {room.data(), room.size()}));
+  std::memcpy(stream.data(), room.data(), stream.size());
+  return stream;
 }
 
 // Steps that allocate, as a status.
@@ -47,7 +34,7 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
   return WithMemory([&] {
     FileBlock block;
     if (compress) {
-      RETURN_IF_FAILED(Compress(rows.first(bytes), block.stored));
+      block.stored = Pack(rows.first(bytes));
     } else {
       RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
       block.stored = RowMemory(bytes);

@@ -1,0 +1,40 @@
+// Files and directories by their paths.
+//
+// A missing file in a directory that exists is QJ_E_FILE_801; a missing directory, with "/" at its end or on
+// the way to a file, is QJ_E_FILE_816; all else that the system refuses is QJ_E_FAILURE_002.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "host/api/status.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+Status CheckPath(TextView path);
+Status RemovePath(TextView path);
+Status RenamePath(TextView from, TextView to);  // replaces what is there
+Status GetFileSize(TextView path, std::int64_t& bytes);
+
+// A file that only grows. What is appended in one call stays together, whoever else appends to the file.
+class AppendedFile {
+ public:
+  static Status Open(TextView path, std::unique_ptr<AppendedFile>& file);  // made when it is missing
+
+  explicit AppendedFile(int opened) : descriptor(opened) {}
+  ~AppendedFile();
+  AppendedFile(const AppendedFile&) = delete;
+  AppendedFile& operator=(const AppendedFile&) = delete;
+
+  Status Append(std::string_view data);
+
+ private:
+  int descriptor;
+};
+
+std::string ToSystemPath(TextView path);
+
+}  // namespace zolt

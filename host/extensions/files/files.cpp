@@ -1,0 +1,77 @@
+#include "host/api/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+constexpr mode_t kRights = 0666;  // less what the process's mask takes
+
+// What the failed call on `path` says about it.
+Status StatusOf(const std::string& path, int error) {
+  if (error != ENOENT && error != ENOTDIR) return QJ_E_FAILURE_002;
+  const std::size_t slash = path.find_last_of('/');
+  if (slash == path.size() - 1) return QJ_E_FILE_816;
+  const std::string directory = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+  struct stat found {};
+  return stat(directory.c_str(), &found) == 0 ? QJ_E_FILE_801 : QJ_E_FILE_816;
+}
+
+Status CheckedBy(int result, const std::string& path) {
+  return result == 0 ? Status() : StatusOf(path, errno);
+}
+
+}  // namespace
+
+std::string ToSystemPath(TextView path) { return CreateTranscoder(kUtf8)->Encode(path); }
+
+Status CheckPath(TextView path) {
+  std::int64_t ignored = 0;
+  return GetFileSize(path, ignored);
+}
+
+Status RemovePath(TextView path) {
+  const std::string name = ToSystemPath(path);
+  return CheckedBy(std::remove(name.c_str()), name);
+}
+
+Status RenamePath(TextView from, TextView to) {
+  const std::string name = ToSystemPath(from);
+  return CheckedBy(std::rename(name.c_str(), ToSystemPath(to).c_str()), name);
+}
+
+Status GetFileSize(TextView path, std::int64_t& bytes) {
+  const std::string name = ToSystemPath(path);
+  struct stat found {};
+  const Status status = CheckedBy(stat(name.c_str(), &found), name);
+  if (status.Ok()) bytes = found.st_size;
+  return status;
+}
+
+Status AppendedFile::Open(TextView path, std::unique_ptr<AppendedFile>& file) {
+  const std::string name = ToSystemPath(path);
+  const int opened = open(name.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, kRights);
+  if (opened < 0) return StatusOf(name, errno);
+  file = std::make_unique<AppendedFile>(opened);
+  return {};
+}
+
+AppendedFile::~AppendedFile() { close(descriptor); }
+
+Status AppendedFile::Append(std::string_view data) {
+  while (!data.empty()) {
+    const ssize_t written = write(descriptor, data.data(), data.size());
+    if (written < 0 && errno != EINTR) return QJ_E_FAILURE_002;
+    if (written > 0) data.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,79 @@
+#include "host/api/items.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "host/api/files.h"
+
+namespace zolt {
+namespace {
+
+constexpr mode_t kOwnerOnly = 0600;
+
+int CreateExclusively(const std::string& name) {
+  return open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kOwnerOnly);
+}
+
+std::string ToHexadecimal(std::span<const std::byte> bytes) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  std::string digits;
+  for (const std::byte byte : bytes) {
+    digits += kDigits[std::to_integer<std::size_t>(byte >> 4)];
+    digits += kDigits[std::to_integer<std::size_t>(byte & std::byte{15})];
+  }
+  return digits;
+}
+
+bool FromHexadecimal(std::string_view digits, std::span<std::byte> bytes) {
+  if (digits.size() != 2 * bytes.size()) return false;
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    const char* const pair = digits.data() + 2 * i;
+    std::uint8_t value = 0;
+    if (std::from_chars(pair, pair + 2, value, 16).ptr != pair + 2) return false;
+    bytes[i] = std::byte{value};
+  }
+  return true;
+}
+
+}  // namespace
+
+Status CreateItemStore(TextView path) {
+  const int created = CreateExclusively(ToSystemPath(path));
+  if (created < 0) return QJ_E_FAILURE_002;
+  close(created);
+  return {};
+}
+
+Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item> items) {
+  std::string text;
+  for (const Item& item : items) text.append(item.name) += '\t' + ToHexadecimal(item.value) + '\n';
+
+  const std::string target = ToSystemPath(path);
+  const std::string draft = target + ".new";
+  const int created = CreateExclusively(draft);
+  if (created < 0) return QJ_E_FAILURE_002;
+  const bool isWritten = fchmod(created, rights) == 0 &&
+                         write(created, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+  if (close(created) == 0 && isWritten && rename(draft.c_str(), target.c_str()) == 0) return {};
+  unlink(draft.c_str());
+  return QJ_E_FAILURE_002;
+}
+
+Status ReadItem(TextView path, std::string_view name, std::span<std::byte> value) {
+  RETURN_IF_FAILED(CheckPath(path));
+  std::ifstream store(ToSystemPath(path));
+  for (std::string line; std::getline(store, line);) {
+    const std::size_t tab = line.find('\t');
+    if (std::string_view(line).substr(0, tab) != name || tab == std::string::npos) continue;
+    return FromHexadecimal(std::string_view(line).substr(tab + 1), value) ? Status() : QJ_E_FAILURE_002;
+  }
+  return QJ_E_FAILURE_002;
+}
+
+}  // namespace zolt

@@ -1,0 +1,137 @@
+#include "host/api/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sstream>
+#include <vector>
+
+#include "host/api/compression.h"
+#include "host/api/items.h"
+
+namespace zolt {
+namespace {
+
+class Files : public testing::Test {
+ protected:
+  Files() {
+    std::string name = (std::filesystem::temp_directory_path() / "zolt-test-XXXXXX").string();
+    directory = FromAscii(mkdtemp(name.data())) + U"/";
+  }
+  ~Files() override { std::filesystem::remove_all(directory); }
+
+  static std::string Content(TextView path) {
+    std::ostringstream content;
+    content << std::ifstream(ToSystemPath(path)).rdbuf();
+    return content.str();
+  }
+
+  Text directory;
+};
+
+using Items = Files;
+
+TEST_F(Files, MissingFilesAndDirectoriesDiffer) {
+  EXPECT_EQ(CheckPath(directory), ZOLT_OK);
+  EXPECT_EQ(CheckPath(directory + U"none"), QJ_E_FILE_801);
+  EXPECT_EQ(CheckPath(directory + U"none/"), QJ_E_FILE_816);
+  EXPECT_EQ(CheckPath(directory + U"none/log"), QJ_E_FILE_816);
+  EXPECT_EQ(RemovePath(directory + U"none"), QJ_E_FILE_801);
+  EXPECT_EQ(RenamePath(directory + U"none", directory + U"other"), QJ_E_FILE_801);
+}
+
+TEST_F(Files, GrowAndAreReplaced) {
+  const Text log = directory + U"gr\u00FC\u00DFe.log";
+  const Text old = directory + U"old";
+  std::unique_ptr<AppendedFile> first, second;
+  ASSERT_EQ(AppendedFile::Open(log, first), ZOLT_OK);
+  ASSERT_EQ(AppendedFile::Open(log, second), ZOLT_OK);
+  ASSERT_EQ(AppendedFile::Open(old, second), ZOLT_OK);
+  ASSERT_EQ(second->Append("old"), ZOLT_OK);
+  ASSERT_EQ(AppendedFile::Open(log, second), ZOLT_OK);
+  EXPECT_EQ(first->Append("one\n"), ZOLT_OK);
+  EXPECT_EQ(second->Append("two\n"), ZOLT_OK);
+  EXPECT_EQ(first->Append("three\n"), ZOLT_OK);
+  std::int64_t size = 0;
+  EXPECT_EQ(GetFileSize(log, size), ZOLT_OK);
+  EXPECT_EQ(size, 14);
+  EXPECT_EQ(RenamePath(log, old), ZOLT_OK);
+  EXPECT_EQ(Content(old), "one\ntwo\nthree\n");
+  EXPECT_EQ(CheckPath(log), QJ_E_FILE_801);
+  EXPECT_EQ(RemovePath(old), ZOLT_OK);
+}
+
+TEST_F(Items, AreReadBackAndGuardedByRights) {
+  const Text path = directory + U"ports";
+  const std::int32_t port = 10031;
+  const std::uint64_t key = 0x0123456789ABCDEF;
+  struct stat found {};
+  EXPECT_EQ(ReadItem(path, "Key", std::span<std::byte>()), QJ_E_FILE_801);
+
+  ASSERT_EQ(CreateItemStore(path), ZOLT_OK);
+  EXPECT_EQ(CreateItemStore(path), QJ_E_FAILURE_002);
+  ASSERT_EQ(stat(ToSystemPath(path).c_str(), &found), 0);
+  EXPECT_EQ(found.st_mode & 0777, 0600u);
+
+  ASSERT_EQ(WriteItemStore(path, 0744, {{"PortNumber", port}, {"Key", key}}), ZOLT_OK);
+  ASSERT_EQ(stat(ToSystemPath(path).c_str(), &found), 0);
+  EXPECT_EQ(found.st_mode & 0777, 0744u);
+  EXPECT_EQ(Content(path), "PortNumber\t2f270000\nKey\tefcdab8967452301\n");
+
+  std::int32_t readPort = 0;
+  std::uint64_t readKey = 0;
+  EXPECT_EQ(ReadItem(path, "PortNumber", readPort), ZOLT_OK);
+  EXPECT_EQ(ReadItem(path, "Key", readKey), ZOLT_OK);
+  EXPECT_EQ(readPort, port);
+  EXPECT_EQ(readKey, key);
+  EXPECT_EQ(ReadItem(path, "Key", readPort), QJ_E_FAILURE_002);  // of another size
+  EXPECT_EQ(ReadItem(path, "Ke", readKey), QJ_E_FAILURE_002);
+}
+
+std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+
+// Made with another implementation of the format.
+constexpr char kRows[] =
+    "\x78\xDA\x2B\xCA\x2F\x57\x28\x22\x02\x33\x30\x32\x31\xB3\xB0\xB2\xB1\x73\x70\x72\x71\xF3\xF0\xF2\xF1\x0B"
+    "\x08\x0A\x09\x03\x00\x5D\x0A\x0F\x6F";
+
+TEST(Compression, ReadsTheCommonFormatAndNothingElse) {
+  const std::string_view packed(kRows, sizeof kRows - 1);
+  std::vector<std::byte> rows(60);
+  ASSERT_TRUE(Uncompress(Bytes(packed), rows));
+  EXPECT_EQ(std::memcmp(rows.data(), "row row ", 8), 0);
+  EXPECT_EQ(rows[59], std::byte{19});
+
+  EXPECT_FALSE(Uncompress(Bytes(packed), std::span(rows).first(59)));
+  rows.resize(61);
+  EXPECT_FALSE(Uncompress(Bytes(packed), rows));
+  rows.resize(60);
+  EXPECT_FALSE(Uncompress(Bytes(packed.substr(0, packed.size() - 1)), rows));
+  EXPECT_FALSE(Uncompress(Bytes(std::string(packed) + "x"), rows));
+  std::string damaged(packed);
+  damaged[20] ^= 1;
+  EXPECT_FALSE(Uncompress(Bytes(damaged), rows));
+}
+
+TEST(Compression, BoundHoldsForAnyData) {
+  std::mt19937 random(1);
+  for (const std::size_t size : {0, 1, 100, 65536, 1000000}) {
+    std::vector<std::byte> data(size);
+    for (std::byte& byte : data) byte = static_cast<std::byte>(random());
+    std::vector<std::byte> packed(CompressBound(size));
+    const std::size_t length = Compress(data, packed);
+    ASSERT_GT(length, 0u);
+    EXPECT_EQ(Compress(data, std::span(packed).first(length - 1)), 0u);
+    std::vector<std::byte> back(size);
+    EXPECT_TRUE(Uncompress(std::span(packed).first(length), back));
+    EXPECT_EQ(back, data);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
