@@ -5,14 +5,13 @@
 
 #include "runtime/host/clock.h"
 #include "server/serve.h"
-#include "threads/reply.h"
 
 namespace zolt {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-constexpr Milliseconds kLongestPass{1000};
-constexpr std::chrono::seconds kHousekeeping{5};
+constexpr Milliseconds kHousekeeping{5000};
+constexpr int kMostIdle = 16;  // threads that stay when they have nothing to do
+
 // How long replies that are on their way may take when the server ends.
 constexpr Milliseconds kLastReplies{1000};
 
@@ -29,52 +28,75 @@ Server::~Server() {
 Status Server::Start() {
   RETURN_IF_FAILED(QJListener::Listen(instance.options.port, QJListener::Reach::Everywhere, listener));
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
-  return thread ? Status() : ZOLT_E_THREAD_START;
+  const std::lock_guard guard(threadLock);
+  return thread && AddThread() ? Status() : ZOLT_E_THREAD_START;
 }
 
 Status Server::SocketServer() {
-  const std::stop_token stop = instance.end.reading.get_token();
-  const std::stop_callback wake(stop, [this] { listener->Shutdown(); });
-  auto lastHousekeeping = Clock::now();
-  while (!stop.stop_requested()) {
-    std::shared_ptr<QJSocket> socket = listener->Accept(kLongestPass);
-    Reap();
-    if (socket) Welcome(std::move(socket));
-    if (Clock::now() - lastHousekeeping < kHousekeeping) continue;
-    instance.Housekeep();
-    lastHousekeeping = Clock::now();
-  }
-  EndRequests();
+  const auto stopped = instance.host.CreateEvent("stopped");
+  const std::stop_callback end(instance.end.reading.get_token(), [&] {
+    listener->Shutdown();
+    stopped->Post();
+  });
+  while (stopped->Wait(kHousekeeping) == QJ_E_WAIT_TIMEOUT) instance.Housekeep();
+  EndThreads();
   return {};
 }
 
-void Server::Welcome(std::shared_ptr<QJSocket> socket) {
-  instance.lastConnection = qjzdttme();
-  socket->KeepAlive();
-  auto request = instance.host.CreateThread("socketThread", [this, socket]() -> Status {
-    Serve(instance, admission, socket);
-    return {};
-  });
-  if (request) {
-    requests.push_back(std::move(request));
-  } else {
-    Refuse(instance, std::move(socket));
+Status Server::ServeClients() {
+  while (std::shared_ptr<QJSocket> client = NextClient()) {
+    if (HasSuccessor()) {
+      Serve(instance, admission, std::move(client));
+    } else {
+      Refuse(instance, std::move(client));
+    }
+    const std::lock_guard guard(threadLock);
+    if (idle >= kMostIdle) return {};
+    ++idle;
   }
+  return {};
 }
 
-void Server::Reap() {
-  requests.remove_if([](const auto& request) { return request->Exited().IsPosted(); });
+std::shared_ptr<QJSocket> Server::NextClient() {
+  const std::lock_guard guard(turn);
+  std::shared_ptr<QJSocket> client;
+  while (!client && !instance.end.reading.stop_requested()) client = listener->Accept();
+  if (client) {
+    client->KeepAlive();
+    instance.lastConnection = qjzdttme();
+  }
+  return client;
 }
 
-void Server::EndRequests() {
+// A thread that has got a client sees to it that another one waits for the next.
+bool Server::HasSuccessor() {
+  const std::lock_guard guard(threadLock);
+  return --idle > 0 || AddThread();
+}
+
+bool Server::AddThread() {
+  if (instance.end.reading.stop_requested()) return false;
+  threads.remove_if([](const auto& ended) { return ended->Exited().IsPosted(); });
+  auto added = instance.host.CreateThread("socketThread", [this] { return ServeClients(); });
+  if (!added) return false;
+  threads.push_back(std::move(added));
+  ++idle;
+  return true;
+}
+
+void Server::EndThreads() {
   admission.Close();
-  const auto end = Clock::now() + kLastReplies;
-  for (const auto& request : requests) {
-    const auto left = std::chrono::ceil<Milliseconds>(end - Clock::now());
-    if (left <= kNoLimit || request->Exited().Wait(left).Failed()) break;
+  std::list<std::unique_ptr<QJThread>> ending;
+  {
+    const std::lock_guard guard(threadLock);
+    ending.swap(threads);
+  }
+  const auto end = std::chrono::steady_clock::now() + kLastReplies;
+  for (const auto& last : ending) {
+    const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
+    if (left <= kNoLimit || last->Exited().Wait(left) == QJ_E_WAIT_TIMEOUT) break;
   }
   instance.end.writing.request_stop();
-  requests.clear();
 }
 
 }  // namespace zolt

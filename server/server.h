@@ -1,8 +1,11 @@
-// The server of one process: accepts clients and gives each a thread.
+// The server of one process. Its threads take turns: one waits for the next client, the others serve theirs
+// or wait for their turn. So a client meets a thread that is awake, and there are as many as there were
+// clients at once.
 #pragma once
 
 #include <list>
 #include <memory>
+#include <mutex>
 
 #include "host/api/server.h"
 #include "host/api/sockets.h"
@@ -23,14 +26,21 @@ class Server final : public ServerExtension {
 
  private:
   Status SocketServer();
-  void Welcome(std::shared_ptr<QJSocket> socket);
-  void Reap();
-  void EndRequests();
+  Status ServeClients();
+  std::shared_ptr<QJSocket> NextClient();
+  bool HasSuccessor();
+  bool AddThread();
+  void EndThreads();
 
   InstanceState instance;
   Admission admission;
   std::unique_ptr<QJListener> listener;
-  std::list<std::unique_ptr<QJThread>> requests;
+  std::mutex turn;  // held by the thread that waits for the next client
+
+  std::mutex threadLock;
+  int idle = 0;  // threads without a client, the waiting one included
+  std::list<std::unique_ptr<QJThread>> threads;
+
   std::unique_ptr<QJThread> thread;
 };
 
