@@ -49,6 +49,13 @@ template <typename Result, typename... Parameters, Result (*Operation)(Parameter
 struct InvokeLanes<Operation> {
   template <typename Body>
   static void On(BatchMachine& machine, const Instruction& instruction, Body body) {
+    // BatchMachine::CanRun refuses code with arrays.
+    if constexpr (!kTakesArray<Operation>) Call(machine, instruction, body);
+  }
+
+ private:
+  template <typename Body>
+  static void Call(BatchMachine& machine, const Instruction& instruction, Body body) {
     [&]<std::size_t... I>(std::index_sequence<I...>) {
       const auto call = [&machine, &body](const auto&... operands) {
         machine.ForEachLive([&](std::size_t lane) {
@@ -66,11 +73,15 @@ struct InvokeLanes<Operation> {
 };
 
 bool BatchMachine::CanRun(const Code& code) {
-  for (std::size_t i = 0; i < code.instructions.size(); ++i) {
-    const Instruction& instruction = code.instructions[i];
-    if (IsJump(instruction.opcode) && instruction.result <= static_cast<std::int32_t>(i)) return false;
-  }
-  return BytesOfLane(code) * kFewestLanes <= kMostBytes;
+  // Each row must be independent of the one before and of the outside.
+  if (code.keptNumbers > code.clearedNumbers || code.keptTexts > code.clearedTexts || !code.arrays.empty())
+    return false;
+  const bool isSimple =
+      std::none_of(code.instructions.begin(), code.instructions.end(), [](const Instruction& instruction) {
+        return instruction.opcode == Opcode::JumpBack || instruction.opcode == Opcode::Output ||
+               instruction.opcode == Opcode::Put;
+      });
+  return isSimple && BytesOfLane(code) * kFewestLanes <= kMostBytes;
 }
 
 BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled)
@@ -154,6 +165,16 @@ inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
   liveCount = staying;
 }
 
+// Each live lane goes on at the jump behind the Switch that the table has for its value.
+template <typename Value, typename Table>
+void BatchMachine::Spread(const Instruction& instruction, std::int32_t place) {
+  const auto values = Lanes<Value>(instruction.operands[0], 0);
+  const Table& table = code->Shared<Table>(static_cast<std::size_t>(instruction.operands[1]));
+  SendLive(place + 1);
+  ForEachLive([&](std::size_t lane) { places[lane] = place + 2 + table.Find(values[lane]); });
+  liveCount = 0;
+}
+
 inline void BatchMachine::Join(std::int32_t place) {
   if (!isAnyWaiting) return;
   ForEachLive([&](std::size_t lane) { places[lane] = place; });
@@ -166,6 +187,8 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
   firstRow = first;
   laneCount = liveCount = count;
   isAnyWaiting = false;
+  std::fill_n(numbers.begin(), static_cast<std::size_t>(code->clearedNumbers) * mostLanes, kMissing);
+  std::fill_n(texts.begin(), static_cast<std::size_t>(code->clearedTexts) * mostLanes, Slice());
 
   for (std::int32_t place = 0;;) {
     const Instruction& instruction = code->instructions[static_cast<std::size_t>(place)];
@@ -207,6 +230,11 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
         SendLive(instruction.result);
         liveCount = 0;
         break;
+      case Opcode::Switch: Spread<double, NumberTable>(instruction, place); break;
+      case Opcode::SwitchText: Spread<Slice, TextTable>(instruction, place); break;
+      case Opcode::JumpBack:
+      case Opcode::Output:
+      case Opcode::Put: break;  // refused by CanRun
     }
     ++place;
     if (liveCount == 0) {

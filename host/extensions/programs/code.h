@@ -24,8 +24,15 @@ enum class Opcode : std::uint16_t {
 #undef VALUE
 #undef EFFECT
 #undef TEST
-  Jump,    // to `result`
-  Return,  // `result` to the caller
+  Jump,      // to `result`
+  JumpBack,  // the same for loops, which end some time
+  Return,    // `result` to the caller
+  // Follows a number or a text in a table to one of the jumps behind this instruction; the first of them is
+  // for values that the table lacks.
+  Switch,
+  SwitchText,
+  Output,  // the row, through the caller
+  Put,     // a line into the journal
 };
 
 struct Instruction {
@@ -43,17 +50,38 @@ struct Place {
   std::int64_t offset;
 };
 
+// What a variable holds at the beginning of a pass over the rows.
+struct InitialNumber {
+  std::int32_t index;
+  double value;
+};
+struct InitialText {
+  std::int32_t index;
+  std::string value;
+};
+
 // What all threads share.
+//
+// The registers of variables come first: those that begin every run missing or blank, then those that keep
+// their values. Each text variable owns the buffer with the number of its register.
 struct Code {
   std::vector<Instruction> instructions;
-  std::vector<double> numbers;      // constant -1 - i is numbers[i]
-  std::deque<std::string> strings;  // what `texts` points to
+  std::size_t derivativesStart = 0;  // of the version that works out derivatives too
+  std::vector<double> numbers;       // constant -1 - i is numbers[i]
+  std::deque<std::string> strings;   // what `texts` points to
   std::vector<Slice> texts;
   std::vector<Place> places;
   std::vector<std::size_t> buffers;  // their sizes
   std::vector<std::shared_ptr<const Format>> formats;
   std::deque<NumberTable> numberTables;
   std::deque<TextTable> textTables;
+  std::vector<ElementPlaces> arrays;
+  std::vector<InitialNumber> initialNumbers;
+  std::vector<InitialText> initialTexts;
+  std::int32_t clearedNumbers = 0;
+  std::int32_t clearedTexts = 0;
+  std::int32_t keptNumbers = 0;  // where those end that keep their values
+  std::int32_t keptTexts = 0;
   std::int32_t numberRegisters = 0;
   std::int32_t textRegisters = 0;
   const Transcoder* encoding = nullptr;
@@ -75,7 +103,8 @@ enum class OperandKind : std::uint8_t {
   Format,
   NumberTable,
   TextTable,
-  Encoding
+  Encoding,
+  Array
 };
 
 template <typename T>
@@ -89,6 +118,8 @@ constexpr OperandKind KindOf() {
   if constexpr (std::is_same_v<Bare, NumberTable>) return OperandKind::NumberTable;
   if constexpr (std::is_same_v<Bare, TextTable>) return OperandKind::TextTable;
   if constexpr (std::is_same_v<Bare, Transcoder>) return OperandKind::Encoding;
+  if constexpr (std::is_same_v<Bare, NumberArray> || std::is_same_v<Bare, TextArray>)
+    return OperandKind::Array;
   return OperandKind::None;
 }
 
@@ -115,6 +146,10 @@ template <typename Result, typename... Parameters>
 constexpr Signature SignatureOf(Result (*)(Parameters...)) {
   return {KindOf<Result>(), {KindOf<Parameters>()...}};
 }
+
+// Those need the registers of a single row.
+template <auto Operation>
+constexpr bool kTakesArray = SignatureOf(Operation).operands[0] == OperandKind::Array;
 
 // Of an operation from operations.def; a test and its jump have the same.
 const Signature& SignatureOf(Opcode opcode);

@@ -14,7 +14,7 @@ namespace zolt::programs {
 
 class NumberTable {
  public:
-  static constexpr int kAbsent = -1;
+  static constexpr int kAbsent = -1;  // values are other than that
 
   // The first entry for a constant holds.
   void Add(double constant, int value);
@@ -41,6 +41,7 @@ class NumberTable {
 class TextTable {
  public:
   void Add(std::string_view constant, int value);
+  void Finish() {}
   int Find(std::string_view text) const;
 
  private:

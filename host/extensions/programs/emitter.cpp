@@ -49,16 +49,19 @@ double NumberOf(const Constant& constant) {
   return text != nullptr ? operations::NumberOfText(*text) : std::get<double>(constant);
 }
 
-std::int32_t AddTable(const std::vector<Constant>& list, std::deque<NumberTable>& tables) {
-  NumberTable& table = tables.emplace_back();
-  for (const Constant& constant : list) table.Add(NumberOf(constant), 0);
-  table.Finish();
-  return static_cast<std::int32_t>(tables.size()) - 1;
+void AddTo(NumberTable& table, const Constant& constant, int value) { table.Add(NumberOf(constant), value); }
+void AddTo(TextTable& table, const Constant& constant, int value) {
+  table.Add(std::get<std::string>(constant), value);
 }
 
-std::int32_t AddTable(const std::vector<Constant>& list, std::deque<TextTable>& tables) {
-  TextTable& table = tables.emplace_back();
-  for (const Constant& constant : list) table.Add(std::get<std::string>(constant), 0);
+// A table that gives for each constant the number of its list.
+template <typename Table>
+std::int32_t AddTable(std::span<const std::vector<Constant>> lists, std::deque<Table>& tables) {
+  Table& table = tables.emplace_back();
+  for (std::size_t i = 0; i < lists.size(); ++i) {
+    for (const Constant& constant : lists[i]) AddTo(table, constant, static_cast<int>(i));
+  }
+  table.Finish();
   return static_cast<std::int32_t>(tables.size()) - 1;
 }
 
@@ -70,6 +73,7 @@ Emitter::Emitter(Code& target, const Tree& source) : code(target), tree(source) 
 
 void Emitter::Bind(Label& label) {
   label.place = static_cast<std::int32_t>(code.instructions.size());
+  lastBound = code.instructions.size();
   for (const std::size_t jump : label.jumps) code.instructions[jump].result = label.place;
 }
 
@@ -139,14 +143,98 @@ Emitter::Value Emitter::EmitLeaf(const Node& node) {
   switch (node.kind) {
     case Node::Number: return ConstantOf(node.number);
     case Node::Text: return ConstantOf(Slice(node.text));
-    case Node::Variable: {
-      const Value value = NewRegister(node.isText);
-      code.instructions.push_back(
-          {node.isText ? Opcode::LoadText : Opcode::Load, true, false, value.index, {node.symbol->place}});
-      return value;
-    }
+    case Node::Variable: return EmitVariable(*node.symbol);
+    case Node::Element: return EmitElement(node);
     default: return EmitTruth(node);
   }
+}
+
+Emitter::Value Emitter::EmitVariable(const Symbol& symbol) {
+  if (symbol.index != kNone) return {symbol.index, symbol.isText, false};
+  const Value value = NewRegister(symbol.isText);
+  code.instructions.push_back(
+      {symbol.isText ? Opcode::LoadText : Opcode::Load, true, false, value.index, {symbol.place}});
+  return value;
+}
+
+Emitter::Value Emitter::EmitElement(const Node& node) {
+  const Array& array = *node.array;
+  if (node.arguments[0] == nullptr) return {array.firstRegister + node.constant, array.isText, false};
+  const Value index = Convert(Emit(*node.arguments[0]), false);
+  const Value value = NewRegister(array.isText);
+  code.instructions.push_back({array.isText ? Opcode::TextElement : Opcode::Element,
+                               true,
+                               false,
+                               value.index,
+                               {array.index, index.index}});
+  Release({index});
+  return value;
+}
+
+void Emitter::Set(std::int32_t variable, bool isText, Value value) {
+  value = Convert(value, isText);
+  if (isText) {
+    code.instructions.push_back({Opcode::KeepText, true, false, variable, {value.index, variable}});
+  } else if (value.isTemporary && lastBound != code.instructions.size()) {
+    code.instructions.back().result = variable;  // which has just worked out the value
+  } else {
+    code.instructions.push_back({Opcode::Copy, true, false, variable, {value.index}});
+  }
+  Release({value});
+}
+
+void Emitter::Assign(const Node& target, const Node& value, Label& outside) {
+  const Value given = Emit(value);
+  if (target.kind == Node::Variable) {
+    const Symbol& symbol = *target.symbol;
+    if (symbol.index != kNone) return Set(symbol.index, symbol.isText, given);
+    const Value stored = Convert(given, symbol.isText);
+    code.instructions.push_back(
+        {symbol.isText ? Opcode::StoreText : Opcode::Store, true, false, 0, {symbol.place, stored.index}});
+    return Release({stored});
+  }
+  const Array& array = *target.array;
+  if (target.arguments[0] == nullptr) return Set(array.firstRegister + target.constant, array.isText, given);
+  const Value stored = Convert(given, array.isText);
+  const Value index = Convert(Emit(*target.arguments[0]), false);
+  const Opcode test = array.isText ? Opcode::SetTextElement : Opcode::SetElement;
+  Append({programs::JumpIf(test), false, false, 0, {array.index, index.index, stored.index}}, outside);
+  Release({stored, index});
+}
+
+void Emitter::Put(const Node& line) {
+  const Value text = Convert(Emit(line), true);
+  code.instructions.push_back({Opcode::Put, true, false, 0, {text.index}});
+  Release({text});
+}
+
+void Emitter::Clear(const Symbol& symbol) {
+  code.instructions.push_back({Opcode::Store, true, false, 0, {symbol.place, ConstantOf(kMissing).index}});
+}
+
+void Emitter::Load(const Symbol& symbol) {
+  code.instructions.push_back(
+      {symbol.isText ? Opcode::LoadText : Opcode::Load, true, false, symbol.index, {symbol.place}});
+}
+
+void Emitter::Store(const Symbol& symbol) {
+  code.instructions.push_back(
+      {symbol.isText ? Opcode::StoreText : Opcode::Store, true, false, 0, {symbol.place, symbol.index}});
+}
+
+void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
+                     const std::vector<Label*>& targets) {
+  const Value value = EmitVariable(*variable.symbol);
+  const std::int32_t table =
+      value.isText ? AddTable(constants, code.textTables) : AddTable(constants, code.numberTables);
+  code.instructions.push_back({value.isText ? Opcode::SwitchText : Opcode::Switch,
+                               true,
+                               false,
+                               0,
+                               {value.index, table, static_cast<std::int32_t>(targets.size())}});
+  Release({value});
+  Jump(*targets.back());
+  for (std::size_t i = 0; i + 1 < targets.size(); ++i) Jump(*targets[i]);
 }
 
 Emitter::Value Emitter::EmitTruth(const Node& node) {
@@ -190,8 +278,8 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
       }
       case OperandKind::Buffer: operand = NewBuffer(node.length); break;
       case OperandKind::Format: operand = node.constant; break;
-      case OperandKind::NumberTable: operand = AddTable(ListOf(node), code.numberTables); break;
-      case OperandKind::TextTable: operand = AddTable(ListOf(node), code.textTables); break;
+      case OperandKind::NumberTable: operand = AddTable({&ListOf(node), 1}, code.numberTables); break;
+      case OperandKind::TextTable: operand = AddTable({&ListOf(node), 1}, code.textTables); break;
       default: break;
     }
   }
@@ -221,10 +309,17 @@ Emitter::Value Emitter::Convert(Value value, bool toText) {
 Emitter::Value Emitter::Fold(const Instruction& instruction) {
   std::vector<char> room;
   const ConstantFrame frame{code, room};
+  const auto run = [&]<auto Operation>() {
+    if constexpr (kTakesArray<Operation>) {
+      return Value{};  // arrays hold no constants
+    } else {
+      return ConstantOf(Invoke<Operation>::On(frame, instruction));
+    }
+  };
   switch (instruction.opcode) {
 #define VALUE(name)  \
   case Opcode::name: \
-    return ConstantOf(Invoke<&operations::name>::On(frame, instruction));
+    return run.template operator()<&operations::name>();
 #define TEST(name) VALUE(name)
 #define EFFECT(name)
 #include "host/extensions/programs/operations.def"

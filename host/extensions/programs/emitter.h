@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <span>
 #include <vector>
 
 #include "host/extensions/programs/code.h"
@@ -21,9 +22,22 @@ class Emitter {
 
   // Jumps when the truth of the condition is `sense`, else goes on with the next instruction.
   void JumpIf(const Node& condition, bool sense, Label& target);
-  void Jump(Label& target) { Append({Opcode::Jump}, target); }
+  void Jump(Label& target) { Append({target.place < 0 ? Opcode::Jump : Opcode::JumpBack}, target); }
+  // Jumps to one of `targets` by the value of the variable, or to the last of them when none of the constants
+  // equals it. A constant belongs to the first target that has it.
+  void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
+              const std::vector<Label*>& targets);
+  // `outside` is where the program goes when there is no such element.
+  void Assign(const Node& target, const Node& value, Label& outside);
+  void Put(const Node& line);
+  void Output() { code.instructions.push_back({Opcode::Output}); }
+  void Clear(const Symbol& symbol);  // its place
+  void Load(const Symbol& symbol);   // from its place to its register
+  void Store(const Symbol& symbol);  // and back
   void Return(std::int32_t result) { code.instructions.push_back({Opcode::Return, true, false, result}); }
   void Bind(Label& label);
+  // Another way through the same program begins here.
+  void Restart() { sharedValues.clear(); }
   // To be called once, at the end: code ends with Return(0).
   void Finish();
 
@@ -41,7 +55,10 @@ class Emitter {
 
   Value Emit(const Node& node);
   Value EmitLeaf(const Node& node);
+  Value EmitVariable(const Symbol& symbol);
+  Value EmitElement(const Node& node);
   Value EmitTruth(const Node& node);
+  void Set(std::int32_t variable, bool isText, Value value);
   Value EmitOperation(const Node& node, Value first);
   Prepared Prepare(const Node& node, Value first);
   Value Finish(const Prepared& prepared);
@@ -60,6 +77,7 @@ class Emitter {
 
   Code& code;
   const Tree& tree;
+  std::size_t lastBound = 0;  // where the last label was bound
   std::vector<std::int32_t> freeNumbers;
   std::vector<std::int32_t> freeTexts;
   std::map<std::uint64_t, std::int32_t> numberConstants;

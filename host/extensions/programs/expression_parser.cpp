@@ -57,6 +57,18 @@ bool BeginsOperand(const Token& token) {
   return token.kind != Token::End;
 }
 
+void Use(Symbol& symbol, bool isTarget) {
+  symbol.kind = ProgramSymbol::Variable;
+  (isTarget ? symbol.isAssigned : symbol.isRead) = true;
+}
+
+// Missing when the index is worked out for each row.
+double ConstantOf(const Node& index) {
+  if (index.kind == Node::Number) return index.number;
+  const bool isNegative = index.kind == Node::Operation && index.opcode == Opcode::Negate;
+  return isNegative ? operations::Negate(ConstantOf(*index.arguments[0])) : kMissing;
+}
+
 constexpr double kToTheEnd = 1e9;
 constexpr int kAnyNumber = 1'000'000;
 
@@ -177,7 +189,10 @@ Node* ExpressionParser::ParseOperand() {
     Expect(")");
     return inner;
   }
-  if (token.kind == Token::Name || token.kind == Token::QuotedName) return ParseName();
+  if (token.kind == Token::Name && lexer.Peek().Is("(") && symbols.FindArray(token.text) == nullptr) {
+    return ParseCall();
+  }
+  if (token.kind == Token::Name || token.kind == Token::QuotedName) return ParseVariable(false);
 
   Node* literal = nullptr;
   if (token.kind == Token::Number) {
@@ -191,11 +206,55 @@ Node* ExpressionParser::ParseOperand() {
   return literal;
 }
 
-Node* ExpressionParser::ParseName() {
-  if (lexer.Current().kind == Token::Name && lexer.Peek().Is("(")) return ParseCall();
-  Node* variable = tree.AddVariable(symbols.Mention(lexer.Current().text, lexer.Current().position));
+Node* ExpressionParser::ParseVariable(bool isTarget) {
+  const Token name = lexer.Current();
+  if (name.kind != Token::Name && name.kind != Token::QuotedName) Fail("expected a name");
   lexer.Next();
-  return variable;
+  const Token& next = lexer.Current();
+  const bool isElement = next.Is("{") || next.Is("[");
+  if (isElement || next.Is("(")) {
+    if (Array* array = symbols.FindArray(name.text)) return ParseElement(*array, isTarget);
+    if (isElement) Fail("unknown array before");
+  }
+  Symbol& symbol = symbols.Mention(name.text, name.position);
+  Use(symbol, isTarget);
+  return tree.AddVariable(symbol);
+}
+
+// An element that constants name is reached without its array, so that only this variable counts as used.
+Node* ExpressionParser::ParseElement(Array& array, bool isTarget) {
+  const std::string_view closing = lexer.Current().Is("{") ? "}" : lexer.Current().Is("[") ? "]" : ")";
+  Node* index = nullptr;
+  std::int64_t position = 0;
+  for (const Array::Dimension& dimension : array.dimensions) {
+    lexer.Next();
+    Node* given = ParseBinary(kOr);
+    const auto lower = static_cast<double>(dimension.lower);
+    const auto count = static_cast<double>(dimension.count);
+    const double place = operations::Within(ConstantOf(*given), lower, count);
+    const bool isKnown = !IsMissing(place) && position >= 0;
+    position = isKnown ? position * dimension.count + static_cast<std::int64_t>(place) : kNone;
+    if (array.dimensions.size() > 1) {
+      given = tree.Add(Opcode::Within, given, tree.AddNumber(lower), tree.AddNumber(count));
+    }
+    if (index != nullptr) index = tree.Add(Opcode::Multiply, index, tree.AddNumber(count));
+    index = index != nullptr ? tree.Add(Opcode::Add, index, given) : given;
+    if (&dimension != &array.dimensions.back() && !lexer.Current().Is(",")) Fail("expected another index");
+  }
+  Expect(closing);
+
+  if (position >= 0 && !array.members.empty()) {
+    Symbol& member = *array.members[static_cast<std::size_t>(position)];
+    Use(member, isTarget);
+    return tree.AddVariable(member);
+  }
+  for (Symbol* member : array.members) {
+    Use(*member, isTarget);
+    member->isCached = true;
+  }
+  Node* element = tree.AddElement(array, position >= 0 ? nullptr : index);
+  element->constant = static_cast<std::int32_t>(position);
+  return element;
 }
 
 Node* ExpressionParser::ParseCall() {
@@ -280,24 +339,25 @@ Node* ExpressionParser::ParseMembership(Node* value) {
   return tree.Add(Node::Or, first, isAmong(texts, list.end()));
 }
 
+Constant ExpressionParser::ParseConstant() {
+  const bool isNegative = lexer.Current().Is("-");
+  const bool isSigned = isNegative || lexer.Current().Is("+");
+  if (isSigned) lexer.Next();
+  const Token token = lexer.Current();
+  if (token.kind != Token::Number && (token.kind != Token::TextLiteral || isSigned))
+    Fail("expected a constant");
+  lexer.Next();
+  if (token.kind == Token::TextLiteral) return encoding.Encode(token.text);
+  return isNegative ? operations::Negate(token.number) : token.number;
+}
+
 std::vector<Constant> ExpressionParser::ParseList() {
   Expect("(");
-  std::vector<Constant> list;
-  do {
-    if (!list.empty() && lexer.Current().Is(",")) lexer.Next();
-    const bool isNegative = lexer.Current().Is("-");
-    const bool isSigned = isNegative || lexer.Current().Is("+");
-    if (isSigned) lexer.Next();
-    const Token& token = lexer.Current();
-    if (token.kind == Token::Number) {
-      list.emplace_back(isNegative ? operations::Negate(token.number) : token.number);
-    } else if (token.kind == Token::TextLiteral && !isSigned) {
-      list.emplace_back(encoding.Encode(token.text));
-    } else {
-      Fail("expected a constant");
-    }
-    lexer.Next();
-  } while (!lexer.Current().Is(")"));
+  std::vector<Constant> list{ParseConstant()};
+  while (!lexer.Current().Is(")")) {
+    if (lexer.Current().Is(",")) lexer.Next();
+    list.push_back(ParseConstant());
+  }
   lexer.Next();
   return list;
 }

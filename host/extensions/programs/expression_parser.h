@@ -16,7 +16,12 @@ class ExpressionParser {
   // Stops at the first word that can't continue the expression.
   Node* Parse() { return ParseBinary(1); }
 
-  // Literals in parentheses, signed or not, separated by blanks, commas or both.
+  // A variable or an element of an array, to be read or assigned.
+  Node* ParseVariable(bool isTarget);
+
+  // A literal, signed or not.
+  Constant ParseConstant();
+  // Several in parentheses, separated by blanks, commas or both.
   std::vector<Constant> ParseList();
 
   void Expect(std::string_view symbol);
@@ -25,7 +30,7 @@ class ExpressionParser {
  private:
   Node* ParseBinary(int least);
   Node* ParseOperand();
-  Node* ParseName();
+  Node* ParseElement(Array& array, bool isTarget);
   Node* ParseCall();
   Node* ParsePut();
   Node* ParseMembership(Node* value);

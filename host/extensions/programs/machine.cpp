@@ -1,5 +1,6 @@
 #include "host/extensions/programs/machine.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace zolt::programs {
@@ -13,10 +14,47 @@ std::vector<T> MakeRegisters(const std::vector<T>& constants, std::int32_t count
   return file;
 }
 
+// A copy of the machine's addresses that the compiler can keep in registers of the processor.
+struct Frame {
+  const Code& code;
+  double* numbers;
+  Slice* texts;
+  const Buffer* buffers;
+  char* const* areas;
+  bool& wasOutside;
+
+  void Set(std::int32_t index, double value) const { numbers[index] = value; }
+  void Set(std::int32_t index, Slice value) const { texts[index] = value; }
+
+  template <typename T>
+  decltype(auto) Operand(std::int32_t operand) const {
+    using Bare = std::remove_cvref_t<T>;
+    const auto index = static_cast<std::size_t>(operand);
+    if constexpr (std::is_same_v<Bare, double>) {
+      return numbers[operand];
+    } else if constexpr (std::is_same_v<Bare, Slice>) {
+      return texts[operand];
+    } else if constexpr (std::is_same_v<Bare, Buffer>) {
+      return buffers[index];
+    } else if constexpr (std::is_same_v<Bare, Cell>) {
+      const Place& place = code.places[index];
+      return Cell{areas[place.area] + place.offset, static_cast<std::size_t>(place.length)};
+    } else if constexpr (std::is_same_v<Bare, NumberArray>) {
+      return NumberArray{code.arrays[index], numbers, wasOutside};
+    } else if constexpr (std::is_same_v<Bare, TextArray>) {
+      return TextArray{code.arrays[index], texts, buffers, wasOutside};
+    } else {
+      return code.Shared<T>(index);
+    }
+  }
+};
+
 }  // namespace
 
-Machine::Machine(std::shared_ptr<const Code> compiled)
+Machine::Machine(std::shared_ptr<const Code> compiled, Host* outside, std::int64_t mostJumpsBack)
     : code(std::move(compiled)),
+      host(outside),
+      mostJumps(mostJumpsBack),
       numberFile(MakeRegisters(code->numbers, code->numberRegisters)),
       textFile(MakeRegisters(code->texts, code->textRegisters)),
       bytes(std::accumulate(code->buffers.begin(), code->buffers.end(), std::size_t{0})),
@@ -29,25 +67,17 @@ Machine::Machine(std::shared_ptr<const Code> compiled)
   }
 }
 
-template <typename T>
-inline decltype(auto) Machine::Operand(std::int32_t operand) const {
-  constexpr OperandKind kKind = KindOf<T>();
-  const auto index = static_cast<std::size_t>(operand);
-  if constexpr (kKind == OperandKind::Number) {
-    return numbers[operand];
-  } else if constexpr (kKind == OperandKind::Text) {
-    return texts[operand];
-  } else if constexpr (kKind == OperandKind::Buffer) {
-    return buffers[index];
-  } else if constexpr (kKind == OperandKind::Cell) {
-    const Place& place = code->places[index];
-    return Cell{areas[place.area] + place.offset, static_cast<std::size_t>(place.length)};
-  } else {
-    return code->Shared<T>(index);
+void Machine::StartPass() {
+  std::fill(numbers + code->clearedNumbers, numbers + code->keptNumbers, kMissing);
+  std::fill(texts + code->clearedTexts, texts + code->keptTexts, Slice());
+  for (const InitialNumber& initial : code->initialNumbers) numbers[initial.index] = initial.value;
+  for (const InitialText& initial : code->initialTexts) {
+    texts[initial.index] = operations::KeepText(
+        initial.value, buffers[static_cast<std::size_t>(initial.index)], *code->encoding);
   }
 }
 
-std::int32_t Machine::Run(char* const* areaAddresses) {
+std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
   static constexpr const void* kLabels[] = {
 #define VALUE(name) &&name,
 #define EFFECT(name) &&name,
@@ -56,27 +86,30 @@ std::int32_t Machine::Run(char* const* areaAddresses) {
 #undef VALUE
 #undef EFFECT
 #undef TEST
-      &&Jump, &&Return};
+      &&Jump, &&JumpBack, &&Return, &&Switch, &&SwitchText, &&Output, &&Put};
 
-  areas = areaAddresses;
+  std::fill_n(numbers, code->clearedNumbers, kMissing);
+  std::fill_n(texts, code->clearedTexts, Slice());
+  const Frame frame{*code, numbers, texts, buffers.data(), areas, wasOutside};
+  std::int64_t jumpsLeft = mostJumps;
   const Instruction* const start = code->instructions.data();
-  const Instruction* next = start;
+  const Instruction* next = start + firstInstruction;
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
   CONTINUE;
 
-#define VALUE(name)                                               \
-  name:                                                           \
-  Set(next->result, Invoke<&operations::name>::On(*this, *next)); \
-  ++next;                                                         \
+#define VALUE(name)                                                     \
+  name:                                                                 \
+  frame.Set(next->result, Invoke<&operations::name>::On(frame, *next)); \
+  ++next;                                                               \
   CONTINUE;
 #define EFFECT(name)                           \
   name:                                        \
-  Invoke<&operations::name>::On(*this, *next); \
+  Invoke<&operations::name>::On(frame, *next); \
   ++next;                                      \
   CONTINUE;
 #define TEST(name)                                                                                        \
   VALUE(name)                                                                                             \
-  JumpIf##name : next = Invoke<&operations::name>::On(*this, *next) == next->sense ? start + next->result \
+  JumpIf##name : next = Invoke<&operations::name>::On(frame, *next) == next->sense ? start + next->result \
                                                                                    : next + 1;            \
   CONTINUE;
 #include "host/extensions/programs/operations.def"
@@ -84,11 +117,27 @@ std::int32_t Machine::Run(char* const* areaAddresses) {
 #undef EFFECT
 #undef TEST
 
+JumpBack:
+  if (--jumpsLeft < 0) return kEndless;
 Jump:
   next = start + next->result;
   CONTINUE;
 Return:
   return next->result;
+Switch:
+  next += 2 + frame.Operand<NumberTable>(next->operands[1]).Find(numbers[next->operands[0]]);
+  CONTINUE;
+SwitchText:
+  next += 2 + frame.Operand<TextTable>(next->operands[1]).Find(texts[next->operands[0]]);
+  CONTINUE;
+Output:
+  if (!host->Output()) return kFailed;
+  ++next;
+  CONTINUE;
+Put:
+  host->Put(texts[next->operands[0]]);
+  ++next;
+  CONTINUE;
 #undef CONTINUE
 }
 

@@ -10,30 +10,43 @@ namespace zolt::programs {
 
 class Machine {
  public:
-  explicit Machine(std::shared_ptr<const Code> compiled);
+  // Beside what Return instructions give.
+  static constexpr std::int32_t kFailed = 1;
+  static constexpr std::int32_t kEndless = -1;
 
-  // Returns what the code returns. `areaAddresses` holds the address of each area for this row.
-  std::int32_t Run(char* const* areaAddresses);
+  // What statements reach beyond the machine.
+  class Host {
+   public:
+    virtual ~Host() = default;
+    virtual bool Output() = 0;
+    virtual void Put(Slice line) = 0;
+  };
+
+  // Stops a run at that many jumps backwards.
+  explicit Machine(std::shared_ptr<const Code> compiled, Host* outside = nullptr,
+                   std::int64_t mostJumpsBack = 0);
+
+  // Gives the variables that keep their values the initial ones.
+  void StartPass();
+  // Returns what the code returns. `areas` holds the address of each area for this row.
+  std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);
 
   double& Number(std::int32_t index) { return numbers[index]; }
   Slice& Text(std::int32_t index) { return texts[index]; }
-
-  // For Invoke.
-  template <typename T>
-  decltype(auto) Operand(std::int32_t operand) const;
+  // Whether some run has read an element that its array doesn't have.
+  bool WasOutside() const { return wasOutside; }
 
  private:
-  void Set(std::int32_t index, double value) { numbers[index] = value; }
-  void Set(std::int32_t index, Slice value) { texts[index] = value; }
-
   std::shared_ptr<const Code> code;
+  Host* host;
+  std::int64_t mostJumps;
   std::vector<double> numberFile;  // constants, then registers
   std::vector<Slice> textFile;
   std::vector<char> bytes;
   std::vector<Buffer> buffers;
   double* numbers;  // register 0
   Slice* texts;
-  char* const* areas = nullptr;
+  bool wasOutside = false;
 };
 
 }  // namespace zolt::programs

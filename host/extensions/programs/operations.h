@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 #include <string_view>
+#include <vector>
 
 #include "host/api/calendar.h"
 #include "host/api/formats.h"
@@ -31,6 +32,35 @@ struct Cell {
   std::size_t length;
 };
 
+// Where the elements of an array are, by the numbers of their registers.
+struct ElementPlaces {
+  double lower = 1;  // the index of the first one
+  std::int32_t count = 0;
+  std::int32_t firstRegister = 0;
+  std::vector<std::int32_t> registers;  // empty when they follow each other
+
+  static constexpr std::int32_t kOutside = -1;
+  std::int32_t Find(double index) const {
+    const double place = std::trunc(index) - lower;
+    if (!(place >= 0 && place < count)) return kOutside;
+    const auto position = static_cast<std::int32_t>(place);
+    return registers.empty() ? firstRegister + position : registers[static_cast<std::size_t>(position)];
+  }
+};
+
+struct NumberArray {
+  const ElementPlaces& places;
+  double* numbers;   // register 0
+  bool& wasOutside;  // set when an element is read that doesn't exist
+};
+
+struct TextArray {
+  const ElementPlaces& places;
+  Slice* texts;
+  const Buffer* buffers;  // each variable has the one with the number of its register
+  bool& wasOutside;
+};
+
 namespace operations {
 
 inline double Finite(double value) { return std::abs(value) <= DBL_MAX ? value : kMissing; }
@@ -49,6 +79,7 @@ inline double Power(double x, double y) {
 inline double AddSkipping(double x, double y) {
   return IsMissing(x) ? Finite(y) : IsMissing(y) ? x : Finite(x + y);
 }
+inline double OrZero(double x) { return IsMissing(x) ? 0 : x; }
 inline double Minimum(double x, double y) { return IsMissing(x) ? Finite(y) : y < x ? y : x; }
 inline double Maximum(double x, double y) { return IsMissing(x) ? Finite(y) : y > x ? y : x; }
 
@@ -64,6 +95,12 @@ inline double Round(double x, double unit) {
   const double parts = std::round(1 / unit);
   if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) return Finite(std::round(x * parts) / parts);
   return Finite(std::round(x / unit) * unit);
+}
+
+// The place of an index among `count` that begin with `lower`, from 0 on, or missing.
+inline double Within(double index, double lower, double count) {
+  const double place = std::trunc(index) - lower;
+  return place >= 0 && place < count ? place : kMissing;
 }
 
 inline double Exponential(double x) { return Finite(std::exp(x)); }
@@ -105,6 +142,10 @@ inline bool IsEqual(double x, double y) { return IsMissing(y) ? CompareNumbers(x
 inline bool IsUnequal(double x, double y) { return !IsEqual(x, y); }
 inline bool IsMissingNumber(double x) { return IsMissing(x); }
 inline bool IsPresent(double x) { return !IsMissing(x); }
+// Whether a counted loop is over. It doesn't begin when one of its bounds is missing.
+inline bool IsPast(double counter, double last, double step) {
+  return step < 0 ? !(counter >= last) : !(counter <= last) || IsMissing(step);
+}
 inline bool IsAmongNumbers(double x, const NumberTable& numbers) {
   return numbers.Find(x) != NumberTable::kAbsent;
 }
@@ -147,6 +188,30 @@ Slice TextOfNumber(double x, Buffer result);
 // These fill the buffer, whose size is the width of the format.
 Slice PutNumber(double x, const Format& format, Buffer result);
 Slice PutText(Slice x, const Format& format, Buffer result);
+
+inline double Element(const NumberArray& array, double index) {
+  const std::int32_t place = array.places.Find(index);
+  if (place != ElementPlaces::kOutside) return array.numbers[place];
+  array.wasOutside = true;
+  return kMissing;
+}
+inline Slice TextElement(const TextArray& array, double index) {
+  const std::int32_t place = array.places.Find(index);
+  if (place != ElementPlaces::kOutside) return array.texts[place];
+  array.wasOutside = true;
+  return {};
+}
+// False, and nothing done, when there is no such element.
+inline bool SetElement(const NumberArray& array, double index, double value) {
+  const std::int32_t place = array.places.Find(index);
+  if (place != ElementPlaces::kOutside) array.numbers[place] = value;
+  return place != ElementPlaces::kOutside;
+}
+inline bool SetTextElement(const TextArray& array, double index, Slice value, const Transcoder& encoding) {
+  const std::int32_t place = array.places.Find(index);
+  if (place != ElementPlaces::kOutside) array.texts[place] = KeepText(value, array.buffers[place], encoding);
+  return place != ElementPlaces::kOutside;
+}
 
 inline double Load(Cell cell) {
   double value;

@@ -1,34 +1,17 @@
 #include "host/extensions/programs/tree.h"
 
+#include <algorithm>
+
 #include "host/extensions/programs/lexer.h"
 
 namespace zolt::programs {
 namespace {
 
-constexpr std::int32_t kLongestText = 32767;
+constexpr TextView kAutomatic[] = {U"__FIRST_IN_PARTITION", U"__LAST_IN_PARTITION", U"__THREADID",
+                                   U"__RANKID", U"__ZOLT_OUTPUT"};
 constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
 
 std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
-
-void FindType(Node& node) {
-  switch (node.kind) {
-    case Node::Variable:
-      node.isText = node.symbol->isText;
-      node.length = node.symbol->length;
-      break;
-    case Node::Operation: {
-      const Signature& signature = SignatureOf(node.opcode);
-      node.isText = signature.result == OperandKind::Text;
-      if (!node.isText || node.opcode == Opcode::PutNumber || node.opcode == Opcode::PutText) break;
-      node.length = TextLength(*node.arguments[0]);
-      if (node.opcode == Opcode::Join) {
-        node.length = std::min(node.length + TextLength(*node.arguments[1]), kLongestText);
-      }
-      break;
-    }
-    default: break;
-  }
-}
 
 }  // namespace
 
@@ -51,6 +34,14 @@ Node* Tree::AddVariable(Symbol& symbol) {
   Node& node = nodes.emplace_back();
   node.kind = Node::Variable;
   node.symbol = &symbol;
+  return &node;
+}
+
+Node* Tree::AddElement(Array& array, Node* index) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Element;
+  node.array = &array;
+  node.arguments = {index};
   return &node;
 }
 
@@ -84,8 +75,28 @@ Opcode TextVariant(Opcode opcode) {
   }
 }
 
-void FindTypes(Tree& tree, std::size_t first) {
-  for (std::size_t i = first; i < tree.nodes.size(); ++i) FindType(tree.nodes[i]);
+void FindType(Node& node) {
+  switch (node.kind) {
+    case Node::Variable:
+      node.isText = node.symbol->isText;
+      node.length = node.symbol->length;
+      break;
+    case Node::Element:
+      node.isText = node.array->isText;
+      node.length = node.array->length;
+      break;
+    case Node::Operation: {
+      const Signature& signature = SignatureOf(node.opcode);
+      node.isText = signature.result == OperandKind::Text;
+      if (!node.isText || node.opcode == Opcode::PutNumber || node.opcode == Opcode::PutText) break;
+      node.length = TextLength(*node.arguments[0]);
+      if (node.opcode == Opcode::Join) {
+        node.length = std::min(node.length + TextLength(*node.arguments[1]), kLongestText);
+      }
+      break;
+    }
+    default: break;
+  }
 }
 
 Symbol* SymbolTable::Find(TextView name) const {
@@ -99,8 +110,21 @@ Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
     symbol = &symbols.emplace_back();
     symbol->name = name;
     symbol->position = position;
+    const auto* automatic = std::find(std::begin(kAutomatic), std::end(kAutomatic), FoldCase(name));
+    symbol->isAutomatic = automatic != std::end(kAutomatic);
+    symbol->isSpecial = symbol->isAutomatic || FoldCase(name) == FoldCase(kObjective);
   }
   return *symbol;
+}
+
+Array* SymbolTable::FindArray(TextView name) const {
+  if (arrays.empty()) return nullptr;
+  const auto found = arraysByName.find(FoldCase(name));
+  return found == arraysByName.end() ? nullptr : found->second;
+}
+
+Array& SymbolTable::AddArray(TextView name) {
+  return *(arraysByName[FoldCase(name)] = &arrays.emplace_back());
 }
 
 }  // namespace zolt::programs

@@ -1,28 +1,61 @@
-// Expressions between parser and code.
+// Expressions and the names in them, between parser and code.
 #pragma once
 
 #include <array>
 #include <deque>
 #include <map>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
 
+#include "host/api/programs.h"
 #include "host/api/text.h"
 #include "host/extensions/programs/code.h"
 
 namespace zolt::programs {
 
-struct Symbol {
-  Text name;  // as first written
+inline constexpr std::int32_t kLongestText = 32767;
+inline constexpr std::int32_t kNone = -1;
+
+using Constant = std::variant<double, std::string>;
+
+struct Symbol : ProgramSymbol {
+  std::size_t position = 0;         // of its first mention in the source
+  bool isTyped = false;             // has a type that no assignment changes
+  bool hasLength = false;           // has a length that no assignment changes
+  std::optional<Constant> initial;  // of a retained variable, else missing
+
+  // One of these is known when code is generated. A place is where the caller bound the name.
+  std::int32_t place = kNone;
+  std::int32_t index = kNone;  // of its register
+  // A bound variable that lives in a register during the run: a retained one, whose place moves with the row,
+  // and one that an array reaches by a computed index.
+  bool isCached = false;
+  bool isAutomatic = false;  // the caller writes it before runs and reads it after them
+};
+
+inline constexpr TextView kObjective = U"_objfnc_";
+
+// Work storage of its own, or a second name for variables.
+struct Array {
+  struct Dimension {
+    std::int64_t lower;
+    std::int64_t count;
+  };
+
+  std::vector<Dimension> dimensions;
+  std::int64_t size = 1;
   bool isText = false;
-  std::int32_t length = 8;   // bytes of a text at most
-  std::int32_t place = -1;   // in Code::places when the caller bound the name
-  std::size_t position = 0;  // of its first mention
+  std::int32_t length = 8;
+  std::vector<Symbol*> members;  // none for work storage
+  std::vector<Constant> initial;
+  std::int32_t index = kNone;      // in Code::arrays
+  std::int32_t firstRegister = 0;  // of work storage
 };
 
 struct Node {
-  enum Kind : std::uint8_t { Number, Text, Variable, Operation, And, Or, Not };
+  enum Kind : std::uint8_t { Number, Text, Variable, Element, Operation, And, Or, Not };
 
   Kind kind = Number;
   Opcode opcode = Opcode::Copy;  // for numbers; texts use its TextVariant
@@ -30,13 +63,14 @@ struct Node {
   bool isText = false;
   std::int32_t length = 0;    // bytes of a text at most
   std::int32_t constant = 0;  // the format or the list that an operation takes
+  // An element has its index, which counts from 0 when there are two dimensions, or none: then it is the one
+  // at `constant`, from 0 on.
   std::array<Node*, 3> arguments{};
   double number = 0;
   std::string text;
   Symbol* symbol = nullptr;
+  Array* array = nullptr;
 };
-
-using Constant = std::variant<double, std::string>;
 
 struct Tree {
   std::deque<Node> nodes;                    // arguments stand before their node
@@ -46,6 +80,7 @@ struct Tree {
   Node* AddNumber(double value);
   Node* AddText(std::string value);
   Node* AddVariable(Symbol& symbol);
+  Node* AddElement(Array& array, Node* index);
   Node* Add(Node::Kind kind, Node* first, Node* second = nullptr);
   Node* Add(Opcode opcode, Node* first = nullptr, Node* second = nullptr, Node* third = nullptr);
 };
@@ -53,19 +88,29 @@ struct Tree {
 // What an operation becomes when all its arguments are texts: itself, unless it treats them as texts.
 Opcode TextVariant(Opcode opcode);
 
-// Sets type and length of the nodes from `first` on, as far as those of the variables are known.
-void FindTypes(Tree& tree, std::size_t first = 0);
+// Sets type and length, as far as those of arguments and variables are known.
+void FindType(Node& node);
 
 // The names of a program, without regard to case.
 class SymbolTable {
  public:
   Symbol* Find(TextView name) const;
   Symbol& Mention(TextView name, std::size_t position);
+  Symbol& AddHidden() { return hidden.emplace_back(); }
   std::deque<Symbol>& InOrder() { return symbols; }
+  std::deque<Symbol>& Hidden() { return hidden; }
+
+  // The newest array of that name.
+  Array* FindArray(TextView name) const;
+  Array& AddArray(TextView name);
+  std::deque<Array>& Arrays() { return arrays; }
 
  private:
   std::deque<Symbol> symbols;
+  std::deque<Symbol> hidden;
+  std::deque<Array> arrays;
   std::map<Text, Symbol*, std::less<>> byName;
+  std::map<Text, Array*, std::less<>> arraysByName;
 };
 
 }  // namespace zolt::programs

@@ -90,7 +90,7 @@ std::shared_ptr<const Code> Compile(TextView text, const WhereOptions& options,
   auto code = std::make_shared<Code>();
   code->encoding = options.encoding;
   Resolve(symbols, resolver, *code);
-  FindTypes(tree);
+  for (Node& node : tree.nodes) FindType(node);
   Emitter emitter(*code, tree);
   Label isFalse;
   emitter.JumpIf(*condition, false, isFalse);

@@ -1,0 +1,154 @@
+// Row programs: texts in the row language that run once for every row and work out columns, rows of new
+// tables, scores or the terms of an objective function.
+//
+// The order of calls: bind the inputs, add the texts, parse, look at the symbols, differentiate if need be,
+// bind the outputs, generate the code, create a program for each thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "host/api/kernel.h"
+#include "host/api/language.h"
+#include "host/api/status.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+struct ProgramSymbol {
+  enum Kind : char {
+    Declared = ' ',  // no statement uses it
+    Variable = 'v',
+    Derivative = 'd',          // worked out for each row
+    ConstantDerivative = 'l',  // `value`, the same for all rows
+  };
+
+  Text name;
+  Kind kind = Declared;
+  bool isText = false;
+  std::int32_t length = 8;  // bytes of a text at most
+
+  // What the program does with it. Final when the program has been parsed.
+  bool isRead = false;
+  bool isAssigned = false;
+  bool isRetained = false;  // keeps its value from row to row
+  bool isDropped = false;
+  bool isSpecial = false;  // an automatic variable such as __first_in_partition, never output or parameter
+
+  // For the caller alone.
+  bool isInput = false;
+  bool isListed = false;
+  bool isParameter = false;
+  std::vector<double> startValues;
+
+  double value = 0;
+};
+
+struct DerivativeEntry {
+  ProgramSymbol* symbol;
+  std::size_t function;  // places in the lists that were given
+  std::size_t variable;
+};
+
+// A table whose rows programs look up. Its rows stay where they are while programs use them.
+struct LinkedTable {
+  struct Column {
+    Text name;
+    bool isText;
+    std::int64_t offset;
+    std::int32_t length;
+  };
+  struct Chunk {
+    const char* rows;
+    std::size_t count;
+  };
+
+  Text name;
+  std::size_t rowLength;
+  std::vector<Column> columns;
+  std::vector<Chunk> chunks;
+};
+
+// Where the values of one area lie for the first row, and how far from row to row.
+struct ProgramArea {
+  char* first;
+  std::size_t step;
+};
+
+// The variables of one thread. A run neither allocates nor locks, so a fault may leave it at any point.
+class RowProgram {
+ public:
+  enum class Result { Normal, Error, Delete };
+
+  virtual ~RowProgram() = default;
+  // Retained variables take their initial values again at the next run. To be called before each pass over
+  // the rows and at the beginning of a partition; a new program is at that point already.
+  virtual void StartPass() = 0;
+  // `areas` holds an address for each declared area. Derivatives are worked out when asked for.
+  virtual Result Run(std::span<char* const> areas, bool withDerivatives = false) = 0;
+  // The same as a run for each row, only faster. Stops at an error. Deleted rows don't matter here.
+  virtual Result RunRows(std::span<const ProgramArea> areas, std::size_t count) = 0;
+
+  // The value of a variable that isn't bound, before a run or after it. The address stays.
+  virtual double& Number(const ProgramSymbol& symbol) = 0;
+  // A copy of an unbound text's value, good until the next call.
+  virtual std::string_view GetString(const ProgramSymbol& symbol) = 0;
+};
+
+// What a program may use beside its rows.
+struct ProgramServices {
+  QJJournal* journal = nullptr;  // lines of `put`, and warnings
+  std::function<bool()> output;  // for each `output` statement; false ends the run with an error
+};
+
+struct CompilerOptions {
+  const Transcoder* encoding = nullptr;  // of all texts that the program sees
+  QJJournal* journal = nullptr;  // where and why a text doesn't compile; warnings have their own level
+  std::int64_t mostJumps = 100'000'000;  // backwards in one run: more is taken for an endless loop
+};
+
+class ProgramCompiler {
+ public:
+  virtual ~ProgramCompiler() = default;
+
+  virtual void AddFormatCatalog(TextView catalog) = 0;
+  virtual void AttachLinkedTable(LinkedTable table) = 0;
+
+  // Declares an area of memory whose address is given to each run, in this order.
+  virtual std::size_t DeclareArray() = 0;
+  // Bind a name to `offset` in an area: before parsing as an input, afterwards as an output. Null when the
+  // name has another type.
+  virtual ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) = 0;
+  virtual ProgramSymbol* BindString(std::size_t area, TextView name, std::int64_t offset,
+                                    std::int32_t length) = 0;
+
+  // All texts form one program; `return` ends only the one that holds it.
+  virtual void AddSource(TextView text) = 0;
+  virtual Status ParseProgram() = 0;
+
+  // Null when the name is neither bound nor in the program.
+  virtual ProgramSymbol* FindSymbol(TextView name) = 0;
+  // Bound names first, then the others in the order of their first mention.
+  virtual std::vector<ProgramSymbol*> Symbols() = 0;
+  virtual bool HasOutputStatement() const = 0;
+
+  // An entry for each pair, functions outermost. Functions are numeric variables or derivatives. Nothing when
+  // the program can't be differentiated.
+  virtual std::optional<std::vector<DerivativeEntry>> Differentiate(
+      std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) = 0;
+  virtual void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) = 0;
+
+  virtual Status GenerateCode() = 0;
+  // One for each thread. Programs may outlive the compiler, but not the linked tables.
+  virtual std::unique_ptr<RowProgram> CreateProgram(ProgramServices services = {}) const = 0;
+};
+
+std::unique_ptr<ProgramCompiler> CreateCompiler(const CompilerOptions& options);
+
+}  // namespace zolt

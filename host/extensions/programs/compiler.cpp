@@ -1,0 +1,191 @@
+#include <algorithm>
+
+#include "host/api/programs.h"
+#include "host/extensions/programs/batch_machine.h"
+#include "host/extensions/programs/machine.h"
+#include "host/extensions/programs/messages.h"
+#include "host/extensions/programs/program_emitter.h"
+#include "host/extensions/programs/program_types.h"
+#include "host/extensions/programs/statement_parser.h"
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+class CompiledProgram : public RowProgram, private Machine::Host {
+ public:
+  CompiledProgram(const std::shared_ptr<const Code>& compiled, ProgramServices outside,
+                  std::int64_t mostJumps)
+      : code(compiled), services(std::move(outside)), machine(compiled, this, mostJumps) {
+    if (code->derivativesStart == 0 && BatchMachine::CanRun(*code)) {
+      batchMachine = std::make_unique<BatchMachine>(code);
+      ignored.resize(batchMachine->MostLanes());
+    }
+  }
+
+  void StartPass() override { isFirstRow = true; }
+
+  Result Run(std::span<char* const> areas, bool withDerivatives) override {
+    if (isStopped) return Result::Error;
+    if (isFirstRow) machine.StartPass();
+    isFirstRow = false;
+    const std::int32_t result = machine.Run(areas.data(), withDerivatives ? code->derivativesStart : 0);
+    if (machine.WasOutside() && !hasWarned) {
+      hasWarned = true;
+      Tell(StatusLevel::Warning, U"An array was read outside its bounds.");
+    }
+    if (result != Machine::kEndless) return static_cast<Result>(result);
+    isStopped = true;
+    Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
+    return Result::Error;
+  }
+
+  Result RunRows(std::span<const ProgramArea> areas, std::size_t count) override {
+    std::vector<Area> rows(areas.size());
+    std::transform(areas.begin(), areas.end(), rows.begin(), [](const ProgramArea& area) {
+      return Area{area.first, area.step};
+    });
+    if (batchMachine != nullptr) {
+      const std::size_t step = batchMachine->MostLanes();
+      for (std::size_t row = 0; row < count; row += step) {
+        batchMachine->Run(rows.data(), row, std::min(step, count - row), ignored.data());
+      }
+      return Result::Normal;
+    }
+    std::vector<char*> addresses(rows.size());
+    for (std::size_t row = 0; row < count; ++row) {
+      std::transform(rows.begin(), rows.end(), addresses.begin(),
+                     [row](const Area& area) { return area.Of(row); });
+      if (Run(addresses, false) == Result::Error) return Result::Error;
+    }
+    return Result::Normal;
+  }
+
+  double& Number(const ProgramSymbol& symbol) override {
+    return machine.Number(static_cast<const Symbol&>(symbol).index);
+  }
+
+  std::string_view GetString(const ProgramSymbol& symbol) override {
+    copy = machine.Text(static_cast<const Symbol&>(symbol).index);
+    return copy;
+  }
+
+ private:
+  bool Output() override { return services.output && services.output(); }
+  void Put(Slice line) override { Tell(StatusLevel::Plain, code->encoding->Decode(line)); }
+  void Tell(StatusLevel level, TextView line) const {
+    if (services.journal != nullptr) services.journal->Message(level, line);
+  }
+
+  std::shared_ptr<const Code> code;
+  ProgramServices services;
+  Machine machine;
+  std::unique_ptr<BatchMachine> batchMachine;
+  std::vector<std::uint16_t> ignored;
+  std::string copy;
+  bool isFirstRow = true;
+  bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
+  bool hasWarned = false;
+};
+
+class Compiler : public ProgramCompiler {
+ public:
+  explicit Compiler(const CompilerOptions& given) : options(given), formatter(*given.encoding) {}
+
+  void AddFormatCatalog(TextView catalog) override { formatter.AddFormatCatalog(catalog); }
+  void AttachLinkedTable(LinkedTable) override {}
+  std::size_t DeclareArray() override { return areaCount++; }
+
+  ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) override {
+    return Bind(name, false, {static_cast<std::int32_t>(area), 8, offset});
+  }
+  ProgramSymbol* BindString(std::size_t area, TextView name, std::int64_t offset,
+                            std::int32_t length) override {
+    return Bind(name, true, {static_cast<std::int32_t>(area), length, offset});
+  }
+
+  void AddSource(TextView text) override { sources.emplace_back(text); }
+  Status ParseProgram() override;
+
+  ProgramSymbol* FindSymbol(TextView name) override { return program.symbols.Find(name); }
+  std::vector<ProgramSymbol*> Symbols() override {
+    std::vector<ProgramSymbol*> list;
+    for (Symbol& symbol : program.symbols.InOrder()) list.push_back(&symbol);
+    return list;
+  }
+  bool HasOutputStatement() const override { return program.hasOutput; }
+
+  std::optional<std::vector<DerivativeEntry>> Differentiate(std::span<ProgramSymbol* const>,
+                                                            std::span<ProgramSymbol* const>) override {
+    return {};
+  }
+  void BindDerivative(std::size_t, ProgramSymbol&, std::int64_t) override {}
+
+  Status GenerateCode() override;
+  std::unique_ptr<RowProgram> CreateProgram(ProgramServices services) const override {
+    return std::make_unique<CompiledProgram>(code, std::move(services), options.mostJumps);
+  }
+
+ private:
+  ProgramSymbol* Bind(TextView name, bool isText, const Place& place);
+  void WarnOfUnknownNames() const;
+
+  CompilerOptions options;
+  Formatter formatter;
+  std::size_t areaCount = 0;
+  std::vector<Text> sources;
+  bool isParsed = false;
+  Program program;
+  std::vector<Place> places;
+  std::shared_ptr<const Code> code;
+};
+
+ProgramSymbol* Compiler::Bind(TextView name, bool isText, const Place& place) {
+  Symbol& symbol = program.symbols.Mention(name, 0);
+  if (symbol.isTyped && symbol.isText != isText) return nullptr;
+  if (isText) symbol.length = place.length;
+  symbol.isText = isText;
+  symbol.isTyped = symbol.hasLength = true;
+  symbol.place = static_cast<std::int32_t>(places.size());
+  places.push_back(place);
+  return &symbol;
+}
+
+Status Compiler::ParseProgram() {
+  for (const Text& source : sources) {
+    try {
+      StatementParser(program, source, formatter, *options.encoding).Parse();
+    } catch (const CompileError& error) {
+      Report(options.journal, source, error);
+      return ZOLT_E_FORMULA_81F;
+    }
+  }
+  try {
+    FindTypes(program);
+  } catch (const CompileError& error) {
+    Report(options.journal, sources.back(), error);
+    return ZOLT_E_FORMULA_81F;
+  }
+  WarnOfUnknownNames();
+  return {};
+}
+
+void Compiler::WarnOfUnknownNames() const {}
+
+Status Compiler::GenerateCode() {
+  auto made = std::make_shared<Code>();
+  made->encoding = options.encoding;
+  made->places = places;
+  EmitProgram(program, *made);
+  code = std::move(made);
+  return {};
+}
+
+}  // namespace
+
+std::unique_ptr<ProgramCompiler> CreateCompiler(const CompilerOptions& options) {
+  return std::make_unique<Compiler>(options);
+}
+
+}  // namespace zolt

@@ -1,0 +1,51 @@
+#include "host/extensions/programs/program_types.h"
+
+#include <algorithm>
+
+#include "host/extensions/programs/lexer.h"
+
+namespace zolt::programs {
+namespace {
+
+constexpr std::int32_t kNumberWidth = 12;
+
+void TakeType(Symbol& symbol, const Node& value) {
+  if (!symbol.isTyped) {
+    symbol.isTyped = true;
+    symbol.isText = value.isText;
+    if (value.isText) symbol.length = 1;
+  }
+  if (!symbol.isText || symbol.hasLength) return;
+  const std::int32_t length = value.isText ? value.length : kNumberWidth;
+  symbol.length = std::clamp(length, symbol.length, kLongestText);
+}
+
+void FindType(Array& array) {
+  if (array.members.empty()) return;
+  array.isText = array.members.front()->isText;
+  for (const Symbol* member : array.members) {
+    if (member->isText != array.isText) {
+      throw CompileError{U"an array holds both numbers and texts, among them \"" + member->name + U"\"",
+                         member->position};
+    }
+    array.length = std::max(array.length, member->length);
+  }
+}
+
+}  // namespace
+
+void FindTypes(Program& program) {
+  std::size_t node = 0;
+  for (const Statement& statement : program.statements) {
+    for (; node < statement.nodesEnd; ++node) FindType(program.tree.nodes[node]);
+    if (statement.kind != Statement::Assign) continue;
+    if (statement.target->kind == Node::Variable) TakeType(*statement.target->symbol, *statement.value);
+    if (statement.target->kind == Node::Element) {
+      for (Symbol* member : statement.target->array->members) TakeType(*member, *statement.value);
+    }
+  }
+  for (Array& array : program.symbols.Arrays()) FindType(array);
+  for (Node& each : program.tree.nodes) FindType(each);
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,322 @@
+#include "host/api/programs.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <thread>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr double kLargest = std::numeric_limits<double>::max();
+
+class Messages : public QJJournal {
+ public:
+  void Message(StatusLevel level, TextView line) override { lines.push_back({level, Text(line)}); }
+  Status Report(Status status, MessageArguments) override { return status; }
+  Status Report(StatusLevel, Status status, MessageArguments) override { return status; }
+  bool HasMessages() const override { return !lines.empty(); }
+  std::vector<JournalLine> Lines() const override { return lines; }
+  void Clear() override { lines.clear(); }
+
+  std::string Text8() const {
+    std::string all;
+    for (const JournalLine& line : lines) all += CreateTranscoder(kUtf8)->Encode(line.text) + "\n";
+    return all;
+  }
+
+ private:
+  std::vector<JournalLine> lines;
+};
+
+// A program whose numeric inputs come from a row of doubles.
+class Rows {
+ public:
+  using Result = RowProgram::Result;
+
+  explicit Rows(std::string_view text, std::vector<TextView> inputs = {}, std::int64_t mostJumps = 1'000'000)
+      : compiler(CreateCompiler({&Utf8(), &journal, mostJumps})), row(inputs.size()) {
+    const std::size_t area = compiler->DeclareArray();
+    for (std::size_t i = 0; i < inputs.size(); ++i) {
+      compiler->BindNumeric(area, inputs[i], static_cast<std::int64_t>(8 * i))->isInput = true;
+    }
+    compiler->AddSource(Utf8().Decode(text));
+    status = compiler->ParseProgram();
+    if (status.Ok()) status = compiler->GenerateCode();
+    if (status.Ok()) program = compiler->CreateProgram({&journal, [this] { return ++outputs < 100; }});
+  }
+
+  Result Run(std::vector<double> values = {}) {
+    row = std::move(values);
+    char* const areas[] = {reinterpret_cast<char*>(row.data())};
+    return program->Run(areas);
+  }
+
+  double operator[](TextView name) const {
+    const ProgramSymbol* symbol = compiler->FindSymbol(name);
+    return symbol != nullptr && !symbol->isText ? program->Number(*symbol) : std::nan("");
+  }
+  std::string TextOf(TextView name) const {
+    const ProgramSymbol* symbol = compiler->FindSymbol(name);
+    return symbol != nullptr && symbol->isText ? std::string(program->GetString(*symbol)) : "no text";
+  }
+
+  static const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
+
+  Messages journal;
+  std::unique_ptr<ProgramCompiler> compiler;
+  std::unique_ptr<RowProgram> program;
+  std::vector<double> row;
+  Status status;
+  int outputs = 0;
+};
+
+TEST(Programs, AnyWordMayBeAName) {
+  Rows rows(R"(
+    array v{2} length or;
+    'DT_my target'n_std = 2 * or;
+    k = 1;
+    n = v{k};
+  )",
+            {U"length", U"or"});
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  EXPECT_EQ(rows.Run({2, 3}), Rows::Result::Normal);
+  EXPECT_EQ(rows[U"DT_my target_std"], 6);
+  EXPECT_EQ(rows[U"n"], 2);
+  for (const TextView name : {U"length", U"or"}) {
+    EXPECT_TRUE(rows.compiler->FindSymbol(name)->isRead);
+    EXPECT_FALSE(rows.compiler->FindSymbol(name)->isAssigned);
+  }
+  EXPECT_EQ(rows.compiler->FindSymbol(U"x"), nullptr);
+}
+
+TEST(Programs, LiteralsInLists) {
+  Rows rows(
+      "array b{4} _temporary_ ( -1.797693135E308 \n-5 .5 .);\n"
+      "p = b{1}; q = b{2} - -2; r = b{3}; s = b{4};");
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  rows.Run();
+  EXPECT_EQ(rows[U"p"], -kLargest);
+  EXPECT_EQ(rows[U"q"], -3);
+  EXPECT_EQ(rows[U"r"], 0.5);
+  EXPECT_TRUE(IsMissing(rows[U"s"]));
+}
+
+constexpr std::string_view kTreeStart = R"(
+  _node_id_ =  0;
+  _new_id_  = -1;
+  nextnode_7:
+  if _node_id_ eq 0 then do;
+     if (x ge 1 and x lt 5) then do; _new_id_ = 1; end;
+     else do; _new_id_ = 2; end;
+  end;
+)";
+constexpr std::string_view kTreeEnd = R"(
+  if _new_id_ >= 0 then do;
+     _node_id_ = _new_id_;
+     goto nextnode_7;
+  end;
+  drop _node_id_; drop _new_id_;
+)";
+
+std::string Tree(int leaves) {
+  std::string text(kTreeStart);
+  for (int leaf = 1; leaf <= leaves; ++leaf) {
+    const std::string id = std::to_string(leaf);
+    text += "else if _node_id_ eq " + id + " then do; _leaf_id_ = " + id + "; _new_id_ = -1; end;\n";
+  }
+  return text.append(kTreeEnd);
+}
+
+void ExpectTree(const std::string& text) {
+  Rows rows(text, {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  for (const auto& [x, leaf] : {std::pair{1.0, 1}, {5.0, 2}, {kMissing, 2}}) {
+    EXPECT_EQ(rows.Run({x}), Rows::Result::Normal);
+    EXPECT_EQ(rows[U"_leaf_id_"], leaf);
+  }
+  std::vector<Text> outputs;
+  for (const ProgramSymbol* symbol : rows.compiler->Symbols()) {
+    if (symbol->isAssigned && !symbol->isDropped) outputs.push_back(symbol->name);
+  }
+  EXPECT_THAT(outputs, ElementsAre(U"_leaf_id_"));
+}
+
+TEST(Programs, TreesOfAnySize) {
+  ExpectTree(Tree(2));
+  // On a small stack, as the threads of a server have it.
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 1 << 20);
+  pthread_t thread;
+  const auto body = [](void*) -> void* {
+    ExpectTree(Tree(20000));
+    return nullptr;
+  };
+  ASSERT_EQ(pthread_create(&thread, &attributes, body, nullptr), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+}
+
+TEST(Programs, RetainedValues) {
+  Rows rows("n + 1; s + x; m = s + x;\nif x > 2 then f = 1;", {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  for (int pass = 0; pass < 2; ++pass) {
+    rows.program->StartPass();
+    const double expected[][5] = {
+        {2, 1, 2, 4, kMissing}, {kMissing, 2, 2, kMissing, kMissing}, {5, 3, 7, 12, 1}};
+    for (const auto& [x, n, s, m, f] : expected) {
+      rows.Run({x});
+      EXPECT_EQ(CompareNumbers(rows[U"n"], n), 0);
+      EXPECT_EQ(CompareNumbers(rows[U"s"], s), 0);
+      EXPECT_EQ(CompareNumbers(rows[U"m"], m), 0);
+      EXPECT_EQ(CompareNumbers(rows[U"f"], f), 0);
+    }
+  }
+}
+
+TEST(Programs, Texts) {
+  Rows rows(
+      "length c $4; length d $6;\nc = 'abcdef'; d = 'ab';\n"
+      "p = (c = 'abcd  '); q = ('New\nYork' = 'New York'); r = ('' = ' '); s = ('a' < 'B');\n"
+      "t = 'Ann ' || 'x'; u = d || 'x';");
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  rows.Run();
+  EXPECT_EQ(rows.TextOf(U"c"), "abcd");
+  EXPECT_EQ(rows[U"p"], 1);
+  EXPECT_EQ(rows[U"q"], 1);
+  EXPECT_EQ(rows[U"r"], 1);
+  EXPECT_EQ(rows[U"s"], 0);
+  EXPECT_EQ(rows.TextOf(U"t"), "Ann x");
+  EXPECT_EQ(rows.TextOf(U"u"), "abx");
+}
+
+TEST(Programs, ArrayBounds) {
+  const std::string text = "array t{3} _temporary_ (10 20 30);\ni = 2.9; p = t{i}; q = t{-1}; r = t{.};";
+  Rows rows(text);
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+  EXPECT_EQ(rows[U"p"], 20);
+  EXPECT_TRUE(IsMissing(rows[U"q"]));
+  EXPECT_TRUE(IsMissing(rows[U"r"]));
+  ASSERT_EQ(rows.journal.Lines().size(), 1u);
+  EXPECT_EQ(rows.journal.Lines()[0].level, StatusLevel::Warning);
+  EXPECT_EQ(Rows(text + "t{4} = 1;").Run(), Rows::Result::Error);
+}
+
+TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
+  Rows rows(R"(r = x + 1
+    /*- next column -*/
+    do i = 1 to 3;
+       if i = x then do; goto done; end;
+       r + 10;
+       done:;
+    end;)",
+            {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  rows.Run({2});
+  EXPECT_EQ(rows[U"r"], 23);
+  EXPECT_EQ(rows[U"i"], 4);
+  rows.Run({kMissing});
+  EXPECT_EQ(rows[U"r"], 30);
+
+  const Rows oneLine("r = x + 1 do i = 1 to 3; end;", {U"x"});
+  EXPECT_EQ(oneLine.status, ZOLT_E_FORMULA_81F);
+  EXPECT_THAT(oneLine.journal.Text8(), HasSubstr("Line 1, column 11"));
+}
+
+// What the server's own generators write, each with a value that shows that it did its work.
+struct Construct {
+  const char* text;
+  double expected;  // of `r`, with a = 2, b = 0.5, x = 7, age = 31 and s missing
+};
+
+class GeneratedConstructs : public testing::TestWithParam<Construct> {};
+
+TEST_P(GeneratedConstructs, Compile) {
+  Rows rows(GetParam().text, {U"a", U"b", U"x", U"age", U"s"});
+  ASSERT_TRUE(rows.status.Ok()) << GetParam().text << rows.journal.Text8();
+  EXPECT_EQ(rows.Run({2, 0.5, 7, 31, kMissing}), Rows::Result::Normal);
+  EXPECT_EQ(CompareNumbers(rows[U"r"], GetParam().expected), 0) << GetParam().text << rows[U"r"];
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Programs, GeneratedConstructs,
+    testing::Values(
+        Construct{"length _strfmt_ $8; drop _strfmt_; _strfmt_ = 'abcdefghij'; r = length(_strfmt_);", 8},
+        Construct{"length _strfmt_ $0; _strfmt_ = 'no'; r = (_strfmt_ = 'n');", 1},
+        Construct{"array _xrow_7_{3} _temporary_; _xrow_7_{3} = 5; r = _xrow_7_[3];", 5},
+        Construct{"array _v_7_[2] _temporary_; array _c_7_{3,2} _temporary_;\n"
+                  "do _i_=1 to 3; do _j_=1 to 2; _c_7_{_i_,_j_} = 10*_i_+_j_; end; end;\n"
+                  "r = _c_7_{3,1} + (_c_7_{1,a+1} = .);",
+                  32},
+        Construct{"array _tlevname_7_{2} $3 _temporary_ ( 'no' \n'yes');\n r = (_tlevname_7_{a} = 'yes');",
+                  1},
+        Construct{"array _tlevname_7_{2} $3 _temporary_ ( 'no' 'yes'); i = -1; r = (_tlevname_7_{i} = '');",
+                  1},
+        Construct{"array _tnn_imputetype_{2}   _temporary_   (99 1 ); r = _tnn_imputetype_{1};", 99},
+        Construct{"array _vnn_names_{2}   x age ; array _tv_nn_indices_{2} _temporary_ (2 1);\n"
+                  "_ct_ = 1; _numval_ = _vnn_names_{_tv_nn_indices_{_ct_}}; r = _numval_;",
+                  31},
+        Construct{"array _node_7_{3} _node_7_0-_node_7_2; _node_7_{2} = 4; _i_ = 3; _node_7_{_i_} = 5;\n"
+                  "r = _node_7_1 + _node_7_2;",
+                  9},
+        Construct{"array _xrow_7_{3} _temporary_ (1 2 3); array _beta_7_{3} _temporary_ (4 5 .);\n"
+                  "_linp_ = 0; do _i_=1 to 3; _linp_ + _xrow_7_{_i_} * _beta_7_{_i_}; end; r = _linp_;",
+                  14},
+        Construct{"_numval_ = s; if missing(_numval_) then do; r = 1; end; else r = 2;", 1},
+        Construct{"_sex_ = 'F'; select (_sex_);\n when ('F') r = 1;\n"
+                  "otherwise do; _badval_ = 1; goto skip_7_0; end;\n end;\n skip_7_0: ;",
+                  1},
+        Construct{
+            "length _sex_ $1; _sex_ = 'M'; r = 5; select (_sex_);\n when ('F') r = 1;\n otherwise; end;", 5},
+        Construct{"_sex_ = 'F'; _region_ = 'West'; select;\n when (_sex_ = 'F' \nand _region_ = 'West') r = "
+                  "4;\n end;",
+                  4},
+        Construct{
+            "_low_ = 0; _high_ = 8; do while(_high_ > (_low_ + 1)); _high_ = _high_ - 1; end; r = _high_;",
+            1},
+        Construct{"r = 0; nextnode_7: r = r + 1; if r < 5 then goto nextnode_7; goto _impute_done_; r = 9; "
+                  "_impute_done_:;",
+                  5},
+        Construct{"/*--------Tree ID: 0 with 5 nodes---------*/ r = 1;", 1},
+        Construct{"do i = 1 to 9 by 2; r = i; end;", 9}, Construct{"do i = 3 to 1 by -1; r = i; end;", 1},
+        Construct{"i = 0; do until(i >= 3); i = i + 1; end; r = i;", 3},
+        Construct{"retain total 10; total = total + 1; r = total;", 11},
+        Construct{"r = 1; return; r = 2;", 1},
+        Construct{"array q{0:4} _temporary_ (5 6 7 8 9); r = q(0) + q(4);", 14},
+        Construct{"_lb_ = 1; _ub_ = 5; _fuzcmp_ = 1e-10; _numval_ = x;\n"
+                  "if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |\n"
+                  "           (_numval_ > (_ub_ + _fuzcmp_))) then r = 3;",
+                  3},
+        Construct{"array _tnn_functtype_{1} _temporary_ (7); _i_ = 1;\n if _tnn_functtype_{_i_} in (4 7 14) "
+                  "then r = 1;",
+                  1},
+        Construct{"_strfmt_ = 'X'; if (_strfmt_ not in ('F', \n'M') ) then do; r = 1; end;", 1},
+        Construct{"_strfmt_ = left(trim(put(age,BEST12.))); r = (_strfmt_ = '31');", 1},
+        Construct{"'DT_my target'n_std  = .; r = missing('DT_my target_std'n);", 1},
+        Construct{"r = ('a'ne 'b');", 1}, Construct{"ratio = a / b\nlength _strfmt_ $8;\n r = ratio;", 4},
+        Construct{"_sumx_  + -3.2; r = _sumx_;", -3.2},
+        Construct{"_sum_ = 0; do _i_ = 1 to 2; if _i_ = 1 then goto NextTime_7; _sum_ = _sum_ + 1; "
+                  "NextTime_7:;\n end;\n"
+                  "r = _sum_; goto skip_7; r = 8; skip_7:; goto skip_7_; r = 9; skip_7_:;",
+                  1},
+        // One label a network: here each jump means the definition before it, there the one behind it.
+        Construct{
+            "r = 0; next: r = r + 1; if r < 3 then goto next; next: r = r + 10; if r < 30 then goto next;",
+            33},
+        Construct{"r = 0; goto skip; r = 5; skip: r = r + 1; goto skip; r = 7; skip: r = r + 1;", 2},
+        Construct{"length v $2; v = 'abcd'; length v $3; r = (v = 'abc');", 1},
+        Construct{"array t{2} _temporary_ (1 2); p = t{2}; array t{3} _temporary_ (4 5 6); r = p + t{3};", 8},
+        Construct{"x\n=\na\n*\n3;\nr\n=\nx;", 6}));
+
+}  // namespace
+}  // namespace zolt
