@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "host/api/missing.h"
+#include "host/kernel/journal.h"
 
 namespace zolt {
 namespace {
@@ -17,24 +18,11 @@ using testing::HasSubstr;
 
 constexpr double kLargest = std::numeric_limits<double>::max();
 
-class Messages : public QJJournal {
- public:
-  void Message(StatusLevel level, TextView line) override { lines.push_back({level, Text(line)}); }
-  Status Report(Status status, MessageArguments) override { return status; }
-  Status Report(StatusLevel, Status status, MessageArguments) override { return status; }
-  bool HasMessages() const override { return !lines.empty(); }
-  std::vector<JournalLine> Lines() const override { return lines; }
-  void Clear() override { lines.clear(); }
-
-  std::string Text8() const {
-    std::string all;
-    for (const JournalLine& line : lines) all += CreateTranscoder(kUtf8)->Encode(line.text) + "\n";
-    return all;
-  }
-
- private:
-  std::vector<JournalLine> lines;
-};
+std::string LinesOf(const QJJournal& journal) {
+  std::string all;
+  for (const JournalLine& line : journal.Lines()) all += CreateTranscoder(kUtf8)->Encode(line.text) + "\n";
+  return all;
+}
 
 // A program whose numeric inputs come from a row of doubles.
 class Rows {
@@ -70,7 +58,7 @@ class Rows {
 
   static const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
 
-  Messages journal;
+  Journal journal;
   std::unique_ptr<ProgramCompiler> compiler;
   std::unique_ptr<RowProgram> program;
   std::vector<double> row;
@@ -86,7 +74,7 @@ TEST(Programs, AnyWordMayBeAName) {
     n = v{k};
   )",
             {U"length", U"or"});
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   EXPECT_EQ(rows.Run({2, 3}), Rows::Result::Normal);
   EXPECT_EQ(rows[U"DT_my target_std"], 6);
   EXPECT_EQ(rows[U"n"], 2);
@@ -101,7 +89,7 @@ TEST(Programs, LiteralsInLists) {
   Rows rows(
       "array b{4} _temporary_ ( -1.797693135E308 \n-5 .5 .);\n"
       "p = b{1}; q = b{2} - -2; r = b{3}; s = b{4};");
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   rows.Run();
   EXPECT_EQ(rows[U"p"], -kLargest);
   EXPECT_EQ(rows[U"q"], -3);
@@ -137,7 +125,7 @@ std::string Tree(int leaves) {
 
 void ExpectTree(const std::string& text) {
   Rows rows(text, {U"x"});
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   for (const auto& [x, leaf] : {std::pair{1.0, 1}, {5.0, 2}, {kMissing, 2}}) {
     EXPECT_EQ(rows.Run({x}), Rows::Result::Normal);
     EXPECT_EQ(rows[U"_leaf_id_"], leaf);
@@ -167,7 +155,7 @@ TEST(Programs, TreesOfAnySize) {
 
 TEST(Programs, RetainedValues) {
   Rows rows("n + 1; s + x; m = s + x;\nif x > 2 then f = 1;", {U"x"});
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   for (int pass = 0; pass < 2; ++pass) {
     rows.program->StartPass();
     const double expected[][5] = {
@@ -187,7 +175,7 @@ TEST(Programs, Texts) {
       "length c $4; length d $6;\nc = 'abcdef'; d = 'ab';\n"
       "p = (c = 'abcd  '); q = ('New\nYork' = 'New York'); r = ('' = ' '); s = ('a' < 'B');\n"
       "t = 'Ann ' || 'x'; u = d || 'x';");
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   rows.Run();
   EXPECT_EQ(rows.TextOf(U"c"), "abcd");
   EXPECT_EQ(rows[U"p"], 1);
@@ -201,7 +189,7 @@ TEST(Programs, Texts) {
 TEST(Programs, ArrayBounds) {
   const std::string text = "array t{3} _temporary_ (10 20 30);\ni = 2.9; p = t{i}; q = t{-1}; r = t{.};";
   Rows rows(text);
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   EXPECT_EQ(rows.Run(), Rows::Result::Normal);
   EXPECT_EQ(rows.Run(), Rows::Result::Normal);
   EXPECT_EQ(rows[U"p"], 20);
@@ -221,7 +209,7 @@ TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
        done:;
     end;)",
             {U"x"});
-  ASSERT_TRUE(rows.status.Ok()) << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   rows.Run({2});
   EXPECT_EQ(rows[U"r"], 23);
   EXPECT_EQ(rows[U"i"], 4);
@@ -230,7 +218,7 @@ TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
 
   const Rows oneLine("r = x + 1 do i = 1 to 3; end;", {U"x"});
   EXPECT_EQ(oneLine.status, ZOLT_E_FORMULA_81F);
-  EXPECT_THAT(oneLine.journal.Text8(), HasSubstr("Line 1, column 11"));
+  EXPECT_THAT(LinesOf(oneLine.journal), HasSubstr("Line 1, column 11"));
 }
 
 // What the server's own generators write, each with a value that shows that it did its work.
@@ -243,7 +231,7 @@ class GeneratedConstructs : public testing::TestWithParam<Construct> {};
 
 TEST_P(GeneratedConstructs, Compile) {
   Rows rows(GetParam().text, {U"a", U"b", U"x", U"age", U"s"});
-  ASSERT_TRUE(rows.status.Ok()) << GetParam().text << rows.journal.Text8();
+  ASSERT_TRUE(rows.status.Ok()) << GetParam().text << LinesOf(rows.journal);
   EXPECT_EQ(rows.Run({2, 0.5, 7, 31, kMissing}), Rows::Result::Normal);
   EXPECT_EQ(CompareNumbers(rows[U"r"], GetParam().expected), 0) << GetParam().text << rows[U"r"];
 }
