@@ -1,0 +1,64 @@
+#include <algorithm>
+#include <cmath>
+
+#include "numeric/linear/solvers.h"
+#include "numeric/linear/sums.h"
+#include "numeric/linear/vectors.h"
+
+using std::int32_t;
+using std::int64_t;
+using zolt::PackedRow;
+
+double zchol(int32_t j, double* packed, double tolerance) {
+  if (j < 0) return 0;
+  double* row = packed + PackedRow(j);
+  for (int32_t k = 0; k < j; ++k) {
+    const double* other = packed + PackedRow(k);
+    row[k] = other[k] == 0 ? 0 : (row[k] - hzinner(other, row, k)) / other[k];
+  }
+  const double rest = row[j] - hzinner(row, row, j);
+  row[j] = rest <= tolerance ? 0 : std::sqrt(rest);
+  return rest;
+}
+
+int32_t CholDec(double* packed, int64_t n, double eps) {
+  for (int32_t j = 0; j < n; ++j) {
+    const double tolerance = eps * packed[PackedRow(j) + j];
+    if (zchol(j, packed, tolerance) < tolerance) return 1;
+  }
+  return 0;
+}
+
+void zchol2(int32_t n, const double* l, double* b) {
+  for (int32_t k = 0; k < n; ++k) {
+    const double* row = l + PackedRow(k);
+    b[k] = row[k] == 0 ? 0 : (b[k] - hzinner(row, b, k)) / row[k];
+  }
+}
+
+void zbaksub(int32_t n, const double* l, double* b) {
+  for (int32_t i = n - 1; i >= 0; --i) {
+    const double* row = l + PackedRow(i);
+    b[i] = row[i] == 0 ? 0 : b[i] / row[i];
+    hzvxay11(-b[i], b, row, i);
+  }
+}
+
+int32_t CholSol(const double* l, int32_t n, double* b, int32_t mode) {
+  if (mode & 1) zchol2(n, l, b);
+  if (mode & 2) zbaksub(n, l, b);
+  return 0;
+}
+
+int32_t zinvlo(double* l, int32_t n, double* work, double tolerance) {
+  for (int32_t i = 0; i < n; ++i) {
+    double* row = l + PackedRow(i);
+    const double pivot = row[i];
+    if (std::abs(pivot) <= tolerance) return 1;
+    std::fill_n(work, i, 0.0);
+    for (int32_t k = 0; k < i; ++k) hzvxay11(row[k], work, l + PackedRow(k), k + 1);
+    zvscl11(-1 / pivot, row, work, i);
+    row[i] = 1 / pivot;
+  }
+  return 0;
+}

@@ -1,0 +1,70 @@
+// Products, forms and congruence transforms of small matrices, in the layouts of vectors.h.
+//
+// In the names r is a matrix stored row after row, s a packed symmetric one, l a packed lower-triangular one
+// and u its transpose, t a transpose, v a vector, q a quadratic form, in an inner product, bi a bilinear
+// form, tr a trace, out an outer product and sc a cross-product. Packed matrices are read in place, never
+// unpacked.
+//
+// Other modules call them by name. Nothing is checked or allocated. An output is distinct from every input
+// and from the work area, whose content is free unless told; matrices that are "replaced" are both. Where a
+// flag `f` is taken, 0 stores the result and another value adds f times it.
+#pragma once
+
+#include <cstdint>
+
+#include "host/api/export.h"
+
+ZOLT_EXPORT double zmxtr(const double* s, std::int32_t n);                    // trace S
+ZOLT_EXPORT double zmxins(const double* a, const double* b, std::int32_t n);  // trace AB, both packed
+ZOLT_EXPORT double zmxin1(const double* a, const double* b, std::int32_t n, std::int32_t stride);
+ZOLT_EXPORT double zmxin2(const double* a, const double* b, std::int32_t n, std::int32_t strideA,
+                          std::int32_t strideB);
+ZOLT_EXPORT double zmxq1(const double* x, const double* s, std::int32_t n, std::int32_t stride);  // x'Sx
+ZOLT_EXPORT double zmxq2(const double* x, const double* r, std::int32_t n, std::int32_t stride);  // x'Rx
+ZOLT_EXPORT double zmxtq(const double* r, const double* s, std::int32_t n, std::int32_t m);   // trace R'SR
+ZOLT_EXPORT double zmxbi(const double* x, const double* y, const double* s, std::int32_t n);  // x'Sy
+
+// C = AB with A m x k and B k x n; the others are square where only one size is taken.
+ZOLT_EXPORT void zmxrr(const double* a, const double* b, double* c, std::int32_t m, std::int32_t k,
+                       std::int32_t n);
+ZOLT_EXPORT void zmxrl(const double* r, const double* l, double* c, std::int32_t m, std::int32_t n);
+ZOLT_EXPORT void zmxlr(const double* l, const double* r, double* c, std::int32_t m, std::int32_t n);
+ZOLT_EXPORT void zmxsl(const double* s, const double* l, double* c, std::int32_t n);
+ZOLT_EXPORT void zmxss(const double* a, const double* b, double* c, std::int32_t n);
+ZOLT_EXPORT void zmxvs(const double* v, const double* s, double* out, std::int32_t stride, std::int32_t n);
+
+// These results are packed: SS, and AB + BA.
+ZOLT_EXPORT void zmxs2(const double* s, double* c, std::int32_t n);
+ZOLT_EXPORT void zmxss1(const double* a, const double* b, double* c, std::int32_t n);
+
+// Additions to a matrix: RR' with R m x k, R'R with R k x m, w xx', xx', xy'. A row whose own x is 0 stays as
+// it is. `zmxscp` returns 0 when w is 0, else 1.
+ZOLT_EXPORT void zmxrrt(const double* r, std::int32_t m, std::int32_t k, double* s);
+ZOLT_EXPORT void zmxrtr(const double* r, std::int32_t k, std::int32_t m, double* s);
+ZOLT_EXPORT std::int32_t zmxscp(const double* x, std::int32_t n, double* c, double w);
+ZOLT_EXPORT std::int32_t zmxsc1(const double* x, std::int32_t n, double* c);
+ZOLT_EXPORT void zmxout(const double* x, const double* y, double* c, std::int32_t m, std::int32_t n);
+
+// C = RSR' with R m x n, and R'SR with R n x m and n doubles of work.
+ZOLT_EXPORT void zmxrsr(const double* r, const double* s, double* c, std::int32_t m, std::int32_t n,
+                        std::int32_t f);
+ZOLT_EXPORT void zmxrts(const double* r, const double* s, double* c, std::int32_t n, std::int32_t m,
+                        double* work, std::int32_t f);
+// Q = XSX' with X k x n, packed. Any flag but 0 adds the result once.
+ZOLT_EXPORT void zqform(const double* s, std::int32_t n, const double* x, std::int32_t k, double* q,
+                        double* work, std::int32_t f);
+
+// L is replaced by the packed LL' or L'L.
+ZOLT_EXPORT void zmxllt(double* l, std::int32_t n);
+ZOLT_EXPORT void zmxltl(double* l, std::int32_t n);
+
+// S is replaced by ASA, LSL' or L'SL; the work area takes n x n doubles. `zmxsss` leaves AS there. A profile
+// tells for each row of L how many elements up to the diagonal may differ from 0; for L'SL their first
+// columns must not decrease from row to row.
+ZOLT_EXPORT void zmxsss(const double* a, double* s, std::int32_t n, double* work);
+ZOLT_EXPORT void zmxlsu(const double* l, double* s, std::int32_t n, double* work);
+ZOLT_EXPORT void zmxls1(const double* l, double* s, std::int32_t n, double* work,
+                        const std::int32_t* profile);
+ZOLT_EXPORT void zmxusl(const double* l, double* s, std::int32_t n, double* work);
+ZOLT_EXPORT void zmxus1(const double* l, double* s, std::int32_t n, double* work,
+                        const std::int32_t* profile);
