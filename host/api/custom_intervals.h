@@ -1,0 +1,74 @@
+// Intervals that users define by listing them in a table, a row for each, instead of by a rule of the
+// calendar. Values are dates, datetimes or plain numbers, whatever the table holds.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <vector>
+
+#include "host/api/missing.h"
+#include "host/api/status.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+class QJCustomIntervalSet;
+
+// Missing values that stand for places in a table of intervals.
+inline constexpr double kFirstInterval = MissingOfRank(7);     // ".F"
+inline constexpr double kAfterIntervals = MissingOfRank(10);   // ".I"
+inline constexpr double kLastInterval = MissingOfRank(13);     // ".L"
+inline constexpr double kBeforeIntervals = MissingOfRank(14);  // ".M"
+
+inline bool IsPlace(double value, double place) {
+  return std::bit_cast<std::uint64_t>(value) == std::bit_cast<std::uint64_t>(place);
+}
+
+struct CustomIntervalTable {
+  std::vector<double> begin;
+  std::vector<double> end;     // empty when the table doesn't give it
+  std::vector<double> season;  // the row's place in a cycle; empty when the table doesn't give it
+  Text formatName;
+  std::int32_t formatWidth = 0;
+};
+
+// The definitions of one custom interval. Rows have the numbers 1 to Count().
+class QJCustomIntervalDefs {
+ public:
+  QJCustomIntervalDefs(const QJCustomIntervalSet& owner, CustomIntervalTable rows);
+
+  const QJCustomIntervalSet& Set() const { return set; }
+  std::int32_t Count() const { return static_cast<std::int32_t>(table.begin.size()); }
+  bool HasEnds() const { return !table.end.empty(); }
+  bool HasSeasons() const { return !table.season.empty(); }
+  // No beginning or end is missing, and every row ends before the next one begins.
+  bool Ascends() const { return ascends; }
+
+  const std::vector<double>& Begins() const { return table.begin; }
+  double Begin(std::int32_t row) const { return table.begin[static_cast<std::size_t>(row - 1)]; }
+  // Without a column of ends a row lasts until the next one begins, the last row for ever.
+  double End(std::int32_t row) const;
+  double Season(std::int32_t row) const;
+
+  const Text& FormatName() const { return table.formatName; }
+  std::int32_t FormatWidth() const { return table.formatWidth; }
+
+ private:
+  bool Ascend() const;
+
+  const QJCustomIntervalSet& set;
+  CustomIntervalTable table;
+  bool ascends;
+};
+
+// The custom intervals that the host's programs have defined. A pointer to the one that serves when a caller
+// names none is the named value "_QJECINTC_". Used by several threads at once.
+class QJCustomIntervalSet {
+ public:
+  virtual ~QJCustomIntervalSet() = default;
+  virtual bool HasInterval(TextView name) const = 0;
+  // The definitions live as long as the set.
+  virtual Status LoadDefinitions(TextView name, const QJCustomIntervalDefs*& definitions) const = 0;
+};
+
+}  // namespace zolt
