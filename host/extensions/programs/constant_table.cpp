@@ -37,7 +37,8 @@ void NumberTable::Finish() {
   }
   if (count == 0 || most - least >= 8 * static_cast<double>(count) + 64) return;
   first = least;
-  direct.assign(static_cast<std::size_t>(most - least) + 1, kAbsent);
+  directCount = most - least + 1;
+  direct.assign(static_cast<std::size_t>(directCount), kAbsent);
   for (std::size_t i = 0; i < direct.size(); ++i) {
     const auto found = others.extract(KeyOf(first + static_cast<double>(i)));
     if (!found.empty()) direct[i] = found.mapped();

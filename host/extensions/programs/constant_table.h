@@ -23,9 +23,9 @@ class NumberTable {
 
   int Find(double number) const {
     const double place = number - first;
-    if (place >= 0 && place < static_cast<double>(direct.size())) {
-      const auto index = static_cast<std::size_t>(place);
-      return static_cast<double>(index) == place ? direct[index] : kAbsent;
+    if (place >= 0 && place < directCount) {
+      const auto index = static_cast<std::int32_t>(place);
+      return index == place ? direct[static_cast<std::size_t>(index)] : kAbsent;
     }
     return others.empty() ? kAbsent : FindOther(number);
   }
@@ -34,6 +34,7 @@ class NumberTable {
   int FindOther(double number) const;
 
   double first = 0;
+  double directCount = 0;
   std::vector<int> direct;  // of the numbers first, first + 1, ...
   std::unordered_map<std::uint64_t, int> others;
 };

@@ -85,9 +85,20 @@ void Emitter::Append(Instruction jump, Label& target) {
 
 void Emitter::Finish() {
   Return(0);
-  for (const Instruction& instruction : code.instructions) {
-    if (IsJump(instruction.opcode))
-      code.instructions[static_cast<std::size_t>(instruction.result)].isJoin = true;
+  std::vector<Instruction>& instructions = code.instructions;
+  const auto at = [&](std::int32_t place) -> Instruction& {
+    return instructions[static_cast<std::size_t>(place)];
+  };
+  // A jump to a jump goes where that one leads, which is always forwards.
+  for (auto it = instructions.rbegin(); it != instructions.rend(); ++it) {
+    if (IsJump(it->opcode) && at(it->result).opcode == Opcode::Jump) it->result = at(it->result).result;
+  }
+  for (std::size_t i = 0; i < instructions.size(); ++i) {
+    const Instruction& instruction = instructions[i];
+    if (IsJump(instruction.opcode)) at(instruction.result).isJoin = true;
+    const bool isSwitch = instruction.opcode == Opcode::Switch || instruction.opcode == Opcode::SwitchText;
+    for (std::int32_t jump = 0; isSwitch && jump < instruction.operands[2]; ++jump)
+      instructions[i + 1 + jump].isJoin = true;
   }
 }
 
