@@ -2,6 +2,7 @@
 
 #include "host/api/programs.h"
 #include "host/extensions/programs/batch_machine.h"
+#include "host/extensions/programs/derivatives.h"
 #include "host/extensions/programs/machine.h"
 #include "host/extensions/programs/messages.h"
 #include "host/extensions/programs/program_emitter.h"
@@ -116,11 +117,11 @@ class Compiler : public ProgramCompiler {
   }
   bool HasOutputStatement() const override { return program.hasOutput; }
 
-  std::optional<std::vector<DerivativeEntry>> Differentiate(std::span<ProgramSymbol* const>,
-                                                            std::span<ProgramSymbol* const>) override {
-    return {};
+  std::optional<std::vector<DerivativeEntry>> Differentiate(
+      std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) override;
+  void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) override {
+    SetPlace(static_cast<Symbol&>(derivative), {static_cast<std::int32_t>(area), 8, offset});
   }
-  void BindDerivative(std::size_t, ProgramSymbol&, std::int64_t) override {}
 
   Status GenerateCode() override;
   std::unique_ptr<RowProgram> CreateProgram(ProgramServices services) const override {
@@ -129,6 +130,7 @@ class Compiler : public ProgramCompiler {
 
  private:
   ProgramSymbol* Bind(TextView name, bool isText, const Place& place);
+  void SetPlace(Symbol& symbol, const Place& place);
   void WarnOfUnknownNames() const;
 
   CompilerOptions options;
@@ -137,6 +139,7 @@ class Compiler : public ProgramCompiler {
   std::vector<Text> sources;
   bool isParsed = false;
   Program program;
+  Differentiator differentiator{program};
   std::vector<Place> places;
   std::shared_ptr<const Code> code;
 };
@@ -147,9 +150,23 @@ ProgramSymbol* Compiler::Bind(TextView name, bool isText, const Place& place) {
   if (isText) symbol.length = place.length;
   symbol.isText = isText;
   symbol.isTyped = symbol.hasLength = true;
+  SetPlace(symbol, place);
+  return &symbol;
+}
+
+void Compiler::SetPlace(Symbol& symbol, const Place& place) {
   symbol.place = static_cast<std::int32_t>(places.size());
   places.push_back(place);
-  return &symbol;
+}
+
+std::optional<std::vector<DerivativeEntry>> Compiler::Differentiate(
+    std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) {
+  try {
+    return differentiator.Differentiate(functions, variables);
+  } catch (const CompileError& error) {
+    if (options.journal != nullptr) options.journal->Message(StatusLevel::Error, error.message + U'.');
+    return {};
+  }
 }
 
 Status Compiler::ParseProgram() {

@@ -139,11 +139,13 @@ Emitter::Value Emitter::Emit(const Node& node) {
   }
   const auto keep = [&](const Node& owner, Value value) {
     if (!owner.isShared) return value;
+    sharedValues[&owner] = value;
     value.isTemporary = false;
-    return sharedValues[&owner] = value;
+    return value;
   };
   const auto known = sharedValues.find(next);
   Value value = known != sharedValues.end() ? known->second : keep(*next, EmitLeaf(*next));
+  if (known != sharedValues.end()) value.isTemporary = false;
   for (auto it = operations.rbegin(); it != operations.rend(); ++it) {
     value = keep(**it, Finish(Prepare(**it, value)));
   }
@@ -219,8 +221,18 @@ void Emitter::Put(const Node& line) {
   Release({text});
 }
 
-void Emitter::Clear(const Symbol& symbol) {
-  code.instructions.push_back({Opcode::Store, true, false, 0, {symbol.place, ConstantOf(kMissing).index}});
+void Emitter::Start(const Symbol& symbol) {
+  const std::int32_t value = ConstantOf(*symbol.start).index;
+  if (symbol.index != kNone) {
+    code.instructions.push_back({Opcode::Copy, true, false, symbol.index, {value}});
+  } else {
+    code.instructions.push_back({Opcode::Store, true, false, 0, {symbol.place, value}});
+  }
+}
+
+void Emitter::ForgetShared() {
+  for (const auto& [node, value] : sharedValues) Release({value});
+  sharedValues.clear();
 }
 
 void Emitter::Load(const Symbol& symbol) {

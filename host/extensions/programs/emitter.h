@@ -31,13 +31,13 @@ class Emitter {
   void Assign(const Node& target, const Node& value, Label& outside);
   void Put(const Node& line);
   void Output() { code.instructions.push_back({Opcode::Output}); }
-  void Clear(const Symbol& symbol);  // its place
+  void Start(const Symbol& symbol);  // gives it the value that runs begin with
   void Load(const Symbol& symbol);   // from its place to its register
   void Store(const Symbol& symbol);  // and back
   void Return(std::int32_t result) { code.instructions.push_back({Opcode::Return, true, false, result}); }
   void Bind(Label& label);
-  // Another way through the same program begins here.
-  void Restart() { sharedValues.clear(); }
+  // The values of shared nodes are worked out anew from here on.
+  void ForgetShared();
   // To be called once, at the end: code ends with Return(0).
   void Finish();
 

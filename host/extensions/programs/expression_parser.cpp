@@ -105,6 +105,8 @@ constexpr Function kFunctions[] = {
     {"sinh", Opcode::HyperbolicSine},
     {"cosh", Opcode::HyperbolicCosine},
     {"tanh", Opcode::HyperbolicTangent},
+    {"probnorm", Opcode::NormalProbability},
+    {"lgamma", Opcode::LogGamma},
     {"year", Opcode::Year},
     {"month", Opcode::Month},
     {"day", Opcode::Day},

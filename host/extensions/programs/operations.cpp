@@ -23,6 +23,23 @@ std::size_t CountOf(double number) {
 
 }  // namespace
 
+double NormalProbability(double x) { return Finite(std::erfc(-x * std::sqrt(0.5)) / 2); }
+double LogGamma(double x) { return x > 0 ? Finite(std::lgamma(x)) : kMissing; }
+double Digamma(double x) {
+  if (!(x > 0)) return kMissing;
+  double sum = 0;
+  for (; x < 10; ++x) sum -= 1 / x;
+  const double y = 1 / (x * x);
+  return Finite(sum + std::log(x) - 0.5 / x - y * (1.0 / 12 - y * (1.0 / 120 - y * (1.0 / 252 - y / 240))));
+}
+double Trigamma(double x) {
+  if (!(x > 0)) return kMissing;
+  double sum = 0;
+  for (; x < 10; ++x) sum += 1 / (x * x);
+  const double y = 1 / (x * x);
+  return Finite(sum + 1 / x + y / 2 + y / x * (1.0 / 6 - y * (1.0 / 30 - y * (1.0 / 42 - y / 30))));
+}
+
 int CompareTexts(Slice a, Slice b) {
   const std::size_t common = std::min(a.size(), b.size());
   if (const int difference = common == 0 ? 0 : std::memcmp(a.data(), b.data(), common)) return difference;

@@ -80,6 +80,10 @@ inline double AddSkipping(double x, double y) {
   return IsMissing(x) ? Finite(y) : IsMissing(y) ? x : Finite(x + y);
 }
 inline double OrZero(double x) { return IsMissing(x) ? 0 : x; }
+inline double IfPresent(double x, double value) { return IsMissing(x) ? 0 : value; }
+inline double Choose(double condition, double x, double y) {
+  return condition != 0 && !IsMissing(condition) ? x : y;
+}
 inline double Minimum(double x, double y) { return IsMissing(x) ? Finite(y) : y < x ? y : x; }
 inline double Maximum(double x, double y) { return IsMissing(x) ? Finite(y) : y > x ? y : x; }
 
@@ -113,6 +117,11 @@ inline double ArcSine(double x) { return Finite(std::asin(x)); }
 inline double HyperbolicSine(double x) { return Finite(std::sinh(x)); }
 inline double HyperbolicCosine(double x) { return Finite(std::cosh(x)); }
 inline double HyperbolicTangent(double x) { return Finite(std::tanh(x)); }
+
+double NormalProbability(double x);
+double LogGamma(double x);
+double Digamma(double x);
+double Trigamma(double x);
 
 template <typename Part>
 double OfDate(double date, Part part) {

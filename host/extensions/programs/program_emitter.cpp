@@ -128,7 +128,7 @@ void ProgramEmitter::GiveRegisters() {
 
 void ProgramEmitter::LoadCached() {
   ForEachSymbol([&](const Symbol& symbol) {
-    if (symbol.isCached && !symbol.isRetained) emitter.Load(symbol);
+    if (symbol.isCached && !symbol.isRetained && !symbol.start) emitter.Load(symbol);
   });
 }
 
@@ -203,15 +203,18 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
 }
 
 void ProgramEmitter::EmitVersion(bool withDerivatives) {
-  // Otherwise a row that skips its assignment would count the objective of the row before.
-  const Symbol* objective = program.symbols.Find(kObjective);
-  if (objective != nullptr && objective->place != kNone) emitter.Clear(*objective);
+  ForEachSymbol([&](const Symbol& symbol) {
+    const bool isNeeded = withDerivatives || symbol.kind == ProgramSymbol::Variable;
+    if (symbol.start && !symbol.isRetained && isNeeded) emitter.Start(symbol);
+  });
   LoadCached();
 
   std::vector<Label> labels(static_cast<std::size_t>(program.labelCount));
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (statement.isDerivative && !withDerivatives) continue;
+    // An assignment uses what those of its derivatives have worked out.
+    if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.ForgetShared();
     if (const auto known = switched.find(i); known != switched.end()) {
       emitter.Bind(known->second);
       switched.erase(known);
@@ -246,7 +249,7 @@ void ProgramEmitter::Run() {
                                           [](const Statement& statement) { return statement.isDerivative; });
   if (hasDerivatives) {
     code.derivativesStart = code.instructions.size();
-    emitter.Restart();
+    emitter.ForgetShared();
     EmitVersion(true);
   }
   emitter.Bind(failed);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr TextView kAutomatic[] = {U"__FIRST_IN_PARTITION", U"__LAST_IN_PARTITION", U"__THREADID",
                                    U"__RANKID", U"__ZOLT_OUTPUT"};
+constexpr TextView kObjective = U"_OBJFNC_";
 constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
 
 std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
@@ -112,7 +113,9 @@ Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
     symbol->position = position;
     const auto* automatic = std::find(std::begin(kAutomatic), std::end(kAutomatic), FoldCase(name));
     symbol->isAutomatic = automatic != std::end(kAutomatic);
-    symbol->isSpecial = symbol->isAutomatic || FoldCase(name) == FoldCase(kObjective);
+    // A row that skips its assignment must not count the objective of the row before.
+    if (FoldCase(name) == kObjective) symbol->start = kMissing;
+    symbol->isSpecial = symbol->isAutomatic || symbol->start;
   }
   return *symbol;
 }

@@ -32,10 +32,9 @@ struct Symbol : ProgramSymbol {
   // A bound variable that lives in a register during the run: a retained one, whose place moves with the row,
   // and one that an array reaches by a computed index.
   bool isCached = false;
-  bool isAutomatic = false;  // the caller writes it before runs and reads it after them
+  std::optional<double> start;  // what each run begins with, unless that is missing or the caller's
+  bool isAutomatic = false;     // the caller writes it before runs and reads it after them
 };
-
-inline constexpr TextView kObjective = U"_objfnc_";
 
 // Work storage of its own, or a second name for variables.
 struct Array {
@@ -103,6 +102,7 @@ class SymbolTable {
   // The newest array of that name.
   Array* FindArray(TextView name) const;
   Array& AddArray(TextView name);
+  Array& AddHiddenArray() { return arrays.emplace_back(); }
   std::deque<Array>& Arrays() { return arrays; }
 
  private:
