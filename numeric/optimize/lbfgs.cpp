@@ -1,0 +1,331 @@
+#include "numeric/optimize/lbfgs.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <limits>
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "numeric/linear/vectors.h"
+#include "numeric/optimize/cauchy_point.h"
+#include "numeric/optimize/line_search.h"
+#include "numeric/optimize/subspace.h"
+
+using std::int32_t;
+using std::int64_t;
+
+namespace zolt {
+namespace {
+
+constexpr double kEps = 1.110223024625157e-16;
+constexpr int kMaxRestarts = 100;
+constexpr int kMaxTrials = 20;
+
+// Adds the time until the end of its scope.
+class Stopwatch {
+ public:
+  explicit Stopwatch(double& sum) : seconds(sum) {}
+  ~Stopwatch() { seconds += std::chrono::duration<double>(Clock::now() - start).count(); }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  double& seconds;
+  Clock::time_point start = Clock::now();
+};
+
+template <typename Integer>
+int64_t LimitOf(Integer limit) {
+  return limit < 1 ? std::numeric_limits<int64_t>::max() : limit;
+}
+
+int32_t FindFault(LbfgsState& s) {
+  if (s.n <= 0) return kLbfgsNoVariables;
+  if (s.m <= 0) return kLbfgsBadMemorySize;
+  if (!(s.factr >= 0)) return kLbfgsBadTolerance;
+  for (int64_t i = 0; i < s.n; ++i) {
+    s.badIndex = i;
+    if (s.kind[i] < 0 || s.kind[i] > 3) return kLbfgsBadBoundKind;
+    if (s.kind[i] == 3 && !(s.lower[i] <= s.upper[i])) return kLbfgsBoundsCross;
+  }
+  s.badIndex = 0;
+  return 0;
+}
+
+}  // namespace
+
+class LbfgsRun {
+ public:
+  explicit LbfgsRun(LbfgsState& state)
+      : s(state),
+        box{s.lower, s.upper, s.kind},
+        isConstrained(std::any_of(s.kind, s.kind + s.n, [](int32_t kind) { return kind != 0; })),
+        isBoxed(std::all_of(s.kind, s.kind + s.n, [](int32_t kind) { return kind == 3; })),
+        memory(s.n, s.m),
+        cauchy(s.n, s.m),
+        subspace(s.n, s.m),
+        d(s.n),
+        oldX(s.n),
+        oldG(s.n) {}
+
+  // False when the caller's function failed.
+  bool Begin();
+  int32_t Run();
+
+ private:
+  enum class Search { Accepted, Failed, FunctionFailed };
+  enum class Pass { GoesOn, Rose, Ended, FunctionFailed };
+
+  Pass Iterate();
+  bool FindTarget();
+  Search zlbfgsl();
+  double LargestStep() const;
+  void MoveTo(double step);
+  void KeepInBox(double* point) const;
+  void GoBack();
+  void Forget();
+  void Learn();
+  double ProjectedGradient() const;
+  void Report();
+  Pass End(LbfgsStatus status) {
+    s.status = status;
+    return Pass::Ended;
+  }
+
+  LbfgsState& s;
+  const Box box;
+  const bool isConstrained, isBoxed;  // some bound, and all of them
+  LimitedMemory memory;
+  CauchyPoint cauchy;
+  FreeSet set;
+  Subspace subspace;
+  bool hasNewPair = false;
+  bool restarted = false;
+  int64_t active = 0;
+  int64_t evaluations = 0;  // without those of searches that led nowhere
+
+  std::vector<double> d, oldX, oldG;  // the search's direction and start
+  double oldF = 0;
+  double step = 0, slope = 0, oldSlope = 0;
+};
+
+bool LbfgsRun::Begin() {
+  s.iter = s.evals = 0;
+  s.projGradNorm = s.timeCauchy = s.timeSubspace = s.timeLineSearch = s.timeTotal = 0;
+  s.decrease = kMissing;
+  for (int64_t i = 0; i < s.n; ++i) {
+    active += s.x[i] <= box.Lower(i) || s.x[i] >= box.Upper(i);
+  }
+  KeepInBox(s.x);
+  const bool succeeded = s.evaluate(s.user) == 0;
+  if (succeeded) {
+    s.evals = 1;
+    s.projGradNorm = ProjectedGradient();
+  }
+  Report();
+  return succeeded;
+}
+
+int32_t LbfgsRun::Run() {
+  const Stopwatch total(s.timeTotal);
+  evaluations = 1;
+  if (s.projGradNorm <= s.pgtol) return s.status = kLbfgsGradientConverged, 0;
+  for (int restarts = 0; restarts < kMaxRestarts;) {
+    const Pass pass = Iterate();
+    if (pass == Pass::Ended) return 0;
+    if (pass == Pass::FunctionFailed) return 1;
+    restarts += pass == Pass::Rose;
+  }
+  s.status = kLbfgsRestartedTooOften;
+  return 0;
+}
+
+LbfgsRun::Pass LbfgsRun::Iterate() {
+  if (s.iter >= LimitOf(s.maxIter)) return End(kLbfgsIterationLimit);
+  if (!FindTarget()) {
+    Forget();
+    return Pass::GoesOn;
+  }
+  const Search search = zlbfgsl();
+  if (search == Search::FunctionFailed) return Pass::FunctionFailed;
+  if (s.evals >= LimitOf(s.maxEvals)) {
+    if (!(*s.f <= oldF)) GoBack();
+    return End(kLbfgsEvaluationLimit);
+  }
+  if (search == Search::Failed) {
+    GoBack();
+    if (memory.Pairs() == 0) return End(kLbfgsSearchFailed);
+    --evaluations;
+    s.status = kLbfgsForgot;
+    Forget();
+    return Pass::GoesOn;
+  }
+
+  s.status = kLbfgsMoved;
+  s.projGradNorm = ProjectedGradient();
+  s.decrease = std::abs(oldF - *s.f) <= kEps ? kEps : oldF - *s.f;
+  if (s.decrease <= 0) {
+    restarted = true;
+    Forget();
+    return Pass::Rose;
+  }
+  ++s.iter;
+  Report();
+  if (s.iter >= LimitOf(s.maxIter)) return End(kLbfgsIterationLimit);
+  if (s.projGradNorm <= s.pgtol) return End(kLbfgsGradientConverged);
+  const double scale = std::max({std::abs(oldF), std::abs(*s.f), 1.0});
+  if (s.decrease <= s.factr * kEps * scale) return End(kLbfgsValueConverged);
+  Learn();
+  return Pass::GoesOn;
+}
+
+// The minimiser of the quadratic model, in cauchy.z. False when the model has become useless.
+bool LbfgsRun::FindTarget() {
+  if (isConstrained || memory.Pairs() == 0) {
+    const Stopwatch time(s.timeCauchy);
+    cauchy.zlbfgsc(memory, box, s.x, s.g);
+  } else {
+    std::copy_n(s.x, s.n, cauchy.z.begin());
+  }
+  set.Update(cauchy.isFree);
+  active = set.bound.Size();
+  if (memory.Pairs() > 0) {
+    const Stopwatch time(s.timeSubspace);
+    subspace.Follow(memory, set, std::exchange(hasNewPair, false));
+    if (set.free.Size() > 0) {
+      if (!subspace.Factor(memory)) return false;
+      subspace.Minimise(memory, set, box, s.x, s.g, cauchy.c.data(), cauchy.z.data());
+    }
+  }
+  KeepInBox(cauchy.z.data());
+  return true;
+}
+
+// Rounding must not carry a variable over its bound.
+void LbfgsRun::KeepInBox(double* point) const {
+  if (!isConstrained) return;
+  for (int64_t i = 0; i < s.n; ++i) point[i] = box.Clamp(i, point[i]);
+}
+
+LbfgsRun::Search LbfgsRun::zlbfgsl() {
+  const Stopwatch time(s.timeLineSearch);
+  zvxmy11(d.data(), cauchy.z.data(), s.x, s.n);
+  std::copy_n(s.x, s.n, oldX.begin());
+  std::copy_n(s.g, s.n, oldG.begin());
+  oldF = *s.f;
+  oldSlope = hzvdot11(s.g, d.data(), s.n);
+
+  // Nothing is known of the function's scale yet, unless the bounds tell it.
+  const double first = s.iter == 0 && !isBoxed ? 1 / std::sqrt(hzvdot11(d.data(), d.data(), s.n)) : 1;
+  LineSearch search({0, oldF, oldSlope}, first, LargestStep());
+  if (!search.CanStart()) return Search::Failed;
+  for (int trials = 0; trials < kMaxTrials && s.evals < LimitOf(s.maxEvals); ++trials) {
+    step = search.Step();
+    MoveTo(step);
+    s.status = kLbfgsTrying;
+    ++s.evals;
+    ++evaluations;
+    if (s.evaluate(s.user) != 0) return Search::FunctionFailed;
+    slope = hzvdot11(s.g, d.data(), s.n);
+    if (search.Examine(*s.f, slope)) return Search::Accepted;
+  }
+  return Search::Failed;
+}
+
+double LbfgsRun::LargestStep() const {
+  if (!isConstrained) return 1e10;
+  if (s.iter == 0) return 1;
+  double largest = 1e10;
+  for (int64_t i = 0; i < s.n; ++i) {
+    if (d[i] == 0) continue;
+    const double room = d[i] < 0 ? box.Lower(i) - s.x[i] : box.Upper(i) - s.x[i];
+    largest = std::min(largest, std::max(0.0, room / d[i]));
+  }
+  return largest;
+}
+
+void LbfgsRun::MoveTo(double length) {
+  if (length == 1) {
+    std::copy_n(cauchy.z.begin(), s.n, s.x);
+  } else {
+    for (int64_t i = 0; i < s.n; ++i) s.x[i] = oldX[i] + length * d[i];
+    KeepInBox(s.x);
+  }
+}
+
+void LbfgsRun::GoBack() {
+  std::copy_n(oldX.begin(), s.n, s.x);
+  std::copy_n(oldG.begin(), s.n, s.g);
+  *s.f = oldF;
+}
+
+void LbfgsRun::Forget() {
+  memory.Clear();
+  hasNewPair = false;
+}
+
+void LbfgsRun::Learn() {
+  double *change = oldG.data(), *moved = d.data();
+  const double curvature = (slope - oldSlope) * step;
+  if (curvature <= -oldSlope * step * kEps) return;
+  zvxmy11(change, s.g, change, s.n);
+  zvscl11(step, moved, moved, s.n);
+  memory.Add(moved, change, hzvdot11(moved, moved, s.n), curvature, hzvdot11(change, change, s.n));
+  hasNewPair = memory.Pairs() > 0;
+}
+
+// The largest component, where a variable can follow it: as far as its bound is away at most.
+double LbfgsRun::ProjectedGradient() const {
+  double largest = 0;
+  for (int64_t i = 0; i < s.n; ++i) {
+    const double g = s.g[i];
+    if (std::isnan(g)) return g;
+    const double follows = g < 0 ? std::max(s.x[i] - box.Upper(i), g) : std::min(s.x[i] - box.Lower(i), g);
+    largest = std::max(largest, std::abs(follows));
+  }
+  return largest;
+}
+
+void LbfgsRun::Report() {
+  if (s.report == nullptr) return;
+  LbfgsReport report{.user = s.user,
+                     .restarted = std::exchange(restarted, false),
+                     .iteration = static_cast<int32_t>(s.iter),
+                     .evaluations = static_cast<int32_t>(evaluations),
+                     .activeCount = static_cast<int32_t>(active),
+                     .step = step,
+                     .projGradNorm = s.projGradNorm,
+                     .value = *s.f,
+                     .decrease = s.decrease,
+                     .theta = memory.Theta()};
+  s.report(&report);
+}
+
+namespace {
+
+void EndLBFGS(LbfgsState* state) {
+  std::unique_ptr<LbfgsRun> ended(std::exchange(state->run, nullptr));
+  state->destroy = nullptr;
+}
+
+}  // namespace
+}  // namespace zolt
+
+int32_t qjplimzlbfgs(zolt::LbfgsState* state) try {
+  if (state->status == zolt::kLbfgsStart) {
+    if (state->destroy != nullptr) state->destroy(state);
+    if (const int32_t fault = zolt::FindFault(*state); fault != 0) {
+      state->status = fault;
+      return 0;
+    }
+    state->run = std::make_unique<zolt::LbfgsRun>(*state).release();
+    state->destroy = zolt::EndLBFGS;
+    if (!state->run->Begin()) return 1;
+  }
+  if (state->run == nullptr) return state->status = zolt::kLbfgsNoMemory;
+  return state->run->Run();
+} catch (const std::bad_alloc&) {
+  return state->status = zolt::kLbfgsNoMemory;
+}

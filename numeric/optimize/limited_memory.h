@@ -1,0 +1,46 @@
+// What a limited-memory quasi-Newton method remembers: the last steps s and the changes y of the gradient
+// along them. They stand for the Hessian approximation B = theta I - W M W' with W = [Y theta S] (Byrd, Lu,
+// Nocedal and Zhu, SIAM Journal on Scientific Computing 16, 1995).
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace zolt {
+
+class LimitedMemory {
+ public:
+  LimitedMemory(std::int64_t variables, std::int64_t pairs);
+
+  std::int64_t Pairs() const { return pairs; }
+  double Theta() const { return theta; }
+  // Pair 0 is the oldest.
+  const double* S(std::int64_t pair) const { return steps.data() + Slot(pair) * n; }
+  const double* Y(std::int64_t pair) const { return changes.data() + Slot(pair) * n; }
+  double Curvature(std::int64_t pair) const { return SY[pair * (pair + 1) / 2 + pair]; }  // s'y, above 0
+  // Whether the newest pair took the place of the oldest.
+  bool DroppedOldest() const { return droppedOldest; }
+
+  void Clear();
+  // Keeps a pair with its products. Rounding may make B indefinite: then everything is forgotten.
+  void Add(const double* s, const double* y, double ss, double sy, double yy);
+  // product = M v, for vectors of a value for each y, then one for each s.
+  void MultiplyByInverseM(const double* v, double* product) const;
+
+ private:
+  std::int64_t Slot(std::int64_t pair) const { return (head + pair) % m; }
+
+  std::int64_t n, m;
+  std::vector<double> steps, changes;
+  std::vector<double> SS, SY;  // packed; of S'Y the lower triangle
+  std::vector<double> T;       // the Cholesky factor of theta S'S + L D^-1 L' with S'Y = L + D + R
+  std::int64_t head = 0;       // the slot of pair 0
+  std::int64_t pairs = 0;
+  double theta = 1;
+  bool droppedOldest = false;
+};
+
+// A packed triangle without its first row and column.
+void DropFirst(std::vector<double>& packed, std::int64_t order);
+
+}  // namespace zolt

@@ -1,0 +1,60 @@
+// The search along a direction for a step that lowers a function enough and flattens its slope: the strong
+// Wolfe conditions, after Moré and Thuente (ACM Transactions on Mathematical Software 20, 1994).
+//
+// It departs from the published search: a trial that is lower and flatter than the best one ends the search
+// unless a better step lies in the interval, and the step routine is bounded by the whole search's bounds.
+#pragma once
+
+#include <cstdint>
+
+#include "host/api/export.h"
+
+namespace zolt {
+
+// The function at a step along the direction, and its derivative along it.
+struct Trial {
+  double step = 0;
+  double value = 0;
+  double slope = 0;
+};
+
+struct CubicStepArgs {
+  std::int32_t bracketed = 0;  // a minimiser lies between `best` and `other`
+  double newStep = 0;
+  double stepMin = 0, stepMax = 0;
+  Trial best;   // the lowest so far
+  Trial other;  // the other end of the interval
+  Trial trial;  // the latest
+};
+
+class LineSearch {
+ public:
+  // `start` is the trial of step 0.
+  LineSearch(const Trial& start, double firstStep, double largestStep);
+
+  // False when the direction doesn't lead down or leaves no room.
+  bool CanStart() const { return state.best.slope < 0 && state.stepMax >= state.stepMin; }
+  double Step() const { return step; }
+
+  // Takes the function at Step(). True when that trial is accepted; otherwise Step() is the next one.
+  bool Examine(double value, double slope);
+
+ private:
+  void Shorten();
+  bool IsGoodEnough(const Trial& trial, double limit) const;
+  void FindNextStep(const Trial& trial, double limit);
+
+  Trial origin;
+  double decrease;  // the slope that the function must stay under
+  CubicStepArgs state;
+  double step;
+  double intervalMin = 0, intervalMax = 0;  // while bracketed
+  double width, previousWidth;
+  bool passedMinimum = false;
+};
+
+}  // namespace zolt
+
+// The next step from cubic and quadratic models of the function, and the new ends of the interval. Returns 1
+// and changes nothing when no step can be formed.
+ZOLT_EXPORT std::int32_t ComputeNextStepFromCubic(zolt::CubicStepArgs* args);

@@ -1,0 +1,56 @@
+// The second half of an iteration: the quadratic model is minimised over the variables that are free at the
+// Cauchy point.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "host/api/export.h"
+#include "numeric/optimize/box.h"
+#include "numeric/optimize/limited_memory.h"
+
+namespace zolt {
+
+// K = [-A11 -B; -B' A22] for positive definite blocks, with a row of A12 for each column of B.
+struct Block2Record {
+  std::int64_t size1, size2;
+  double* A11;  // packed
+  double* A12;  // size2 rows of size1
+  double* A22;  // packed
+  double eps;   // smallest pivot, relative to the diagonal
+};
+
+class Subspace {
+ public:
+  Subspace(std::int64_t variables, std::int64_t pairs);
+
+  // Follows the memory and the free set. Called in every iteration that has pairs, whether or not a variable
+  // is free: the sums are not formed anew.
+  void Follow(const LimitedMemory& memory, const FreeSet& set, bool hasNewPair);
+  // Factors K unless it is still factored. False when it is singular.
+  bool Factor(const LimitedMemory& memory);
+
+  // Moves the free variables from the Cauchy point z to the minimiser of the model, or as far towards it as
+  // the bounds allow. `c` is W'(z - x).
+  void Minimise(const LimitedMemory& memory, const FreeSet& set, const Box& box, const double* x,
+                const double* g, const double* c, double* z);
+
+ private:
+  void MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const FreeSet& set);
+  void ModifyTheBlocksOfK(const LimitedMemory& memory, const FreeSet& set, std::int64_t olderPairs);
+
+  std::int64_t m;
+  // Over free variables y'y, over bound ones s's, packed; and s'y over bound ones below the diagonal, over
+  // free ones on and above it.
+  std::vector<double> N11, N22, N21;
+  std::vector<double> K11, K12, K22;
+  bool isFactored = false;
+  std::vector<double> direction, work;
+};
+
+}  // namespace zolt
+
+// Factors K in place; 1 when a pivot is too small.
+ZOLT_EXPORT std::int32_t Block2SymmetricFactor(zolt::Block2Record* record);
+// Replaces w by the solution of K v = w, with the factors. Returns 0.
+ZOLT_EXPORT std::int32_t Block2SymmetricSolve(const zolt::Block2Record* record, double* w);
