@@ -19,7 +19,7 @@ using MessageArguments = std::initializer_list<MessageArgument>;
 
 inline constexpr std::size_t kLongestMessage = 512;  // characters, when rendered
 
-// The text of the catalogue with its placeholders %1, %2, ... Texts without arguments hold no "%".
+// The text of the catalogue as statuses.def has it. Texts without arguments hold no "%".
 std::string_view GetMessageText(Status status);
 StatusLevel GetMessageLevel(Status status);
 

@@ -1,7 +1,6 @@
 #include "host/api/messages.h"
 
 #include <algorithm>
-#include <array>
 #include <string>
 #include <vector>
 
@@ -30,6 +29,8 @@ const CatalogEntry* Find(Status status) {
   return found != std::end(kCatalog) && found->code == status.Code() ? found : nullptr;
 }
 
+constexpr TextView kCut = U"...";
+
 struct ToText {
   Text operator()(TextView text) const { return Text(text); }
   Text operator()(std::string_view text) const { return CreateTranscoder(kUtf8)->Decode(text); }
@@ -39,8 +40,20 @@ struct ToText {
   static constexpr int kExactWidth = 24;
 };
 
-constexpr bool IsPlaceholder(std::string_view text, std::size_t at) {
-  return text[at] == '%' && at + 1 < text.size() && text[at + 1] >= '1' && text[at + 1] <= '9';
+// Arguments are cut to what is left of the longest message, each to its share.
+std::vector<Text> ToTexts(std::string_view message, MessageArguments arguments) {
+  std::vector<Text> texts;
+  std::size_t length = message.size();
+  for (const MessageArgument& argument : arguments) {
+    texts.push_back(std::visit(ToText(), argument));
+    length += texts.back().size();
+  }
+  if (length <= kLongestMessage) return texts;
+  const std::size_t share = (kLongestMessage - message.size()) / texts.size();
+  for (Text& text : texts) {
+    if (text.size() > share) text.replace(share - kCut.size(), Text::npos, kCut);
+  }
+  return texts;
 }
 
 }  // namespace
@@ -56,27 +69,31 @@ StatusLevel GetMessageLevel(Status status) {
 }
 
 Text RenderMessage(Status status, MessageArguments arguments) {
-  std::vector<Text> texts;
-  for (const MessageArgument& argument : arguments) texts.push_back(std::visit(ToText(), argument));
-
   const std::string_view message = GetMessageText(status);
-  const std::size_t room = (kLongestMessage - message.size()) / std::max<std::size_t>(texts.size(), 1);
-  std::size_t length = message.size();
-  for (const Text& text : texts) length += text.size();
-  if (length > kLongestMessage) {
-    for (Text& text : texts) {
-      if (text.size() > room) text.replace(room - 3, Text::npos, U"...");
-    }
-  }
+  const std::vector<Text> texts = ToTexts(message, arguments);
 
   Text line;
+  std::size_t optional = 0;  // where the part in brackets begins
+  bool isComplete = true;    // with all its arguments
   for (std::size_t at = 0; at < message.size(); ++at) {
-    if (!IsPlaceholder(message, at)) {
-      line += static_cast<QJChar>(message[at]);
-      continue;
+    switch (message[at]) {
+      case '[':
+        optional = line.size();
+        isComplete = true;
+        break;
+      case ']':
+        if (!isComplete) line.resize(optional);
+        break;
+      case '%': {
+        const auto index = static_cast<std::size_t>(message[++at] - '1');
+        if (index < texts.size() && !texts[index].empty())
+          line += texts[index];
+        else
+          isComplete = false;
+        break;
+      }
+      default: line += static_cast<QJChar>(message[at]);
     }
-    const auto index = static_cast<std::size_t>(message[++at] - '1');
-    if (index < texts.size()) line += texts[index];
   }
   return line;
 }
