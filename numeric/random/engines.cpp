@@ -5,7 +5,7 @@
 #include <string>
 
 #include "numeric/random/messages.h"
-#include "numeric/random/options.h"
+#include "runtime/host/named_values.h"
 
 namespace zolt {
 namespace {
@@ -44,7 +44,7 @@ const ZrngEngine* FindEngine(TextView name) {
 }
 
 EngineChoice Choose(TextView name, bool hardware) {
-  const Text option = name.empty() ? TextOption(U"OSENV.ULB_RNG_METHOD") : Text();
+  const Text option = name.empty() ? qjnrtget(U"OSENV.ULB_RNG_METHOD") : Text();
   if (name.empty()) name = option;
   if (name.empty()) return {&kMTHYBRID, {}};
 

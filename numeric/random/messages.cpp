@@ -2,26 +2,26 @@
 
 #include <algorithm>
 
-#include "numeric/random/options.h"
+#include "runtime/host/named_values.h"
 
 using zolt::StatusLevel;
 
 namespace {
 
 StatusLevel LevelOption(zolt::TextView name, StatusLevel fallback) {
-  const int level = zolt::WordOption(name, static_cast<int>(fallback),
-                                     {{U"NO", 9},
-                                      {U"NONE", 9},
-                                      {U"ERROR", 4},
-                                      {U"ERRORS", 4},
-                                      {U"WARN", 3},
-                                      {U"WARNING", 3},
-                                      {U"WARNINGS", 3},
-                                      {U"NOTE", 2},
-                                      {U"NOTES", 2},
-                                      {U"YES", 2},
-                                      {U"INFO", 1},
-                                      {U"ALL", 0}});
+  const int level = zolt::qjnrlook(name, static_cast<int>(fallback),
+                                   {{U"NO", 9},
+                                    {U"NONE", 9},
+                                    {U"ERROR", 4},
+                                    {U"ERRORS", 4},
+                                    {U"WARN", 3},
+                                    {U"WARNING", 3},
+                                    {U"WARNINGS", 3},
+                                    {U"NOTE", 2},
+                                    {U"NOTES", 2},
+                                    {U"YES", 2},
+                                    {U"INFO", 1},
+                                    {U"ALL", 0}});
   return static_cast<StatusLevel>(level);
 }
 
@@ -33,7 +33,7 @@ std::int32_t zrngmsg(StatusLevel level, zolt::Status status, zolt::MessageArgume
   if (level < LevelOption(U"OSENV.ULB_RNG_MESSAGES", StatusLevel::Error)) return 0;
   level = std::max(level, StatusLevel::Note);
   const auto* limit = level == StatusLevel::Note ? U"OSENV.ULB_RNG_NOTE_LIMIT" : U"OSENV.ULB_RNG_ERROR_LIMIT";
-  if (zolt::CountDownOption(limit, 100) < 0) return 0;
+  if (zolt::qjnrlimit(limit, 100) < 0) return 0;
   (void)Exported_QJHandle->Journal().Report(level, status, arguments);  // it returns what it was given
   return 0;
 }

@@ -9,7 +9,7 @@
 #include "numeric/random/hardware.h"
 #include "numeric/random/hash.h"
 #include "numeric/random/messages.h"
-#include "numeric/random/options.h"
+#include "runtime/host/named_values.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ double NextTick(double start) {
   return now;
 }
 
-std::uint64_t FixedSeed() { return zolt::TruncateToWord(zolt::NumberOption(U"qjbug.RNGSEED", 0.0)); }
+std::uint64_t FixedSeed() { return zolt::TruncateToWord(zolt::qjnrdget(U"qjbug.RNGSEED", 0.0)); }
 
 }  // namespace
 
