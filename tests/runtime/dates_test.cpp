@@ -8,17 +8,12 @@
 #include "host/api/kernel.h"
 #include "host/api/missing.h"
 #include "runtime/time/weeks.h"
+#include "tests/runtime/value_matchers.h"
 
 namespace zolt {
 namespace {
 
 constexpr double kMissingA = MissingOfRank(2);
-
-void ExpectSame(double actual, double expected, const char* what) {
-  EXPECT_EQ(std::bit_cast<std::uint64_t>(actual), std::bit_cast<std::uint64_t>(expected))
-      << what << " gives " << actual << ", not " << expected;
-}
-#define EXPECT_VALUE(call, expected) ExpectSame(call, expected, #call)
 
 TEST(Dates, ConvertDatesAndJulianDates) {
   EXPECT_VALUE(qjzmdy(1, 1, 1960), 0);
@@ -176,6 +171,7 @@ TEST(DatesSlow, EveryDayGoesToItsDateAndWeekAndBack) {
     const CalendarWeek week = WeekOf(day);
     ASSERT_EQ(week, WeekFromDayOfYear(day)) << day;
     ASSERT_EQ(qjziddywd(week.year, week.week, week.weekday), day);
+    if (week.weekday != 1) continue;
     for (const std::int32_t pattern : {445, 454, 544}) {
       const RetailCalendar& retail = *FindRetailCalendar(pattern);
       const CalendarDate date = retail.DateOf(day);

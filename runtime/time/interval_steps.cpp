@@ -1,0 +1,196 @@
+#include <algorithm>
+#include <cmath>
+
+#include "host/api/calendar.h"
+#include "runtime/time/custom_intervals.h"
+#include "runtime/time/dates.h"
+#include "runtime/time/interval_types.h"
+#include "runtime/time/intervals.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kDayLength = 86400;
+
+// A standard interval as arithmetic sees it: stretches of one length on a scale. All is kept in doubles,
+// which hold the product of any multiplier and scale exactly. A missing value, or one that isn't in the
+// calendar or of another kind, makes numbers and beginnings missing.
+class Ruler {
+ public:
+  explicit Ruler(const QJIntervalDesc& interval);
+
+  // Both of whole values.
+  double NumberOf(double value) const { return std::floor((MarkOf(value) - anchor) / length); }
+  double BeginOf(double number) const { return ValueOf(number * length + anchor + lead); }
+  IntervalBounds BoundsOf(double value) const;
+
+  bool IsOfDays() const { return scale >= TimeScale::Days; }
+  bool IsOfWorkdays() const { return scale == TimeScale::Workdays; }
+  double ValuesOfDay() const { return ofDatetimes ? kDayLength : 1; }
+
+ private:
+  double MarkOf(double value) const;
+  double ValueOf(double mark) const;
+
+  TimeScale scale = TimeScale::Numbers;
+  WorkWeek workWeek = 0;
+  bool ofDatetimes;
+  double length = 1;
+  double anchor = kMissing;  // where interval 0 begins; missing when the kind of values doesn't fit
+  double lead = 0;
+};
+
+WorkWeek WorkWeekOf(const QJIntervalDesc& interval) {
+  unsigned days = 0;
+  for (unsigned day = 0; day < 7; ++day) {
+    if (!interval.weekendDays[day]) days |= 1u << (day + 1) % 7;
+  }
+  return static_cast<WorkWeek>(days);
+}
+
+Ruler::Ruler(const QJIntervalDesc& interval) : ofDatetimes(interval.kind == 's') {
+  const IntervalType* const type = FindIntervalType(interval.code);
+  if (!type) return;
+  scale = type->scale;
+  const bool ofTime = ofDatetimes || interval.kind == 'd';
+  if (type->code == kObservations ? interval.kind != 'o' : type->code != kNone && !ofTime) return;
+  if (IsOfWorkdays()) {
+    workWeek = WorkWeekOf(interval);
+    if (workWeek == 0) return;
+  }
+  length = static_cast<double>(std::max(interval.multiplier, 1)) * type->shiftUnits * type->unitLength;
+  anchor = static_cast<double>(interval.shiftIndex) * type->unitLength + type->origin;
+  // Observations are numbered as if there were no shift.
+  if (type->code == kObservations) std::swap(anchor, lead);
+}
+
+double Ruler::MarkOf(double value) const {
+  constexpr double kLargest = 1.3407807929942597e+152;
+  if (!(std::abs(value) <= kLargest)) return kMissing;
+  if (!IsOfDays()) return scale == TimeScale::Seconds && !ofDatetimes ? value * kDayLength : value;
+  const double day = ofDatetimes ? std::floor(value / kDayLength) : value;
+  if (!(day >= kFirstDay && day <= kLastDay)) return kMissing;
+  return MarkOfDay(scale, static_cast<std::int32_t>(day), workWeek);
+}
+
+double Ruler::ValueOf(double mark) const {
+  if (!IsOfDays()) return IsMissing(mark) || (scale == TimeScale::Seconds && !ofDatetimes) ? kMissing : mark;
+  // No scale has higher numbers than the days themselves.
+  if (!(mark >= kFirstDay && mark <= kLastDay)) return kMissing;
+  const std::int64_t day = DayOfMark(scale, static_cast<std::int32_t>(mark), workWeek);
+  return day >= kFirstDay && day <= kLastDay ? static_cast<double>(day) * ValuesOfDay() : kMissing;
+}
+
+// Where a bound isn't in the calendar, the value stands for itself.
+IntervalBounds Ruler::BoundsOf(double value) const {
+  const double number = NumberOf(value);
+  if (IsMissing(number)) return {};
+  const double begin = ValueOf(number * length + anchor), next = ValueOf((number + 1) * length + anchor);
+  return {IsMissing(begin) ? value : begin, IsMissing(next) ? value : next - 1};
+}
+
+// Whole but for the noise of earlier arithmetic.
+double Whole(double value) { return IsMissing(value) ? value : std::floor(value + 1e-12); }
+
+bool IsStep(double n) { return std::abs(n) <= 0x1p53; }
+
+// Of the missing values only these two stand for places among custom intervals.
+bool IsCustomValue(double value) {
+  return !IsMissing(value) || IsPlace(value, kAfterIntervals) || IsPlace(value, kBeforeIntervals);
+}
+
+double Middle(double begin, double end) { return std::floor((begin + end) * 0.5); }
+
+double AlignCustom(double start, double n, const QJIntervalDesc& interval, QJChar alignment) {
+  if (!IsCustomValue(start)) return kMissing;
+  const auto found = StepCustom(interval, Whole(start), Whole(n));
+  if (!found) return kMissing;
+  const bool isOpen = IsPlace(found->begin, kBeforeIntervals);
+  if (IsMissing(found->begin) && !isOpen) return found->begin;
+  if (alignment == U'E') return found->end;
+  if (alignment != U'M') return found->begin;
+  if (isOpen) return kMissing;
+  return IsMissing(found->end) ? found->end : Middle(found->begin, found->end);
+}
+
+// As many shift units, and as far into the last one, after the beginning of the interval `n` later. What
+// isn't there, as 31 February, becomes the last day before.
+double SamePosition(double start, double n, const Ruler& ruler, const Ruler& unit) {
+  const double whole = Whole(start);
+  const double number = ruler.NumberOf(whole), ownUnit = unit.NumberOf(whole);
+  const double unitsBefore = ownUnit - unit.NumberOf(ruler.BeginOf(number));
+  const double target = number + Whole(n);
+  const double targetUnit = unit.NumberOf(ruler.BeginOf(target)) + unitsBefore;
+  const double position = unit.BeginOf(targetUnit) + (start - unit.BeginOf(ownUnit));
+  const double day = unit.ValuesOfDay();
+  if (IsMissing(position) || (unit.IsOfDays() && position >= (kLastDay + 1) * day)) return kMissing;
+
+  // Missing beginnings, at the end of the calendar, are no limit.
+  const double limit = std::fmin(ruler.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
+  if (!(position >= limit)) return position;
+  if (!unit.IsOfDays()) return limit - 1;
+  const double last = unit.IsOfWorkdays() ? unit.BeginOf(unit.NumberOf(limit) - 1) : limit - day;
+  return day == 1 ? last : last + qjztimprt(start);
+}
+
+}  // namespace
+
+IntervalBounds BoundsOf(double value, const QJIntervalDesc& interval) {
+  const double whole = std::floor(value);
+  if (interval.code != kCustomInterval) return Ruler(interval).BoundsOf(whole);
+  const auto found = IsMissing(value) ? std::nullopt : findIndexC(interval, whole);
+  if (!found) return {};
+  const auto bound = [&](double end, double place, double open) {
+    return IsPlace(end, place) ? open : IsMissing(end) ? whole : end;
+  };
+  return {bound(found->begin, kBeforeIntervals, -HUGE_VAL), bound(found->end, kAfterIntervals, HUGE_VAL)};
+}
+
+}  // namespace zolt
+
+using namespace zolt;
+
+double qjzintck2(double from, double to, const QJIntervalDesc* interval) {
+  if (interval->code == kCustomInterval) {
+    if (!IsCustomValue(from) || !IsCustomValue(to)) return kMissing;
+    const auto whole = [](double value) { return IsMissing(value) ? value : std::floor(value); };
+    return qjcustomINTCK(interval, whole(from), whole(to));
+  }
+  const Ruler ruler(*interval);
+  const double count = ruler.NumberOf(std::floor(to)) - ruler.NumberOf(std::floor(from));
+  return IsMissing(count) ? kMissing : count;
+}
+
+double qjzintnx2(double start, double n, const QJIntervalDesc* interval) {
+  constexpr QJChar kBeginning = U'B';
+  return qjzintnx3(start, n, interval, &kBeginning, nullptr);
+}
+
+double qjzintnx3(double start, double n, const QJIntervalDesc* interval, const QJChar* alignment,
+                 const QJIntervalDesc* shift) {
+  if (!IsStep(n)) return kMissing;
+  if (interval->code == kCustomInterval) return AlignCustom(start, n, *interval, *alignment);
+  const Ruler ruler(*interval);
+  const double number = ruler.NumberOf(Whole(start)) + Whole(n);
+  const double begin = ruler.BeginOf(number);
+  if (IsMissing(begin)) return kMissing;
+  switch (*alignment) {
+    case U'E': {
+      const double next = ruler.BeginOf(number + 1);
+      return IsMissing(next) ? kMissing : next - 1;
+    }
+    case U'M': {
+      const double next = ruler.BeginOf(number + 1);
+      return IsMissing(next) ? kMissing : Middle(begin, next - 1);
+    }
+    case U'S': {
+      QJIntervalDesc own;
+      if (!shift || shift->code == 0) {
+        qjzintshft(interval, &own);
+        shift = &own;
+      }
+      return SamePosition(start, n, ruler, Ruler(*shift));
+    }
+    default: return begin;
+  }
+}
