@@ -1,0 +1,85 @@
+#include "threads/row_reader.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace zolt {
+
+std::vector<Share> DealRows(const TableFile& file, std::size_t workers) {
+  std::vector<Share> shares(workers);
+  const std::int64_t rows = file.LocalRows();
+  const auto count = static_cast<std::int64_t>(workers);
+  std::int64_t worker = 0;
+  for (const TableFile::Place& place : file.Blocks()) {
+    for (std::int64_t begin = 0; begin < place.block->rows;) {
+      const std::int64_t shareEnd = rows * (worker + 1) / count - place.firstRow;
+      if (shareEnd <= begin) {
+        ++worker;
+        continue;
+      }
+      const std::int64_t end = place.block->compressed ? place.block->rows : std::min(place.block->rows, shareEnd);
+      shares[static_cast<std::size_t>(worker)].push_back({&place, begin, end});
+      begin = end;
+    }
+  }
+  return shares;
+}
+
+void SelectedRows::Gather(const WhereColumn& column, double* values) const {
+  const char* const from = (column.isComputed ? computed : first) + column.offset;
+  const std::size_t step = column.isComputed ? computedLength : rowLength;
+  if (selected) {
+    for (std::size_t i = 0; i < size; ++i) std::memcpy(&values[i], from + selected[i] * step, sizeof(double));
+  } else {
+    for (std::size_t i = 0; i < size; ++i) std::memcpy(&values[i], from + i * step, sizeof(double));
+  }
+}
+
+RowReader::RowReader(const RowSource& rows)
+    : source(rows), where(source.where ? source.where->CreateProgram() : nullptr) {
+  batch.rowLength = source.file->RowLength();
+  batch.computedLength = source.computedLength;
+}
+
+Status RowReader::Open(const RowRun& run) {
+  const auto* rows = reinterpret_cast<const char*>(blocks.ResolveView(*run.place->block));
+  if (!rows) return ZOLT_E_NO_MEMORY;
+  batch.first = rows + static_cast<std::size_t>(run.begin) * batch.rowLength;
+  batch.number = run.place->firstRow + run.begin;
+  batch.computed = source.computed + static_cast<std::size_t>(batch.number) * batch.computedLength;
+  batch.count = 0;
+  left = static_cast<std::size_t>(run.end - run.begin);
+  return {};
+}
+
+const SelectedRows* RowReader::Next() {
+  if (left == 0) return nullptr;
+  batch.first += batch.count * batch.rowLength;
+  batch.computed += batch.count * batch.computedLength;
+  batch.number += static_cast<std::int64_t>(batch.count);
+  batch.count = batch.size = std::min(left, SelectedRows::kMost);
+  left -= batch.count;
+
+  batch.selected = nullptr;
+  if (where) {
+    const auto chosen = where->Select(batch);
+    batch.size = chosen.size();
+    if (batch.size < batch.count) batch.selected = chosen.data();
+  }
+  if (const RowMark* marks = source.file->Marks()) DropDeleted(marks + batch.number);
+  return &batch;
+}
+
+void RowReader::DropDeleted(const RowMark* marks) {
+  std::size_t found = 0;
+  for (std::size_t i = 0; i < batch.size; ++i) {
+    const std::size_t place = batch.Place(i);
+    live[found] = static_cast<std::uint16_t>(place);
+    found += marks[place] == RowMark::Live;
+  }
+  if (found == batch.size) return;
+  batch.size = found;
+  batch.selected = live.data();
+}
+
+}  // namespace zolt

@@ -1,0 +1,80 @@
+// Reads the rows of a pass, some hundred at a time: plain or compressed, without those that are deleted or
+// that the WHERE clause refuses.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "host/api/where.h"
+#include "tables/file.h"
+
+namespace zolt {
+
+// The rows of one pass on this process.
+struct RowSource {
+  const TableFile* file = nullptr;     // null when this process holds no rows
+  const WhereClause* where = nullptr;  // null: all rows
+  const char* computed = nullptr;      // values of the computed columns, row after row
+  std::size_t computedLength = 0;      // bytes a row
+};
+
+// Rows of a block that one worker reads.
+struct RowRun {
+  const TableFile::Place* place;
+  std::int64_t begin;  // from the beginning of the block
+  std::int64_t end;
+};
+
+// The rows of one worker, in the order in which it reads them.
+using Share = std::vector<RowRun>;
+
+// Deals the rows of a file evenly, in order; whole blocks when they are compressed. Whole partitions will be
+// dealt to the same shares.
+std::vector<Share> DealRows(const TableFile& file, std::size_t workers);
+
+// Some of the rows that lie one after another, in place.
+class SelectedRows : public RowBatch {
+ public:
+  static constexpr std::size_t kMost = 256;  // with these, most rows stay in the nearest cache
+
+  std::size_t Size() const { return size; }
+  const char* Row(std::size_t i) const { return first + Place(i) * rowLength; }
+  const char* Computed(std::size_t i) const { return computed + Place(i) * computedLength; }
+  std::int64_t Number(std::size_t i) const { return number + static_cast<std::int64_t>(Place(i)); }
+
+  // Copies a numeric column to `values`, which has room for kMost numbers.
+  void Gather(const WhereColumn& column, double* values) const;
+
+ private:
+  friend class RowReader;
+  std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }
+
+  std::size_t size = 0;
+  const std::uint16_t* selected = nullptr;  // places; null when all rows are
+  std::int64_t number = 0;                  // of the first row, within the process
+};
+
+// Serves one thread.
+class RowReader {
+ public:
+  explicit RowReader(const RowSource& rows);
+
+  Status Open(const RowRun& run);
+  // The next rows of the run, perhaps none of them selected; null after the last. Valid until the next call.
+  const SelectedRows* Next();
+
+ private:
+  void DropDeleted(const RowMark* marks);
+
+  const RowSource source;
+  const std::unique_ptr<WhereProgram> where;
+  BlockReader blocks;
+  SelectedRows batch;
+  std::size_t left = 0;
+  std::array<std::uint16_t, SelectedRows::kMost> live;
+};
+
+}  // namespace zolt

@@ -1,0 +1,53 @@
+// Threads that wait for work between requests: to take one costs a microsecond, to start one a hundred.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "threads/instance.h"
+#include "threads/signal.h"
+
+namespace zolt {
+
+class ThreadCache final : public KeptState {
+ public:
+  // Runs one job after another for whoever holds it.
+  class Helper {
+   public:
+    explicit Helper(QJHandle& host);
+    ~Helper();
+    bool HasThread() const { return thread != nullptr; }
+
+    // The job must not throw, and lives until it has told its owner that it is done.
+    void Start(const std::function<void()>& next) {
+      job = &next;
+      go.Set();
+    }
+
+   private:
+    Status Serve();
+
+    Signal go;
+    const std::function<void()>* job = nullptr;  // none: the thread ends
+    std::unique_ptr<QJThread> thread;
+  };
+  using Helpers = std::vector<std::unique_ptr<Helper>>;
+
+  explicit ThreadCache(QJHandle& theHost) : host(theHost) {}
+  explicit ThreadCache(InstanceState& instance) : ThreadCache(instance.host) {}
+
+  // Adds helpers until there are `count`. ZOLT_E_NO_MEMORY when the system refuses another thread.
+  Status Take(Helpers& helpers, std::size_t count);
+  // They have no job any more.
+  void Return(Helpers helpers);
+
+  QJHandle& host;
+
+ private:
+  std::mutex lock;
+  Helpers idle;
+};
+
+}  // namespace zolt
