@@ -28,8 +28,8 @@ class Worker {
   std::size_t Index() const { return index; }
   std::size_t Count() const;  // of the workers in this pass
 
-  // Whether the pass has failed or is cancelled, so that nobody wants the rest of its work. Cheap enough to be
-  // asked for every thousand rows; a task that doesn't ask can't be cancelled.
+  // Whether the pass has failed or is cancelled, so that nobody wants the rest of its work. Cheap enough to
+  // be asked for every thousand rows; a task that doesn't ask can't be cancelled.
   bool MustStop();
 
   // Waits until all workers have come here or left the pass. False when the task must stop.
@@ -104,8 +104,8 @@ inline bool Worker::MustStop() {
   return pool.HasFailed();
 }
 
-// What a task keeps for each worker from pass to pass: results, trees, buffers, a random stream. A worker makes
-// its part when it first asks for it, and all parts go with this object.
+// What a task keeps for each worker from pass to pass: results, trees, buffers, a random stream. A worker
+// makes its part when it first asks for it, and all parts go with this object.
 template <typename Part>
 class PerWorker {
  public:

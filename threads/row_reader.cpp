@@ -17,7 +17,8 @@ std::vector<Share> DealRows(const TableFile& file, std::size_t workers) {
         ++worker;
         continue;
       }
-      const std::int64_t end = place.block->compressed ? place.block->rows : std::min(place.block->rows, shareEnd);
+      const std::int64_t end =
+          place.block->compressed ? place.block->rows : std::min(place.block->rows, shareEnd);
       shares[static_cast<std::size_t>(worker)].push_back({&place, begin, end});
       begin = end;
     }

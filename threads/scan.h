@@ -30,7 +30,8 @@ class RowScan {
   RowScan(WorkerPool& pool, const RowSource& source, std::size_t workers = 0);
   RowScan(WorkerPool& pool, const RowSource& source, std::vector<Share> shares);
 
-  // `total` is empty; it is what each worker begins with and, if nothing failed, what they have found together.
+  // `total` is empty; it is what each worker begins with and, if nothing failed, what they have found
+  // together.
   template <typename Accumulator>
   Status Run(Accumulator& total) {
     PerWorker<Accumulator> parts(pool);

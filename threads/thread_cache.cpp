@@ -26,7 +26,8 @@ Status ThreadCache::Helper::Serve() {
 Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
   if (helpers.size() < count) {
     const std::lock_guard guard(lock);
-    for (; helpers.size() < count && !idle.empty(); idle.pop_back()) helpers.push_back(std::move(idle.back()));
+    for (; helpers.size() < count && !idle.empty(); idle.pop_back())
+      helpers.push_back(std::move(idle.back()));
   }
   while (helpers.size() < count) {
     auto started = std::make_unique<Helper>(host);

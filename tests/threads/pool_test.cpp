@@ -40,10 +40,11 @@ TEST_F(PoolTest, RunsOnFewerWorkersAndAfterARelease) {
   WorkerPool pool(cache, 8);
   for (const std::size_t count : {3, 1, 8, 2}) {
     std::atomic<std::size_t> seen = 0;
-    EXPECT_TRUE(pool.Run(count, [&](Worker& worker) {
-                      seen += worker.Count() == count ? worker.Index() + 1 : 100;
-                      return Status();
-                    })
+    EXPECT_TRUE(pool.Run(count,
+                         [&](Worker& worker) {
+                           seen += worker.Count() == count ? worker.Index() + 1 : 100;
+                           return Status();
+                         })
                     .Ok());
     EXPECT_EQ(seen, count * (count + 1) / 2);
     pool.Release();
@@ -72,7 +73,8 @@ TEST_F(PoolTest, AFailureStopsTheOthersAndEndsWithItsPass) {
         return Status();
       }),
                 status);
-      EXPECT_TRUE(pool.Run([](Worker& worker) { return worker.MustStop() ? ZOLT_E_EXCEPTION : Status(); }).Ok());
+      EXPECT_TRUE(
+          pool.Run([](Worker& worker) { return worker.MustStop() ? ZOLT_E_EXCEPTION : Status(); }).Ok());
     }
   }
 }

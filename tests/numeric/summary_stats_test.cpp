@@ -1,0 +1,92 @@
+#include "numeric/statistics/summary_stats.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "host/api/missing.h"
+#include "tests/numeric/nist_univariate.h"
+
+namespace zolt {
+namespace {
+
+using Values = std::vector<double>;
+
+// How many decimal digits agree.
+double Digits(double found, double certified) {
+  return found == certified ? 15 : -std::log10(std::abs(found - certified) / std::abs(certified));
+}
+
+TEST(SummaryStatsTest, FindsTheCertifiedValuesHoweverTheDataIsSplit) {
+  for (const nist::DataSet& set : nist::kUnivariate) {
+    for (const std::size_t part : {1, 3, 100, 256, 5000}) {
+      SummaryStats total, oneByOne;
+      for (std::size_t begin = 0; begin < set.values.size(); begin += part) {
+        SummaryStats piece;
+        piece.Add(std::span(set.values).subspan(begin, std::min(part, set.values.size() - begin)));
+        total.Merge(piece);
+      }
+      for (const double value : set.values) oneByOne.Add(value);
+      for (const SummaryStats& stats : {total, oneByOne}) {
+        const SimpleStats found = FinishSimpleStats(stats);
+        EXPECT_EQ(found.n, static_cast<double>(set.values.size()));
+        EXPECT_GE(Digits(found.mean, set.mean), 14.5) << set.name << " by " << part;
+        EXPECT_GE(Digits(found.std, set.std), set.stdDigits) << set.name << " by " << part;
+      }
+    }
+  }
+}
+
+SimpleStats Summarize(const Values& values) {
+  SummaryStats many, single;
+  many.Add(values);
+  for (const double value : values) single.Add(value);
+  const SimpleStats result = FinishSimpleStats(many), same = FinishSimpleStats(single);
+  for (std::size_t i = 0; i < sizeof result / sizeof(double); ++i) {
+    const double a = (&result.n)[i], b = (&same.n)[i];
+    EXPECT_TRUE(IsMissing(a) ? IsMissing(b) : std::abs(a - b) <= std::abs(a) * 1e-12) << a << ' ' << b;
+  }
+  return result;
+}
+
+TEST(SummaryStatsTest, LeavesOutMissingValuesAndDerivesAllStatistics) {
+  const SimpleStats found = Summarize({1, 2, MissingOfRank(5), 3, 4});
+  EXPECT_EQ(found.n, 4);
+  EXPECT_EQ(found.nMiss, 1);
+  EXPECT_EQ(found.min, 1);
+  EXPECT_EQ(found.max, 4);
+  EXPECT_EQ(found.sum, 10);
+  EXPECT_EQ(found.mean, 2.5);
+  EXPECT_EQ(found.uss, 30);
+  EXPECT_EQ(found.css, 5);
+  EXPECT_NEAR(found.var, 1.666667, 1e-6);
+  EXPECT_NEAR(found.std, 1.290994, 1e-6);
+  EXPECT_NEAR(found.stdErr, 0.645497, 1e-6);
+  EXPECT_NEAR(found.cv, 51.639778, 1e-6);
+  EXPECT_NEAR(found.t, 3.872983, 1e-6);
+}
+
+TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
+  const auto isMissing = [](double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; };
+  for (const Values& values : {Values(), Values(300, kMissing), Values{1, 2e154}, Values{1, INFINITY, 3}}) {
+    const SimpleStats found = Summarize(values);
+    EXPECT_EQ(found.n + found.nMiss, static_cast<double>(values.size()));
+    for (const double* value = &found.min; value != &found.t + 1; ++value) EXPECT_TRUE(isMissing(*value));
+  }
+  const SimpleStats one = Summarize({-7});
+  EXPECT_EQ(one.mean, -7);
+  EXPECT_EQ(one.uss, 49);
+  EXPECT_EQ(one.css, 0);
+  for (const double value : {one.std, one.stdErr, one.var, one.cv, one.t}) EXPECT_TRUE(isMissing(value));
+  // A mean that isn't quite the value must not look like a spread.
+  const SimpleStats same = Summarize(Values(1000, 0.1));
+  EXPECT_EQ(same.std, 0);
+  EXPECT_EQ(same.cv, 0);
+  EXPECT_TRUE(isMissing(same.t));
+  EXPECT_EQ(Summarize({1e15 + 1, 1e15 + 3}).var, 2);
+}
+
+}  // namespace
+}  // namespace zolt
