@@ -63,6 +63,8 @@ int main(int argc, char** argv) {
   CLI::App app("Serves tables until a signal or a client ends it.");
   ServerOptions options;
   app.add_option("--port", options.port, "Port to listen on; any free one by default");
+  app.add_option("--threads", options.threads,
+                 "Threads that work for one request; all processors by default");
   CLI11_PARSE(app, argc, argv);
   return Run(options);
 }

@@ -40,6 +40,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   }
   NormalizeTableName(ccx);
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
+  ccx.started = std::chrono::steady_clock::now();
   return action->run(ccx);
 }
 

@@ -61,6 +61,10 @@ class ClientLink {
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();
 
+  // Whether the client has closed its side or said something although nothing was asked: both mean that it
+  // doesn't want the answer any more.
+  bool HasGivenUp() const { return socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0); }
+
   // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
   void Finish(Milliseconds patience);
 

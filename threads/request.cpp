@@ -1,6 +1,22 @@
 #include "threads/request.h"
 
+#include <algorithm>
+#include <thread>
+
+#include "threads/pool.h"
+
 namespace zolt {
+namespace {
+
+constexpr std::int32_t kKeepAlive = 0x0F0F0F0F;  // between the actions' answers, for clients that ask for it
+
+std::size_t ThreadCount(const ServerOptions& options) {
+  const unsigned wanted =
+      options.threads > 0 ? static_cast<unsigned>(options.threads) : std::thread::hardware_concurrency();
+  return std::max(wanted, 1u);
+}
+
+}  // namespace
 
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
     : instance(process),
@@ -8,9 +24,28 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
       journal(process.host.CreateJournal("plimJnl")),
       grid(process.alone->World().Duplicate()) {}
 
+RequestContext::~RequestContext() = default;
+
+WorkerPool& RequestContext::Workers() {
+  if (!workers) {
+    workers = std::make_unique<WorkerPool>(instance.Kept<ThreadCache>(), ThreadCount(instance.options),
+                                           [this] { return CheckPatience(*this); });
+  }
+  return *workers;
+}
+
 void RequestContext::Join(std::unique_ptr<Communicator> group) {
   grid = std::move(group);
   client.Share(*grid);
+}
+
+Status CheckPatience(RequestContext& ccx) {
+  const std::chrono::seconds limit(ccx.header.timeLimit);
+  if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;
+  if (!(ccx.header.flags2 & flag2::probeClient)) return ccx.client.HasGivenUp() ? ZOLT_E_CLIENT_IO : Status();
+  if (ccx.instance.role != Role::General) return {};
+  ccx.client.Write(kKeepAlive);
+  return ccx.client.Flush();
 }
 
 Status ReconcileStatus(RequestContext& ccx, Status mine) {

@@ -1,6 +1,7 @@
 // One request, from its header to its answer. Every function that takes part in it gets it as `ccx`.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -19,6 +20,7 @@ namespace zolt {
 
 class ServerTable;
 class TableFile;
+class WorkerPool;
 
 struct OrderBy {
   std::vector<Text> names;
@@ -73,10 +75,14 @@ struct Work {
 class RequestContext {
  public:
   RequestContext(InstanceState& instance, ClientLink& client);
+  ~RequestContext();
 
   // The processes that take part; the request is alone until it has told the others.
   Communicator& Grid() { return *grid; }
   void Join(std::unique_ptr<Communicator> group);
+
+  // The threads of the request. Their passes end when the client gives up or the request's time is over.
+  WorkerPool& Workers();
 
   InstanceState& instance;
   ClientLink& client;
@@ -84,12 +90,18 @@ class RequestContext {
   bool answered = false;                     // the client has its status, or an answer that has none
 
   QJPLIM_ACTION header{};
+  std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
   RequestBody body;
   Work work;
 
  private:
   std::unique_ptr<Communicator> grid;
+  std::unique_ptr<WorkerPool> workers;
 };
+
+// Why the request should end before it is done, if it should. What works for long without a pass over rows
+// asks now and then.
+Status CheckPatience(RequestContext& ccx);
 
 // Puts the request's work back when the engine that changed it is done.
 class WorkScope {

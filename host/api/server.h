@@ -15,6 +15,7 @@ namespace zolt {
 struct ServerOptions {
   std::uint16_t port = 0;  // 0: any free one
   int maxConcurrent = 20;  // requests that run at once
+  int threads = 0;         // that work for one request; 0: one for each processor
   EncodingId encoding = kUtf8;
 };
 

@@ -66,13 +66,13 @@ TEST_F(PoolTest, AFailureStopsTheOthersAndEndsWithItsPass) {
       {[](Worker&) { return Status(static_cast<std::uint32_t>(*nowhere)); }, ZOLT_E_EXCEPTION_1},
   };
   for (const std::size_t culprit : {0, 3}) {
-    for (const auto& [task, status] : cases) {
+    for (const auto& test : cases) {
       EXPECT_EQ(pool.Run([&](Worker& worker) {
-        if (worker.Index() == culprit) return task(worker);
+        if (worker.Index() == culprit) return test.task(worker);
         while (!worker.MustStop()) std::this_thread::yield();
         return Status();
       }),
-                status);
+                test.status);
       EXPECT_TRUE(
           pool.Run([](Worker& worker) { return worker.MustStop() ? ZOLT_E_EXCEPTION : Status(); }).Ok());
     }
