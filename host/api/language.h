@@ -64,6 +64,13 @@ void UpperCaseText(std::span<char> text, EncodingId encoding);
 QJChar UpperCase(QJChar character);
 QJChar LowerCase(QJChar character);
 
+// The first and the last of the characters below 0x10000 that differ from this one in case only.
+struct CaseClass {
+  QJChar first;
+  QJChar last;
+};
+CaseClass CaseClassOf(QJChar character);
+
 // A bit for each general category of Unicode: Lu Ll Lt Mn Mc Me Nd Nl No Zs Zl Zp Cc Cf Cs Co Cn Lm Lo Pc Pd
 // Ps Pe Pi Pf Po Sm Sc Sk So, from bit 0 on.
 namespace character {

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <span>
 
 namespace zolt {
 
@@ -24,6 +25,20 @@ constexpr int MissingRank(double missing) {
 
 constexpr double MissingOfRank(int rank) {
   return std::bit_cast<double>(kMissingUnderscoreBits - (static_cast<std::uint64_t>(rank) << 40));
+}
+
+// By the character that stands for the kind: "_" or "-", a letter in either case, and "." for all others.
+constexpr double skMissVal(std::int32_t kind) {
+  if (kind == '_' || kind == '-') return MissingOfRank(0);
+  if (kind >= 'a' && kind <= 'z') kind += 'A' - 'a';
+  return kind >= 'A' && kind <= 'Z' ? MissingOfRank(2 + kind - 'A') : kMissing;
+}
+
+// Whether any of the values is missing.
+inline bool skMissArray(std::span<const double> values) {
+  bool isAnyMissing = false;
+  for (const double value : values) isAnyMissing |= IsMissing(value);  // no early end: this runs on vectors
+  return isAnyMissing;
 }
 
 // The total order of numbers: missing values by kind, then -infinity to infinity.

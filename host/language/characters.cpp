@@ -1,4 +1,5 @@
 #include <unicode/uchar.h>
+#include <unicode/uniset.h>
 
 #include <algorithm>
 
@@ -18,6 +19,22 @@ constexpr int kPlaces[] = {16, 0,  1,  2,  17, 18, 3,  5,  4,  6,  7,  8,  9,  1
 QJChar UpperCase(QJChar character) { return static_cast<QJChar>(u_toupper(static_cast<UChar32>(character))); }
 
 QJChar LowerCase(QJChar character) { return static_cast<QJChar>(u_tolower(static_cast<UChar32>(character))); }
+
+CaseClass CaseClassOf(QJChar character) {
+  constexpr QJChar kDottedI = 0x130;  // and the dotless one, which only some languages take for an I
+  constexpr QJChar kDotlessI = 0x131;
+  if (character == 'I' || character == 'i' || character == kDottedI || character == kDotlessI) {
+    return {'I', kDotlessI};
+  }
+  icu::UnicodeSet cases(static_cast<UChar32>(character), static_cast<UChar32>(character));
+  cases.closeOver(USET_CASE_INSENSITIVE);
+  CaseClass found{character, character};
+  for (std::int32_t i = 0; i < cases.size() && cases.charAt(i) >= 0 && cases.charAt(i) < 0x10000; ++i) {
+    found.first = std::min(found.first, static_cast<QJChar>(cases.charAt(i)));
+    found.last = std::max(found.last, static_cast<QJChar>(cases.charAt(i)));
+  }
+  return found;
+}
 
 bool IsInClass(QJChar character, std::uint32_t classes) {
   return (Bit(kPlaces[u_charType(static_cast<UChar32>(character))]) & classes) != 0;

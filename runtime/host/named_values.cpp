@@ -127,12 +127,12 @@ std::int64_t qjnrlimit(TextView name, std::int64_t limit) {
   return limit;
 }
 
-std::int32_t qjnrlook(TextView name, std::int32_t fallback, Keywords keywords) {
+std::int32_t qjnrlook(TextView name, std::int32_t fallback, std::span<const Keyword> keywords) {
   const Text stored = qjnrtget(name);
   Text given(TrimRight(stored));
   if (given.empty()) return fallback;
   std::ranges::transform(given, given.begin(), UpperCase);
-  const auto* const found = std::ranges::find(keywords, TextView(given), &Keywords::value_type::first);
+  const auto found = std::ranges::find(keywords, TextView(given), &Keyword::first);
   if (found != keywords.end()) return found->second;
 
   (void)Exported_QJHandle->Journal().Report(QJRNG_E_NAMEVALUE_8C9, {given, name});

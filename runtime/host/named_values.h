@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <utility>
 
 #include "host/api/kernel.h"
@@ -30,7 +31,10 @@ std::int64_t qjnrlimit(TextView name, std::int64_t limit);
 
 // The value of the keyword that the named value holds, in any case. An unknown one is reported and forgotten,
 // so that it is reported once. Keywords are given in upper case.
-using Keywords = std::initializer_list<std::pair<TextView, std::int32_t>>;
-std::int32_t qjnrlook(TextView name, std::int32_t fallback, Keywords keywords);
+using Keyword = std::pair<TextView, std::int32_t>;
+std::int32_t qjnrlook(TextView name, std::int32_t fallback, std::span<const Keyword> keywords);
+inline std::int32_t qjnrlook(TextView name, std::int32_t fallback, std::initializer_list<Keyword> keywords) {
+  return qjnrlook(name, fallback, std::span(keywords.begin(), keywords.size()));
+}
 
 }  // namespace zolt

@@ -20,6 +20,13 @@ inline QJChar FoldCase(QJChar character) {
 
 TextView TrimRight(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
 
+bool IsSpace(QJChar character) {
+  constexpr std::uint32_t kSeparators = 0xE00;
+  constexpr QJChar kNextLine = 0x85;
+  return (character >= '\t' && character <= '\r') || character == kNextLine ||
+         IsInClass(character, kSeparators);
+}
+
 int qjzsncmp(TextView a, TextView b) {
   a = TrimRight(a);
   b = TrimRight(b);
@@ -33,6 +40,15 @@ int qjzsncmp(TextView a, TextView b) {
   }
   if (a.size() == b.size()) return inCase;
   return a.size() < b.size() ? -2 : 2;
+}
+
+bool CheckNameInList(TextView name, TextView list) {
+  while (!list.empty()) {
+    const TextView entry = list.substr(0, list.find(U'\0'));
+    if (entry.size() == name.size() && IsSameName(entry, name)) return true;
+    list.remove_prefix(std::min(entry.size() + 1, list.size()));
+  }
+  return false;
 }
 
 std::size_t HashName(TextView name) {

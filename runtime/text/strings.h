@@ -8,11 +8,16 @@
 namespace zolt {
 
 TextView TrimRight(TextView text);
+bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
 
 // The order of names: 0 when they are the same, -1 or 1 when they differ in case only, -2 or 2 when they are
 // different names.
 int qjzsncmp(TextView a, TextView b);
 inline bool IsSameName(TextView a, TextView b) { return std::abs(qjzsncmp(a, b)) < 2; }
+
+// Whether `list`, names that each end with a NUL, has one of the same length that IsSameName takes for
+// `name`.
+bool CheckNameInList(TextView name, TextView list);
 
 // The same for all names that IsSameName takes for one.
 std::size_t HashName(TextView name);

@@ -32,6 +32,19 @@ const qjVar* FindFirst(const Range& range, Matcher matches, Rank rank) {
 
 }  // namespace
 
+bool isSameVar(const qjVar& a, const qjVar& b) {
+  return &a == &b || (a.name.size() == b.name.size() && IsSameName(a.name, b.name));
+}
+
+bool hasSameFormatVS(const qjVar& var, const FormatText& format) {
+  return var.formatW == format.width && var.formatD == format.decimals &&
+         var.format.size() == format.name.size() && IsSameName(var.format, format.name);
+}
+
+bool hasSameFormatVV(const qjVar& a, const qjVar& b) {
+  return hasSameFormatVS(a, {b.format, b.formatW, b.formatD});
+}
+
 qjVarList::Reindexing::Reindexing(qjVarList& owner, const qjVar& var)
     : list(owner),
       inNames(Extract(owner.byName, HashName(var.name), var)),

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/api/formats.h"
 #include "host/api/text.h"
 
 namespace zolt {
@@ -39,6 +40,10 @@ struct qjVar {
   std::int32_t attrA = 0, attrB = 0, attrC = 0, attrD = 0, attrG = 0, attrH = 0;
   std::vector<std::byte> extra;
 };
+
+bool isSameVar(const qjVar& a, const qjVar& b);        // by name
+bool hasSameFormatVV(const qjVar& a, const qjVar& b);  // name, width and decimals
+bool hasSameFormatVS(const qjVar& var, const FormatText& format);
 
 // What a variable must have to be found; names are compared as they are.
 struct VarKey {

@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "runtime/exports/characters.h"
+#include "runtime/exports/named_values.h"
+#include "runtime/exports/strings.h"
+
+namespace zolt {
+namespace {
+
+TEST(ExportedStrings, JoinPieces) {
+  const auto join = [](std::int64_t capacity, std::int32_t separator) {
+    Text target(12, U'#');
+    const std::int64_t length =
+        ::qjzscat(target.data(), capacity, separator, 2, U"abc", std::int64_t{3}, U"defg", std::int64_t{4});
+    return std::pair(length, target);
+  };
+  EXPECT_EQ(join(-6, 65535), std::pair(std::int64_t{5}, Text(U"abcde\0######", 12)));
+  EXPECT_EQ(join(8, ','), std::pair(std::int64_t{8}, Text(U"abc,defg####")));
+  EXPECT_EQ(join(10, ','), std::pair(std::int64_t{8}, Text(U"abc,defg  ##")));
+  EXPECT_EQ(join(4, ','), std::pair(std::int64_t{4}, Text(U"abc,########")));
+}
+
+TEST(ExportedStrings, JustifyInAField) {
+  const struct {
+    QJChar mode;
+    const char32_t* result;
+    int start;
+  } cases[] = {{'C', U"  ab  ", 2}, {'l', U"ab    ", 0}, {'R', U"    ab", 4}, {'x', U"  ab  ", 2}};
+  for (const auto& [mode, result, start] : cases) {
+    Text field = U"  ab  ";
+    std::int32_t length = 0, begin = -1;
+    ::qjzsjls(field.data(), 6, mode, &length, &begin);
+    EXPECT_EQ(field, result);
+    EXPECT_EQ(length, 2);
+    EXPECT_EQ(begin, start);
+  }
+  Text blank(5, U' ');
+  std::int32_t length = -1, begin = -1;
+  ::qjzsjls(blank.data(), 5, 'R', &length, &begin);
+  EXPECT_EQ(length, 0);
+  EXPECT_EQ(begin, 0);
+  Text odd = U"abc   ";
+  ::qjzsjls(odd.data(), 6, 'C', nullptr, nullptr);
+  EXPECT_EQ(odd, U" abc  ");
+}
+
+TEST(ExportedStrings, SearchAndCompare) {
+  EXPECT_EQ(::qjzsndx(U"abcabc", 6, U"ca", 2), 2);
+  EXPECT_EQ(::qjzsndx(U"abc", 3, U"", 0), 0);
+  EXPECT_EQ(::qjzsndx(U"", 0, U"", 0), -1);
+  EXPECT_EQ(::qjzspos(nullptr, 5, 'a'), -1);
+  EXPECT_EQ(::qjzsStripBlanks(U"a\t\u3000 ", 4, 0), 3);
+  EXPECT_EQ(::qjzsStripBlanks(U"a\t\u3000 ", 4, 2), 2);
+  EXPECT_EQ(::qjzsStripBlanks(U"a\t\u3000 ", 4, 1), 1);
+  EXPECT_EQ(::qjzsCompare(U"abc", 3, U"abc ", 4), 0);
+  EXPECT_EQ(::qjzsncmp(U"abc", 3, U"abc ", 4), 0);
+  EXPECT_EQ(::qjzseqn(U"aB", 2, U"Ab", 2), 1);
+  EXPECT_EQ(::skMemNot(5, "", 0), 1);
+  EXPECT_EQ(::skMemScan("abc", 3, 'c'), 2);
+  EXPECT_EQ(::skMemNScan("aab", 3, 'a'), 2);
+  EXPECT_EQ(::skMemCmp("a\xFF", "aa", 2), 1);
+}
+
+TEST(ExportedStrings, GiveAllCasesOneForm) {
+  Text smallest = U"Ii\u0130\u0131kK\u212A\u03BC\u00B5-\u10D0";
+  Text largest = smallest;
+  ::qjzstmin(smallest.data(), static_cast<std::int64_t>(smallest.size()));
+  ::qjzstmax(largest.data(), static_cast<std::int64_t>(largest.size()));
+  EXPECT_EQ(smallest, U"IIIIKKK\u00B5\u00B5-\u10D0");
+  EXPECT_EQ(largest.substr(0, 10), U"\u0131\u0131\u0131\u0131\u212A\u212A\u212A\u03BC\u03BC-");
+}
+
+TEST(ExportedCharacters, FallIntoClasses) {
+  EXPECT_TRUE(::qjnlsisdigit(0x660) && !::qjnlsisdigit(0xFF21) && ::qjnlsisxdigit(0xFF21));
+  EXPECT_TRUE(::qjnlsisxdigit('f') && !::qjnlsisxdigit('g') && ::qjnlsisxdigit('0'));
+  EXPECT_TRUE(::qjnlsisprint('$') && ::qjnlsisgraph('$') && !::qjnlsispunct('$') && ::qjnlsispunct('_'));
+  EXPECT_TRUE(::qjnlsiscntrl('\t') && ::qjnlsisspace('\t') && ::qjnlsiscntrl(0xAD));
+  EXPECT_TRUE(::qjnlsisspace(0x85) && ::qjnlsisspace(0x3000) && !::qjnlsisspace(0x3001) &&
+              !::qjnlsisspace(0x200B));
+}
+
+TEST(ExportedNamedValues, EndTheirTexts) {
+  const auto host = CreateHostHandle();
+  Exported_QJHandle = host.get();
+  EXPECT_EQ(::qjnrtset(U"name", 0, U"value", 0), 0u);
+  QJChar buffer[4];
+  EXPECT_EQ(::qjnrtget(U"name?", 4, buffer, 4), 3);
+  EXPECT_EQ(TextView(buffer), U"val");
+  char bytes[8];
+  EXPECT_EQ(::qjnrcget(U"name", 0, bytes, 8), 5);
+  EXPECT_STREQ(bytes, "value");
+  EXPECT_EQ(::qjnrlook(U"name", 0, 1, U"OTHER", 2, U"VALUE", 3, nullptr), 3);
+  Exported_QJHandle = nullptr;
+}
+
+}  // namespace
+}  // namespace zolt
