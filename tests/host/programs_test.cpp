@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <thread>
 
@@ -219,6 +220,146 @@ TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
   const Rows oneLine("r = x + 1 do i = 1 to 3; end;", {U"x"});
   EXPECT_EQ(oneLine.status, ZOLT_E_FORMULA_81F);
   EXPECT_THAT(LinesOf(oneLine.journal), HasSubstr("Line 1, column 11"));
+}
+
+TEST(Programs, WriteThroughToTheirPlaces) {
+  const auto compiler = CreateCompiler({&Rows::Utf8()});
+  const std::size_t area = compiler->DeclareArray();
+  compiler->BindString(area, U"name", 0, 6);
+  compiler->BindNumeric(area, U"x", 6);
+  compiler->AddSource(
+      U"name = substr(name, 2); array v{2} x y; i = 1; v{i} = x + 1; total + x; length s $3;");
+  ASSERT_TRUE(compiler->ParseProgram().Ok());
+  compiler->BindNumeric(area, U"total", 14);
+  compiler->BindString(area, U"s", 22, 3);
+  ASSERT_TRUE(compiler->GenerateCode().Ok());
+  const auto program = compiler->CreateProgram();
+  std::string row = "Zo\u00eb x" + std::string(19, '?');
+  char* const areas[] = {row.data()};
+  const double one = 1;
+  std::memcpy(&row[6], &one, sizeof one);
+  for (const double total : {2.0, 5.0}) {
+    EXPECT_EQ(program->Run(areas), RowProgram::Result::Normal);
+    double x = 0, sum = 0;
+    std::memcpy(&x, &row[6], sizeof x);
+    std::memcpy(&sum, &row[14], sizeof sum);
+    EXPECT_EQ(x, total == 2 ? 2 : 3);
+    EXPECT_EQ(sum, total);  // although another row's value stood there
+    std::memset(&row[14], 0, sizeof sum);
+  }
+  EXPECT_EQ(row.substr(0, 6), "\u00eb x  ");
+  EXPECT_EQ(row.substr(22), "???");  // never assigned
+}
+
+TEST(Programs, ReturnEndsOnlyItsText) {
+  const auto compiler = CreateCompiler({&Rows::Utf8()});
+  compiler->AddSource(U"a = 1; return; a = 2");
+  compiler->AddSource(U"b = a + 1");
+  ASSERT_TRUE(compiler->ParseProgram().Ok());
+  ASSERT_TRUE(compiler->GenerateCode().Ok());
+  const auto program = compiler->CreateProgram();
+  EXPECT_EQ(program->Run({}), RowProgram::Result::Normal);
+  EXPECT_EQ(program->Number(*compiler->FindSymbol(U"b")), 2);
+}
+
+TEST(Programs, OutputDeleteAndPut) {
+  Rows rows("if x = 1 then delete; do i = 1 to x; output; end; put 'x is ' x i;", {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_TRUE(rows.compiler->HasOutputStatement());
+  EXPECT_EQ(rows.Run({1}), Rows::Result::Delete);
+  EXPECT_EQ(rows.outputs, 0);
+  EXPECT_EQ(rows.Run({3}), Rows::Result::Normal);
+  EXPECT_EQ(rows.outputs, 3);
+  EXPECT_EQ(LinesOf(rows.journal), "x is 3 4\n");
+  EXPECT_EQ(rows.Run({1000}), Rows::Result::Error);  // the caller has refused
+}
+
+TEST(Programs, AutomaticVariablesBelongToTheCaller) {
+  Rows rows("if __first_in_partition then n = 0; n = n + 1; __zolt_output = __LAST_IN_PARTITION; retain n;");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_EQ(rows.compiler->FindSymbol(U"__rankid"), nullptr);
+  EXPECT_TRUE(rows.compiler->FindSymbol(U"__first_in_partition")->isSpecial);
+  double& first = rows.program->Number(*rows.compiler->FindSymbol(U"__first_in_partition"));
+  double& last = rows.program->Number(*rows.compiler->FindSymbol(U"__last_in_partition"));
+  first = 1, last = 0;
+  rows.Run();
+  first = 0, last = 1;
+  rows.Run();
+  EXPECT_EQ(rows[U"n"], 2);
+  EXPECT_EQ(rows[U"__zolt_output"], 1);
+  EXPECT_EQ(first, 0);
+}
+
+TEST(Programs, EndlessLoopsAreStopped) {
+  Rows rows("if x then do while (1); n + 1; end;", {U"x"}, 1000);
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_EQ(rows.Run({0}), Rows::Result::Normal);
+  EXPECT_EQ(rows.Run({1}), Rows::Result::Error);
+  EXPECT_EQ(rows.Run({0}), Rows::Result::Error);
+  EXPECT_THAT(LinesOf(rows.journal), HasSubstr("endless loop"));
+  EXPECT_EQ(Rows("back: goto back;", {}, 1000).Run(), Rows::Result::Error);
+}
+
+TEST(Programs, LookUpRowsOfLinkedTables) {
+  struct Item {
+    char code[4];
+    char unused[4];
+    double year, price;
+  };
+  const Item items[] = {{{'a', ' ', ' ', ' '}, {}, 1, 10},
+                        {{'b', ' ', ' ', ' '}, {}, 1, 20},
+                        {{'a', ' ', ' ', ' '}, {}, 2, 30},
+                        {{'a', ' ', ' ', ' '}, {}, 1, 40}};
+  LinkedTable prices{U"PRICES", sizeof(Item), {}, {}};
+  prices.columns = {{U"code", true, 0, 4}, {U"year", false, 8, 8}, {U"price", false, 16, 8}};
+  prices.chunks = {{reinterpret_cast<const char*>(items), 3}, {reinterpret_cast<const char*>(items + 3), 1}};
+  const auto compiler = CreateCompiler({&Rows::Utf8()});
+  compiler->AttachLinkedTable(prices);
+  compiler->AddSource(
+      U"c = 'a'; p = lookup('prices', 'price', 'code', c || '  ');\n"
+      U"q = lookup('PRICES', 'price', 'code', c, 'year', 2); r = lookup('prices', 'price', 'year', 3);\n"
+      U"s = lookup('prices', 'code', 'price', 20);");
+  ASSERT_TRUE(compiler->ParseProgram().Ok());
+  ASSERT_TRUE(compiler->GenerateCode().Ok());
+  const auto program = compiler->CreateProgram();
+  program->Run({});
+  EXPECT_EQ(program->Number(*compiler->FindSymbol(U"p")), 10);
+  EXPECT_EQ(program->Number(*compiler->FindSymbol(U"q")), 30);
+  EXPECT_TRUE(IsMissing(program->Number(*compiler->FindSymbol(U"r"))));
+  EXPECT_EQ(program->GetString(*compiler->FindSymbol(U"s")), "b");
+}
+
+TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
+  const std::pair<const char*, const char*> texts[] = {
+      {"x = 1;\n y = ;", "Line 2, column 6: expected a value at \";\"."},
+      {"goto nowhere;", "Line 1, column 6: no label \"NOWHERE\" can be reached from here."},
+      {"do; inside:; end; goto inside;", "Line 1, column 24: no label"},
+      {"if x then do; y = 1;", "a block has no end"},
+      {"end;", "nothing to end here"},
+      {"else y = 1;", "expected \"=\""},
+      {"y = t{1};", "unknown array"},
+      {"y = f(1);", "unknown function at \"f\""},
+      {"y = put(x, nosuch8.);", "unknown format"},
+      {"array t{2} a; t{1} = 1;", "another number of elements"},
+      {"array t{2} a b; a = 1; b = 'x'; y = t{a};", "both numbers and texts"},
+      {"array t{99999999999} _temporary_;", "number of elements"},
+      {"select (x); y = 1; end;", "expected \"when\""},
+      {"y = lookup('T', 'a', 'b', 1);", "unknown linked table"},
+      {"y = log(1, 2);", "wrong number of arguments"},
+  };
+  for (const auto& [text, message] : texts) {
+    const Rows rows(text);
+    EXPECT_EQ(rows.status, ZOLT_E_FORMULA_81F) << text;
+    EXPECT_THAT(LinesOf(rows.journal), HasSubstr(message)) << text;
+  }
+}
+
+TEST(Programs, NamesWithoutValueEarnAWarning) {
+  const Rows rows("y = a;\nb = 1;");
+  EXPECT_TRUE(rows.status.Ok());
+  ASSERT_EQ(rows.journal.Lines().size(), 1u);
+  EXPECT_EQ(rows.journal.Lines()[0].level, StatusLevel::Warning);
+  EXPECT_EQ(LinesOf(rows.journal), "Line 1, column 5: \"a\" never gets a value.\n");
 }
 
 // What the server's own generators write, each with a value that shows that it did its work.

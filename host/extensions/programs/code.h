@@ -73,6 +73,7 @@ struct Code {
   std::vector<Place> places;
   std::vector<std::size_t> buffers;  // their sizes
   std::vector<std::shared_ptr<const Format>> formats;
+  std::vector<LinkedValue> linkedValues;
   std::deque<NumberTable> numberTables;
   std::deque<TextTable> textTables;
   std::vector<ElementPlaces> arrays;
@@ -104,6 +105,7 @@ enum class OperandKind : std::uint8_t {
   NumberTable,
   TextTable,
   Encoding,
+  LinkedValue,
   Array
 };
 
@@ -118,6 +120,7 @@ constexpr OperandKind KindOf() {
   if constexpr (std::is_same_v<Bare, NumberTable>) return OperandKind::NumberTable;
   if constexpr (std::is_same_v<Bare, TextTable>) return OperandKind::TextTable;
   if constexpr (std::is_same_v<Bare, Transcoder>) return OperandKind::Encoding;
+  if constexpr (std::is_same_v<Bare, LinkedValue>) return OperandKind::LinkedValue;
   if constexpr (std::is_same_v<Bare, NumberArray> || std::is_same_v<Bare, TextArray>)
     return OperandKind::Array;
   return OperandKind::None;
@@ -131,6 +134,8 @@ const std::remove_cvref_t<T>& Code::Shared(std::size_t index) const {
     return numberTables[index];
   } else if constexpr (KindOf<T>() == OperandKind::TextTable) {
     return textTables[index];
+  } else if constexpr (KindOf<T>() == OperandKind::LinkedValue) {
+    return linkedValues[index];
   } else {
     static_assert(KindOf<T>() == OperandKind::Encoding);
     return *encoding;

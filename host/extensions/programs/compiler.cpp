@@ -92,10 +92,10 @@ class CompiledProgram : public RowProgram, private Machine::Host {
 
 class Compiler : public ProgramCompiler {
  public:
-  explicit Compiler(const CompilerOptions& given) : options(given), formatter(*given.encoding) {}
+  explicit Compiler(const CompilerOptions& given) : options(given), surroundings(*given.encoding) {}
 
-  void AddFormatCatalog(TextView catalog) override { formatter.AddFormatCatalog(catalog); }
-  void AttachLinkedTable(LinkedTable) override {}
+  void AddFormatCatalog(TextView catalog) override { surroundings.formatter.AddFormatCatalog(catalog); }
+  void AttachLinkedTable(LinkedTable table) override { surroundings.linkedTables.Attach(std::move(table)); }
   std::size_t DeclareArray() override { return areaCount++; }
 
   ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) override {
@@ -131,13 +131,11 @@ class Compiler : public ProgramCompiler {
  private:
   ProgramSymbol* Bind(TextView name, bool isText, const Place& place);
   void SetPlace(Symbol& symbol, const Place& place);
-  void WarnOfUnknownNames() const;
 
   CompilerOptions options;
-  Formatter formatter;
+  Surroundings surroundings;
   std::size_t areaCount = 0;
   std::vector<Text> sources;
-  bool isParsed = false;
   Program program;
   Differentiator differentiator{program};
   std::vector<Place> places;
@@ -170,25 +168,24 @@ std::optional<std::vector<DerivativeEntry>> Compiler::Differentiate(
 }
 
 Status Compiler::ParseProgram() {
-  for (const Text& source : sources) {
-    try {
-      StatementParser(program, source, formatter, *options.encoding).Parse();
-    } catch (const CompileError& error) {
-      Report(options.journal, source, error);
-      return ZOLT_E_FORMULA_81F;
-    }
-  }
+  std::size_t source = 0;
   try {
+    for (; source < sources.size(); ++source) {
+      program.symbols.StartSource(source);
+      StatementParser(program, sources[source], surroundings).Parse();
+    }
     FindTypes(program);
   } catch (const CompileError& error) {
-    Report(options.journal, sources.back(), error);
+    Report(options.journal, sources[error.source.value_or(source)], error);
     return ZOLT_E_FORMULA_81F;
   }
-  WarnOfUnknownNames();
+  for (const Symbol& symbol : program.symbols.InOrder()) {
+    if (!symbol.isRead || symbol.isAssigned || symbol.place != kNone || symbol.isSpecial) continue;
+    Report(options.journal, StatusLevel::Warning, sources[symbol.source], symbol.position,
+           U"\"" + symbol.name + U"\" never gets a value");
+  }
   return {};
 }
-
-void Compiler::WarnOfUnknownNames() const {}
 
 Status Compiler::GenerateCode() {
   auto made = std::make_shared<Code>();

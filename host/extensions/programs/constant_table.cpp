@@ -6,15 +6,11 @@
 #include "host/extensions/programs/operations.h"
 
 namespace zolt::programs {
-namespace {
 
-// One key for all numbers that compare equal.
 std::uint64_t KeyOf(double number) {
   if (IsMissing(number)) number = MissingOfRank(MissingRank(number));
   return std::bit_cast<std::uint64_t>(number == 0 ? 0.0 : number);
 }
-
-}  // namespace
 
 void NumberTable::Add(double constant, int value) { others.emplace(KeyOf(constant), value); }
 

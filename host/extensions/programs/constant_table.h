@@ -12,6 +12,9 @@
 
 namespace zolt::programs {
 
+// One key for all numbers that compare equal.
+std::uint64_t KeyOf(double number);
+
 class NumberTable {
  public:
   static constexpr int kAbsent = -1;  // values are other than that

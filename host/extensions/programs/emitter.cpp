@@ -69,6 +69,7 @@ std::int32_t AddTable(std::span<const std::vector<Constant>> lists, std::deque<T
 
 Emitter::Emitter(Code& target, const Tree& source) : code(target), tree(source) {
   code.formats = tree.formats;
+  code.linkedValues = tree.linkedValues;
 }
 
 void Emitter::Bind(Label& label) {
@@ -300,7 +301,8 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
         break;
       }
       case OperandKind::Buffer: operand = NewBuffer(node.length); break;
-      case OperandKind::Format: operand = node.constant; break;
+      case OperandKind::Format:
+      case OperandKind::LinkedValue: operand = node.constant; break;
       case OperandKind::NumberTable: operand = AddTable({&ListOf(node), 1}, code.numberTables); break;
       case OperandKind::TextTable: operand = AddTable({&ListOf(node), 1}, code.textTables); break;
       default: break;

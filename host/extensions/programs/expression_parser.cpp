@@ -200,7 +200,7 @@ Node* ExpressionParser::ParseOperand() {
   if (token.kind == Token::Number) {
     literal = tree.AddNumber(token.number);
   } else if (token.kind == Token::TextLiteral) {
-    literal = tree.AddText(encoding.Encode(token.text));
+    literal = tree.AddText(surroundings.encoding.Encode(token.text));
   } else {
     Fail("expected a value");
   }
@@ -263,12 +263,15 @@ Node* ExpressionParser::ParseCall() {
   const Token& name = lexer.Current();
   const bool isMean = name.Is("mean");
   const bool isPut = name.Is("put");
+  const bool isLookup = name.Is("lookup");
   const Function* function = std::find_if(std::begin(kFunctions), std::end(kFunctions),
                                           [&](const Function& each) { return name.Is(each.name); });
-  if (!isMean && !isPut && function == std::end(kFunctions)) Fail("unknown function", QJ_E_803FE808);
+  if (!isMean && !isPut && !isLookup && function == std::end(kFunctions))
+    Fail("unknown function", QJ_E_803FE808);
   lexer.Next();
   lexer.Next();
   if (isPut) return ParsePut();
+  if (isLookup) return ParseLookup();
 
   std::vector<Node*> values{ParseBinary(kOr)};
   while (lexer.Current().Is(",")) {
@@ -313,14 +316,50 @@ Node* ExpressionParser::ParsePut() {
   const TextView text = lexer.NextFormat();
   const bool isNumeric = !text.starts_with(U'$');
   const auto parts = StripFormat(text, isNumeric);
-  auto format = parts ? formatter.GetFormat(parts->name, parts->decimals) : nullptr;
+  auto format = parts ? surroundings.formatter.GetFormat(parts->name, parts->decimals) : nullptr;
   if (format == nullptr) Fail("unknown format");
   Expect(")");
 
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
   result->constant = static_cast<std::int32_t>(tree.formats.size());
-  result->length = parts->width != 0 ? parts->width : isNumeric ? kNumberWidth : 0;
+  result->width = parts->width != 0 ? parts->width : isNumeric ? kNumberWidth : 0;
   tree.formats.push_back(std::move(format));
+  return result;
+}
+
+Text ExpressionParser::ParseQuoted() {
+  if (lexer.Current().kind != Token::TextLiteral) Fail("expected a name in quotes");
+  Text name = lexer.Current().text;
+  lexer.Next();
+  return name;
+}
+
+// lookup('table', 'column', 'key column', value, ...): the names are literals, so that the type is known.
+Node* ExpressionParser::ParseLookup() {
+  const LinkedTable* table = surroundings.linkedTables.Find(ParseQuoted());
+  if (table == nullptr) Fail("unknown linked table before");
+  const auto parseColumn = [&] {
+    Expect(",");
+    const LinkedTable::Column* column = LinkedTables::Find(*table, ParseQuoted());
+    if (column == nullptr) Fail("unknown column of the linked table before");
+    return column;
+  };
+  const LinkedTable::Column* wanted = parseColumn();
+  std::vector<const LinkedTable::Column*> keys;
+  Node* key = tree.AddText("");
+  do {
+    keys.push_back(parseColumn());
+    Expect(",");
+    key =
+        tree.Add(keys.back()->isText ? Opcode::AddTextToKey : Opcode::AddNumberToKey, key, ParseBinary(kOr));
+  } while (lexer.Current().Is(","));
+  Expect(")");
+
+  Node* result = tree.Add(wanted->isText ? Opcode::LookUpText : Opcode::LookUp, key);
+  result->constant = static_cast<std::int32_t>(tree.linkedValues.size());
+  result->width = wanted->length;
+  tree.linkedValues.push_back(
+      {surroundings.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length});
   return result;
 }
 
@@ -349,7 +388,7 @@ Constant ExpressionParser::ParseConstant() {
   if (token.kind != Token::Number && (token.kind != Token::TextLiteral || isSigned))
     Fail("expected a constant");
   lexer.Next();
-  if (token.kind == Token::TextLiteral) return encoding.Encode(token.text);
+  if (token.kind == Token::TextLiteral) return surroundings.encoding.Encode(token.text);
   return isNegative ? operations::Negate(token.number) : token.number;
 }
 

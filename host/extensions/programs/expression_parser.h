@@ -7,11 +7,20 @@
 
 namespace zolt::programs {
 
+// What expressions may refer to beside variables.
+struct Surroundings {
+  explicit Surroundings(const Transcoder& tableEncoding)
+      : encoding(tableEncoding), formatter(tableEncoding) {}
+
+  const Transcoder& encoding;
+  Formatter formatter;
+  LinkedTables linkedTables;
+};
+
 class ExpressionParser {
  public:
-  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, const Formatter& formats,
-                   const Transcoder& tableEncoding)
-      : lexer(words), tree(target), symbols(names), formatter(formats), encoding(tableEncoding) {}
+  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, Surroundings& outside)
+      : lexer(words), tree(target), symbols(names), surroundings(outside) {}
 
   // Stops at the first word that can't continue the expression.
   Node* Parse() { return ParseBinary(1); }
@@ -33,6 +42,8 @@ class ExpressionParser {
   Node* ParseElement(Array& array, bool isTarget);
   Node* ParseCall();
   Node* ParsePut();
+  Node* ParseLookup();
+  Text ParseQuoted();
   Node* ParseMembership(Node* value);
   Node* ParseMean(const std::vector<Node*>& values);
   bool IsNegation() const;
@@ -40,8 +51,7 @@ class ExpressionParser {
   Lexer& lexer;
   Tree& tree;
   SymbolTable& symbols;
-  const Formatter& formatter;
-  const Transcoder& encoding;
+  Surroundings& surroundings;
   int depth = 0;
 };
 

@@ -9,11 +9,13 @@
 
 namespace zolt::programs {
 
-// Ends a compilation. `position` counts characters from the beginning of the source.
+// Ends a compilation. `position` counts characters from the beginning of the source, which is the one being read
+// unless `source` names another.
 struct CompileError {
   Text message;
   std::size_t position = 0;
   Status status = ZOLT_E_FORMULA_81F;
+  std::optional<std::size_t> source{};
 };
 
 struct Token {

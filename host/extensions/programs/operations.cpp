@@ -117,6 +117,33 @@ double Index(Slice x, Slice part, const Transcoder& encoding) {
   return static_cast<double>(Skip(before, found, encoding)) + 1;
 }
 
+Slice AddNumberToKey(Slice key, double value, Buffer result) {
+  const std::uint64_t bits = KeyOf(value);
+  std::memmove(result.data, key.data(), key.size());
+  std::memcpy(result.data + key.size(), &bits, sizeof bits);
+  return {result.data, key.size() + sizeof bits};
+}
+
+Slice AddTextToKey(Slice key, Slice value, Buffer result) {
+  value = TrimEnd(value);
+  const auto length = static_cast<std::uint32_t>(value.size());
+  std::memmove(result.data, key.data(), key.size());
+  std::memcpy(result.data + key.size(), &length, kKeyHeader);
+  std::copy(value.begin(), value.end(), result.data + key.size() + kKeyHeader);
+  return {result.data, key.size() + kKeyHeader + value.size()};
+}
+
+double LookUp(Slice key, const LinkedValue& value) {
+  const char* row = value.index->Find(key);
+  return row == nullptr ? kMissing : Load({const_cast<char*>(row) + value.offset, sizeof(double)});
+}
+
+Slice LookUpText(Slice key, const LinkedValue& value) {
+  const char* row = value.index->Find(key);
+  if (row == nullptr) return {};
+  return LoadText({const_cast<char*>(row) + value.offset, static_cast<std::size_t>(value.length)});
+}
+
 Slice TextOfNumber(double x, Buffer result) {
   NumberToText(x, std::span(result.data, result.size));
   return Left({result.data, result.size});

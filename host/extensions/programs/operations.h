@@ -14,6 +14,7 @@
 #include "host/api/language.h"
 #include "host/api/missing.h"
 #include "host/extensions/programs/constant_table.h"
+#include "host/extensions/programs/linked_tables.h"
 
 namespace zolt::programs {
 
@@ -191,6 +192,14 @@ Slice Lower(Slice x, Buffer result, const Transcoder& encoding);
 Slice Substring(Slice x, double from, double count, const Transcoder& encoding);
 double Length(Slice x, const Transcoder& encoding);
 double Index(Slice x, Slice part, const Transcoder& encoding);
+
+// A key holds values one after another; those that compare equal have the same bytes in it.
+inline constexpr std::size_t kKeyHeader = 4;  // bytes before a text
+Slice AddNumberToKey(Slice key, double value, Buffer result);
+Slice AddTextToKey(Slice key, Slice value, Buffer result);
+// Missing and blank when no row has the key.
+double LookUp(Slice key, const LinkedValue& value);
+Slice LookUpText(Slice key, const LinkedValue& value);
 
 inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
 Slice TextOfNumber(double x, Buffer result);

@@ -10,11 +10,11 @@ namespace zolt::programs {
 
 class StatementParser {
  public:
-  StatementParser(Program& target, TextView text, const Formatter& formats, const Transcoder& tableEncoding)
+  StatementParser(Program& target, TextView text, Surroundings& outside)
       : program(target),
-        encoding(tableEncoding),
+        encoding(outside.encoding),
         lexer(text),
-        expressions(lexer, target.tree, target.symbols, formats, tableEncoding),
+        expressions(lexer, target.tree, target.symbols, outside),
         labels(target.statements) {}
 
   void Parse();

@@ -14,6 +14,17 @@ constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
 
 std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
 
+std::int32_t LengthOf(const Node& operation) {
+  const std::int32_t first = TextLength(*operation.arguments[0]);
+  switch (operation.opcode) {
+    case Opcode::Join: return std::min(first + TextLength(*operation.arguments[1]), kLongestText);
+    case Opcode::AddNumberToKey: return first + static_cast<std::int32_t>(sizeof(double));
+    case Opcode::AddTextToKey:
+      return first + static_cast<std::int32_t>(operations::kKeyHeader) + TextLength(*operation.arguments[1]);
+    default: return first;
+  }
+}
+
 }  // namespace
 
 Node* Tree::AddNumber(double value) {
@@ -89,11 +100,7 @@ void FindType(Node& node) {
     case Node::Operation: {
       const Signature& signature = SignatureOf(node.opcode);
       node.isText = signature.result == OperandKind::Text;
-      if (!node.isText || node.opcode == Opcode::PutNumber || node.opcode == Opcode::PutText) break;
-      node.length = TextLength(*node.arguments[0]);
-      if (node.opcode == Opcode::Join) {
-        node.length = std::min(node.length + TextLength(*node.arguments[1]), kLongestText);
-      }
+      if (node.isText) node.length = node.width != 0 ? node.width : LengthOf(node);
       break;
     }
     default: break;
@@ -110,6 +117,7 @@ Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
   if (symbol == nullptr) {
     symbol = &symbols.emplace_back();
     symbol->name = name;
+    symbol->source = source;
     symbol->position = position;
     const auto* automatic = std::find(std::begin(kAutomatic), std::end(kAutomatic), FoldCase(name));
     symbol->isAutomatic = automatic != std::end(kAutomatic);

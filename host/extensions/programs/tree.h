@@ -21,7 +21,8 @@ inline constexpr std::int32_t kNone = -1;
 using Constant = std::variant<double, std::string>;
 
 struct Symbol : ProgramSymbol {
-  std::size_t position = 0;         // of its first mention in the source
+  std::size_t source = 0;           // the text of its first mention
+  std::size_t position = 0;         // and the place in it
   bool isTyped = false;             // has a type that no assignment changes
   bool hasLength = false;           // has a length that no assignment changes
   std::optional<Constant> initial;  // of a retained variable, else missing
@@ -61,7 +62,8 @@ struct Node {
   bool isShared = false;         // several nodes have it as argument: it is worked out once
   bool isText = false;
   std::int32_t length = 0;    // bytes of a text at most
-  std::int32_t constant = 0;  // the format or the list that an operation takes
+  std::int32_t width = 0;     // the length, where that doesn't follow from the arguments
+  std::int32_t constant = 0;  // the format, list or linked value that an operation takes
   // An element has its index, which counts from 0 when there are two dimensions, or none: then it is the one
   // at `constant`, from 0 on.
   std::array<Node*, 3> arguments{};
@@ -75,6 +77,7 @@ struct Tree {
   std::deque<Node> nodes;                    // arguments stand before their node
   std::vector<std::vector<Constant>> lists;  // those after `in`
   std::vector<std::shared_ptr<const Format>> formats;
+  std::vector<LinkedValue> linkedValues;
 
   Node* AddNumber(double value);
   Node* AddText(std::string value);
@@ -94,6 +97,7 @@ void FindType(Node& node);
 class SymbolTable {
  public:
   Symbol* Find(TextView name) const;
+  void StartSource(std::size_t number) { source = number; }
   Symbol& Mention(TextView name, std::size_t position);
   Symbol& AddHidden() { return hidden.emplace_back(); }
   std::deque<Symbol>& InOrder() { return symbols; }
@@ -106,6 +110,7 @@ class SymbolTable {
   std::deque<Array>& Arrays() { return arrays; }
 
  private:
+  std::size_t source = 0;
   std::deque<Symbol> symbols;
   std::deque<Symbol> hidden;
   std::deque<Array> arrays;

@@ -78,12 +78,12 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Code& code) {
 
 std::shared_ptr<const Code> Compile(TextView text, const WhereOptions& options,
                                     const WhereResolver& resolver) {
-  Formatter formatter(*options.encoding);
-  for (const TextView catalog : options.formatCatalogs) formatter.AddFormatCatalog(catalog);
+  Surroundings surroundings(*options.encoding);
+  for (const TextView catalog : options.formatCatalogs) surroundings.formatter.AddFormatCatalog(catalog);
   Lexer lexer(text);
   Tree tree;
   SymbolTable symbols;
-  ExpressionParser parser(lexer, tree, symbols, formatter, *options.encoding);
+  ExpressionParser parser(lexer, tree, symbols, surroundings);
   const Node* condition = parser.Parse();
   if (lexer.Current().kind != Token::End) parser.Fail("the expression should end");
 
