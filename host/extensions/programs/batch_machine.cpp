@@ -57,7 +57,7 @@ struct InvokeLanes<Operation> {
   template <typename Body>
   static void Call(BatchMachine& machine, const Instruction& instruction, Body body) {
     [&]<std::size_t... I>(std::index_sequence<I...>) {
-      const auto call = [&machine, &body](const auto&... operands) {
+      const auto call = [&](const auto&... operands) {
         machine.ForEachLive([&](std::size_t lane) {
           if constexpr (std::is_void_v<Result>) {
             Operation(operands[lane]...);

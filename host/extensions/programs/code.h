@@ -177,6 +177,6 @@ struct Invoke<Operation> {
 bool IsJump(Opcode opcode);
 
 // The jump whose condition is this test.
-constexpr Opcode JumpIf(Opcode test) { return static_cast<Opcode>(static_cast<int>(test) + 1); }
+constexpr Opcode JumpOf(Opcode test) { return static_cast<Opcode>(static_cast<int>(test) + 1); }
 
 }  // namespace zolt::programs

@@ -125,7 +125,7 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
   truth.kind = Node::Operation;
   truth.opcode = Opcode::IsTrue;
   Prepared test = isTest ? Prepare(*node, Emit(*node->arguments[0])) : Prepare(truth, Emit(*node));
-  test.instruction.opcode = programs::JumpIf(test.instruction.opcode);
+  test.instruction.opcode = JumpOf(test.instruction.opcode);
   test.instruction.sense = sense;
   Release(test.values);
   Append(test.instruction, target);
@@ -212,7 +212,7 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside) {
   const Value stored = Convert(given, array.isText);
   const Value index = Convert(Emit(*target.arguments[0]), false);
   const Opcode test = array.isText ? Opcode::SetTextElement : Opcode::SetElement;
-  Append({programs::JumpIf(test), false, false, 0, {array.index, index.index, stored.index}}, outside);
+  Append({JumpOf(test), false, false, 0, {array.index, index.index, stored.index}}, outside);
   Release({stored, index});
 }
 
