@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/api/items.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
 
@@ -57,6 +58,22 @@ StatusReply Connection::ReadStatus() {
 void Connection::Expect() {
   StatusReply reply = ReadStatus();
   if (reply.status.Failed()) throw RequestFailed(std::move(reply));
+}
+
+Text Connection::ReadChallenge() {
+  Expect();
+  return Read<Text>(Read<std::int32_t>());
+}
+
+void Connection::AnswerChallenge() {
+  std::uint64_t key = 0;
+  (void)ReadItem(ReadChallenge(), "Key", key);  // the server tells what a missing key means
+  Write(key);
+}
+
+void Connection::AnswerChallenge(std::uint64_t key) {
+  ReadChallenge();
+  Write(key);
 }
 
 }  // namespace zolt

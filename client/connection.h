@@ -75,7 +75,14 @@ class Connection {
   StatusReply ReadStatus();
   void Expect();  // a status of 0
 
+  // Proves a right to the server, which names the item store that holds the key. A store that can't be read
+  // gives no key, and the server refuses.
+  void AnswerChallenge();
+  void AnswerChallenge(std::uint64_t key);
+
  private:
+  Text ReadChallenge();
+
   std::unique_ptr<QJSocket> socket;
   ServerHello hello;
 };

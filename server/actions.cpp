@@ -10,6 +10,9 @@ namespace {
 using enum Action::Admission;
 
 constexpr Action kActions[] = {
+    {6, "Terminate", Free, Terminate},
+    {37, "ServerInfo", FreeWithoutBody, ServerInfo},
+    {49, "SetParm", Counted, SetParm},
     {60, "ServerVersion", Counted, ServerVersion},
 };
 

@@ -1,10 +1,113 @@
 #include "server/administration.h"
 
-#include <array>
+#include <pwd.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <span>
+
+#include "runtime/host/clock.h"
+#include "server/records.h"
 #include "threads/reply.h"
 
 namespace zolt {
+namespace {
+
+constexpr int kMostConcurrent = 4095;  // that a client may ask for
+
+// Fills a field of fixed size, whose last character stays a NUL.
+template <typename Character, std::size_t capacity>
+void Fill(Character (&field)[capacity], std::basic_string_view<Character> text) {
+  std::copy_n(text.begin(), std::min(text.size(), capacity - 1), field);
+}
+
+// The text of an option, empty when it isn't set.
+Text Option(const QJHandle& host, TextView name) {
+  NamedValue value;
+  if (host.GetNamedValue(name, value).Failed()) return {};
+  const Text* text = std::get_if<Text>(&value);
+  return text ? *text : Text();
+}
+
+Text InstallationDirectory(const QJHandle& host) {
+  for (const TextView name : {U"OSENV.QJMPI_TOPDIR", U"OSENV.QJMPI_DIR"}) {
+    if (Text directory = Option(host, name); !directory.empty()) return directory;
+  }
+  if (!host.NamedValueExists(U"OSENV.PIVULB_USED")) return Option(host, U"OSENV.ULBROOT");
+  return U"/ulbgen/" + Option(host, U"OSENV.PIVENV") + U"/ulbdvd/com/" + Option(host, U"OSENV.PIVBOX");
+}
+
+std::string StartText(const InstanceState& instance) {
+  const std::time_t start = std::time(nullptr) - static_cast<std::time_t>(qjzdttme() - instance.startTime);
+  std::array<char, 64> text;
+  tm local;
+  return {text.data(),
+          std::strftime(text.data(), text.size(), "%a %b %e %T %Y", localtime_r(&start, &local))};
+}
+
+std::string UserName() {
+  std::array<char, 4096> buffer;
+  passwd entry;
+  passwd* found = nullptr;
+  return getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found) == 0 && found ? found->pw_name
+                                                                                          : "";
+}
+
+void WriteCounted(ClientLink& client, std::string_view bytes) {
+  client.Write(static_cast<std::int32_t>(bytes.size()));
+  client.WriteBytes(bytes);
+}
+
+Status Apply(const QJPLIM_SETPARM& parameters, InstanceState& instance) {
+  switch (parameters.kind) {
+    case QJPLIM_SETPARM::kMaxConcurrent:
+      if (parameters.number < 1 || parameters.number > kMostConcurrent) return ZOLT_E_INVALID_OPTION;
+      instance.maxConcurrent = parameters.number;
+      return {};
+    case QJPLIM_SETPARM::kShowTemporaryNames: instance.showTemporaryNames = parameters.number == 1; return {};
+    case QJPLIM_SETPARM::kHadoopHome:
+    case QJPLIM_SETPARM::kMemoryPercent:
+    case QJPLIM_SETPARM::kSecondPercent:
+    case QJPLIM_SETPARM::kVirtualMemory: return ZOLT_E_INVALID_OPTION;  // of a server with several processes
+    default: return {};
+  }
+}
+
+}  // namespace
+
+Status Terminate(RequestContext& ccx) {
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
+  RETURN_IF_FAILED(Challenge(ccx, right, ZOLT_E_REQUEST_83F));
+  ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
+  ccx.instance.end.reading.request_stop();
+  return {};
+}
+
+Status ServerInfo(RequestContext& ccx) {
+  const InstanceState& instance = ccx.instance;
+  ClientLink& client = ccx.client;
+  QJPLIM_SERVERINFO info{};
+  info.workerCount = instance.grid.World().Size() - 1;
+  Fill(info.startText, std::string_view(StartText(instance)));
+  Fill(info.owner, std::string_view(UserName()));
+  Fill(info.directory, TextView(InstallationDirectory(instance.host)));
+  Fill(info.encoding, TextView(FromAscii(instance.transcoder.Name())));
+  Fill(info.locale, TextView(U"en_US"));
+  info.startTime = instance.startTime;
+  info.lastTableChange = instance.lastTableChange;
+  info.lastConnection = instance.lastConnection;
+
+  ccx.answered = true;  // this answer begins with 1 instead of a status
+  client.Write(std::int32_t{1});
+  client.Write(info);
+  if (ccx.header.flags & flag::shortServerInfo) return {};
+  WriteCounted(client, instance.grid.ProcessorName());
+  client.Write(std::array<std::int32_t, 2>{});  // ports of a process that reads Hadoop's files
+  WriteCounted(client, instance.transcoder.Encode(Option(instance.host, U"OSENV.QJMPI_MAPRHDFSPREFIX")));
+  return {};
+}
 
 Status ServerVersion(RequestContext& ccx) {
   constexpr std::array<std::int32_t, 4> kVersion = {1, 0, 9, 13};
@@ -12,6 +115,18 @@ Status ServerVersion(RequestContext& ccx) {
   ccx.client.Write(std::int32_t{sizeof kVersion});
   ccx.client.Write(kVersion);
   return {};
+}
+
+Status SetParm(RequestContext& ccx) {
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
+  RETURN_IF_FAILED(Challenge(ccx, right, ZOLT_E_REQUEST_872));
+  ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
+
+  QJPLIM_SETPARM parameters;
+  Text text;
+  RETURN_IF_FAILED(ccx.client.Read(parameters));
+  RETURN_IF_FAILED(ccx.client.Read(text, parameters.textLength));
+  return Apply(parameters, ccx.instance);
 }
 
 }  // namespace zolt

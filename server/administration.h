@@ -1,10 +1,13 @@
-// Actions on the server itself, and their records.
+// Actions on the server itself.
 #pragma once
 
 #include "threads/request.h"
 
 namespace zolt {
 
+Status Terminate(RequestContext& ccx);
+Status ServerInfo(RequestContext& ccx);
+Status SetParm(RequestContext& ccx);
 Status ServerVersion(RequestContext& ccx);
 
 }  // namespace zolt

@@ -7,10 +7,12 @@ Admission::Place Admission::Enter() {
   if (isClosed) return nullptr;
   if (waiting.empty() && running < maximum) {
     ++running;
+    Show();
     return Place(this);
   }
   Waiter self;
   waiting.push_back(&self);
+  Show();
   self.called.wait(guard, [&] { return self.isAdmitted || isClosed; });
   return Place(self.isAdmitted ? this : nullptr);
 }
@@ -24,6 +26,7 @@ void Admission::Release() {
     waiting.front()->called.notify_one();
     waiting.pop_front();
   }
+  Show();
 }
 
 void Admission::Close() {
@@ -31,6 +34,11 @@ void Admission::Close() {
   isClosed = true;
   for (Waiter* waiter : waiting) waiter->called.notify_one();
   waiting.clear();
+}
+
+void Admission::Show() {
+  figures.Set(&RuntimeStatusBlock::running, running);
+  figures.Set(&RuntimeStatusBlock::pending, static_cast<std::int64_t>(waiting.size()));
 }
 
 }  // namespace zolt

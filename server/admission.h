@@ -7,6 +7,8 @@
 #include <memory>
 #include <mutex>
 
+#include "server/status_block.h"
+
 namespace zolt {
 
 class Admission {
@@ -19,7 +21,7 @@ class Admission {
   using Place = std::unique_ptr<Admission, Leave>;
 
   // The limit may change at any time; it counts from the next place that becomes free.
-  explicit Admission(const std::atomic<int>& limit) : maximum(limit) {}
+  Admission(const std::atomic<int>& limit, StatusBlock& shown) : maximum(limit), figures(shown) {}
 
   Place Enter();
   void Close();  // nobody waits or enters any more
@@ -31,8 +33,10 @@ class Admission {
   };
 
   void Release();
+  void Show();
 
   const std::atomic<int>& maximum;
+  StatusBlock& figures;
   std::mutex lock;
   int running = 0;
   bool isClosed = false;

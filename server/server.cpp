@@ -1,6 +1,7 @@
 #include "server/server.h"
 
 #include <chrono>
+#include <ctime>
 #include <utility>
 
 #include "runtime/host/clock.h"
@@ -18,7 +19,7 @@ constexpr Milliseconds kLastReplies{1000};
 }  // namespace
 
 Server::Server(QJHandle& host, QJGrid& grid, const ServerOptions& options)
-    : instance(host, grid, Role::Soloist, options), admission(instance.maxConcurrent) {}
+    : instance(host, grid, Role::Soloist, options), admission(instance.maxConcurrent, figures) {}
 
 Server::~Server() {
   Stop();
@@ -27,6 +28,12 @@ Server::~Server() {
 
 Status Server::Start() {
   RETURN_IF_FAILED(QJListener::Listen(instance.options.port, QJListener::Reach::Everywhere, listener));
+  const ServerOptions& options = instance.options;
+  RETURN_IF_FAILED(keys.Publish(instance.host, options.directory, Port(), options.access));
+  instance.protection = keys.Entries();
+  figures.Set(&RuntimeStatusBlock::port, Port());
+  figures.Set(&RuntimeStatusBlock::startTime, std::time(nullptr));
+
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
   const std::lock_guard guard(threadLock);
   return thread && AddThread() ? Status() : ZOLT_E_THREAD_START;
@@ -50,6 +57,7 @@ Status Server::ServeClients() {
     } else {
       Refuse(instance, std::move(client));
     }
+    figures.Count(&RuntimeStatusBlock::completed);
     const std::lock_guard guard(threadLock);
     if (idle >= kMostIdle) return {};
     ++idle;
@@ -64,6 +72,7 @@ std::shared_ptr<QJSocket> Server::NextClient() {
   if (client) {
     client->KeepAlive();
     instance.lastConnection = qjzdttme();
+    figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
   }
   return client;
 }

@@ -10,6 +10,8 @@
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "server/admission.h"
+#include "server/keys.h"
+#include "server/status_block.h"
 #include "threads/instance.h"
 
 namespace zolt {
@@ -33,7 +35,9 @@ class Server final : public ServerExtension {
   void EndThreads();
 
   InstanceState instance;
+  StatusBlock figures;
   Admission admission;
+  PublishedKeys keys;
   std::unique_ptr<QJListener> listener;
   std::mutex turn;  // held by the thread that waits for the next client
 

@@ -17,6 +17,7 @@
 #include "host/api/language.h"
 #include "host/api/server.h"
 #include "threads/client_link.h"
+#include "threads/protection.h"
 #include "threads/wire.h"
 
 namespace zolt {
@@ -25,13 +26,6 @@ enum class Role {
   Soloist = 1,  // a server of one process
   Captain = 2,  // works on its share of the rows
   General = 3,  // talks to the clients of a grid
-};
-
-// A right that a client proves by knowing the key. The name tells it where to look: it is the path of an item
-// store, and who can read that may use the right.
-struct ProtectionEntry {
-  Text name;
-  std::uint64_t key = 0;
 };
 
 class InstanceState;
@@ -66,9 +60,9 @@ class InstanceState {
   const Transcoder& transcoder;         // of the names of tables and other 8-bit texts
   const std::unique_ptr<QJGrid> alone;  // for what this process does without the others
   const RepresentationDescriptor representation;
-  std::array<ProtectionEntry, 3> protection;
+  std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
   EndOfService end;
-  // Told of every request once it has been answered. Set before the server starts.
+  // Told of every request once it has been answered.
   std::function<void(const RequestContext& ccx, Status status, double started)> log;
 
   // What clients may set while the server runs.

@@ -17,6 +17,10 @@ struct ServerOptions {
   int maxConcurrent = 20;  // requests that run at once
   int threads = 0;         // that work for one request; 0: one for each processor
   EncodingId encoding = kUtf8;
+  // Who else may use the server, add tables and administer it: those who could read, write and execute a file
+  // with these permission bits. 0: as new files of this process, and nobody else administers.
+  unsigned access = 0;
+  Text directory = U"/tmp";  // of the files that tell the port and the keys
 };
 
 class ServerExtension {

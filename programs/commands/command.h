@@ -7,6 +7,8 @@
 
 namespace zolt {
 
+void AddInfo(CLI::App& app, const ServerAddress& server);
+void AddStop(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
 
 }  // namespace zolt

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <memory>
 
 #include "client/connection.h"
@@ -12,12 +13,37 @@ namespace zolt {
 
 class ServerTest : public testing::Test {
  protected:
-  void Start(const ServerOptions& options = {}) {
+  ServerTest() { std::filesystem::create_directories(directory); }
+  ~ServerTest() override {
+    server.reset();
+    EXPECT_EQ(ThreadCount(), threadsBefore);
+    EXPECT_TRUE(std::filesystem::is_empty(directory));
+    std::filesystem::remove_all(directory);
+  }
+
+  void Start(ServerOptions options = {}) {
+    options.directory = directory.u32string();
     server = std::make_unique<Server>(*host, *grid, options);
     ASSERT_TRUE(server->Start().Ok());
     address.port = server->Port();
   }
 
+  // Opens a connection for a request and sends its header.
+  Connection Ask(const QJPLIM_ACTION& header) {
+    Connection connection(address);
+    connection.Write(header);
+    return connection;
+  }
+  // Asks for the version, which any server tells as long as it works.
+  void ExpectService() { Ask(MakeHeader(60)).Expect(); }
+
+  static std::ptrdiff_t ThreadCount() {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  }
+
+  const std::ptrdiff_t threadsBefore = ThreadCount();
+  const std::filesystem::path directory =
+      std::filesystem::temp_directory_path() / ("zolt_server_test_" + std::to_string(getpid()));
   std::unique_ptr<QJHandle> host = CreateHostHandle();
   std::unique_ptr<QJGrid> grid = CreateLocalGrid();
   std::unique_ptr<Server> server;

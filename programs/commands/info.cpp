@@ -1,0 +1,45 @@
+#include <cstdio>
+
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+#include "server/records.h"
+
+namespace zolt {
+namespace {
+
+template <std::size_t capacity>
+std::string Utf8(const QJChar (&field)[capacity]) {
+  return CreateTranscoder(kUtf8)->Encode(FieldText(field));
+}
+
+template <std::size_t capacity>
+std::string Utf8(const char (&field)[capacity]) {
+  return std::string(FieldText(field));
+}
+
+void Show(const char* label, const std::string& value) {
+  if (!value.empty()) std::printf("%-14s %s\n", label, value.c_str());
+}
+
+}  // namespace
+
+void AddInfo(CLI::App& app, const ServerAddress& server) {
+  app.add_subcommand("info", "Describe the server")->callback([&server] {
+    Connection connection(server);
+    connection.Write(MakeHeader(37));
+    (void)connection.Read<std::int32_t>();
+    const auto info = connection.Read<QJPLIM_SERVERINFO>();
+    const auto machine = connection.Read<std::string>(connection.Read<std::int32_t>());
+
+    Show("Machine", machine);
+    Show("Owner", Utf8(info.owner));
+    Show("Running since", Utf8(info.startText));
+    Show("Processes", std::to_string(info.workerCount + 1));
+    Show("Tables", std::to_string(info.tableCount));
+    Show("Encoding", Utf8(info.encoding));
+    Show("Locale", Utf8(info.locale));
+    Show("Installed in", Utf8(info.directory));
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,36 @@
+#include "server/status_block.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+namespace zolt {
+
+namespace {
+
+std::string MakeName() {
+  const char* user = std::getenv("USER");
+  return "/runtime_" + std::string(user ? user : "").substr(0, 255) + "_" + std::to_string(getpid());
+}
+
+}  // namespace
+
+StatusBlock::StatusBlock() : name(MakeName()) {
+  const int shared = shm_open(name.c_str(), O_RDWR | O_CREAT, 0644);
+  if (shared < 0) return;
+  void* address = MAP_FAILED;
+  if (ftruncate(shared, sizeof *block) == 0) {
+    address = mmap(nullptr, sizeof *block, PROT_READ | PROT_WRITE, MAP_SHARED, shared, 0);
+  }
+  close(shared);
+  if (address != MAP_FAILED) block = static_cast<RuntimeStatusBlock*>(address);
+}
+
+StatusBlock::~StatusBlock() {
+  if (block != &unshared) munmap(block, sizeof *block);
+  shm_unlink(name.c_str());
+}
+
+}  // namespace zolt

@@ -1,0 +1,45 @@
+// Figures about the server that tools on the same machine read from shared memory, without asking it.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+namespace zolt {
+
+// The object "/runtime_USER_PID".
+struct RuntimeStatusBlock {
+  std::int32_t reserved1[3];
+  std::int32_t rank;
+  std::int32_t reserved2;
+  std::int32_t port;
+  std::int32_t startTime;  // seconds since 1970, like the next one
+  std::int32_t lastConnection;
+  std::int32_t running;  // requests
+  std::int32_t pending;
+  std::int32_t completed;
+};
+static_assert(sizeof(RuntimeStatusBlock) == 44);
+
+// The block of this process, or memory of its own when the system has none to share.
+class StatusBlock {
+ public:
+  StatusBlock();
+  ~StatusBlock();
+  StatusBlock(const StatusBlock&) = delete;
+  StatusBlock& operator=(const StatusBlock&) = delete;
+
+  void Set(std::int32_t RuntimeStatusBlock::*field, std::int64_t value) {
+    std::atomic_ref(block->*field).store(static_cast<std::int32_t>(value), std::memory_order_relaxed);
+  }
+  void Count(std::int32_t RuntimeStatusBlock::*field) { ++std::atomic_ref(block->*field); }
+
+  const std::string& Name() const { return name; }
+
+ private:
+  const std::string name;
+  RuntimeStatusBlock unshared{};
+  RuntimeStatusBlock* block = &unshared;
+};
+
+}  // namespace zolt
