@@ -28,7 +28,7 @@ TEST_F(ServerTest, RefusesUnknownActions) {
     const StatusReply reply = Ask(MakeHeader(action)).ReadStatus();
     EXPECT_EQ(reply.status.Code(), 0x84BFC807u);
     EXPECT_EQ(reply.level, StatusLevel::Error);
-    EXPECT_EQ(reply.message, U"Unknown action code.");
+    EXPECT_EQ(reply.message, RenderMessage(ZOLT_E_TABLE_STATE_807));
   }
 }
 
