@@ -29,6 +29,14 @@ void NormalizeTableName(RequestContext& ccx) {
   UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
 }
 
+// From here on all processes of the request do the same, with the same header.
+void Gather(RequestContext& ccx) {
+  ccx.Join(ccx.instance.grid.World().Duplicate());
+  const int general = ccx.Grid().Size() - 1;
+  ccx.Grid().Broadcast(ccx.header, general);
+  ccx.Grid().Broadcast(ccx.body.representation, general);
+}
+
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const Action* action = FindAction(ccx.header.action);
@@ -39,12 +47,24 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
     if (!place) return ZOLT_E_CLIENT_IO;
   }
   NormalizeTableName(ccx);
+  if (place) Gather(ccx);
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   ccx.started = std::chrono::steady_clock::now();
   return action->run(ccx);
 }
 
 }  // namespace
+
+Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
+  Status status;
+  ccx.instance.host.Trap([&] { status = Attempt(request); });
+  if (!ccx.answered) {
+    WriteErrorMessage(ccx, status);
+    SendRCAndMessages(ccx, status);
+  }
+  KeepFirst(status, ccx.client.Flush());
+  return status;
+}
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
   ClientLink client(std::move(socket), instance.end);
@@ -53,13 +73,7 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
     Admission::Place place;
     RequestContext ccx(instance, client);
     const double started = qjzdttme();
-    Status status;
-    instance.host.Trap([&] { status = Attempt([&] { return Run(ccx, admission, place); }); });
-    if (!ccx.answered) {
-      WriteErrorMessage(ccx, status);
-      SendRCAndMessages(ccx, status);
-    }
-    KeepFirst(status, client.Flush());
+    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place); });
     if (instance.log) instance.log(ccx, status, started);
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.

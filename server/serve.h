@@ -1,14 +1,18 @@
 // One connection, one request, one answer.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "server/admission.h"
-#include "threads/instance.h"
+#include "threads/request.h"
 
 namespace zolt {
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket);
+
+// Runs a request and answers for it, whatever happens in there: a failure, an exception or a fault.
+Status Perform(RequestContext& ccx, const std::function<Status()>& request);
 
 // For a client that gets no thread.
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket);

@@ -39,8 +39,12 @@ InstanceState::~InstanceState() {
 }
 
 void InstanceState::Housekeep() {
-  const std::lock_guard guard(keptLock);
-  for (const auto& [type, state] : kept) state->Housekeep();
+  std::vector<KeptState*> states;
+  {
+    const std::lock_guard guard(keptLock);
+    for (const auto& [type, state] : kept) states.push_back(state.get());
+  }
+  for (KeptState* state : states) state->Housekeep();  // requests don't wait for it
 }
 
 }  // namespace zolt

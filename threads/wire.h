@@ -1,6 +1,5 @@
 // The request frame as it crosses the wire, in the byte order of the machine. Text fields of fixed size may
-// lack the final NUL. A slot is an 8-byte field that only its writer understands: never read, cleared on
-// arrival.
+// lack the final NUL.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +11,10 @@
 
 namespace zolt {
 
-using Slot = std::uint64_t;
+// Where the writer of a record kept an address of its own. Nobody else has a use for it, so it can't be read.
+class Slot {
+  [[maybe_unused]] std::uint64_t address = 0;
+};
 
 // The text of a field up to its first NUL, if it has one.
 template <typename Character, std::size_t capacity>

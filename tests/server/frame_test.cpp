@@ -64,7 +64,7 @@ TEST_F(ServerTest, ReadsEveryPieceOfTheBody) {
   connection.Write(std::int32_t{1});
   connection.Write('k');
   connection.WriteText(U"de_DE");
-  connection.Write(QJPLIM_COMPUTEDCOL_PARMS{.name = {}, .expressionLength = 5, .expression = 0});
+  connection.Write(QJPLIM_COMPUTEDCOL_PARMS{.name = {}, .expressionLength = 5, .expression = {}});
   connection.WriteText(U"x = 1");
   connection.Write(std::array{1, 1});
   connection.WriteText(U"x");

@@ -1,0 +1,75 @@
+// What goes wrong inside a request becomes its answer.
+#include <sys/socket.h>
+
+#include <new>
+
+#include "server/serve.h"
+#include "tests/server/server_fixture.h"
+#include "threads/reply.h"
+
+namespace zolt {
+namespace {
+
+class FailureTest : public ServerTest {
+ protected:
+  // The bytes that a client gets from a request that does `step`.
+  std::vector<std::uint32_t> AnswerOf(const std::function<Status(RequestContext&)>& step) {
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    QJSocket peer(ends[0]);
+    ClientLink link(std::make_shared<QJSocket>(ends[1]), instance.end);
+    RequestContext ccx(instance, link);
+    (void)Perform(ccx, [&] { return step(ccx); });
+    std::vector<std::uint32_t> answer(peer.BytesAvailable() / 4);
+    EXPECT_TRUE(peer.ReadExactly(std::as_writable_bytes(std::span(answer))).status.Ok());
+    return answer;
+  }
+
+  InstanceState instance{*host, *grid, Role::Soloist, {}};
+};
+
+TEST_F(FailureTest, AnswersFaultsAndExceptions) {
+  volatile int* volatile nowhere = nullptr;
+  volatile int zero = 0;
+  EXPECT_EQ(AnswerOf([&](auto&) { return Status(*nowhere); }).at(0), ZOLT_E_EXCEPTION_1.Code());
+  EXPECT_EQ(AnswerOf([&](auto&) { return Status(1 / zero); }).at(0), ZOLT_E_EXCEPTION_2.Code());
+  EXPECT_EQ(AnswerOf([](auto&) -> Status { throw std::bad_alloc(); }).at(0), ZOLT_E_NO_MEMORY.Code());
+}
+
+TEST_F(FailureTest, SendsTheFirstMessageOnly) {
+  const auto answer = AnswerOf([](RequestContext& ccx) {
+    (void)ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {"X", "T"});
+    return ccx.journal->Report(ZOLT_E_TABLE_NOT_FOUND, {"T"});
+  });
+  const Text expected = RenderMessage(ZOLT_E_VAR_NOT_FOUND, {"X", "T"});
+  ASSERT_EQ(answer.size(), 3 + expected.size());
+  EXPECT_EQ(answer[0], ZOLT_E_TABLE_NOT_FOUND.Code());
+  EXPECT_EQ(answer[2], 4u);
+  EXPECT_EQ(Text(answer.begin() + 3, answer.end()), expected);
+}
+
+TEST_F(FailureTest, NamesTheTable) {
+  const auto answer = AnswerOf([](RequestContext& ccx) {
+    ccx.header = MakeHeader(8, "SALES");
+    return ZOLT_E_TABLE_NOT_FOUND;
+  });
+  EXPECT_EQ(Text(answer.begin() + 3, answer.end()), RenderMessage(ZOLT_E_TABLE_NOT_FOUND, {"SALES"}));
+}
+
+// A text with holes in it would help nobody.
+TEST_F(FailureTest, LeavesOutWhatItCannotFill) {
+  const auto answer = AnswerOf([](auto&) { return ZOLT_E_VAR_NOT_FOUND; });
+  EXPECT_EQ(answer, (std::vector{ZOLT_E_VAR_NOT_FOUND.Code(), 0u}));
+}
+
+TEST_F(FailureTest, AnswersOnce) {
+  const auto answer = AnswerOf([](RequestContext& ccx) {
+    SendRCAndMessages(ccx, {});
+    ccx.client.Write(std::int32_t{7});
+    return Status();
+  });
+  EXPECT_EQ(answer, (std::vector{0u, 7u}));
+}
+
+}  // namespace
+}  // namespace zolt
