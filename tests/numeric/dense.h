@@ -56,8 +56,8 @@ struct Dense {
   friend Dense operator*(const Dense& a, const Dense& b) {
     Dense result(a.rows, b.columns);
     for (int i = 0; i < a.rows; ++i) {
-      for (int j = 0; j < b.columns; ++j) {
-        for (int k = 0; k < a.columns; ++k) result(i, j) += a(i, k) * b(k, j);
+      for (int k = 0; k < a.columns; ++k) {
+        for (int j = 0; j < b.columns; ++j) result(i, j) += a(i, k) * b(k, j);
       }
     }
     return result;

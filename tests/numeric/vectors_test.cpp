@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <thread>
 
 #include "host/api/missing.h"
 #include "numeric/linear/cross_products.h"
@@ -155,6 +156,24 @@ TEST(CrossProducts, EqualThoseOfSingleRows) {
       }
     }
   }
+}
+
+// The library under the kernels must not keep state between threads.
+TEST(CrossProducts, OnSeveralThreadsAtOnce) {
+  constexpr int n = 60, kRows = 4000;
+  const Dense rows = Dense::Random(kRows, n, 5);
+  std::vector<std::vector<double>> sums(6, std::vector<double>(PackedRow(n)));
+  const auto add = [&](std::vector<double>& packed) {
+    CrossProducts products(n, packed.data());
+    for (int i = 0; i < kRows; ++i) products.Add(rows.data() + static_cast<std::ptrdiff_t>(i) * n);
+    products.Finish();
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (std::vector<double>& packed : sums) threads.emplace_back(add, std::ref(packed));
+  }
+  for (const std::vector<double>& packed : sums) EXPECT_EQ(packed, sums[0]);
+  ExpectNear(sums[0], (rows.Transposed() * rows).Packed(), 1e-9);
 }
 
 TEST(MatrixTimesVector, ChecksItsArguments) {
