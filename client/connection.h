@@ -72,6 +72,7 @@ class Connection {
     return elements;
   }
 
+  bool HasAnswer() const { return socket->BytesAvailable() > 0; }
   StatusReply ReadStatus();
   void Expect();  // a status of 0
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actions/tables/actions.h"
 #include "server/administration.h"
 
 namespace zolt {
@@ -10,7 +11,10 @@ namespace {
 using enum Action::Admission;
 
 constexpr Action kActions[] = {
+    {2, "AddTable", Counted, AddTable},
+    {4, "DropTable", Counted, DropTable, TableUse::Modify},
     {6, "Terminate", Free, Terminate},
+    {7, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look},
     {37, "ServerInfo", FreeWithoutBody, ServerInfo},
     {49, "SetParm", Counted, SetParm},
     {60, "ServerVersion", Counted, ServerVersion},

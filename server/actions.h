@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "server/access.h"
 #include "threads/request.h"
 
 namespace zolt {
@@ -18,6 +19,7 @@ struct Action {
   // Answers the client, or leaves that to the caller, who replies the status. All processes of the request
   // run it; only one of them has a client to talk to.
   Status (*run)(RequestContext& ccx);
+  TableUse use = TableUse::None;  // of the table that the request names
 };
 
 // Null for a code that nothing answers to.

@@ -10,6 +10,7 @@
 
 #include "runtime/host/clock.h"
 #include "server/records.h"
+#include "threads/protection.h"
 #include "threads/reply.h"
 
 namespace zolt {

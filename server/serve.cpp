@@ -17,6 +17,7 @@ constexpr Milliseconds kNoPatience{50};
 // Requests that bring nothing to work on and only ask about the server needn't wait for the others.
 bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
   const bool hasBody = header.whereLength != 0 ||
+                       (action.use != TableUse::None && !header.TableName().empty()) ||
                        header.flags & (flag::whereLengthFollows | flag::computedColumns | flag::orderBy);
   return action.admission == Action::Admission::Counted ||
          (action.admission == Action::Admission::FreeWithoutBody && hasBody);
@@ -50,6 +51,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   if (place) Gather(ccx);
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   ccx.started = std::chrono::steady_clock::now();
+  RETURN_IF_FAILED(CheckAccess(ccx, action->use));
   return action->run(ccx);
 }
 

@@ -29,7 +29,8 @@ Server::~Server() {
 Status Server::Start() {
   RETURN_IF_FAILED(QJListener::Listen(instance.options.port, QJListener::Reach::Everywhere, listener));
   const ServerOptions& options = instance.options;
-  RETURN_IF_FAILED(keys.Publish(instance.host, options.directory, Port(), options.access));
+  RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
+  RETURN_IF_FAILED(keys.Publish(options.access, Port()));
   instance.protection = keys.Entries();
   figures.Set(&RuntimeStatusBlock::port, Port());
   figures.Set(&RuntimeStatusBlock::startTime, std::time(nullptr));

@@ -9,8 +9,8 @@
 
 #include "host/api/server.h"
 #include "host/api/sockets.h"
+#include "runtime/host/keys.h"
 #include "server/admission.h"
-#include "server/keys.h"
 #include "server/status_block.h"
 #include "threads/instance.h"
 

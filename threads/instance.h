@@ -16,8 +16,8 @@
 #include "host/api/kernel.h"
 #include "host/api/language.h"
 #include "host/api/server.h"
+#include "runtime/host/keys.h"
 #include "threads/client_link.h"
-#include "threads/protection.h"
 #include "threads/wire.h"
 
 namespace zolt {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "tables/table.h"
 #include "threads/pool.h"
 
 namespace zolt {

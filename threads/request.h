@@ -11,6 +11,8 @@
 #include "host/api/grid.h"
 #include "host/api/kernel.h"
 #include "host/api/language.h"
+#include "host/api/where.h"
+#include "runtime/text/strings.h"
 #include "threads/agree.h"
 #include "threads/client_link.h"
 #include "threads/instance.h"
@@ -18,9 +20,10 @@
 
 namespace zolt {
 
-class ServerTable;
 class TableFile;
 class WorkerPool;
+struct HeldTable;
+struct ServerTable;
 
 struct OrderBy {
   std::vector<Text> names;
@@ -64,12 +67,21 @@ struct RequestBody {
   std::optional<GroupSelection> groups;
 };
 
+// What a signed request may use of a table. Without names of columns all of them.
+struct Grant {
+  Text rowFilter;
+  NameSet columns;
+};
+
 // What the request works on right now. An engine that runs inside another one gets a Work of its own.
 struct Work {
   std::int32_t action = 0;
-  Text where;
-  std::shared_ptr<ServerTable> table;
+  Text where;  // as the client wrote it
+  // Which rows the request may and wants to see; null: all.
+  std::shared_ptr<const WhereClause> clause;
+  std::shared_ptr<const ServerTable> table;
   std::shared_ptr<TableFile> file;
+  std::shared_ptr<const Grant> grant;  // none: the whole table
 };
 
 class RequestContext {
@@ -93,6 +105,7 @@ class RequestContext {
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
   RequestBody body;
   Work work;
+  std::unique_ptr<HeldTable> changing;  // when the request changes its table
 
  private:
   std::unique_ptr<Communicator> grid;

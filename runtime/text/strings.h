@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <unordered_set>
 
 #include "host/api/text.h"
 
@@ -21,5 +22,13 @@ bool CheckNameInList(TextView name, TextView list);
 
 // The same for all names that IsSameName takes for one.
 std::size_t HashName(TextView name);
+
+struct NameHash {
+  std::size_t operator()(TextView name) const { return HashName(name); }
+};
+struct NameEqual {
+  bool operator()(TextView a, TextView b) const { return IsSameName(a, b); }
+};
+using NameSet = std::unordered_set<Text, NameHash, NameEqual>;
 
 }  // namespace zolt

@@ -1,0 +1,77 @@
+#include <algorithm>
+
+#include "actions/tables/actions.h"
+#include "actions/tables/wire.h"
+#include "threads/reply.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+template <typename Character, std::size_t capacity>
+std::int32_t Fill(Character (&field)[capacity], std::basic_string_view<Character> text) {
+  const std::size_t length = std::min(text.size(), capacity);
+  std::copy_n(text.begin(), length, field);
+  return static_cast<std::int32_t>(length);
+}
+
+QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table) {
+  QJPLIM_TABLEINFO info{};
+  info.rows = table.file->liveRows;
+  info.columns = static_cast<std::int32_t>(table.columns->size());
+  info.nameLength = static_cast<std::int32_t>(table.name.size());
+  Fill(info.name, std::string_view(table.name));
+  info.ownerLength = Fill(info.owner, std::string_view(table.owner));
+  info.creationTextLength = Fill(info.creationText, std::string_view(table.creationText));
+  info.encoding = table.encoding->Id();
+  Fill(info.encodingName, TextView(FromAscii(table.encoding->Name())));
+  info.created = table.created;
+  info.modified = table.modified;
+  info.labelLength = static_cast<std::int32_t>(table.label.size());
+  info.partitionByLength = static_cast<std::int32_t>(table.partitionBy.size());
+  info.orderByLength = static_cast<std::int32_t>(table.orderBy.size());
+  return info;
+}
+
+void Write(ClientLink& client, const ServerTable& table) {
+  client.Write(FillInTableInfo(table));
+  client.WriteText(table.label);
+  client.WriteText(table.partitionBy);
+  client.WriteText(table.orderBy);
+}
+
+QJPLIM_TABLEINFO PseudoTable(std::string_view name, std::int32_t columns) {
+  QJPLIM_TABLEINFO info{};
+  info.nameLength = Fill(info.name, name);
+  info.columns = columns;
+  return info;
+}
+
+void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool withPseudoTables) {
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
+  for (const SharedTable& table : tables) Write(ccx.client, *table);
+  if (!withPseudoTables) return;
+  ccx.client.Write(PseudoTable("_T_ZOLTMEMORY", 5));
+  ccx.client.Write(PseudoTable("_T_TABLEMEMORY", 11));
+}
+
+}  // namespace
+
+Status TableInfo(RequestContext& ccx) {
+  if (ccx.work.table) {
+    SendRCAndMessages(ccx, {});
+    ccx.client.Write(std::int32_t{1});
+    Write(ccx.client, *ccx.work.table);
+    return {};
+  }
+  // Written from what the list was: a client that doesn't read keeps nobody from changing it.
+  std::vector<SharedTable> tables = TablesOf(ccx).list.All();
+  std::erase_if(tables, [](const SharedTable& table) { return table->isTemporary; });
+  const bool withPseudoTables = ccx.header.flags2 & flag2::replyWithTableInfo;
+  if (tables.empty() && !withPseudoTables) return ZOLT_E_REQUEST_815;
+  WriteAll(ccx, tables, withPseudoTables);
+  return {};
+}
+
+}  // namespace zolt

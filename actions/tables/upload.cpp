@@ -1,0 +1,210 @@
+#include "actions/tables/upload.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "actions/tables/wire.h"
+#include "runtime/varlist/blob.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kKnownFlags = upload::compress | upload::compressed | upload::timesGiven;
+constexpr std::int64_t kLongestRow = std::int64_t{1} << 30;
+
+// What clients send in small blocks is kept in larger ones, so that passes over the rows find long runs.
+constexpr std::int64_t kUsualBlock = std::int64_t{8} << 20;
+constexpr std::int64_t kLargestBlock = std::int64_t{64} << 20;
+
+struct Definition {
+  qjVarList columns;
+  std::int32_t encoding;
+  std::int32_t recordLength;
+  std::uint32_t flags;
+  Text label;
+  Text formatCatalog;
+};
+
+bool FitsInto(const qjVar& column, std::int64_t recordLength) {
+  const std::int64_t shortest = column.type == qjVar::kNumeric ? sizeof(double) : 1;
+  return column.length >= shortest && column.offset >= 0 && column.length <= recordLength - column.offset;
+}
+
+Status ReadColumns(ClientLink& client, qjVarList& columns) {
+  std::int64_t length;
+  std::vector<std::byte> blob;
+  RETURN_IF_FAILED(client.Read(length));
+  RETURN_IF_FAILED(client.Read(blob, length));
+  auto list = zqjvCreateVarListFromBlob(blob);
+  if (!list || list->empty()) return ZOLT_E_INVALID_OPTION;
+  columns = std::move(*list);
+  // A second list may follow, which nobody asks for.
+  RETURN_IF_FAILED(client.Read(length));
+  return client.Read(blob, length);
+}
+
+Status ReadText(ClientLink& client, Text& text) {
+  std::int32_t length;
+  RETURN_IF_FAILED(client.Read(length));
+  return client.Read(text, length);
+}
+
+Status ReadDefinition(ClientLink& client, Definition& table) {
+  RETURN_IF_FAILED(ReadColumns(client, table.columns));
+  RETURN_IF_FAILED(client.Read(table.encoding));
+  RETURN_IF_FAILED(client.Read(table.recordLength));
+  RETURN_IF_FAILED(client.Read(table.flags));
+  if (table.flags & ~kKnownFlags || table.recordLength < 1 || table.recordLength > kLongestRow) {
+    return ZOLT_E_INVALID_OPTION;
+  }
+  const auto fits = [&](const qjVar& column) { return FitsInto(column, table.recordLength); };
+  if (!std::all_of(table.columns.begin(), table.columns.end(), fits)) return ZOLT_E_INVALID_OPTION;
+  RETURN_IF_FAILED(ReadText(client, table.label));
+  return ReadText(client, table.formatCatalog);
+}
+
+std::int64_t UsualWidth(const qjVar& column) {
+  constexpr std::int64_t kNumberWidth = 12;
+  if (!column.format.empty() && column.formatW > 0) return column.formatW;
+  return column.type == qjVar::kNumeric ? kNumberWidth : column.length;
+}
+
+// A numeric column holds as many values as there is room before the next one, when that follows it in the list
+// too. The last one needs room for more than two, since rows may end with padding.
+std::int32_t CountValues(const std::vector<std::int64_t>& offsets, std::int64_t from, std::int64_t to,
+                         bool isLast) {
+  const auto next = std::ranges::upper_bound(offsets, from);
+  if (isLast ? next != offsets.end() || to - from <= 16 : next == offsets.end() || *next != to) return 1;
+  return static_cast<std::int32_t>((to - from) / 8);
+}
+
+// What follows from the order of the columns and their places in the row.
+void Settle(qjVarList& columns, std::int32_t recordLength, bool plainTexts) {
+  std::vector<std::int64_t> offsets;
+  for (const qjVar& column : columns) offsets.push_back(column.offset);
+  const std::vector<std::int64_t> inOrder = offsets;
+  std::ranges::sort(offsets);
+
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const bool isLast = i + 1 == columns.size();
+    columns.Update(columns[i], [&](qjVar& column) {
+      column.tag = static_cast<std::int32_t>(i) + 1;
+      if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
+      if (column.type != qjVar::kNumeric) {
+        if (!plainTexts) column.measure = 1;
+      } else if (const auto values = CountValues(offsets, inOrder[i], isLast ? recordLength : inOrder[i + 1], isLast);
+                 values > 1) {
+        column.attrA = values;
+      }
+    });
+  }
+}
+
+// Takes the rows of one client into the table's own memory, without a copy in between.
+class RowReceiver {
+ public:
+  RowReceiver(RequestContext& ccx, TableFile& target)
+      : client(ccx.client),
+        limit(TablesOf(ccx).limit),
+        file(target),
+        rowLength(static_cast<std::int64_t>(file.RowLength())) {}
+
+  Status Receive(std::int64_t bytes) {
+    if (bytes % rowLength != 0 || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
+    while (bytes > 0) {
+      if (used == room) RETURN_IF_FAILED(MakeRoom(bytes));
+      const std::int64_t piece = std::min(bytes, room - used);
+      RETURN_IF_FAILED(client.Read(std::span(rows.data() + used, static_cast<std::size_t>(piece))));
+      used += piece;
+      bytes -= piece;
+    }
+    return {};
+  }
+
+  // The rows that have come since the last full block.
+  Status Finish() {
+    if (used == 0) return {};
+    room = 0;
+    return file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
+  }
+
+ private:
+  Status MakeRoom(std::int64_t wanted) {
+    RETURN_IF_FAILED(Finish());
+    const std::int64_t received = file.LocalRows() * rowLength;
+    const std::int64_t bytes = std::clamp(wanted, std::min(received, kUsualBlock), kLargestBlock);
+    const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(whole)));
+    rows = RowMemory(static_cast<std::size_t>(whole));
+    room = whole;
+    return {};
+  }
+
+  ClientLink& client;
+  const MemoryLimit& limit;
+  TableFile& file;
+  const std::int64_t rowLength;
+  RowMemory rows;
+  std::int64_t room = 0;
+  std::int64_t used = 0;
+};
+
+Status ReceiveStream(ClientLink& client, TableFile& file, std::int64_t bytes, std::int64_t plainBytes) {
+  if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
+  std::vector<std::byte> stream;
+  RETURN_IF_FAILED(client.Read(stream, bytes));
+  return file.AddCompressedBufToFile(stream, static_cast<std::size_t>(plainBytes));
+}
+
+// Tells a client that asked for it how the upload stands.
+void Acknowledge(RequestContext& ccx, Status status) {
+  if (ccx.header.flags2 & upload::acknowledge) ccx.client.Write(status.Code());
+}
+
+Status ReceiveRows(RequestContext& ccx, TableFile& file, bool compressed) {
+  RowReceiver receiver(ccx, file);
+  for (;;) {
+    std::int64_t bytes, plainBytes = 0;
+    RETURN_IF_FAILED(ccx.client.Read(bytes));
+    if (bytes < 1) return receiver.Finish();
+    if (compressed) RETURN_IF_FAILED(ccx.client.Read(plainBytes));
+    Acknowledge(ccx, {});
+    RETURN_IF_FAILED(compressed ? ReceiveStream(ccx.client, file, bytes, plainBytes)
+                                : receiver.Receive(bytes));
+    Acknowledge(ccx, {});
+  }
+}
+
+}  // namespace
+
+Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
+  Definition definition;
+  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
+  Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts);
+  table.columns = std::make_shared<const qjVarList>(std::move(definition.columns));
+  const Transcoder* const encoding = CreateTranscoder(definition.encoding);
+  table.encoding = encoding ? encoding : &ccx.instance.transcoder;
+  table.label = std::move(definition.label);
+  if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));
+  if (definition.flags & upload::timesGiven) {
+    table.created = ccx.header.value1;
+    table.modified = ccx.header.value2;
+  }
+
+  const bool compressed = definition.flags & upload::compressed;
+  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
+                                           TablesOf(ccx).limit,
+                                           compressed || definition.flags & upload::compress);
+  const Status status = Attempt([&] { return ReceiveRows(ccx, *table.file, compressed); });
+  if (status.Failed()) {
+    Acknowledge(ccx, status);
+    return status;
+  }
+  std::int32_t end;
+  RETURN_IF_FAILED(ccx.client.Read(end));
+  return end == 0 ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+}  // namespace zolt

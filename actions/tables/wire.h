@@ -1,0 +1,49 @@
+// Records of the table actions as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "threads/wire.h"
+
+namespace zolt {
+
+// What a client says about the rows that it uploads.
+namespace upload {
+inline constexpr std::uint32_t partitioned = 0x800;      // names of partition-by columns follow
+inline constexpr std::uint32_t ordered = 0x1000;         // names of order-by columns follow
+inline constexpr std::uint32_t placed = 0x8000;          // each partition lies where its key sends it
+inline constexpr std::uint32_t compress = 0x40000;       // keep the rows compressed
+inline constexpr std::uint32_t compressed = 0x1000000;   // blocks arrive compressed and stay so
+inline constexpr std::uint32_t timesGiven = 0x2000000;   // value1 and value2 of the header: created, modified
+
+inline constexpr std::uint32_t plainTexts = 0x400;       // in flags of the header: texts are no class columns
+inline constexpr std::uint32_t acknowledge = 0x8000000;  // in flags2 of the header: answer every block
+}  // namespace upload
+
+// Followed by the label, the partition-by names and the order-by names.
+struct QJPLIM_TABLEINFO {
+  std::int64_t rows;
+  std::int32_t columns;
+  std::int32_t nameLength;          // bytes, also when the name is longer than its field
+  std::int32_t ownerLength;         // bytes
+  std::int32_t creationTextLength;  // bytes
+  char name[256];
+  char creationText[64];
+  char owner[64];
+  std::int32_t encoding;
+  std::int32_t labelLength;  // characters, like the lengths below
+  Slot label;
+  QJChar encodingName[36];
+  double created;  // date-times
+  double modified;
+  std::int32_t partitionByLength;
+  std::int32_t orderByLength;
+  Slot partitionBy;
+  Slot orderBy;
+};
+static_assert(sizeof(QJPLIM_TABLEINFO) == 608);
+static_assert(offsetof(QJPLIM_TABLEINFO, encodingName) == 424);
+static_assert(offsetof(QJPLIM_TABLEINFO, partitionBy) == 592);
+
+}  // namespace zolt

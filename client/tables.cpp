@@ -1,0 +1,105 @@
+#include "client/tables.h"
+
+#include "runtime/host/keys.h"
+#include "runtime/varlist/blob.h"
+
+namespace zolt {
+namespace {
+
+TableDescription ReadTable(Connection& connection) {
+  TableDescription table;
+  table.info = connection.Read<QJPLIM_TABLEINFO>();
+  table.name = FieldText(table.info.name);
+  table.label = connection.Read<Text>(table.info.labelLength);
+  table.partitionBy = connection.Read<Text>(table.info.partitionByLength);
+  table.orderBy = connection.Read<Text>(table.info.orderByLength);
+  return table;
+}
+
+// Keeps the keys of a new table where its name tells others to look for them.
+void ReceiveKeys(Connection& connection) {
+  Status status;
+  for (int right = 0; right < 3; ++right) {
+    ProtectionEntry entry;
+    entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
+    entry.key = connection.Read<std::uint64_t>();
+    if (!entry.name.empty()) KeepFirst(status, WriteKey(entry, right));
+  }
+  connection.Write(status.Code());
+}
+
+void WriteText(Connection& connection, TextView text) {
+  connection.Write(static_cast<std::int32_t>(text.size()));
+  connection.WriteText(text);
+}
+
+}  // namespace
+
+void ProveRight(Connection& connection) {
+  connection.Expect();
+  const Text entry = connection.Read<Text>(connection.Read<std::int32_t>());
+  connection.Write(entry.empty() ? ProtectionEntry::kNoKey : getKeyFromStore(entry));
+  connection.Expect();
+}
+
+std::vector<TableDescription> AskTables(const ServerAddress& server) {
+  Connection connection(server);
+  connection.Write(MakeHeader(7));
+  const StatusReply reply = connection.ReadStatus();
+  if (reply.status == ZOLT_E_REQUEST_815) return {};  // it holds none
+  if (reply.status.Failed()) throw RequestFailed(reply);
+  std::vector<TableDescription> tables;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) tables.push_back(ReadTable(connection));
+  return tables;
+}
+
+TableDescription AskTable(const ServerAddress& server, std::string_view name) {
+  Connection connection(server);
+  connection.Write(MakeHeader(7, name));
+  ProveRight(connection);
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // one table
+  return ReadTable(connection);
+}
+
+void AskDrop(const ServerAddress& server, std::string_view name) {
+  Connection connection(server);
+  connection.Write(MakeHeader(4, name));
+  ProveRight(connection);
+  connection.Expect();
+}
+
+TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
+                         const UploadOptions& options)
+    : connection(server) {
+  QJPLIM_ACTION header = MakeHeader(2, name);
+  header.flags |= upload::plainTexts;
+  connection.Write(header);
+  ProveRight(connection);
+  ReceiveKeys(connection);
+
+  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
+  connection.Write(static_cast<std::int64_t>(list.size()));
+  connection.Write(std::span(list));
+  connection.Write(std::int64_t{0});  // no second list
+  connection.Write(options.encoding);
+  connection.Write(options.recordLength);
+  connection.Write(options.compress ? upload::compress : 0u);
+  WriteText(connection, options.label);
+  WriteText(connection, {});  // no formats
+}
+
+void TableUpload::Send(std::span<const std::byte> rows) {
+  if (rows.empty()) return;  // an empty block would end the table
+  if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
+  connection.Write(static_cast<std::int64_t>(rows.size()));
+  connection.Write(rows);
+}
+
+void TableUpload::Finish() {
+  connection.Write(std::int64_t{0});
+  connection.Write(std::int32_t{0});  // all is well here too
+  connection.Expect();
+}
+
+}  // namespace zolt

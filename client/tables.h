@@ -1,0 +1,53 @@
+// The tables of a server: what it holds, and the way to put more into it. Failures are thrown, as by a
+// connection.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "actions/tables/wire.h"
+#include "client/connection.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+// After the header and its texts: proves the right to the table that they name.
+void ProveRight(Connection& connection);
+
+struct TableDescription {
+  QJPLIM_TABLEINFO info;
+  std::string name;
+  Text label;
+  Text partitionBy;
+  Text orderBy;
+};
+
+std::vector<TableDescription> AskTables(const ServerAddress& server);
+TableDescription AskTable(const ServerAddress& server, std::string_view name);
+void AskDrop(const ServerAddress& server, std::string_view name);
+
+struct UploadOptions {
+  std::int32_t recordLength;   // bytes a row; columns say where their values lie
+  EncodingId encoding = kUtf8;  // of texts, which are padded with blanks
+  bool compress = false;
+  Text label{};
+};
+
+// A table on its way into the server, which shows it to others when it is complete. Without Finish nothing of
+// it stays.
+class TableUpload {
+ public:
+  TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
+              const UploadOptions& options);
+
+  void Send(std::span<const std::byte> rows);  // whole ones, at most 1 GiB
+  void Finish();
+
+ private:
+  Connection connection;
+};
+
+}  // namespace zolt

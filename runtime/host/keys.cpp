@@ -1,0 +1,87 @@
+#include "runtime/host/keys.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <string>
+
+#include "host/api/files.h"
+#include "host/api/items.h"
+#include "runtime/host/clock.h"
+
+namespace zolt {
+namespace {
+
+constexpr unsigned kOwner = 0700;
+constexpr unsigned kOthersRead = 0044;
+
+unsigned UsualAccess() {
+  const mode_t mask = umask(077);
+  umask(mask);
+  return 0666 & ~mask;
+}
+
+}  // namespace
+
+std::uint64_t NewKey(QJHandle& host) {
+  for (;;) {
+    std::uint64_t key;
+    std::memcpy(&key, host.NewSalt().data(), sizeof key);
+    if (key != 0 && key != ProtectionEntry::kNoKey) return key;
+  }
+}
+
+Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
+  constexpr int kAttempts = 10;
+  constexpr std::size_t kLongestStem = 200;  // leaves room in a file name for the rest
+  std::string plain(stem.substr(0, kLongestStem));
+  std::replace_if(
+      plain.begin(), plain.end(), [](unsigned char byte) { return byte > 'z' || !std::isalnum(byte); }, '_');
+  const auto milliseconds = static_cast<std::uint64_t>(qjzdttme() * 1000);
+  for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+    path = Text(directory) + FromAscii("/" + plain + "." + std::to_string(milliseconds + attempt) + "." +
+                                       std::to_string(getpid()) + ".ulbzolt");
+    if (CreateItemStore(path).Ok()) return {};
+  }
+  path.clear();
+  return ZOLT_E_REQUEST_80D;
+}
+
+Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<std::int32_t> port) {
+  // The bit of the right takes the place of the reading bit.
+  const unsigned rights = kOwner | ((access ? access : UsualAccess()) << right & kOthersRead);
+  const Item key("Key", entry.key);
+  return port ? WriteItemStore(entry.name, rights, {{"PortNumber", *port}, key})
+              : WriteItemStore(entry.name, rights, {key});
+}
+
+std::uint64_t getKeyFromStore(TextView path) {
+  std::uint64_t key;
+  return ReadItem(path, "Key", key).Ok() ? key : ProtectionEntry::kNoKey;
+}
+
+PublishedKeys::~PublishedKeys() {
+  for (const ProtectionEntry& entry : entries) {
+    if (!entry.name.empty()) (void)RemovePath(entry.name);  // somebody else may have cleaned up
+  }
+}
+
+Status PublishedKeys::Create(QJHandle& host, TextView directory, std::string_view stem) {
+  for (ProtectionEntry& entry : entries) {
+    entry.key = NewKey(host);
+    RETURN_IF_FAILED(MakeFileName(directory, stem, entry.name));
+  }
+  return {};
+}
+
+Status PublishedKeys::Publish(unsigned access, std::optional<std::int32_t> port) const {
+  for (int right = 0; right < 3; ++right) {
+    RETURN_IF_FAILED(WriteKey(entries[static_cast<std::size_t>(right)], right, access, port));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,59 @@
+// Rights as keys. A key lies in an item store whose path everybody may know: who can read the file may use the
+// right.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "host/api/kernel.h"
+#include "host/api/status.h"
+#include "host/api/text.h"
+
+namespace zolt {
+
+struct ProtectionEntry {
+  static constexpr std::uint64_t kNoKey = ~std::uint64_t{0};  // what a client answers who has none
+
+  Text name;  // of the item store
+  std::uint64_t key = kNoKey;
+};
+
+// From the system's random source; neither 0 nor all ones, which stand for no key.
+std::uint64_t NewKey(QJHandle& host);
+
+// Creates an empty item store, for its owner alone, under a name that nobody has: the directory, the stem
+// with all but letters and digits replaced, the time and the process.
+Status MakeFileName(TextView directory, std::string_view stem, Text& path);
+
+// Writes the key of right 0, 1 or 2. `access` are the permission bits of a file: who may read it has the first
+// right, who may write it the second, who may execute it the third. 0 stands for the rights that this process
+// gives its files, without the last.
+Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0,
+                std::optional<std::int32_t> port = {});
+
+// The key in the item store of that path, or kNoKey.
+std::uint64_t getKeyFromStore(TextView path);
+
+// The three rights to the server or to a table. Their item stores exist as long as this object.
+class PublishedKeys {
+ public:
+  PublishedKeys() = default;
+  ~PublishedKeys();
+  PublishedKeys(const PublishedKeys&) = delete;
+  PublishedKeys& operator=(const PublishedKeys&) = delete;
+
+  // Draws the keys and creates their stores, still empty.
+  Status Create(QJHandle& host, TextView directory, std::string_view stem);
+
+  // Writes them, as WriteKey does.
+  Status Publish(unsigned access, std::optional<std::int32_t> port = {}) const;
+
+  const std::array<ProtectionEntry, 3>& Entries() const { return entries; }
+
+ private:
+  std::array<ProtectionEntry, 3> entries;
+};
+
+}  // namespace zolt

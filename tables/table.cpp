@@ -1,0 +1,100 @@
+#include "tables/table.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace zolt {
+
+const ProtectionEntry& ServerTable::Right(std::size_t entry) const {
+  static const ProtectionEntry open;
+  return keys ? keys->Entries()[entry] : open;
+}
+
+Status TableList::Reserve(std::string_view name, Reservation& reservation) {
+  const std::lock_guard guard(lock);
+  if (byName.contains(name)) return ZOLT_E_TABLE_EXISTS;
+  Entries added{{std::string(name), nullptr}};
+  byName.emplace(added.front().name, added.begin());
+  entries.splice(entries.end(), added);
+  reservation = Reservation(&entries.back(), GiveBack{this});
+  return {};
+}
+
+void TableList::Publish(Reservation reservation, SharedTable table) {
+  const std::lock_guard guard(lock);
+  reservation.release()->table = std::move(table);
+}
+
+void TableList::Free(const Entry& entry) {
+  const std::lock_guard guard(lock);
+  const auto found = byName.find(entry.name);
+  const auto place = found->second;
+  byName.erase(found);
+  entries.erase(place);
+}
+
+Status TableList::Find(std::string_view name, SharedTable& table) const {
+  const std::lock_guard guard(lock);
+  const auto found = byName.find(name);
+  if (found == byName.end()) return ZOLT_E_TABLE_NOT_FOUND;
+  table = found->second->table;
+  return table ? Status() : ZOLT_E_804;
+}
+
+std::vector<SharedTable> TableList::All() const {
+  const std::lock_guard guard(lock);
+  std::vector<SharedTable> all;
+  for (const Entry& entry : entries) {
+    if (entry.table) all.push_back(entry.table);
+  }
+  return all;
+}
+
+TableList::Entries::iterator TableList::FindLife(const ServerTable& table) {
+  const auto found = byName.find(table.name);
+  const auto isState = [&](const Entry& entry) { return entry.table && entry.table->life == table.life; };
+  if (found != byName.end() && isState(*found->second)) return found->second;
+  return std::ranges::find_if(entries, isState);  // it has a new name
+}
+
+Status TableList::Replace(const ServerTable& old, SharedTable next) {
+  const std::lock_guard guard(lock);
+  const auto entry = FindLife(old);
+  if (entry == entries.end()) return ZOLT_E_TABLE_NOT_FOUND;
+  if (next->name != entry->name) {
+    if (byName.contains(next->name)) return ZOLT_E_870;
+    std::string name = next->name;
+    auto node = byName.extract(entry->name);
+    entry->name = std::move(name);
+    node.key() = entry->name;
+    byName.insert(std::move(node));
+  }
+  entry->table.swap(next);
+  return {};
+}
+
+SharedTable TableList::Remove(const ServerTable& table) {
+  const std::lock_guard guard(lock);
+  const auto entry = FindLife(table);
+  if (entry == entries.end()) return nullptr;
+  SharedTable last = std::move(entry->table);
+  Free(*entry);
+  return last;
+}
+
+GridLock::GridLock(std::recursive_mutex& mutex, Communicator& request) : lock(mutex), grid(request) {
+  // The last process, which all others get their work from, goes first: so no two requests can each hold a
+  // part of the grid.
+  const bool isFirst = grid.Rank() == grid.Size() - 1;
+  if (isFirst) lock.lock();
+  grid.Barrier();
+  if (!isFirst) lock.lock();
+  grid.Barrier();
+}
+
+GridLock::~GridLock() {
+  grid.Barrier();
+  lock.unlock();
+}
+
+}  // namespace zolt

@@ -1,0 +1,145 @@
+// Tables, and the list of those that the server holds.
+//
+// A table never changes. Who changes its rows, columns or name makes a copy with the new part and puts it into
+// the list in the place of the old one; requests that hold the old one read on. A table goes, rows and keys
+// included, when it has left the list and nobody holds it any more.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "host/api/grid.h"
+#include "host/api/language.h"
+#include "host/api/status.h"
+#include "runtime/host/keys.h"
+#include "runtime/varlist/varlist.h"
+#include "tables/file.h"
+
+namespace zolt {
+
+// Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has the
+// lock already may take it again. Never held while talking to a client.
+class GridLock {
+ public:
+  GridLock(std::recursive_mutex& lock, Communicator& request);
+  ~GridLock();
+  GridLock(const GridLock&) = delete;
+  GridLock& operator=(const GridLock&) = delete;
+
+ private:
+  std::recursive_mutex& lock;
+  Communicator& grid;
+};
+
+// What a table keeps through all its changes.
+struct TableLife {
+  std::recursive_mutex changing;  // held by the request that changes the table
+  // Date-times in seconds. A lifetime above 1 is the time at which the table ends, one of -1 or less the
+  // seconds without use after which it does; others have no meaning.
+  std::atomic<double> lifetime = 0;
+  std::atomic<double> lastUsed = 0;
+
+  bool HasLimit() const { return lifetime > 1 || lifetime <= -1; }
+  bool IsOver(double now) const {
+    return lifetime > 1 ? now > lifetime : lifetime <= -1 && now - lastUsed > -lifetime;
+  }
+};
+
+// The right to change a table, which one request at a time has.
+struct HeldTable {
+  HeldTable(std::shared_ptr<TableLife> itsLife, Communicator& request)
+      : life(std::move(itsLife)), lock(life->changing, request) {}
+
+  const std::shared_ptr<TableLife> life;
+  const GridLock lock;
+};
+
+struct ServerTable {
+  std::string name;  // in the encoding of the server, as its clients write it
+  Text wideName;
+  std::shared_ptr<const PublishedKeys> keys;  // none: whoever knows the name may use the table
+  std::string owner;
+  bool isTemporary = false;
+
+  const Transcoder* encoding = nullptr;  // of the rows
+  std::shared_ptr<const qjVarList> columns;
+  std::shared_ptr<TableFile> file;
+  Text partitionBy;  // names of columns, each ended by a NUL
+  Text orderBy;
+  std::vector<Text> formatCatalogs;  // searched one after the other
+  Text label;
+
+  double created = 0;  // date-times
+  double modified = 0;
+  std::string creationText;
+  std::shared_ptr<TableLife> life = std::make_shared<TableLife>();
+
+  // Entry 0, 1 or 2 of the keys; one that everybody has for a table without keys.
+  const ProtectionEntry& Right(std::size_t entry) const;
+};
+
+using SharedTable = std::shared_ptr<const ServerTable>;
+
+// Names are compared byte by byte. Every call is safe by itself; a TableLock holds the list over several.
+class TableList {
+  struct Entry {
+    std::string name;
+    SharedTable table;  // none while it is being built
+  };
+  using Entries = std::list<Entry>;
+
+ public:
+  // A name that is taken although nobody can see its table yet. It is free again when this object goes
+  // without having been handed to Publish.
+  struct GiveBack {
+    TableList* list;
+    void operator()(const Entry* entry) const { list->Free(*entry); }
+  };
+  using Reservation = std::unique_ptr<Entry, GiveBack>;
+
+  // Fails with ZOLT_E_TABLE_EXISTS.
+  Status Reserve(std::string_view name, Reservation& reservation);
+  void Publish(Reservation reservation, SharedTable table);
+
+  // Fails with ZOLT_E_TABLE_NOT_FOUND, or with ZOLT_E_804 when the table is still being built.
+  Status Find(std::string_view name, SharedTable& table) const;
+  // Those that aren't being built, in the order in which their names were taken.
+  std::vector<SharedTable> All() const;
+
+  // Puts another state of a table, which may have a new name, into its place. ZOLT_E_TABLE_NOT_FOUND when the
+  // table has left the list meanwhile, ZOLT_E_870 when another one has the new name.
+  Status Replace(const ServerTable& old, SharedTable next);
+  // Takes a table off the list, whatever has become of it. Nothing when somebody has done it before. The
+  // rows go with what is returned, so let that end where nobody has to wait for it.
+  SharedTable Remove(const ServerTable& table);
+
+ private:
+  friend class TableLock;
+
+  Entries::iterator FindLife(const ServerTable& table);
+  void Free(const Entry& entry);
+
+  mutable std::recursive_mutex lock;
+  Entries entries;
+  std::unordered_map<std::string_view, Entries::iterator> byName;
+};
+
+// Holds the list over several calls, in all processes of a request.
+class TableLock {
+ public:
+  TableLock(TableList& list, Communicator& request) : tables(list), lock(list.lock, request) {}
+  TableList* operator->() const { return &tables; }
+
+ private:
+  TableList& tables;
+  const GridLock lock;
+};
+
+}  // namespace zolt

@@ -1,0 +1,84 @@
+#include "threads/columns.h"
+
+#include <algorithm>
+
+#include "runtime/text/strings.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+bool IsGranted(const Work& work, const qjVar& column) {
+  return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
+}
+
+template <typename Condition>
+std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) {
+  std::vector<const qjVar*> chosen;
+  for (const qjVar& column : *ccx.work.table->columns) {
+    if (isWanted(column) && IsGranted(ccx.work, column)) chosen.push_back(&column);
+  }
+  return chosen;
+}
+
+}  // namespace
+
+Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
+  const ServerTable& table = *ccx.work.table;
+  column = table.columns->FindName(name);
+  if (!column) return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(table.wideName)});
+  if (IsGranted(ccx.work, *column)) return {};
+  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column->name), TextView(table.wideName)});
+}
+
+Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
+  RETURN_IF_FAILED(FindColumn(ccx, name, column));
+  if (column->type == qjVar::kNumeric) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_819,
+                             {TextView(column->name), TextView(ccx.work.table->wideName)});
+}
+
+std::vector<const qjVar*> AllColumns(const RequestContext& ccx) {
+  return Choose(ccx, [](const qjVar&) { return true; });
+}
+
+std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
+  return Choose(ccx, [](const qjVar& column) { return column.type == qjVar::kNumeric && column.measure != 1; });
+}
+
+WhereColumn PlaceOf(const qjVar& column) {
+  const bool isText = column.type != qjVar::kNumeric;
+  const auto length = static_cast<std::int32_t>(column.length);
+  // Computed values have 8-byte slots, counted from -1 downwards.
+  if (column.offset < 0) return {isText, true, -(std::int64_t{column.offset} + 1) * 8, length};
+  return {isText, false, column.offset, length};
+}
+
+Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns) {
+  Text names;
+  RETURN_IF_FAILED(ccx.client.Read(names, characters));
+  for (TextView rest = names; !rest.empty();) {
+    const TextView name = rest.substr(0, rest.find(U'\0'));
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, name, column));
+    columns.push_back(column);
+    rest.remove_prefix(std::min(rest.size(), name.size() + 1));
+  }
+  return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
+}
+
+Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
+                  Visible visible) {
+  const ServerTable& table = *ccx.work.table;
+  std::vector<TextView> catalogs(table.formatCatalogs.begin(), table.formatCatalogs.end());
+  if (!ccx.body.formatCatalog.empty()) catalogs.assign(1, ccx.body.formatCatalog);
+  const auto find = [&](TextView name) -> std::optional<WhereColumn> {
+    const qjVar* const column = table.columns->FindName(name);
+    if (!column || (visible == Visible::Granted && !IsGranted(ccx.work, *column))) return {};
+    return PlaceOf(*column);
+  };
+  const WhereOptions options{table.encoding, catalogs, ccx.journal.get()};
+  return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID;
+}
+
+}  // namespace zolt

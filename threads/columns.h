@@ -1,0 +1,33 @@
+// The columns of the request's table as the request may use them. A signed request sees no others.
+#pragma once
+
+#include <vector>
+
+#include "runtime/varlist/varlist.h"
+#include "threads/request.h"
+
+namespace zolt {
+
+// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both are
+// journaled.
+Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column);
+// The same, and with ZOLT_E_VAR_NOT_NUMERIC_819 for a text.
+Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column);
+
+// In the order of the table.
+std::vector<const qjVar*> AllColumns(const RequestContext& ccx);
+std::vector<const qjVar*> NumericColumns(const RequestContext& ccx);  // without class columns
+
+// Where rows keep its values.
+WhereColumn PlaceOf(const qjVar& column);
+
+// Reads a list of names from the client, each ended by a NUL, and finds their columns. Collective.
+Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
+
+// Compiles a clause over the request's table. What the client asked for has been compiled already: it is
+// `ccx.work.clause`.
+enum class Visible { Granted, All };
+Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
+                  Visible visible = Visible::Granted);
+
+}  // namespace zolt

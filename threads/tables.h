@@ -1,0 +1,29 @@
+// The tables of the server, as requests reach them.
+#pragma once
+
+#include "tables/memory.h"
+#include "tables/table.h"
+#include "threads/request.h"
+
+namespace zolt {
+
+class LoadedTables final : public KeptState {
+ public:
+  explicit LoadedTables(InstanceState& instance) : server(instance) {}
+
+  // Drops the tables whose lifetime is over.
+  void Housekeep() override;
+
+  TableList list;
+  const MemoryLimit limit{};
+
+ private:
+  InstanceState& server;
+};
+
+inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }
+
+// Holds the list in all processes of the request.
+inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
+
+}  // namespace zolt
