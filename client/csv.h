@@ -1,0 +1,54 @@
+// CSV files, read by several threads at once. The first line names the columns; a field that holds commas, line
+// ends or quotes stands in quotes, the latter doubled.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/api/parallel.h"
+
+namespace zolt {
+
+class CsvFile {
+ public:
+  struct Column {
+    std::string name;
+    bool isNumeric = false;  // every field is a number or empty
+    std::size_t width = 1;   // bytes of the longest text
+  };
+  // Lines that one thread reads.
+  struct Piece {
+    std::string_view lines;
+    std::size_t rows = 0;
+  };
+
+  // Reads all of it to learn what it holds. What is wrong with the file is thrown as std::runtime_error.
+  CsvFile(const std::string& path, QJPuddle& threads);
+  ~CsvFile();
+  CsvFile(const CsvFile&) = delete;
+  CsvFile& operator=(const CsvFile&) = delete;
+
+  const std::vector<Column>& Columns() const { return columns; }
+  const std::vector<Piece>& Pieces() const { return pieces; }
+
+  // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the file;
+  // texts are padded with blanks, and an empty number is a missing value.
+  void Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
+            std::byte* rows) const;
+
+ private:
+  void Open(const std::string& path);
+  void ReadNames();
+  void Divide(QJPuddle& threads);
+  void Learn(QJPuddle& threads);
+
+  std::string_view text;  // mapped
+  std::string_view data;  // after the names
+  std::vector<Column> columns;
+  std::vector<Piece> pieces;
+};
+
+}  // namespace zolt

@@ -1,0 +1,21 @@
+// Puts the rows of a file into a table of the server.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "client/connection.h"
+
+namespace zolt {
+
+struct LoadedFile {
+  std::int64_t rows;
+  std::size_t columns;
+};
+
+// `progress` is told how much of the file the server has, from 0 to 1.
+LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
+                   const std::function<void(double)>& progress = {});
+
+}  // namespace zolt
