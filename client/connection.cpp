@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "host/api/items.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
+#include "runtime/host/keys.h"
 
 namespace zolt {
 namespace {
@@ -66,14 +66,18 @@ Text Connection::ReadChallenge() {
 }
 
 void Connection::AnswerChallenge() {
-  std::uint64_t key = 0;
-  (void)ReadItem(ReadChallenge(), "Key", key);  // the server tells what a missing key means
-  Write(key);
+  const Text store = ReadChallenge();
+  Write(store.empty() ? ProtectionEntry::kNoKey : getKeyFromStore(store));
 }
 
 void Connection::AnswerChallenge(std::uint64_t key) {
   ReadChallenge();
   Write(key);
+}
+
+void Connection::ProveRight() {
+  AnswerChallenge();
+  Expect();
 }
 
 }  // namespace zolt

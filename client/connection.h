@@ -80,6 +80,9 @@ class Connection {
   // gives no key, and the server refuses.
   void AnswerChallenge();
   void AnswerChallenge(std::uint64_t key);
+  // The same for the table that the header names, after the header and its texts. Returns when the server
+  // lets the request go on.
+  void ProveRight();
 
  private:
   Text ReadChallenge();

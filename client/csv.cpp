@@ -26,8 +26,8 @@ struct Field {
   bool hasQuotes = false;  // doubled ones
 };
 
-// Takes the next field off a line and tells whether another one follows. `at` ends behind the comma or the end
-// of the line.
+// Takes the next field off a line and tells whether another one follows. `at` ends behind the comma or the
+// end of the line.
 bool NextField(const char*& at, const char* end, Field& field) {
   const char* begin = at;
   const char* last;
@@ -79,8 +79,8 @@ std::optional<double> ReadUnusualNumber(std::string_view text) {
   return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
 }
 
-// Most numbers have few digits: then both the digits and the power of ten are exact, and so is their quotient's
-// rounding.
+// Most numbers have few digits: then both the digits and the power of ten are exact, and so is their
+// quotient's rounding.
 std::optional<double> ReadNumber(std::string_view text) {
   constexpr std::size_t kExactDigits = 15;
   constexpr std::array<double, kExactDigits + 1> kPowers = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,

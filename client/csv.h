@@ -1,5 +1,5 @@
-// CSV files, read by several threads at once. The first line names the columns; a field that holds commas, line
-// ends or quotes stands in quotes, the latter doubled.
+// CSV files, read by several threads at once. The first line names the columns; a field that holds commas,
+// line ends or quotes stands in quotes, the latter doubled.
 #pragma once
 
 #include <cstddef>
@@ -34,8 +34,8 @@ class CsvFile {
   const std::vector<Column>& Columns() const { return columns; }
   const std::vector<Piece>& Pieces() const { return pieces; }
 
-  // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the file;
-  // texts are padded with blanks, and an empty number is a missing value.
+  // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
+  // file; texts are padded with blanks, and an empty number is a missing value.
   void Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
             std::byte* rows) const;
 

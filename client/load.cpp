@@ -74,7 +74,8 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
     }
   }
   const std::size_t rowLength = layout.RowLength();
-  TableUpload upload(server, table, *layout.Columns(), {.recordLength = static_cast<std::int32_t>(rowLength)});
+  TableUpload upload(server, table, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(rowLength)});
 
   const std::vector<CsvFile::Piece>& pieces = file.Pieces();
   std::atomic<std::size_t> next = 0;

@@ -35,13 +35,6 @@ void WriteText(Connection& connection, TextView text) {
 
 }  // namespace
 
-void ProveRight(Connection& connection) {
-  connection.Expect();
-  const Text entry = connection.Read<Text>(connection.Read<std::int32_t>());
-  connection.Write(entry.empty() ? ProtectionEntry::kNoKey : getKeyFromStore(entry));
-  connection.Expect();
-}
-
 std::vector<TableDescription> AskTables(const ServerAddress& server) {
   Connection connection(server);
   connection.Write(MakeHeader(7));
@@ -56,7 +49,7 @@ std::vector<TableDescription> AskTables(const ServerAddress& server) {
 TableDescription AskTable(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(7, name));
-  ProveRight(connection);
+  connection.ProveRight();
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // one table
   return ReadTable(connection);
@@ -65,7 +58,7 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name) {
 void AskDrop(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(4, name));
-  ProveRight(connection);
+  connection.ProveRight();
   connection.Expect();
 }
 
@@ -75,7 +68,7 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
   QJPLIM_ACTION header = MakeHeader(2, name);
   header.flags |= upload::plainTexts;
   connection.Write(header);
-  ProveRight(connection);
+  connection.ProveRight();
   ReceiveKeys(connection);
 
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
@@ -90,7 +83,7 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
 }
 
 void TableUpload::Send(std::span<const std::byte> rows) {
-  if (rows.empty()) return;  // an empty block would end the table
+  if (rows.empty()) return;                         // an empty block would end the table
   if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
   connection.Write(static_cast<std::int64_t>(rows.size()));
   connection.Write(rows);

@@ -14,9 +14,6 @@
 
 namespace zolt {
 
-// After the header and its texts: proves the right to the table that they name.
-void ProveRight(Connection& connection);
-
 struct TableDescription {
   QJPLIM_TABLEINFO info;
   std::string name;
@@ -30,7 +27,7 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name);
 void AskDrop(const ServerAddress& server, std::string_view name);
 
 struct UploadOptions {
-  std::int32_t recordLength;   // bytes a row; columns say where their values lie
+  std::int32_t recordLength;    // bytes a row; columns say where their values lie
   EncodingId encoding = kUtf8;  // of texts, which are padded with blanks
   bool compress = false;
   Text label{};

@@ -12,6 +12,7 @@
 #include "server/records.h"
 #include "threads/protection.h"
 #include "threads/reply.h"
+#include "threads/tables.h"
 
 namespace zolt {
 namespace {
@@ -90,6 +91,7 @@ Status ServerInfo(RequestContext& ccx) {
   const InstanceState& instance = ccx.instance;
   ClientLink& client = ccx.client;
   QJPLIM_SERVERINFO info{};
+  info.tableCount = static_cast<std::int32_t>(TablesOf(ccx).list.All().size());
   info.workerCount = instance.grid.World().Size() - 1;
   Fill(info.startText, std::string_view(StartText(instance)));
   Fill(info.owner, std::string_view(UserName()));

@@ -1,8 +1,8 @@
 // Tables, and the list of those that the server holds.
 //
-// A table never changes. Who changes its rows, columns or name makes a copy with the new part and puts it into
-// the list in the place of the old one; requests that hold the old one read on. A table goes, rows and keys
-// included, when it has left the list and nobody holds it any more.
+// A table never changes. Who changes its rows, columns or name makes a copy with the new part and puts it
+// into the list in the place of the old one; requests that hold the old one read on. A table goes, rows and
+// keys included, when it has left the list and nobody holds it any more.
 #pragma once
 
 #include <atomic>
@@ -24,8 +24,8 @@
 
 namespace zolt {
 
-// Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has the
-// lock already may take it again. Never held while talking to a client.
+// Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has
+// the lock already may take it again. Never held while talking to a client.
 class GridLock {
  public:
   GridLock(std::recursive_mutex& lock, Communicator& request);

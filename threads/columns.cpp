@@ -43,7 +43,8 @@ std::vector<const qjVar*> AllColumns(const RequestContext& ccx) {
 }
 
 std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
-  return Choose(ccx, [](const qjVar& column) { return column.type == qjVar::kNumeric && column.measure != 1; });
+  return Choose(ccx,
+                [](const qjVar& column) { return column.type == qjVar::kNumeric && column.measure != 1; });
 }
 
 WhereColumn PlaceOf(const qjVar& column) {

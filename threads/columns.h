@@ -8,8 +8,8 @@
 
 namespace zolt {
 
-// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both are
-// journaled.
+// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both
+// are journaled.
 Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column);
 // The same, and with ZOLT_E_VAR_NOT_NUMERIC_819 for a text.
 Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column);

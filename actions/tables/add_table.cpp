@@ -31,8 +31,7 @@ std::string CreationText() {
   const std::time_t now = std::time(nullptr);
   std::array<char, 64> text;
   tm local;
-  return {text.data(),
-          std::strftime(text.data(), text.size(), "%a %b %e %T %Y", localtime_r(&now, &local))};
+  return {text.data(), std::strftime(text.data(), text.size(), "%a %b %e %T %Y", localtime_r(&now, &local))};
 }
 
 // The client writes the keys itself, so that the files belong to its user: he is the owner of the table.

@@ -71,8 +71,8 @@ std::int64_t UsualWidth(const qjVar& column) {
   return column.type == qjVar::kNumeric ? kNumberWidth : column.length;
 }
 
-// A numeric column holds as many values as there is room before the next one, when that follows it in the list
-// too. The last one needs room for more than two, since rows may end with padding.
+// A numeric column holds as many values as there is room before the next one, when that follows it in the
+// list too. The last one needs room for more than two, since rows may end with padding.
 std::int32_t CountValues(const std::vector<std::int64_t>& offsets, std::int64_t from, std::int64_t to,
                          bool isLast) {
   const auto next = std::ranges::upper_bound(offsets, from);
@@ -94,7 +94,8 @@ void Settle(qjVarList& columns, std::int32_t recordLength, bool plainTexts) {
       if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
       if (column.type != qjVar::kNumeric) {
         if (!plainTexts) column.measure = 1;
-      } else if (const auto values = CountValues(offsets, inOrder[i], isLast ? recordLength : inOrder[i + 1], isLast);
+      } else if (const auto values =
+                     CountValues(offsets, inOrder[i], isLast ? recordLength : inOrder[i + 1], isLast);
                  values > 1) {
         column.attrA = values;
       }
@@ -194,9 +195,9 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
   }
 
   const bool compressed = definition.flags & upload::compressed;
-  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
-                                           TablesOf(ccx).limit,
-                                           compressed || definition.flags & upload::compress);
+  table.file =
+      std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength), TablesOf(ccx).limit,
+                                  compressed || definition.flags & upload::compress);
   const Status status = Attempt([&] { return ReceiveRows(ccx, *table.file, compressed); });
   if (status.Failed()) {
     Acknowledge(ccx, status);

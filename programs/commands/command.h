@@ -2,13 +2,20 @@
 #pragma once
 
 #include <CLI/CLI.hpp>
+#include <string>
 
 #include "client/connection.h"
 
 namespace zolt {
 
+void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
+void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddStop(CLI::App& app, const ServerAddress& server);
+void AddTables(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
+
+// A date-time in seconds as people write it.
+std::string DateTimeText(double dateTime);
 
 }  // namespace zolt

@@ -1,5 +1,6 @@
 #include <cstdio>
 
+#include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "server/records.h"
@@ -21,25 +22,43 @@ void Show(const char* label, const std::string& value) {
   if (!value.empty()) std::printf("%-14s %s\n", label, value.c_str());
 }
 
+void DescribeServer(const ServerAddress& server) {
+  Connection connection(server);
+  connection.Write(MakeHeader(37));
+  (void)connection.Read<std::int32_t>();
+  const auto info = connection.Read<QJPLIM_SERVERINFO>();
+  const auto machine = connection.Read<std::string>(connection.Read<std::int32_t>());
+
+  Show("Machine", machine);
+  Show("Owner", Utf8(info.owner));
+  Show("Running since", Utf8(info.startText));
+  Show("Processes", std::to_string(info.workerCount + 1));
+  Show("Tables", std::to_string(info.tableCount));
+  Show("Encoding", Utf8(info.encoding));
+  Show("Locale", Utf8(info.locale));
+  Show("Installed in", Utf8(info.directory));
+}
+
+void DescribeTable(const ServerAddress& server, const std::string& name) {
+  const TableDescription table = AskTable(server, name);
+  Show("Table", table.name);
+  Show("Label", CreateTranscoder(kUtf8)->Encode(table.label));
+  Show("Rows", std::to_string(table.info.rows));
+  Show("Columns", std::to_string(table.info.columns));
+  Show("Owner", Utf8(table.info.owner));
+  Show("Created", DateTimeText(table.info.created));
+  Show("Modified", DateTimeText(table.info.modified));
+  Show("Encoding", Utf8(table.info.encodingName));
+}
+
 }  // namespace
 
 void AddInfo(CLI::App& app, const ServerAddress& server) {
-  app.add_subcommand("info", "Describe the server")->callback([&server] {
-    Connection connection(server);
-    connection.Write(MakeHeader(37));
-    (void)connection.Read<std::int32_t>();
-    const auto info = connection.Read<QJPLIM_SERVERINFO>();
-    const auto machine = connection.Read<std::string>(connection.Read<std::int32_t>());
-
-    Show("Machine", machine);
-    Show("Owner", Utf8(info.owner));
-    Show("Running since", Utf8(info.startText));
-    Show("Processes", std::to_string(info.workerCount + 1));
-    Show("Tables", std::to_string(info.tableCount));
-    Show("Encoding", Utf8(info.encoding));
-    Show("Locale", Utf8(info.locale));
-    Show("Installed in", Utf8(info.directory));
-  });
+  const auto table = std::make_shared<std::string>();
+  CLI::App* command = app.add_subcommand("info", "Describe the server or a table");
+  command->add_option("table", *table);
+  command->callback(
+      [&server, table] { table->empty() ? DescribeServer(server) : DescribeTable(server, *table); });
 }
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Rights as keys. A key lies in an item store whose path everybody may know: who can read the file may use the
-// right.
+// Rights as keys. A key lies in an item store whose path everybody may know: who can read the file may use
+// the right.
 #pragma once
 
 #include <array>
@@ -27,9 +27,9 @@ std::uint64_t NewKey(QJHandle& host);
 // with all but letters and digits replaced, the time and the process.
 Status MakeFileName(TextView directory, std::string_view stem, Text& path);
 
-// Writes the key of right 0, 1 or 2. `access` are the permission bits of a file: who may read it has the first
-// right, who may write it the second, who may execute it the third. 0 stands for the rights that this process
-// gives its files, without the last.
+// Writes the key of right 0, 1 or 2. `access` are the permission bits of a file: who may read it has the
+// first right, who may write it the second, who may execute it the third. 0 stands for the rights that this
+// process gives its files, without the last.
 Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0,
                 std::optional<std::int32_t> port = {});
 

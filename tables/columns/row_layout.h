@@ -9,7 +9,8 @@
 
 namespace zolt {
 
-// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32 characters.
+// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32
+// characters.
 class RowLayout {
  public:
   static constexpr std::size_t kLongestName = 32;

@@ -20,7 +20,8 @@ class TablesTest : public ServerTest {
   }
 
   TableUpload Begin(std::string_view name) {
-    return {address, name, *layout.Columns(), {.recordLength = static_cast<std::int32_t>(layout.RowLength())}};
+    return {
+        address, name, *layout.Columns(), {.recordLength = static_cast<std::int32_t>(layout.RowLength())}};
   }
   void Load(std::string_view name) {
     TableUpload upload = Begin(name);

@@ -1,0 +1,84 @@
+// What the server holds, and the way in and out.
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+
+#include "client/load.h"
+#include "client/tables.h"
+#include "host/api/formats.h"
+#include "programs/commands/command.h"
+
+namespace zolt {
+namespace {
+
+// A line that tells how far a long step has come, on terminals only.
+class Progress {
+ public:
+  void Show(double part) {
+    constexpr std::chrono::seconds kShort{1};
+    const auto percent = static_cast<int>(part * 100);
+    if (!isatty(STDERR_FILENO) || std::chrono::steady_clock::now() - start < kShort) return;
+    if (shown.exchange(percent) != percent) std::fprintf(stderr, "\r%3d %%", percent);
+  }
+  ~Progress() {
+    if (shown >= 0) std::fprintf(stderr, "\r      \r");
+  }
+
+ private:
+  const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+  std::atomic<int> shown = -1;
+};
+
+void Load(const ServerAddress& server, const std::string& file, const std::string& table) {
+  LoadedFile loaded;
+  {
+    Progress progress;
+    loaded = LoadCsv(server, file, table, [&](double part) { progress.Show(part); });
+  }
+  std::printf("%s has %lld rows of %zu columns.\n", table.c_str(), static_cast<long long>(loaded.rows),
+              loaded.columns);
+}
+
+void PrintTables(const std::vector<TableDescription>& tables) {
+  if (tables.empty()) return static_cast<void>(std::puts("The server holds no tables."));
+  std::size_t width = 5;
+  for (const TableDescription& table : tables) width = std::max(width, table.name.size());
+  const int nameWidth = static_cast<int>(width);
+  std::printf("%-*s  %12s  %7s  %s\n", nameWidth, "Table", "Rows", "Columns", "Modified");
+  for (const TableDescription& table : tables) {
+    std::printf("%-*s  %12lld  %7d  %s\n", nameWidth, table.name.c_str(),
+                static_cast<long long>(table.info.rows), table.info.columns,
+                DateTimeText(table.info.modified).c_str());
+  }
+}
+
+}  // namespace
+
+std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
+
+void AddLoad(CLI::App& app, const ServerAddress& server) {
+  struct Names {
+    std::string file, table;
+  };
+  const auto names = std::make_shared<Names>();
+  CLI::App* command = app.add_subcommand("load", "Load a CSV file into a new table");
+  command->add_option("file", names->file, "Its first line names the columns")->required();
+  command->add_option("table", names->table)->required();
+  command->callback([&server, names] { Load(server, names->file, names->table); });
+}
+
+void AddTables(CLI::App& app, const ServerAddress& server) {
+  app.add_subcommand("tables", "List the tables")->callback([&server] { PrintTables(AskTables(server)); });
+}
+
+void AddDrop(CLI::App& app, const ServerAddress& server) {
+  const auto table = std::make_shared<std::string>();
+  CLI::App* command = app.add_subcommand("drop", "Drop a table");
+  command->add_option("table", *table)->required();
+  command->callback([&server, table] { AskDrop(server, *table); });
+}
+
+}  // namespace zolt
