@@ -33,8 +33,8 @@ EffectVars Collect(const std::vector<std::unique_ptr<ModelEffect>>& effects, Eff
     all.insert(all.end(), vars.begin(), vars.end());
   }
   std::ranges::stable_sort(all, {}, &qjVar::tag);
-  const auto repeated = std::ranges::unique(all, {}, &qjVar::tag);
-  all.erase(repeated.begin(), repeated.end());
+  const auto isSame = [](const qjVar* a, const qjVar* b) { return a->tag == b->tag; };
+  all.erase(std::unique(all.begin(), all.end(), isSame), all.end());
   for (const auto& effect : effects) {
     std::vector<std::int32_t>& positions = (*effect).*index;
     positions.clear();

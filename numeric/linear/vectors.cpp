@@ -35,12 +35,12 @@ void zmxun(int32_t position, int32_t* column, int32_t* row) {
   *column = static_cast<int32_t>(position - PackedRow(*row));
 }
 
-double hzinner(const double* x, const double* y, int32_t n) { return hzvdot11(x, y, n); }
-
 ZOLT_CLONES double hzvdot11(const double* x, const double* y, int64_t n) {
   if (n >= kLongDot) return cblas_ddot(static_cast<int32_t>(n), x, 1, y, 1);
   return SumOver(0, n, [=](int64_t k) { return x[k] * y[k]; });
 }
+
+double hzinner(const double* x, const double* y, int32_t n) { return hzvdot11(x, y, n); }
 
 double zvdotj1(const double* x, int64_t stride, const double* y, int64_t n) {
   return SumOver(0, n, [=](int64_t k) { return x[k * stride] * y[k]; });
@@ -58,6 +58,10 @@ double zvdotpp(const double* x, const int64_t* xIndices, const double* y, const 
 ZOLT_CLONES void hzvaxpy(double a, double* z, const double* x, const double* y, int32_t n) {
   if (n >= kLongUpdate && z == x) return cblas_daxpy(n, a, y, 1, z, 1);
   for (int32_t k = 0; k < n; ++k) z[k] = y[k] * a + x[k];
+}
+
+ZOLT_CLONES void zvscl11(double a, double* z, const double* x, int64_t n) {
+  for (int64_t k = 0; k < n; ++k) z[k] = a * x[k];
 }
 
 ZOLT_CLONES void hzvxay11(double a, double* x, const double* y, int64_t n) {
@@ -88,10 +92,6 @@ double zvamx(const double* x, int64_t n) {
     if (!(largest > size)) largest = size;
   }
   return largest;
-}
-
-ZOLT_CLONES void zvscl11(double a, double* z, const double* x, int64_t n) {
-  for (int64_t k = 0; k < n; ++k) z[k] = a * x[k];
 }
 
 ZOLT_CLONES void zvxy111(double* z, const double* x, const double* y, int64_t n) {

@@ -109,7 +109,9 @@ void LineSearch::FindNextStep(const Trial& trial, double limit) {
 }  // namespace zolt
 
 std::int32_t ComputeNextStepFromCubic(zolt::CubicStepArgs* args) {
-  auto& [bracketed, newStep, stepMin, stepMax, best, other, trial] = *args;
+  zolt::Trial &best = args->best, &other = args->other;
+  const zolt::Trial& trial = args->trial;
+  const double stepMin = args->stepMin, stepMax = args->stepMax;
   if (std::abs(best.slope) < 1e-12 * std::abs(best.value)) return 1;
 
   const auto inBounds = [&](double step) { return std::max(std::min(step, stepMax), stepMin); };
@@ -127,25 +129,25 @@ std::int32_t ComputeNextStepFromCubic(zolt::CubicStepArgs* args) {
     const double ratio = std::abs(cubic) < std::abs(quadratic) ? cubic : (cubic + quadratic) / 2;
     if (std::isnan(cubic)) return 1;
     step = inBounds(zolt::StepAt(best, trial, ratio));
-    bracketed = 1;
+    args->bracketed = 1;
   } else if (slopesMeet) {
     const double cubic = zolt::StepAt(trial, best, zolt::CubicRatio(trial, best));
     if (std::isnan(cubic)) return 1;
     step = isFarther(cubic, secant) ? cubic : secant;
-    bracketed = 1;
+    args->bracketed = 1;
   } else if (std::abs(trial.slope) < std::abs(best.slope)) {
     const double ratio = zolt::CubicRatio(trial, best);
     const bool isForward = trial.step > best.step;
     const double cubic = ratio < 0 ? zolt::StepAt(trial, best, ratio) : isForward ? stepMax : stepMin;
-    if (bracketed) {
+    if (args->bracketed) {
       const double end = trial.step + zolt::kShrink * (other.step - trial.step);
       step = isFarther(secant, cubic) ? cubic : secant;
       step = isForward ? std::min(end, step) : std::max(end, step);
     } else {
       step = inBounds(isFarther(cubic, secant) ? cubic : secant);
     }
-    bracketed = 1;
-  } else if (bracketed) {
+    args->bracketed = 1;
+  } else if (args->bracketed) {
     step = zolt::StepAt(trial, other, zolt::CubicRatio(trial, other));
     if (std::isnan(step)) return 1;
   } else {
@@ -158,6 +160,6 @@ std::int32_t ComputeNextStepFromCubic(zolt::CubicStepArgs* args) {
     if (slopesMeet) other = best;
     best = trial;
   }
-  newStep = step;
+  args->newStep = step;
   return 0;
 }
