@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 #include <vector>
 
 #include "host/api/missing.h"
@@ -56,6 +57,19 @@ class WhereTest : public testing::Test {
                                         reinterpret_cast<const char*>(values.data()), sizeof(double)});
     EXPECT_EQ(selected, std::vector<int>(batch.begin(), batch.end())) << text;
     return selected;
+  }
+
+  std::size_t Count(std::string_view text) {
+    std::shared_ptr<const WhereClause> clause;
+    EXPECT_TRUE(Compile(text, clause).Ok()) << text;
+    const auto program = clause->CreateProgram();
+    std::size_t count = 0;
+    for (std::size_t row = 0; row < values.size(); row += WhereProgram::kMaxRows) {
+      const std::size_t size = std::min(WhereProgram::kMaxRows, values.size() - row);
+      const auto* computed = reinterpret_cast<const char*>(&values[row]);
+      count += program->Select({&rows[row * kRowLength], kRowLength, size, computed, sizeof(double)}).size();
+    }
+    return count;
   }
 
   std::string rows;
@@ -121,6 +135,116 @@ TEST_F(WhereTest, Formats) {
   EXPECT_THAT(Select("left(put(x, BEST12.)) = '100'"), ElementsAre(2));
   EXPECT_THAT(Select("put(x, date9.) = '02JAN1960'"), ElementsAre(1));
   EXPECT_THAT(Select("put(name, $1.) || 'b' = name"), ElementsAre(0, 1, 2));
+}
+
+// Counts that SQLite gives for the same rows, with -1e300 for missing values.
+TEST_F(WhereTest, CountsOfAnotherDatabase) {
+  for (int i = 0; i < 10000; ++i) {
+    const double x = i % 11 == 0 ? kMissing : i * 7919 % 1000 / 8.0 - 30;
+    const double c = i % 7 == 0 ? kMissing : i * 104729LL % 997 / 4.0 - 20;
+    const char name[] = {"abcdefghij"[i % 10], "abcdefg"[i / 10 % 7], 0};
+    AddRow(x, i % 13 == 0 ? "" : name, c);
+  }
+  const std::pair<const char*, std::size_t> counts[] = {
+      {"x > 10 and c < 100", 3434},
+      {"x < 0 or c = .", 4077},
+      {"x in (5 10.5 .)", 929},
+      {"name < 'c' and x > c", 773},
+      {"not (x > 0 and c > 0)", 4566},
+      {"name in ('aa' 'bb') or name = ''", 1034},
+      {"x + c > 50", 6538},
+      {"upper(name) >= 'D' and length(name) = 2", 6461},
+      {"abs(x) < 3", 1338},
+      {"-5 <= x < c", 4609},
+      {"round(x, 1) = 7 and index(name, 'a')", 9},
+      {"substr(name, 2) || '-' = 'c-' or min(x, c) > 90", 1896},
+  };
+  for (const auto& [text, count] : counts) EXPECT_EQ(Count(text), count) << text;
+}
+
+// Random conditions, each with the function that it means.
+class Conditions {
+ public:
+  struct Row {
+    double x, c;
+    std::string name;
+  };
+  struct Condition {
+    std::string text;
+    std::function<bool(const Row&)> holds;
+  };
+
+  Condition Make(int depth) {
+    const int kind = Draw(depth > 0 ? 8 : 4);
+    if (kind < 3) return Compare();
+    if (kind == 3) {
+      const std::string text = Name();
+      const bool isLess = Draw(2) == 0;
+      return {"name " + std::string(isLess ? "<" : "=") + " '" + text + "'",
+              [=](const Row& row) { return isLess ? row.name < text : row.name == text; }};
+    }
+    const Condition a = Make(depth - 1);
+    if (kind == 4) return {"not (" + a.text + ")", [=](const Row& row) { return !a.holds(row); }};
+    const Condition b = Make(depth - 1);
+    if (kind < 7) {
+      return {"(" + a.text + ") and (" + b.text + ")",
+              [=](const Row& row) { return a.holds(row) && b.holds(row); }};
+    }
+    return {"(" + a.text + ") or (" + b.text + ")",
+            [=](const Row& row) { return a.holds(row) || b.holds(row); }};
+  }
+
+  // From few values, so that equal ones meet; their order is that of the list.
+  int Draw(int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); }
+  double Number() { return kNumbers[Draw(std::size(kNumbers))]; }
+  std::string Name() { return std::string(kNames[Draw(std::size(kNames))]); }
+
+ private:
+  static constexpr double kNumbers[] = {
+      MissingOfRank(0), kMissing, MissingOfRank(2), MissingOfRank(27), -7, 0, 0.5, 3};
+  static constexpr std::string_view kTexts[] = {"._", ".", ".a", ".Z", "-7", "0", ".5", "3"};
+  static constexpr std::string_view kNames[] = {"", "A", "Ab", "a", "b"};
+
+  static int Place(double number) {
+    int place = 0;
+    while (std::memcmp(&kNumbers[place], &number, sizeof number) != 0) ++place;
+    return place;
+  }
+
+  Condition Compare() {
+    const bool isX = Draw(2) == 0, isColumn = Draw(3) == 0;
+    const int place = Draw(std::size(kNumbers)), operation = Draw(6);
+    constexpr std::string_view kOperators[] = {" < ", " le ", " = ", " ^= ", " >= ", " gt "};
+    std::string text = isX ? "x" : "c";
+    text += kOperators[operation];
+    text += isColumn ? isX ? "c" : "x" : kTexts[place];
+    return {text, [=](const Row& row) {
+              const int left = Place(isX ? row.x : row.c);
+              const int right = isColumn ? Place(isX ? row.c : row.x) : place;
+              const bool results[] = {
+                  left<right, left <= right, left == right, left != right, left >= right, left> right};
+              return results[operation];
+            }};
+  }
+
+  std::mt19937 random{7};
+};
+
+TEST_F(WhereTest, RandomConditionsAgreeWithTheirMeaning) {
+  Conditions conditions;
+  std::vector<Conditions::Row> table;
+  for (int i = 0; i < 700; ++i) {
+    table.push_back({conditions.Number(), conditions.Number(), conditions.Name()});
+    AddRow(table.back().x, table.back().name, table.back().c);
+  }
+  for (int i = 0; i < 1000; ++i) {
+    const Conditions::Condition condition = conditions.Make(4);
+    std::vector<int> expected;
+    for (std::size_t row = 0; row < table.size(); ++row) {
+      if (condition.holds(table[row])) expected.push_back(static_cast<int>(row));
+    }
+    ASSERT_EQ(Select(condition.text), expected) << condition.text;
+  }
 }
 
 }  // namespace
