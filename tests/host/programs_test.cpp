@@ -6,10 +6,10 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <thread>
 
 #include "host/api/missing.h"
 #include "host/kernel/journal.h"
+#include "tests/host/small_stack.h"
 
 namespace zolt {
 namespace {
@@ -140,18 +140,7 @@ void ExpectTree(const std::string& text) {
 
 TEST(Programs, TreesOfAnySize) {
   ExpectTree(Tree(2));
-  // On a small stack, as the threads of a server have it.
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, 1 << 20);
-  pthread_t thread;
-  const auto body = [](void*) -> void* {
-    ExpectTree(Tree(20000));
-    return nullptr;
-  };
-  ASSERT_EQ(pthread_create(&thread, &attributes, body, nullptr), 0);
-  pthread_join(thread, nullptr);
-  pthread_attr_destroy(&attributes);
+  RunOnSmallStack([] { ExpectTree(Tree(20000)); });
 }
 
 TEST(Programs, RetainedValues) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/api/missing.h"
+#include "tests/host/small_stack.h"
 
 namespace zolt {
 namespace {
@@ -135,6 +136,34 @@ TEST_F(WhereTest, Formats) {
   EXPECT_THAT(Select("left(put(x, BEST12.)) = '100'"), ElementsAre(2));
   EXPECT_THAT(Select("put(x, date9.) = '02JAN1960'"), ElementsAre(1));
   EXPECT_THAT(Select("put(name, $1.) || 'b' = name"), ElementsAre(0, 1, 2));
+}
+
+std::string Repeat(std::string_view part, int count) {
+  std::string text;
+  for (int i = 0; i < count; ++i) text += part;
+  return text;
+}
+
+// Threads of a server have small stacks, and what people send is of any length.
+TEST_F(WhereTest, LongAndDeepClausesNeedLittleStack) {
+  for (int x = 0; x < 3; ++x) AddRow(x);
+  RunOnSmallStack([this] {
+    constexpr int kMany = 100'000;
+    EXPECT_THAT(Select("x = 1" + Repeat(" and x < 2", kMany)), ElementsAre(1));
+    EXPECT_THAT(Select("x = 1" + Repeat(" or x = 2", kMany)), ElementsAre(1, 2));
+    EXPECT_THAT(Select("x" + Repeat(" + x - x", kMany) + " = 2"), ElementsAre(2));
+    EXPECT_THAT(Select("0" + Repeat(" <= x", kMany) + " < 1"), ElementsAre(0));
+    EXPECT_THAT(Select("x in (1" + Repeat(" 5", kMany) + ")"), ElementsAre(1));
+    const int deep = 490;
+    EXPECT_THAT(Select(Repeat("(x+", deep) + "1" + Repeat(")", deep) + " = 491"), ElementsAre(1));
+    EXPECT_THAT(Select(Repeat("max(x,abs(", deep / 2) + "1" + Repeat("))", deep / 2) + " = 1"),
+                ElementsAre(0, 1));
+    EXPECT_THAT(Select(Repeat("(x and not (x or ", deep / 4) + "x" + Repeat("))", deep / 4)), IsEmpty());
+    std::shared_ptr<const WhereClause> clause;
+    for (const char* part : {"(", "-", "not ", "abs(", "x**"}) {
+      EXPECT_EQ(Compile(Repeat(part, kMany) + "x", clause), ZOLT_E_WHERE_INVALID) << part;
+    }
+  });
 }
 
 // Counts that SQLite gives for the same rows, with -1e300 for missing values.

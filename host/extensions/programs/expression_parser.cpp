@@ -8,7 +8,7 @@ namespace zolt::programs {
 namespace {
 
 // Parentheses within parentheses. Callers have small stacks; chains of operators need none of it.
-constexpr int kDeepest = 500;
+constexpr int kDeepest = 1000;
 
 enum Level { kOr = 1, kAnd, kNot, kComparison, kJoin, kSum, kProduct, kSign, kPower };
 

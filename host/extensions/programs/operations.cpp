@@ -119,7 +119,7 @@ double Index(Slice x, Slice part, const Transcoder& encoding) {
 
 Slice AddNumberToKey(Slice key, double value, Buffer result) {
   const std::uint64_t bits = KeyOf(value);
-  std::memmove(result.data, key.data(), key.size());
+  if (!key.empty()) std::memmove(result.data, key.data(), key.size());
   std::memcpy(result.data + key.size(), &bits, sizeof bits);
   return {result.data, key.size() + sizeof bits};
 }
@@ -127,7 +127,7 @@ Slice AddNumberToKey(Slice key, double value, Buffer result) {
 Slice AddTextToKey(Slice key, Slice value, Buffer result) {
   value = TrimEnd(value);
   const auto length = static_cast<std::uint32_t>(value.size());
-  std::memmove(result.data, key.data(), key.size());
+  if (!key.empty()) std::memmove(result.data, key.data(), key.size());
   std::memcpy(result.data + key.size(), &length, kKeyHeader);
   std::copy(value.begin(), value.end(), result.data + key.size() + kKeyHeader);
   return {result.data, key.size() + kKeyHeader + value.size()};
