@@ -67,6 +67,24 @@ BENCHMARK(CrossProductsOfRows)->Apply(Shapes);
 BENCHMARK(BlasOverAllRows)->Apply(Shapes);
 BENCHMARK(RowByRow)->Args({1'000'000, 50})->Args({100'000, 200})->Unit(benchmark::kMillisecond);
 
+// Partial results of 100 MB are added up at the speed of memory.
+void MergeArrays(benchmark::State& state) {
+  std::vector<double> sums(12'500'000), more(sums.size(), 1);
+  for (auto _ : state) zvxy111(sums.data(), sums.data(), more.data(), std::ssize(sums));
+  state.SetBytesProcessed(state.iterations() * std::ssize(sums) * 24);
+}
+
+void CopyArray(benchmark::State& state) {
+  std::vector<double> target(12'500'000), source(target.size(), 1);
+  for (auto _ : state) {
+    std::copy(source.begin(), source.end(), target.begin());
+    benchmark::ClobberMemory();
+  }
+  state.SetBytesProcessed(state.iterations() * std::ssize(target) * 16);
+}
+BENCHMARK(MergeArrays)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyArray)->Unit(benchmark::kMillisecond);
+
 // Arguments: order of the matrix and threads. The diagonal is heavy, so that no pivot is refused.
 void FullSweep(benchmark::State& state, std::int32_t together) {
   const std::int32_t n = static_cast<std::int32_t>(state.range(0));

@@ -2,14 +2,9 @@
 // Results are the same on both: nothing here allows fused operations.
 #pragma once
 
-#ifdef __has_feature
-#define ZOLT_HAS_FEATURE(name) __has_feature(name)
-#else
-#define ZOLT_HAS_FEATURE(name) 0
-#endif
-
-// The loader picks before the thread sanitizer has started, which crashes there.
-#if defined(__SANITIZE_THREAD__) || ZOLT_HAS_FEATURE(thread_sanitizer)
+// The loader picks before the thread sanitizer has started, which crashes there. Functions that Clang has
+// cloned can't be called from other files.
+#if defined(__SANITIZE_THREAD__) || defined(__clang__)
 #define ZOLT_CLONES
 #else
 #define ZOLT_CLONES __attribute__((target_clones("avx2", "default")))

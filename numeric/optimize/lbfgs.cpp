@@ -45,12 +45,11 @@ int32_t FindFault(LbfgsState& s) {
   if (s.n <= 0) return kLbfgsNoVariables;
   if (s.m <= 0) return kLbfgsBadMemorySize;
   if (!(s.factr >= 0)) return kLbfgsBadTolerance;
-  for (int64_t i = 0; i < s.n; ++i) {
-    s.badIndex = i;
+  for (s.badIndex = 0; s.badIndex < s.n; ++s.badIndex) {
+    const int64_t i = s.badIndex;
     if (s.kind[i] < 0 || s.kind[i] > 3) return kLbfgsBadBoundKind;
     if (s.kind[i] == 3 && !(s.lower[i] <= s.upper[i])) return kLbfgsBoundsCross;
   }
-  s.badIndex = 0;
   return 0;
 }
 
@@ -131,15 +130,12 @@ bool LbfgsRun::Begin() {
 int32_t LbfgsRun::Run() {
   const Stopwatch total(s.timeTotal);
   evaluations = 1;
-  if (s.projGradNorm <= s.pgtol) return s.status = kLbfgsGradientConverged, 0;
-  for (int restarts = 0; restarts < kMaxRestarts;) {
-    const Pass pass = Iterate();
-    if (pass == Pass::Ended) return 0;
-    if (pass == Pass::FunctionFailed) return 1;
-    restarts += pass == Pass::Rose;
+  Pass pass = s.projGradNorm <= s.pgtol ? End(kLbfgsGradientConverged) : Pass::GoesOn;
+  for (int rises = 0; pass == Pass::GoesOn || pass == Pass::Rose;) {
+    if (pass == Pass::Rose) ++rises;
+    pass = rises < kMaxRestarts ? Iterate() : End(kLbfgsRestartedTooOften);
   }
-  s.status = kLbfgsRestartedTooOften;
-  return 0;
+  return pass == Pass::FunctionFailed ? 1 : 0;
 }
 
 LbfgsRun::Pass LbfgsRun::Iterate() {

@@ -71,7 +71,7 @@ struct LbfgsState {
   std::int64_t maxEvals = 0;
   std::int32_t status = kLbfgsStart;
 
-  std::int64_t badIndex = 0;  // the variable whose bounds are wrong
+  std::int64_t badIndex = 0;  // the variable whose bounds are wrong, when `status` says so
   std::int64_t iter = 0;
   std::int64_t evals = 0;
   double projGradNorm = 0;

@@ -33,7 +33,7 @@ class LineSearch {
   LineSearch(const Trial& start, double firstStep, double largestStep);
 
   // False when the direction doesn't lead down or leaves no room.
-  bool CanStart() const { return state.best.slope < 0 && state.stepMax >= state.stepMin; }
+  bool CanStart() const { return origin.slope < 0 && step > 0 && state.stepMax >= state.stepMin; }
   double Step() const { return step; }
 
   // Takes the function at Step(). True when that trial is accepted; otherwise Step() is the next one.
