@@ -1,0 +1,135 @@
+#include "numeric/distributions/f_distribution.h"
+
+#include <cmath>
+#include <limits>
+
+#include "host/api/missing.h"
+#include "numeric/distributions/noncentral.h"
+#include "numeric/distributions/tails.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kLargest = std::numeric_limits<double>::max();
+
+// x ndf / ddf = w / (1 - w) for a w of the beta distribution; noncentrality adds to its first shape.
+LogTails FTails(double x, double ndf, double ddf, double nc) {
+  const double odds = x * (ndf / ddf), w = 1 / (1 + 1 / odds), y = 1 / (1 + odds);
+  const double a = 0.5 * ndf, b = 0.5 * ddf;
+  if (nc == 0) return LogTails::Of(BetaTails(w, y, a, b));
+  const double mean = 0.5 * nc;
+  const bool lower = ddf * (ndf + nc) > x * ndf * ddf;
+  return PoissonMixture(mean, 0.5 * (a - mean * w), mean * w * (a + b), lower,
+                        [=](double k) { return LogTails::Of(BetaTails(w, y, a + k, b)); });
+}
+
+// NaN when the quantile is beyond the doubles. The search starts from a central distribution, its numerator
+// fitted to the noncentral one's mean and variance.
+double FQuantile(const LogTails& wanted, double ndf, double ddf, double nc) {
+  const double sum = ndf + nc, fitted = sum / (ndf + 2 * nc) * sum;
+  double v = std::log(ddf / ndf * (sum / fitted)) + BetaQuantile(wanted, 0.5 * fitted, 0.5 * ddf);
+  if (nc > 0) {
+    v = FindQuantile(wanted, v, [=](double at) { return FTails(std::exp(at), ndf, ddf, nc); });
+  }
+  return std::exp(v);
+}
+
+bool AreValid(double x, double ndf, double ddf, double nc) { return x >= 0 && ndf > 0 && ddf > 0 && nc >= 0; }
+
+void SetMoments(FncRecord& r) {
+  r.mean = r.sd = kMissing;
+  if (r.ddf <= 2.000000010536712) return;
+  const double sum = r.ndf + r.nc;
+  r.mean = r.ddf / r.ndf * sum / (r.ddf - 2);
+  if (r.ddf <= 4.000000010536712) return;
+  r.sd = r.mean * std::sqrt(2 * ((r.ndf + 2 * r.nc) * (r.ddf - 2) / sum / sum + 1) / (r.ddf - 4));
+}
+
+bool HasValidShape(const FncRecord& r) {
+  const auto inRange = [](double df) { return df > 0x1p-10 && df <= 0x1p53; };
+  return inRange(r.ndf) && inRange(r.ddf) && r.nc >= 0;
+}
+
+std::int32_t Evaluate(FncRecord& r) {
+  if (!(r.x >= 0 && HasValidShape(r))) return 1;
+  if (r.x == 0) {
+    r.logP = -kLargest;
+    r.logQ = 0;
+    r.logDensity = r.ndf > 2 ? -kLargest : r.ndf == 2 ? 0 : kLargest;
+    return 0;
+  }
+  if (r.haveMoments == 0) SetMoments(r);
+  const LogTails tails = FTails(r.x, r.ndf, r.ddf, r.nc);
+  r.logP = tails.lower;
+  r.logQ = tails.upper;
+  r.logDensity = tails.slope - std::log(r.x);
+  return 0;
+}
+
+}  // namespace
+}  // namespace zolt
+
+using namespace zolt;
+
+double zprbf(double f, double ndf, double ddf) {
+  if (f < 0 || ndf <= 0 || ddf <= 0) return -1;
+  if (f == 0) return 1;
+  const double numerator = f * ndf, sum = numerator + ddf;
+  if (IsMissing(sum)) return kMissing;
+  const double x = ddf / sum, y = numerator / sum;
+  if (x == 0 || y == 0) return x;
+  return BetaTails(x, y, 0.5 * ddf, 0.5 * ndf).Lower();
+}
+
+std::int32_t zprbfNew(double* prob, double f, double ndf, double ddf) {
+  const double upper = zprbf(f, ndf, ddf);
+  *prob = upper == -1 || std::isinf(f) ? kMissing : upper;
+  return upper == -1 ? -1 : IsMissing(upper) ? -2 : 0;
+}
+
+std::int32_t zqt(double* t, double p, double df) {
+  if (!(p > 0 && p < 1 && df > 0)) return 1;
+  *t = 0;
+  if (p == 0.5) return 0;
+  // Beyond -t and t lies the lower tail of df / (df + t^2), which is beta. Near the median the rest is exact.
+  const LogTails wanted{std::log(2 * std::fmin(p, 1 - p)), std::log(std::fabs(2 * p - 1))};
+  const double size = std::sqrt(df) * std::exp(-0.5 * BetaQuantile(wanted, 0.5 * df, 0.5));
+  if (!std::isfinite(size)) return 1;
+  *t = std::copysign(size, p - 0.5);
+  return 0;
+}
+
+std::int32_t zplbfnc(double x, double ndf, double ddf, double nc, double* lower) {
+  *lower = 0;
+  if (!AreValid(x, ndf, ddf, nc)) return 1;
+  if (x > 0) *lower = std::exp(FTails(x, ndf, ddf, nc).lower);
+  return 0;
+}
+
+std::int32_t zldnfnc(double x, double ndf, double ddf, double nc, double* logDensity) {
+  if (!AreValid(x, ndf, ddf, nc)) return 1;
+  if (x > 0) {
+    *logDensity = FTails(x, ndf, ddf, nc).slope - std::log(x);
+  } else {
+    *logDensity = ndf == 2 ? -0.5 * nc : kMissing;
+  }
+  return 0;
+}
+
+std::int32_t zlogFNCApproxLarge(double f, double ndf, double ddf, double nc, double* logP, double* logQ) {
+  if (!AreValid(f, ndf, ddf, nc)) return 1234567;
+  const LogTails tails = f > 0 ? FTails(f, ndf, ddf, nc) : LogTails{kLogOfZero, 0};
+  *logP = tails.lower;
+  *logQ = tails.upper;
+  return 0;
+}
+
+std::int32_t zlogfnc(FncRecord* record) {
+  FncRecord& r = *record;
+  return ServeRequest(
+      r, [&] { return Evaluate(r); },
+      [&](const LogTails& wanted) {
+        return HasValidShape(r) ? FQuantile(wanted, r.ndf, r.ddf, r.nc) : kMissing;
+      },
+      [&] { return zldnfnc(r.x, r.ndf, r.ddf, r.nc, &r.logDensity); });
+}

@@ -1,0 +1,54 @@
+// The F distribution, central and noncentral, and Student's t.
+#pragma once
+
+#include <cstdint>
+
+#include "host/api/export.h"
+
+// The p-value of an F statistic with ndf and ddf degrees of freedom: Pr(X > F). A t test is F = t^2 with one
+// numerator degree of freedom. -1 where F is negative or a df isn't positive, "." where one of them is
+// missing.
+ZOLT_EXPORT double zprbf(double f, double ndf, double ddf);
+
+// The same, with "." for every failure, which returns -1 or -2, and for an infinite F, which returns 0.
+ZOLT_EXPORT std::int32_t zprbfNew(double* prob, double f, double ndf, double ddf);
+
+// The t with Pr(T <= t) = p. Returns 1, and writes nothing, for arguments out of range; 1 and 0 when t would
+// be infinite.
+ZOLT_EXPORT std::int32_t zqt(double* t, double p, double df);
+
+// Pr(X <= x) with noncentrality nc. Returns 1, with 0, for arguments out of range.
+ZOLT_EXPORT std::int32_t zplbfnc(double x, double ndf, double ddf, double nc, double* lower);
+
+// The logarithm of the density; "." at 0 unless ndf is 2. Returns 1, and writes nothing, for arguments out of
+// range.
+ZOLT_EXPORT std::int32_t zldnfnc(double x, double ndf, double ddf, double nc, double* logDensity);
+
+// ln Pr(X <= F) and ln Pr(X > F) for degrees of freedom of any size. Returns 1234567 for arguments out of
+// range.
+ZOLT_EXPORT std::int32_t zlogFNCApproxLarge(double f, double ndf, double ddf, double nc, double* logP,
+                                            double* logQ);
+
+// What `zlogfnc` is to do, and its answer. Clear the record before filling it in. Fields named `unused` keep
+// its layout, which other modules know.
+struct FncRecord {
+  double x;
+  double ndf, ddf;  // above 2^-10 and up to 2^53
+  double nc;
+  double logP, logQ, logDensity;  // ln Pr(X <= x), ln Pr(X > x)
+  double eps;                     // results are exact to the last digits whatever it says; raised to 8.9e-16
+  double q;
+  std::int32_t unused1;
+  std::int32_t request;  // 1: logP and logQ at x; 2: logDensity; 4: x from p; 8: x from q
+  double unused2[8];
+  double p;
+  double unused3;
+  std::int32_t haveMoments;  // 0: fill in the moments with each probability
+  double mean, sd;           // "." where they don't exist
+  double unused4[2];
+};
+static_assert(sizeof(FncRecord) == 200);
+
+// Returns 0 or 1. Of the requests 8, 4 and 1 the first wins; 1 and 2 go together. A quantile from p needs a p
+// up to 1 - 1.05e-8; one from q leaves "." when it fails.
+ZOLT_EXPORT std::int32_t zlogfnc(FncRecord* record);

@@ -1,0 +1,79 @@
+// The core of this folder. Chi-square, t, F and binomial limits are gamma and beta distributions in disguise,
+// and the noncentral ones are mixtures of them: all of them are computed here, on the log scale where it
+// matters, and always the smaller tail first, so that neither tail loses its digits.
+//
+// Every function of the folder is pure: it may be called on any thread, needs no running host and allocates
+// nothing. Those with a C name are called by other modules too.
+#pragma once
+
+#include <cmath>
+
+namespace zolt {
+
+// Stands for ln 0, so that differences of logarithms stay numbers.
+inline constexpr double kLogOfZero = -0x1p512;
+
+// ln(1 - e^t) for t <= 0: one tail from the other.
+inline double LogComplement(double t) {
+  if (t == 0) return kLogOfZero;
+  return t > -0.7 ? std::log(-std::expm1(t)) : std::log1p(-std::exp(t));
+}
+
+// A distribution at a point. Its coordinate v is ln x, for the beta distribution ln(x / (1 - x)).
+struct Tails {
+  double logSlope;  // ln(dP / dv)
+  double ratio;     // the computed tail over that slope
+  bool lower;       // the lower tail is the computed one
+
+  double Computed() const { return std::fmin(ratio * std::exp(logSlope), 1); }
+  double Lower() const { return lower ? Computed() : 1 - Computed(); }
+  double Upper() const { return lower ? 1 - Computed() : Computed(); }
+};
+
+// The same in logarithms. Where a distribution has a quantile, `lower` and `upper` say which.
+struct LogTails {
+  double lower;
+  double upper;
+  double slope = 0;
+
+  static LogTails OfLower(double p) { return {std::log(p), std::log1p(-p)}; }
+  static LogTails OfUpper(double q) { return {std::log1p(-q), std::log(q)}; }
+  static LogTails Of(const Tails& tails) {
+    const double computed = std::fmin(std::log(tails.ratio) + tails.logSlope, 0);
+    const double other = LogComplement(computed);
+    return {tails.lower ? computed : other, tails.lower ? other : computed, tails.logSlope};
+  }
+};
+
+// The quantile of a lower-tail probability above this one is left to those who know the upper tail.
+inline constexpr double kMostLowerProb = 0.9999999894632878;
+
+// For positive arguments. y is 1 - x, which may hold digits that x can't.
+Tails GammaTails(double x, double shape);
+Tails BetaTails(double x, double y, double a, double b);
+
+// Their slopes alone, in logarithms: x^shape e^-x / Gamma(shape) and x^a y^b / B(a, b).
+double LogGammaSlope(double x, double shape);
+double LogBetaSlope(double x, double y, double a, double b);
+
+// The coordinates at which the distributions have the wanted tails; NaN where they are beyond the doubles.
+double GammaQuantile(const LogTails& wanted, double shape);
+double BetaQuantile(const LogTails& wanted, double a, double b);
+
+// Newton's method on the logit of the lower tail, which is close to a line in v. `at` gives the tails at a v.
+template <typename At>
+double FindQuantile(const LogTails& wanted, double start, At at) {
+  const double target = wanted.lower - wanted.upper;
+  double least = -750, most = 750, v = start > least && start < most ? start : 0;
+  for (int i = 0; i < 60; ++i) {
+    const LogTails tails = at(v);
+    const double missing = target - (tails.lower - tails.upper);
+    const double next = v + missing * std::exp(tails.lower + tails.upper - tails.slope);
+    if (std::fabs(missing) <= 1e-8 * std::fmax(1, std::fabs(target))) return next;
+    (missing > 0 ? least : most) = v;
+    v = next > least && next < most ? next : 0.5 * (least + most);
+  }
+  return std::nan("");
+}
+
+}  // namespace zolt
