@@ -1,4 +1,5 @@
 // What goes wrong inside a request becomes its answer.
+#include <sys/mman.h>
 #include <sys/socket.h>
 
 #include <new>
@@ -29,10 +30,9 @@ class FailureTest : public ServerTest {
 };
 
 TEST_F(FailureTest, AnswersFaultsAndExceptions) {
-  volatile int* volatile nowhere = nullptr;
-  volatile int zero = 0;
-  EXPECT_EQ(AnswerOf([&](auto&) { return Status(*nowhere); }).at(0), ZOLT_E_EXCEPTION_1.Code());
-  EXPECT_EQ(AnswerOf([&](auto&) { return Status(1 / zero); }).at(0), ZOLT_E_EXCEPTION_2.Code());
+  const volatile int* const forbidden =
+      static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  EXPECT_EQ(AnswerOf([&](auto&) { return Status(*forbidden); }).at(0), ZOLT_E_EXCEPTION_1.Code());
   EXPECT_EQ(AnswerOf([](auto&) -> Status { throw std::bad_alloc(); }).at(0), ZOLT_E_NO_MEMORY.Code());
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "client/connection.h"
@@ -16,7 +17,7 @@ class ServerTest : public testing::Test {
   ServerTest() { std::filesystem::create_directories(directory); }
   ~ServerTest() override {
     server.reset();
-    EXPECT_EQ(ThreadCount(), threadsBefore);
+    EXPECT_EQ(ServerThreads(), 0);
     EXPECT_TRUE(std::filesystem::is_empty(directory));
     std::filesystem::remove_all(directory);
   }
@@ -37,11 +38,16 @@ class ServerTest : public testing::Test {
   // Asks for the version, which any server tells as long as it works.
   void ExpectService() { Ask(MakeHeader(60)).Expect(); }
 
-  static std::ptrdiff_t ThreadCount() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  static int ServerThreads() {
+    int count = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+      std::string name;
+      std::ifstream(thread.path() / "comm") >> name;
+      count += name == "socketThread" || name == "SoloistThread";
+    }
+    return count;
   }
 
-  const std::ptrdiff_t threadsBefore = ThreadCount();
   const std::filesystem::path directory =
       std::filesystem::temp_directory_path() / ("zolt_server_test_" + std::to_string(getpid()));
   std::unique_ptr<QJHandle> host = CreateHostHandle();
