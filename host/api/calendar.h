@@ -1,5 +1,6 @@
 // The calendar of dates, which count days from Friday, 1 January 1960. The Gregorian rule holds for all
-// years, 1582 included, and years divisible by 4000 are common ones.
+// years, 1582 included, and years divisible by 4000 are common ones. All of it stands here because rows are
+// grouped and formatted by dates: a call costs as much as the arithmetic.
 #pragma once
 
 #include <cstdint>
@@ -26,10 +27,14 @@ struct CalendarWeek {
   friend bool operator==(const CalendarWeek&, const CalendarWeek&) = default;
 };
 
+inline constexpr std::int32_t kDaysBeforeMonth[2][13] = {
+    {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365},
+    {0, 31, 60, 91, 121, 152, 182, 213, 244, 274, 305, 335, 366},
+};
+
 constexpr bool IsLeapYear(std::int32_t year) {
   return year % 4 == 0 && (year % 100 != 0 || (year % 400 == 0 && year % 4000 != 0));
 }
-std::int32_t DaysInMonth(std::int32_t year, std::int32_t month);
 
 // The day before 1 January: a day less this one is its place in the year, from 1 on.
 constexpr std::int32_t DayBeforeYear(std::int32_t year) {
@@ -37,11 +42,52 @@ constexpr std::int32_t DayBeforeYear(std::int32_t year) {
   return 365 * year + past / 4 - past / 100 + past / 400 - past / 4000 - 715875;
 }
 
-// These take valid dates only: days from kFirstDay to kLastDay, months and days that exist.
-std::int32_t DayOf(const CalendarDate& date);
-std::int32_t YearOf(std::int32_t day);
-CalendarDate CalendarDateOf(std::int32_t day);
-CalendarWeek CalendarWeekOf(std::int32_t day);
-std::int32_t WeekdayOf(std::int32_t day);  // 1 Monday to 7 Sunday
+// All that follow take valid dates only: days from kFirstDay to kLastDay, months and days that exist.
+
+constexpr std::int32_t DaysInMonth(std::int32_t year, std::int32_t month) {
+  const auto& before = kDaysBeforeMonth[IsLeapYear(year)];
+  return before[month] - before[month - 1];
+}
+
+constexpr std::int32_t DayOf(const CalendarDate& date) {
+  return DayBeforeYear(date.year) + kDaysBeforeMonth[IsLeapYear(date.year)][date.month - 1] + date.day;
+}
+
+// Years begin in March here, so that a leap day is the last of its year, and divisions by the mean lengths of
+// centuries, years and months give whole ones exactly. The constants are multiples of those lengths by powers
+// of 2 (Neri and Schneider, Euclidean affine functions and their application to calendar algorithms).
+constexpr CalendarDate CalendarDateOf(std::int32_t day) {
+  // The leap days that years divisible by 4000 don't have are put in first.
+  constexpr std::int32_t kSinceYear0 = 715815;
+  constexpr std::uint32_t kFourThousandYears = 1460969;
+  const auto sinceYear0 = static_cast<std::uint32_t>(day + kSinceYear0);
+  const std::uint32_t days = sinceYear0 + sinceYear0 / kFourThousandYears;
+
+  const std::uint32_t quarters = 4 * days + 3;
+  const std::uint32_t century = quarters / 146097;
+  const std::uint64_t scaled = std::uint64_t{2939745} * ((quarters % 146097) | 3);
+  const auto yearOfCentury = static_cast<std::uint32_t>(scaled >> 32);
+  const std::uint32_t dayOfYear = static_cast<std::uint32_t>(scaled) / 2939745 / 4;
+  const std::uint32_t monthAndDay = 2141 * dayOfYear + 197913;
+  const std::uint32_t isNextYear = dayOfYear >= 306;
+  return {static_cast<std::int32_t>(100 * century + yearOfCentury + isNextYear),
+          static_cast<std::int32_t>((monthAndDay >> 16) - 12 * isNextYear),
+          static_cast<std::int32_t>((monthAndDay & 0xFFFF) / 2141 + 1)};
+}
+
+constexpr std::int32_t YearOf(std::int32_t day) { return CalendarDateOf(day).year; }
+
+constexpr std::int32_t WeekdayOf(std::int32_t day) {  // 1 Monday to 7 Sunday
+  constexpr std::int32_t kMonday = kFirstDay - 4;
+  return (day - kMonday) % 7 + 1;
+}
+
+constexpr CalendarWeek CalendarWeekOf(std::int32_t day) {
+  // A week belongs to the year of its Thursday.
+  const std::int32_t weekday = WeekdayOf(day);
+  const std::int32_t thursday = day - weekday + 4;
+  const std::int32_t year = YearOf(thursday);
+  return {year, (thursday - DayBeforeYear(year) - 1) / 7 + 1, weekday};
+}
 
 }  // namespace zolt

@@ -17,6 +17,11 @@ struct CustomInterval {
   double season;  // of a single row
 };
 
+// Of the missing values only two stand for places that a column may hold.
+inline bool IsCustomValue(double value) {
+  return !IsMissing(value) || IsPlace(value, kAfterIntervals) || IsPlace(value, kBeforeIntervals);
+}
+
 // The definitions that the parser left, or else those that the descriptor's name has in its set or in the
 // host's. Null when there are none.
 const QJCustomIntervalDefs* DefinitionsOf(const QJIntervalDesc& interval);

@@ -94,11 +94,6 @@ double Whole(double value) { return IsMissing(value) ? value : std::floor(value 
 
 bool IsStep(double n) { return std::abs(n) <= 0x1p53; }
 
-// Of the missing values only these two stand for places among custom intervals.
-bool IsCustomValue(double value) {
-  return !IsMissing(value) || IsPlace(value, kAfterIntervals) || IsPlace(value, kBeforeIntervals);
-}
-
 double Middle(double begin, double end) { return std::floor((begin + end) * 0.5); }
 
 double AlignCustom(double start, double n, const QJIntervalDesc& interval, QJChar alignment) {

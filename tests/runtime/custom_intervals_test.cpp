@@ -7,6 +7,7 @@
 #include <random>
 
 #include "host/api/kernel.h"
+#include "runtime/time/custom_identifiers.h"
 #include "tests/runtime/value_matchers.h"
 
 namespace zolt {
@@ -245,6 +246,49 @@ TEST_F(CustomIntervals, AllRowsAreFoundInAnyOrder) {
     ASSERT_EQ(up->identifier, row + 1.0);
     ASSERT_EQ(down->identifier, 200.0 - static_cast<double>(row));
   }
+}
+
+TEST_F(CustomIntervals, MapWholeColumns) {
+  std::vector<double> values{15, 5, 25, kMissing, 45, 35, 35};
+  QJIntervalIdRequest request{22, Interval(U"ROWS"), values.data(), 7, nullptr};
+  std::vector<std::int64_t> identifiers(7), relative(7);
+  std::vector<std::int32_t> flags(7);
+  std::int32_t order, allFlags;
+  std::int64_t lastOffset, firstOffset;
+  double lowest, highest;
+  const auto map = [&](const QJChar* alignment, std::int64_t errorLimit) {
+    return qjzintctid(&request, alignment, errorLimit, identifiers.data(), relative.data(), &order, &allFlags,
+                      flags.data(), &lastOffset, &firstOffset, &lowest, &highest);
+  };
+  EXPECT_EQ(map(nullptr, 0), kSomeMissing);
+  EXPECT_EQ(identifiers, std::vector<std::int64_t>({1, 0, 2, -1, 4, 3, 3}));
+  EXPECT_EQ(relative, std::vector<std::int64_t>({-1, -2, 0, -1, 2, 1, 1}));
+  EXPECT_EQ(flags, std::vector<std::int32_t>({0, 1, 0, 10, 4, 0, 0}));
+  EXPECT_EQ(std::tuple(allFlags, order), std::tuple(15, 3));
+  EXPECT_EQ(std::tuple(firstOffset, lastOffset), std::tuple(1, -1));
+  EXPECT_VALUE(lowest, kBeforeIntervals);
+  EXPECT_VALUE(highest, 40);
+
+  // Without a reference the first value serves, as it was before it is aligned.
+  request.reference = kMissing;
+  EXPECT_EQ(map(U"M", 0), kSomeMissing);
+  EXPECT_EQ(relative, std::vector<std::int64_t>({0, -1, 1, -1, 3, 2, 2}));
+  const double aligned[] = {14.5, kMissing, 24.5, kMissing, kMissing, 34.5, 34.5};
+  for (std::size_t i = 0; i < 7; ++i) EXPECT_VALUE(values[i], aligned[i]);
+
+  EXPECT_EQ(map(nullptr, 1), kSomeMissing);
+  EXPECT_EQ(identifiers, std::vector<std::int64_t>({1, -1, -1, -1, -1, -1, -1}));
+  EXPECT_EQ(relative, std::vector<std::int64_t>(7, -1));
+  EXPECT_EQ(firstOffset, -1);
+
+  request.reference = 22;
+  request.interval = Interval(U"HOLE");
+  EXPECT_EQ(map(nullptr, 0), kNotMapped);
+  request.interval.code = 45;
+  EXPECT_EQ(map(nullptr, 0), kNotMapped);
+  request.count = 0;
+  EXPECT_EQ(map(nullptr, 0), kNoValues);
+  EXPECT_EQ(std::tuple(allFlags, order), std::tuple(-1, -1));
 }
 
 TEST_F(CustomIntervals, TheHostsSetServesWhenNoneIsNamed) {
