@@ -56,6 +56,7 @@ class Connection {
   template <typename Record>
   requires std::is_trivially_copyable_v<Record>
   void Write(const Record& record) { Write(std::as_bytes(std::span(&record, 1))); }
+  void EndWriting() { (void)socket->ShutdownWrite(); }  // a lost server shows when it is read
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
 
   void Read(std::span<std::byte> target);

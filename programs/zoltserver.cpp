@@ -65,6 +65,8 @@ int main(int argc, char** argv) {
   app.add_option("--port", options.port, "Port to listen on; any free one by default");
   app.add_option("--threads", options.threads,
                  "Threads that work for one request; all processors by default");
+  app.add_option("--memory", options.memoryPercent, "Percent of the machine's memory that tables may fill")
+      ->capture_default_str();
   CLI11_PARSE(app, argc, argv);
   return Run(options);
 }

@@ -10,12 +10,16 @@ namespace {
 
 using enum Action::Admission;
 
+// For actions that end with the access check.
+Status Nothing(RequestContext&) { return {}; }
+
 constexpr Action kActions[] = {
     {2, "AddTable", Counted, AddTable},
     {4, "DropTable", Counted, DropTable, TableUse::Modify},
     {6, "Terminate", Free, Terminate},
     {7, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look},
     {37, "ServerInfo", FreeWithoutBody, ServerInfo},
+    {41, "CheckWritePerm", Counted, Nothing, TableUse::Test},
     {49, "SetParm", Counted, SetParm},
     {60, "ServerVersion", Counted, ServerVersion},
 };

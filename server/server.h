@@ -25,6 +25,7 @@ class Server final : public ServerExtension {
   std::uint16_t Port() const override { return listener->Port(); }
   void Stop() override { instance.end.reading.request_stop(); }
   QJEvent& Ended() override { return thread->Exited(); }
+  InstanceState& Instance() { return instance; }
 
  private:
   Status SocketServer();

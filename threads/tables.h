@@ -9,13 +9,14 @@ namespace zolt {
 
 class LoadedTables final : public KeptState {
  public:
-  explicit LoadedTables(InstanceState& instance) : server(instance) {}
+  explicit LoadedTables(InstanceState& instance)
+      : limit{instance.options.memoryPercent, instance.options.virtualBytes}, server(instance) {}
 
   // Drops the tables whose lifetime is over.
   void Housekeep() override;
 
+  const MemoryLimit limit;  // outlives the tables
   TableList list;
-  const MemoryLimit limit{};
 
  private:
   InstanceState& server;

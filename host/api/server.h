@@ -20,7 +20,9 @@ struct ServerOptions {
   // Who else may use the server, add tables and administer it: those who could read, write and execute a file
   // with these permission bits. 0: as new files of this process, and nobody else administers.
   unsigned access = 0;
-  Text directory = U"/tmp";  // of the files that tell the port and the keys
+  Text directory = U"/tmp";   // of the files that tell the port and the keys
+  double memoryPercent = 75;  // of the machine that may be in use when rows are added; 100: no limit
+  double virtualBytes = 0;    // that the process may have when rows are added; 0: no limit
 };
 
 class ServerExtension {

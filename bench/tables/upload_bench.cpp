@@ -1,0 +1,79 @@
+// How fast rows get into the server: 10 million of 61 bytes from one client, and the same number from a CSV
+// file.
+#include <benchmark/benchmark.h>
+
+#include <fstream>
+#include <numeric>
+
+#include "client/tables.h"
+#include "server/server.h"
+#include "tables/columns/row_layout.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kRecordLength = 61;
+constexpr std::size_t kRows = 10'000'000;
+
+struct Running {
+  Running() { (void)server.Start(); }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  Server server{*host, *grid, {}};
+  ServerAddress address{"127.0.0.1", server.Port()};
+};
+
+std::uint64_t Sum(const std::byte* first, std::size_t bytes) {
+  return std::accumulate(first, first + bytes, std::uint64_t{0}, [](std::uint64_t sum, std::byte byte) {
+    return sum + std::to_integer<std::uint64_t>(byte);
+  });
+}
+
+std::uint64_t Sum(const TableFile& file) {
+  std::uint64_t sum = 0;
+  for (const TableFile::Place& place : file.Blocks())
+    sum += Sum(place.block->stored.data(), place.block->bytes);
+  return sum;
+}
+
+double ResidentBytes() {
+  std::ifstream file("/proc/self/statm");
+  double all, resident;
+  file >> all >> resident;
+  return resident * 4096;
+}
+
+void Upload(benchmark::State& state) {
+  Running running;
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  std::vector<std::byte> piece(static_cast<std::size_t>(state.range(0)) * kRecordLength);
+  for (std::size_t i = 0; i < piece.size(); ++i) piece[i] = static_cast<std::byte>(i * 7);
+  constexpr double kBytes = double{kRows} * kRecordLength;
+
+  for (auto _ : state) {
+    const double before = ResidentBytes();
+    TableUpload upload(running.address, "rows", *layout.Columns(), {.recordLength = kRecordLength});
+    for (std::size_t sent = 0; sent < kRows; sent += static_cast<std::size_t>(state.range(0)))
+      upload.Send(piece);
+    upload.Finish();
+    state.PauseTiming();
+    state.counters["memory/data"] = (ResidentBytes() - before) / kBytes;
+    SharedTable table;
+    (void)running.server.Instance().Kept<LoadedTables>().list.Find("ROWS", table);
+    if (Sum(*table->file) !=
+        Sum(piece.data(), piece.size()) * (kRows / static_cast<std::size_t>(state.range(0)))) {
+      state.SkipWithError("The rows have changed.");
+    }
+    table.reset();
+    AskDrop(running.address, "rows");
+    state.ResumeTiming();
+  }
+  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kBytes));
+}
+BENCHMARK(Upload)->Arg(1000)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace zolt
