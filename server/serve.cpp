@@ -3,6 +3,7 @@
 #include "runtime/host/clock.h"
 #include "server/actions.h"
 #include "server/receive.h"
+#include "server/signature.h"
 #include "threads/reply.h"
 
 namespace zolt {
@@ -42,10 +43,13 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const Action* action = FindAction(ccx.header.action);
   if (!action) return ZOLT_E_TABLE_STATE_807;
-  if (ccx.header.flags & flag::isSigned) return ZOLT_E_AUTH_FAILED;
   if (IsCounted(*action, ccx.header)) {
     place = admission.Enter();
     if (!place) return ZOLT_E_CLIENT_IO;
+  }
+  if (ccx.header.flags & flag::isSigned) {
+    RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(),
+                                     ccx.work.grant));
   }
   NormalizeTableName(ccx);
   if (place) Gather(ccx);

@@ -17,12 +17,15 @@ constexpr std::int32_t kRecordLength = 61;
 constexpr std::size_t kRows = 10'000'000;
 
 struct Running {
-  Running() { (void)server.Start(); }
+  Running() {
+    (void)server.Start();
+    address = {"127.0.0.1", server.Port()};
+  }
 
   std::unique_ptr<QJHandle> host = CreateHostHandle();
   std::unique_ptr<QJGrid> grid = CreateLocalGrid();
   Server server{*host, *grid, {}};
-  ServerAddress address{"127.0.0.1", server.Port()};
+  ServerAddress address;
 };
 
 std::uint64_t Sum(const std::byte* first, std::size_t bytes) {

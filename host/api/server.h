@@ -21,6 +21,7 @@ struct ServerOptions {
   // with these permission bits. 0: as new files of this process, and nobody else administers.
   unsigned access = 0;
   Text directory = U"/tmp";   // of the files that tell the port and the keys
+  std::uint64_t signingKey = 0;  // of signed requests; 0: none are served
   double memoryPercent = 75;  // of the machine that may be in use when rows are added; 100: no limit
   double virtualBytes = 0;    // that the process may have when rows are added; 0: no limit
 };
