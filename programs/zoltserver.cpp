@@ -67,6 +67,12 @@ int main(int argc, char** argv) {
                  "Threads that work for one request; all processors by default");
   app.add_option("--memory", options.memoryPercent, "Percent of the machine's memory that tables may fill")
       ->capture_default_str();
+  app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")
+      ->capture_default_str()
+      ->check(CLI::Range(1, 10'000));
+  app.add_option("--access", options.access,
+                 "Who may read, add tables (w) and administer (x), as for a file: 0750, for example")
+      ->check(CLI::Range(0, 0777));
   CLI11_PARSE(app, argc, argv);
   return Run(options);
 }

@@ -69,7 +69,7 @@ void ClientLink::Send(std::span<const std::byte> data) {
 void ClientLink::Finish(Milliseconds patience) {
   if (!socket || Flush().Failed() || socket->ShutdownWrite().Failed()) return;
   const auto end = std::chrono::steady_clock::now() + patience;
-  std::array<std::byte, 1024> ignored;
+  std::array<std::byte, kStage> ignored;
   for (;;) {
     const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
     if (left <= kNoLimit) return;

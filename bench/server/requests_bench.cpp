@@ -1,4 +1,5 @@
-// What the frame around an action costs: a connection, its hello, a header and a short answer.
+// What the frame around an action costs: a connection, its hello, a header and a short answer. The processor
+// time is that of both sides.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -29,7 +30,7 @@ void ServerVersion(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(ServerVersion)->Threads(1)->Threads(8)->Threads(64)->UseRealTime();
+BENCHMARK(ServerVersion)->Threads(1)->Threads(8)->Threads(64)->MeasureProcessCPUTime()->UseRealTime();
 
 }  // namespace
 }  // namespace zolt

@@ -71,5 +71,19 @@ TEST_F(FailureTest, AnswersOnce) {
   EXPECT_EQ(answer, (std::vector{0u, 7u}));
 }
 
+TEST_F(FailureTest, TellsClientsThatGetNoThread) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  QJSocket peer(ends[0]);
+  Refuse(instance, std::make_shared<QJSocket>(ends[1]));
+  ServerHello hello;
+  std::array<std::uint32_t, 3> reply;
+  ASSERT_TRUE(peer.ReadExactly(std::as_writable_bytes(std::span(&hello, 1))).status.Ok());
+  ASSERT_TRUE(peer.ReadExactly(std::as_writable_bytes(std::span(reply))).status.Ok());
+  EXPECT_EQ(hello.serverFlags, 0u);
+  EXPECT_EQ(reply[0], ZOLT_E_THREAD_START.Code());
+  EXPECT_EQ(reply[2], 4u);
+}
+
 }  // namespace
 }  // namespace zolt
