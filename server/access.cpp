@@ -1,14 +1,20 @@
 #include "server/access.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
+#include "actions/tables/statistics_tables.h"
 #include "runtime/host/clock.h"
+#include "server/signature.h"
 #include "threads/columns.h"
 #include "threads/protection.h"
 #include "threads/tables.h"
 
 namespace zolt {
 namespace {
+
+constexpr std::uint32_t kAllTablesSigned = 0x2000000;  // in flags, beside isSigned
 
 bool IsOneOf(std::int32_t action, std::initializer_list<std::int32_t> actions) {
   return std::ranges::find(actions, action) != actions.end();
@@ -24,8 +30,8 @@ bool IsAdmitted(const RequestContext& ccx) {
          (isByGroup && IsOneOf(header.action, {8, 22, 29, 33, 75}));
 }
 
-Status FindTable(RequestContext& ccx) {
-  return Agreed(ccx, [&] { return TablesOf(ccx).list.Find(ccx.header.TableName(), ccx.work.table); });
+Status FindTable(RequestContext& ccx, std::string_view name) {
+  return Agreed(ccx, [&] { return TablesOf(ccx).list.Find(name, ccx.work.table); });
 }
 
 // Whoever waits for a table to change finds it changed, or gone.
@@ -33,27 +39,34 @@ Status FindTableToChange(RequestContext& ccx) {
   std::shared_ptr<TableLife> life;
   do {
     ccx.changing.reset();
-    RETURN_IF_FAILED(FindTable(ccx));
+    RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
     life = ccx.work.table->life;
     ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
-    RETURN_IF_FAILED(FindTable(ccx));
+    RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
   } while (ccx.Grid().Maximum(ccx.work.table->life != life) != 0);
   return {};
 }
 
-Status ProveRight(RequestContext& ccx, TableUse use) {
+const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
   const ServerTable& table = *ccx.work.table;
+  const std::int32_t asked = ccx.header.subAction;
   switch (use) {
     case TableUse::None:
-    case TableUse::Look: return Challenge(ccx, open);
-    case TableUse::Read: return Challenge(ccx, table.Right(0));
+    case TableUse::Look: return open;
+    case TableUse::Read: return table.Right(0);
     case TableUse::Modify:
-    case TableUse::Change: return Challenge(ccx, table.Right(1));
-    case TableUse::Test: break;
+    case TableUse::Change: return table.Right(1);
+    case TableUse::Test: return table.Right(asked == 1 ? 0 : asked == 2 ? 2 : 1);
   }
-  const std::int32_t asked = ccx.header.subAction;
-  return Challenge(ccx, table.Right(asked == 1 ? 0 : asked == 2 ? 2 : 1));
+  return table.Right(1);
+}
+
+Status ProveRight(RequestContext& ccx, TableUse use) {
+  if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, RightFor(ccx, use));
+  // Its grant has been verified, so that any answer will do.
+  const Status status = AskForKey(ccx, {});
+  return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
 }
 
 // The client's clause must compile alone and see no more than the client may, so that it can't get round the
@@ -68,20 +81,81 @@ Status CompileClause(RequestContext& ccx) {
 }
 
 Status BindTable(RequestContext& ccx, TableUse use) {
-  RETURN_IF_FAILED(use == TableUse::Change ? FindTableToChange(ccx) : FindTable(ccx));
+  const std::string_view name = ccx.header.TableName();
+  if (SharedTable statistics = MakeStatisticsTable(ccx, name)) {
+    ccx.work.table = std::move(statistics);
+  } else {
+    RETURN_IF_FAILED(use == TableUse::Change ? FindTableToChange(ccx) : FindTable(ccx, name));
+  }
   ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
   if (!IsAdmitted(ccx)) return ZOLT_E_SUMMARY_865;
   return Agreed(ccx, [&] { return CompileClause(ccx); });
 }
 
+// A signed request needs a grant for every table.
+Status ReadGrant(RequestContext& ccx) {
+  constexpr std::int32_t kReading = 16;
+  const std::string& name = ccx.work.table->name;
+  ccx.client.Write(std::array<std::int32_t, 4>{0, 0, kReading, static_cast<std::int32_t>(name.size())});
+  ccx.client.WriteBytes(name);
+  std::int32_t length;
+  std::string token;
+  RETURN_IF_FAILED(ccx.client.Read(length));
+  RETURN_IF_FAILED(ccx.client.Read(token, length));
+  return VerifySignature(ccx, token, kReading, name, ccx.work.grant);
+}
+
+// So that the answer names the table that is missing.
+void NameInHeader(QJPLIM_ACTION& header, std::string_view name) {
+  std::memset(header.tableName, 0, sizeof header.tableName);
+  std::copy_n(name.begin(), std::min(name.size(), sizeof header.tableName), header.tableName);
+}
+
+Status BindFurtherTable(RequestContext& ccx, const std::string& name) {
+  const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
+  const Status found = FindTable(ccx, name);
+  if (found.Failed() || !ccx.work.table->isTemporary) {
+    ccx.client.Write((isSigned ? ZOLT_E_988 : ZOLT_E_8BC).Code());  // a question follows
+  }
+  if (found.Failed()) {
+    NameInHeader(ccx.header, name);
+    return found;
+  }
+  ccx.work.file = ccx.work.table->file;
+  if (ccx.work.table->isTemporary) return {};
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(isSigned ? ReadGrant(ccx) : AskForKey(ccx, ccx.work.table->Right(0)));
+    return CompileClause(ccx);
+  });
+}
+
+Status BindFurtherTables(RequestContext& ccx) {
+  if (!ccx.body.tables) return {};
+  const WorkScope scope(ccx);
+  for (const std::string& name : ccx.body.tables->names) {
+    ccx.work = {};
+    ccx.work.action = ccx.header.action;
+    RETURN_IF_FAILED(BindFurtherTable(ccx, name));
+    ccx.furtherTables.push_back(ccx.work);
+  }
+  return {};
+}
+
+bool HasMarks(const Work& work) { return work.file->Marks() != nullptr; }
+
 }  // namespace
 
 Status CheckAccess(RequestContext& ccx, TableUse use) {
   if (use == TableUse::None || (use == TableUse::Look && ccx.header.TableName().empty())) return {};
   RETURN_IF_FAILED(BindTable(ccx, use));
-  ccx.work.table->life->lastUsed = qjzdttme();
+  RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});
+
+  const double now = qjzdttme();
+  ccx.work.table->life->lastUsed = now;
+  for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
+  if (ccx.Grid().Maximum(HasMarks(ccx.work)) != 0) ccx.header.flags2 |= flag2::hasRowMarks;
   return {};
 }
 

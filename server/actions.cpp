@@ -18,10 +18,18 @@ constexpr Action kActions[] = {
     {4, "DropTable", Counted, DropTable, TableUse::Modify},
     {6, "Terminate", Free, Terminate},
     {7, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look},
+    {27, "removeTable", Counted, removeTable, TableUse::Modify},
+    {34, "DirectZolt", Counted, DirectZolt},
     {37, "ServerInfo", FreeWithoutBody, ServerInfo},
     {41, "CheckWritePerm", Counted, Nothing, TableUse::Test},
+    {43, "PartitionInfo", Counted, PartitionInfo, TableUse::Read},
+    {44, "DistributionInfo", Counted, DistributionInfo, TableUse::Read},
     {49, "SetParm", Counted, SetParm},
+    {55, "Promote", Counted, Promote, TableUse::Change},
     {60, "ServerVersion", Counted, ServerVersion},
+    {66, "PurgeTemptables", Counted, PurgeTemptables},
+    {67, "Settablelifetime", Counted, Settablelifetime, TableUse::Modify},
+    {77, "CreateTable", Counted, CreateTable},
 };
 
 }  // namespace

@@ -7,10 +7,10 @@
 
 namespace zolt {
 
-// Fails with ZOLT_E_NOT_AUTHORIZED for a wrong key. A signed request has proved its rights already.
-Status Challenge(RequestContext& ccx, const ProtectionEntry& entry);
+// Fails with ZOLT_E_NOT_AUTHORIZED for a wrong key.
+Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 
-// The same with a failure of the caller's, which is journaled.
+// For the rights to the server. A signed request has proved them already; the others' failure is journaled.
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal);
 
 }  // namespace zolt

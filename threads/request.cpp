@@ -25,7 +25,8 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
       journal(process.host.CreateJournal("plimJnl")),
       grid(process.alone->World().Duplicate()) {}
 
-RequestContext::~RequestContext() = default;
+// All processes let the table go together, so as long as they can tell each other.
+RequestContext::~RequestContext() { changing.reset(); }
 
 WorkerPool& RequestContext::Workers() {
   if (!workers) {

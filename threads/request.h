@@ -105,6 +105,7 @@ class RequestContext {
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
   RequestBody body;
   Work work;
+  std::vector<Work> furtherTables;      // in the order in which the client names them
   std::unique_ptr<HeldTable> changing;  // when the request changes its table
 
  private:

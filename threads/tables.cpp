@@ -1,14 +1,56 @@
 #include "threads/tables.h"
 
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <utility>
+
 #include "runtime/host/clock.h"
 
 namespace zolt {
+namespace {
+
+// As people read the time in a letter.
+std::string TimeText() {
+  const std::time_t now = std::time(nullptr);
+  std::array<char, 64> text;
+  tm local;
+  return {text.data(), std::strftime(text.data(), text.size(), "%a %b %e %T %Y", localtime_r(&now, &local))};
+}
+
+}  // namespace
 
 void LoadedTables::Housekeep() {
   const double now = qjzdttme();
   for (const SharedTable& table : list.All()) {
     if (table->life->IsOver(now) && list.Remove(*table)) server.lastTableChange = now;
   }
+}
+
+ServerTable NewTable(const InstanceState& instance, std::string_view name) {
+  ServerTable table;
+  table.name = name;
+  table.wideName = instance.transcoder.Decode(name);
+  table.encoding = &instance.transcoder;
+  table.creationText = TimeText();
+  table.created = table.modified = table.life->lastUsed = qjzdttme();
+  return table;
+}
+
+std::int64_t CountLiveRows(const TableFile& file) {
+  const RowMark* const marks = file.Marks();
+  return marks ? std::count(marks, marks + file.LocalRows(), RowMark::Live) : file.LocalRows();
+}
+
+void FinishFile(RequestContext& ccx, TableFile& file) {
+  file.globalRows = ccx.Grid().Sum(file.LocalRows());
+  file.liveRows = ccx.Grid().Sum(CountLiveRows(file));
+}
+
+void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
+  const auto tables = LockTables(ccx);
+  tables->Publish(std::move(name), std::move(table));
+  ccx.instance.lastTableChange = qjzdttme();
 }
 
 }  // namespace zolt

@@ -12,7 +12,8 @@ class LoadedTables final : public KeptState {
   explicit LoadedTables(InstanceState& instance)
       : limit{instance.options.memoryPercent, instance.options.virtualBytes}, server(instance) {}
 
-  // Drops the tables whose lifetime is over.
+  // Drops the tables whose lifetime is over. The processes of a grid do so at nearly the same time; in
+  // between a request is told that the table isn't there.
   void Housekeep() override;
 
   const MemoryLimit limit;  // outlives the tables
@@ -26,5 +27,15 @@ inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<Lo
 
 // Holds the list in all processes of the request.
 inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
+
+// Of this name, made now, without columns and rows.
+ServerTable NewTable(const InstanceState& instance, std::string_view name);
+
+// Counts the rows of all processes after the last one has come. Collective.
+void FinishFile(RequestContext& ccx, TableFile& file);
+std::int64_t CountLiveRows(const TableFile& file);
+
+// Lets other requests use a finished table. Collective.
+void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
 
 }  // namespace zolt

@@ -6,7 +6,15 @@
 namespace zolt {
 
 Status AddTable(RequestContext& ccx);
+Status CreateTable(RequestContext& ccx);
+Status DirectZolt(RequestContext& ccx);
+Status DistributionInfo(RequestContext& ccx);
 Status DropTable(RequestContext& ccx);
+Status PartitionInfo(RequestContext& ccx);
+Status Promote(RequestContext& ccx);
+Status PurgeTemptables(RequestContext& ccx);
+Status Settablelifetime(RequestContext& ccx);
 Status TableInfo(RequestContext& ccx);
+Status removeTable(RequestContext& ccx);
 
 }  // namespace zolt

@@ -1,7 +1,8 @@
+#include "actions/tables/table_info.h"
+
 #include <algorithm>
 
 #include "actions/tables/actions.h"
-#include "actions/tables/wire.h"
 #include "threads/reply.h"
 #include "threads/tables.h"
 
@@ -14,6 +15,24 @@ std::int32_t Fill(Character (&field)[capacity], std::basic_string_view<Character
   std::copy_n(text.begin(), length, field);
   return static_cast<std::int32_t>(length);
 }
+
+QJPLIM_TABLEINFO PseudoTable(std::string_view name, std::int32_t columns) {
+  QJPLIM_TABLEINFO info{};
+  info.nameLength = Fill(info.name, name);
+  info.columns = columns;
+  return info;
+}
+
+void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool withPseudoTables) {
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
+  for (const SharedTable& table : tables) WriteTableInfo(ccx.client, *table);
+  if (!withPseudoTables) return;
+  ccx.client.Write(PseudoTable("_T_ZOLTMEMORY", 5));
+  ccx.client.Write(PseudoTable("_T_TABLEMEMORY", 11));
+}
+
+}  // namespace
 
 QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table) {
   QJPLIM_TABLEINFO info{};
@@ -33,36 +52,18 @@ QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table) {
   return info;
 }
 
-void Write(ClientLink& client, const ServerTable& table) {
+void WriteTableInfo(ClientLink& client, const ServerTable& table) {
   client.Write(FillInTableInfo(table));
   client.WriteText(table.label);
   client.WriteText(table.partitionBy);
   client.WriteText(table.orderBy);
 }
 
-QJPLIM_TABLEINFO PseudoTable(std::string_view name, std::int32_t columns) {
-  QJPLIM_TABLEINFO info{};
-  info.nameLength = Fill(info.name, name);
-  info.columns = columns;
-  return info;
-}
-
-void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool withPseudoTables) {
-  SendRCAndMessages(ccx, {});
-  ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
-  for (const SharedTable& table : tables) Write(ccx.client, *table);
-  if (!withPseudoTables) return;
-  ccx.client.Write(PseudoTable("_T_ZOLTMEMORY", 5));
-  ccx.client.Write(PseudoTable("_T_TABLEMEMORY", 11));
-}
-
-}  // namespace
-
 Status TableInfo(RequestContext& ccx) {
   if (ccx.work.table) {
     SendRCAndMessages(ccx, {});
     ccx.client.Write(std::int32_t{1});
-    Write(ccx.client, *ccx.work.table);
+    WriteTableInfo(ccx.client, *ccx.work.table);
     return {};
   }
   // Written from what the list was: a client that doesn't read keeps nobody from changing it.

@@ -46,4 +46,54 @@ static_assert(sizeof(QJPLIM_TABLEINFO) == 608);
 static_assert(offsetof(QJPLIM_TABLEINFO, encodingName) == 424);
 static_assert(offsetof(QJPLIM_TABLEINFO, partitionBy) == 592);
 
+// How many rows a process holds.
+struct QJPLIM_DISTRIBUTIONINFO {
+  char host[64];
+  std::int32_t partitions;  // -1 in a table without partitions
+  std::int32_t reserved1;
+  std::int64_t rows;
+  std::int64_t reserved2;
+};
+static_assert(sizeof(QJPLIM_DISTRIBUTIONINFO) == 88);
+
+// Followed by the key.
+struct QJPLIM_PARTITIONINFO {
+  std::int32_t keyLength;
+  std::int32_t reserved1;
+  std::int64_t rows;
+  std::int64_t bytes;
+  std::int64_t reserved2;
+};
+static_assert(sizeof(QJPLIM_PARTITIONINFO) == 32);
+
+// A new table without rows. The names of partition-by and order-by columns, the label and the columns follow.
+struct QJPLIM_CREATETABLE {
+  static constexpr std::int32_t kCompress = 1;
+
+  std::int32_t options;
+  std::int32_t encoding;  // 0: the server's
+  std::int32_t columnCount;
+  std::int32_t reserved1;
+  std::int32_t partitionByLength;  // characters, like the lengths below
+  std::int32_t reserved2;
+  std::int32_t orderByLength;
+  std::int32_t labelLength;
+  Slot slots[4];
+};
+static_assert(sizeof(QJPLIM_CREATETABLE) == 64);
+
+struct QJPLIM_CREATECOLUMN {
+  QJChar name[36];
+  QJChar format[36];
+  QJChar label[128];
+  std::int32_t labelLength;
+  std::int32_t type;         // 1: numeric
+  std::int32_t length;       // bytes of a text
+  std::int32_t formatWidth;  // 0: the usual one
+  std::int32_t formatDecimals;
+  std::int32_t reserved;
+};
+static_assert(sizeof(QJPLIM_CREATECOLUMN) == 824);
+static_assert(offsetof(QJPLIM_CREATECOLUMN, labelLength) == 800);
+
 }  // namespace zolt

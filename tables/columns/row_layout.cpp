@@ -1,12 +1,17 @@
 #include "tables/columns/row_layout.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace zolt {
-namespace {
 
-constexpr std::size_t kAlignment = 8;
+qjVar NumericColumn(TextView name) {
+  qjVar var;
+  var.name = name;
+  var.format = U"BEST";
+  return var;
+}
 
 qjVar CharacterColumn(TextView name, std::int64_t width) {
   qjVar var;
@@ -19,25 +24,13 @@ qjVar CharacterColumn(TextView name, std::int64_t width) {
   return var;
 }
 
-}  // namespace
-
-const qjVar& RowLayout::Add(qjVar var) {
+const qjVar& RowLayout::AddVar(qjVar var) {
+  constexpr std::size_t kAlignment = 8;
   var.name.resize(std::min(var.name.size(), kLongestName));
   var.offset = static_cast<std::int32_t>(length);
   var.tag = static_cast<std::int32_t>(columns->size()) + 1;
   length += (static_cast<std::size_t>(var.length) + kAlignment - 1) / kAlignment * kAlignment;
   return columns->AddVar(std::move(var));
-}
-
-const qjVar& RowLayout::AddNumVar(TextView name) {
-  qjVar var;
-  var.name = name;
-  var.format = U"BEST";
-  return Add(std::move(var));
-}
-
-const qjVar& RowLayout::AddChrVar(TextView name, std::int64_t width) {
-  return Add(CharacterColumn(name, width));
 }
 
 const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& format) {
@@ -48,13 +41,29 @@ const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& forma
     var.formatW = format.w;
     var.formatD = format.d;
   }
-  return Add(std::move(var));
+  return AddVar(std::move(var));
 }
 
 const qjVar& RowLayout::AddFormattedVar(const qjVar& source, const FormatRecord& format) {
   constexpr TextView kSuffix = U"_f";
   const Text name = source.name.substr(0, kLongestName - kSuffix.size()).append(kSuffix);
-  return Add(CharacterColumn(name, format.name.empty() ? source.formatWidth : format.width));
+  return AddChrVar(name, format.name.empty() ? source.formatWidth : format.width);
+}
+
+RowWriter& RowWriter::Add(double value) {
+  std::memcpy(row.data() + next->offset, &value, sizeof value);
+  ++next;
+  return *this;
+}
+
+RowWriter& RowWriter::Add(std::string_view text) {
+  const auto width = static_cast<std::size_t>(next->length);
+  std::byte* const field = row.data() + next->offset;
+  const std::size_t length = std::min(text.size(), width);
+  std::memcpy(field, text.data(), length);
+  std::fill_n(field + length, width - length, std::byte{' '});
+  ++next;
+  return *this;
 }
 
 }  // namespace zolt

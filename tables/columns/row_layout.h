@@ -1,13 +1,19 @@
-// The columns of a table that the server makes itself.
+// The columns of a table that the server makes itself, and rows for it.
 #pragma once
 
 #include <cstddef>
 #include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
 
 #include "runtime/varlist/varlist.h"
 #include "tables/columns/formats.h"
 
 namespace zolt {
+
+qjVar NumericColumn(TextView name);
+qjVar CharacterColumn(TextView name, std::int64_t width);  // bytes, at least one
 
 // Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32
 // characters.
@@ -15,9 +21,9 @@ class RowLayout {
  public:
   static constexpr std::size_t kLongestName = 32;
 
-  const qjVar& AddNumVar(TextView name);
-  // A width of at least one byte.
-  const qjVar& AddChrVar(TextView name, std::int64_t width);
+  const qjVar& AddVar(qjVar var);
+  const qjVar& AddNumVar(TextView name) { return AddVar(NumericColumn(name)); }
+  const qjVar& AddChrVar(TextView name, std::int64_t width) { return AddVar(CharacterColumn(name, width)); }
 
   // A copy of a column of another table, with the format that a request asks for, if it asks for one.
   const qjVar& AddRawVar(const qjVar& source, const FormatRecord& format = {});
@@ -28,10 +34,24 @@ class RowLayout {
   std::shared_ptr<const qjVarList> Columns() const { return columns; }
 
  private:
-  const qjVar& Add(qjVar var);
-
   std::shared_ptr<qjVarList> columns = std::make_shared<qjVarList>(qjVarList::Namesakes::Keep);
   std::size_t length = 0;
+};
+
+// Takes the values of a row in the order of its columns. Texts are cut or padded with blanks.
+class RowWriter {
+ public:
+  explicit RowWriter(const RowLayout& layout)
+      : columns(layout.Columns()), next(columns->begin()), row(layout.RowLength()) {}
+
+  RowWriter& Add(double value);
+  RowWriter& Add(std::string_view text);
+  std::vector<std::byte> Take() { return std::move(row); }
+
+ private:
+  std::shared_ptr<const qjVarList> columns;
+  qjVarList::Iterator next;
+  std::vector<std::byte> row;
 };
 
 }  // namespace zolt

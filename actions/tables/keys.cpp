@@ -1,0 +1,63 @@
+#include "actions/tables/keys.h"
+
+#include <pwd.h>
+#include <sys/stat.h>
+
+#include <array>
+
+#include "host/api/files.h"
+
+namespace zolt {
+namespace {
+
+// The user who has made the file, if there is one.
+std::string FileOwner(TextView path) {
+  struct stat file;
+  if (stat(ToSystemPath(path).c_str(), &file) != 0) return {};
+  std::array<char, 4096> buffer;
+  passwd entry;
+  passwd* found = nullptr;
+  const bool isKnown = getpwuid_r(file.st_uid, &entry, buffer.data(), buffer.size(), &found) == 0 && found;
+  return isKnown ? found->pw_name : std::string();
+}
+
+}  // namespace
+
+Status MakeKeys(RequestContext& ccx, ServerTable& table) {
+  auto keys = std::make_shared<PublishedKeys>();
+  if (ccx.instance.TalksToClients()) {
+    RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.options.directory, table.name));
+  }
+  table.keys = std::move(keys);
+  return {};
+}
+
+void WriteKeys(ClientLink& client, const ServerTable& table) {
+  for (std::size_t right = 0; right < 3; ++right) {
+    const ProtectionEntry& entry = table.Right(right);
+    client.Write(static_cast<std::int32_t>(entry.name.size()));
+    client.WriteText(entry.name);
+    client.Write(entry.key);
+  }
+}
+
+Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
+  for (const ProtectionEntry& entry : table.keys->Entries()) {
+    if (!entry.name.empty()) (void)RemovePath(entry.name);  // the client will tell if it can't make it
+  }
+  WriteKeys(ccx.client, table);
+  std::int32_t answer;
+  RETURN_IF_FAILED(ccx.client.Read(answer));
+  if (answer != 0) return ZOLT_E_REQUEST_80D;
+  table.owner = FileOwner(table.Right(0).name);
+  return {};
+}
+
+Status PublishKeys(RequestContext& ccx, ServerTable& table) {
+  if (!ccx.instance.TalksToClients()) return {};
+  RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
+  table.owner = FileOwner(table.Right(0).name);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,20 @@
+// Who may use a new table is decided by files: whoever can read the one of a right has its key.
+#pragma once
+
+#include "tables/table.h"
+#include "threads/request.h"
+
+namespace zolt {
+
+// Draws the keys of a table. Only the process that talks to clients needs them.
+Status MakeKeys(RequestContext& ccx, ServerTable& table);
+
+// Tells the client the keys and where to keep them, so that the files belong to its user: he is the owner of
+// the table.
+Status HandOverKeys(RequestContext& ccx, ServerTable& table);
+void WriteKeys(ClientLink& client, const ServerTable& table);
+
+// Writes the files here instead.
+Status PublishKeys(RequestContext& ccx, ServerTable& table);
+
+}  // namespace zolt

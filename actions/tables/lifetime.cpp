@@ -1,0 +1,59 @@
+// How long the server keeps a table.
+#include "actions/tables/actions.h"
+#include "actions/tables/keys.h"
+#include "runtime/host/clock.h"
+#include "threads/protection.h"
+#include "threads/reply.h"
+#include "threads/tables.h"
+
+namespace zolt {
+
+Status DropTable(RequestContext& ccx) {
+  SharedTable dropped;  // its rows may go with this: after the lock
+  const auto tables = LockTables(ccx);
+  dropped = tables->Remove(*ccx.work.table);
+  ccx.instance.lastTableChange = qjzdttme();
+  return {};
+}
+
+Status PurgeTemptables(RequestContext& ccx) {
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_915); }));
+  ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
+
+  std::vector<SharedTable> dropped;
+  {
+    const auto tables = LockTables(ccx);
+    for (const SharedTable& table : tables->All()) {
+      if (table->isTemporary) dropped.push_back(tables->Remove(*table));
+    }
+    ccx.instance.lastTableChange = qjzdttme();
+  }
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(static_cast<std::int64_t>(dropped.size()));
+  return {};
+}
+
+// From 1 on the seconds that the table has left, from -1 down those that it may stay without use.
+Status Settablelifetime(RequestContext& ccx) {
+  const double value = ccx.header.value1;
+  if (value >= 1) ccx.work.table->life->lifetime = qjzdttme() + value;
+  if (value <= -1) ccx.work.table->life->lifetime = value;
+  return {};
+}
+
+Status removeTable(RequestContext& ccx) {
+  enum Object : std::int32_t { kTable = 2, kTableToo = 3, kComputedColumn = 26 };
+  switch (ccx.header.subAction) {
+    case kTable:
+    case kTableToo: return DropTable(ccx);
+    case kComputedColumn: break;
+    default: return {};
+  }
+  const ServerTable& table = *ccx.work.table;
+  const TextView name = FieldText(ccx.header.firstColumn);
+  return ccx.journal->Report(table.columns->FindName(name) ? ZOLT_E_REQUEST_828 : ZOLT_E_TABLE_827,
+                             {name, TextView(table.wideName)});
+}
+
+}  // namespace zolt

@@ -1,0 +1,66 @@
+#include "actions/tables/actions.h"
+#include "actions/tables/keys.h"
+#include "runtime/host/clock.h"
+#include "threads/protection.h"
+#include "threads/reply.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kHandOverKeys = 0x1000;  // in flags2
+constexpr std::int32_t kTellAll = 1;             // in actionCount
+
+// It follows the name of the temporary table in the same field, after a NUL.
+std::string NewName(const RequestContext& ccx) {
+  const std::string_view field(ccx.header.tableName, sizeof ccx.header.tableName);
+  std::string_view rest = field.substr(ccx.header.TableName().size());
+  if (!rest.empty()) rest.remove_prefix(1);
+  std::string name(rest.substr(0, rest.find('\0')));
+  UpperCaseText(name, ccx.instance.transcoder.Id());
+  return name;
+}
+
+Status CheckNewName(RequestContext& ccx, const std::string& name) {
+  const ServerTable& table = *ccx.work.table;
+  if (!table.isTemporary) return ccx.journal->Report(ZOLT_E_86F, {TextView(table.wideName)});
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_86E, {TextView(table.wideName)});
+  SharedTable other;
+  const Status found = TablesOf(ccx).list.Find(name, other);
+  return found == ZOLT_E_TABLE_NOT_FOUND ? Status()
+                                         : ccx.journal->Report(ZOLT_E_870, {std::string_view(name)});
+}
+
+void TellAll(ClientLink& client, const ServerTable& table) {
+  WriteKeys(client, table);
+  client.Write(static_cast<std::int32_t>(table.columns->size()));
+  client.Write(table.file->liveRows);
+  client.Write(static_cast<std::int64_t>(table.file->StoredBytes()));
+}
+
+}  // namespace
+
+Status Promote(RequestContext& ccx) {
+  const std::string name = NewName(ccx);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewName(ccx, name); }));
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
+  ccx.client.Write(std::int32_t{0});
+
+  auto table = std::make_shared<ServerTable>(*ccx.work.table);
+  table->name = name;
+  table->wideName = ccx.instance.transcoder.Decode(name);
+  table->isTemporary = false;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
+  const bool handOver = ccx.header.flags2 & kHandOverKeys;
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).list.Replace(*ccx.work.table, table); }));
+  ccx.instance.lastTableChange = qjzdttme();
+
+  SendRCAndMessages(ccx, {});
+  if (ccx.header.actionCount == kTellAll) TellAll(ccx.client, *table);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,127 @@
+// CSV files become tables with the same values.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <fstream>
+
+#include "client/load.h"
+#include "host/api/missing.h"
+#include "tests/server/server_fixture.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+class LoadTest : public ServerTest {
+ protected:
+  LoadTest() { Start(); }
+  ~LoadTest() override { std::filesystem::remove(path); }
+
+  SharedTable Load(const std::string& text) {
+    std::ofstream(path) << text;
+    const std::string name = "T" + std::to_string(++tables);
+    LoadCsv(address, path, name);
+    SharedTable table;
+    EXPECT_TRUE(server->Instance().Kept<LoadedTables>().list.Find(name, table).Ok());
+    return table;
+  }
+
+  const std::string path =
+      std::filesystem::temp_directory_path() / ("load_" + std::to_string(getpid()) + ".csv");
+  int tables = 0;
+};
+
+// All rows as texts, with "|" between the values.
+std::vector<std::string> Rows(const ServerTable& table) {
+  std::vector<std::string> rows;
+  for (const TableFile::Place& place : table.file->Blocks()) {
+    for (std::int64_t row = 0; row < place.block->rows; ++row) {
+      const std::byte* const at =
+          place.block->stored.data() + static_cast<std::size_t>(row) * table.file->RowLength();
+      std::string& text = rows.emplace_back();
+      for (const qjVar& column : *table.columns) {
+        double number;
+        std::memcpy(&number, at + column.offset, sizeof number);
+        text += column.type == qjVar::kNumeric
+                    ? NumberToText(number, 24)
+                    : std::string(reinterpret_cast<const char*>(at) + column.offset,
+                                  static_cast<std::size_t>(column.length));
+        text += '|';
+      }
+    }
+  }
+  return rows;
+}
+
+std::vector<std::string> Names(const ServerTable& table) {
+  std::vector<std::string> names;
+  for (const qjVar& column : *table.columns) names.push_back(CreateTranscoder(kUtf8)->Encode(column.name));
+  return names;
+}
+
+using testing::ElementsAre;
+
+TEST_F(LoadTest, FindsTypesAndKeepsValues) {
+  const SharedTable table = Load(
+      "\xEF\xBB\xBFid,name,\"big, round\",name,\r\n"
+      "1,Ann,12345678901234567890,a,\r\n"
+      "-2.5,\"Bo \"\"the\"\" Bear\",2,,\r\n"
+      "\r\n"
+      "1e3,\"two\nlines\"\r\n"
+      ",x,1,\"\",7");
+  EXPECT_THAT(Names(*table), ElementsAre("id", "name", "big, round", "name_2", "column5"));
+  EXPECT_THAT(Rows(*table), ElementsAre("1|Ann          |12345678901234567890|a|.|",  //
+                                        "-2.5|Bo \"the\" Bear|2                   | |.|",
+                                        "1000|two\nlines    |                    | |.|",
+                                        ".|x            |1                   | |7|"));
+}
+
+TEST_F(LoadTest, ReadsNumbersAsTheLibraryDoes) {
+  const std::vector<std::string> numbers = {"0.1",
+                                            "123456789012345",
+                                            "0.000123456789012",
+                                            "9007199254740992",
+                                            "-0",
+                                            "1.7e308",
+                                            "4.9e-324",
+                                            ".5",
+                                            "5.",
+                                            "3.141592653589793238"};
+  std::string text = "x\n";
+  for (const std::string& number : numbers) text += number + "\n";
+  const SharedTable table = Load(text);
+  ASSERT_EQ(table->file->LocalRows(), static_cast<std::int64_t>(numbers.size()));
+  for (std::size_t row = 0; row < numbers.size(); ++row) {
+    const double expected = std::strtod(numbers[row].c_str(), nullptr);
+    EXPECT_EQ(std::memcmp(table->file->Blocks()[0].block->stored.data() + row * 8, &expected, 8), 0)
+        << numbers[row];
+  }
+}
+
+// Pieces that threads read end where rows end, also when line ends lie in quotes.
+TEST_F(LoadTest, DividesLargeFilesBetweenRows) {
+  constexpr int kRows = 60'000;
+  std::string text = "n,text\n";
+  for (int row = 0; row < kRows; ++row) {
+    text +=
+        std::to_string(row) + ",\"" + std::string(static_cast<std::size_t>(row % 97), '\n') + "\"\"\n,1\"\n";
+  }
+  const SharedTable table = Load(text);
+  ASSERT_EQ(table->file->LocalRows(), kRows);
+  const auto rows = Rows(*table);
+  for (int row = 0; row < kRows; ++row) {
+    const std::string start =
+        std::to_string(row) + "|" + std::string(static_cast<std::size_t>(row % 97), '\n') + "\"\n,1";
+    ASSERT_EQ(rows[static_cast<std::size_t>(row)].substr(0, start.size()), start);
+  }
+}
+
+TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
+  EXPECT_THROW(Load("a,b\n1,2,3\n"), std::runtime_error);
+  EXPECT_THROW(Load(""), std::runtime_error);
+  EXPECT_THROW(LoadCsv(address, path + ".missing", "x"), std::runtime_error);
+  EXPECT_EQ(Load("a,b\n")->file->LocalRows(), 0);
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,162 @@
+// Tables that actions make for their clients, on their way to stay or to go.
+#include "actions/tables/temporary.h"
+
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+
+#include <thread>
+
+#include "client/tables.h"
+#include "tests/server/server_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class TemporaryTablesTest : public ServerTest {
+ protected:
+  TemporaryTablesTest() {
+    Start();
+    layout.AddNumVar(U"x");
+  }
+
+  TableList& Tables() { return server->Instance().Kept<LoadedTables>().list; }
+  RowLayout layout;
+};
+
+struct Ends {
+  Ends() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, descriptors), 0); }
+  int descriptors[2];
+};
+
+// Runs the action in a request of its own and answers `reader`.
+template <typename Reader>
+void RunAction(InstanceState& instance, const RowLayout& layout, Status outcome, Reader reader) {
+  const Ends ends;
+  QJSocket client(ends.descriptors[0]);
+  ClientLink link(std::make_shared<QJSocket>(ends.descriptors[1]), instance.end);
+  RequestContext ccx(instance, link);
+  TemporaryTable made;
+  ASSERT_TRUE(AddTempTable(ccx, layout, made).Ok());
+  SharedTable unseen;
+  EXPECT_EQ(TablesOf(ccx).list.Find(made.table->name, unseen), ZOLT_E_804);
+  ASSERT_TRUE(made.table->file->AddBufToFile(RowWriter(layout).Add(7.0).Take()).Ok());
+  const Status status = SendTempTableResult(ccx, outcome, made);
+  reader(status, client);
+}
+
+TEST_F(TemporaryTablesTest, StayWhenTheClientHasTheName) {
+  std::string name;
+  RunAction(server->Instance(), layout, {}, [&](Status status, QJSocket& client) {
+    EXPECT_TRUE(status.Ok());
+    std::array<std::int32_t, 3> answer;  // status, one table, length of its name
+    ASSERT_TRUE(client.ReadExactly(std::as_writable_bytes(std::span(answer))).status.Ok());
+    EXPECT_THAT(answer, ElementsAre(0, 1, testing::Gt(20)));
+    name.resize(static_cast<std::size_t>(answer[2]));
+    ASSERT_TRUE(client.ReadExactly(std::as_writable_bytes(std::span(name))).status.Ok());
+  });
+  EXPECT_EQ(AskTable(address, name).info.rows, 1);
+  EXPECT_THAT(AskTables(address), IsEmpty());  // only who knows the name sees it
+}
+
+TEST_F(TemporaryTablesTest, GoWhenTheActionFailsOrTheClientHasGone) {
+  RunAction(server->Instance(), layout, ZOLT_E_NO_MEMORY,
+            [](Status status, QJSocket&) { EXPECT_EQ(status, ZOLT_E_NO_MEMORY); });
+  EXPECT_THAT(Tables().All(), IsEmpty());
+
+  const Ends ends;
+  close(ends.descriptors[0]);
+  ClientLink link(std::make_shared<QJSocket>(ends.descriptors[1]), server->Instance().end);
+  RequestContext ccx(server->Instance(), link);
+  TemporaryTable made;
+  ASSERT_TRUE(AddTempTable(ccx, layout, made).Ok());
+  EXPECT_EQ(SendTempTableResult(ccx, {}, made), ZOLT_E_CLIENT_IO);
+  EXPECT_THAT(Tables().All(), IsEmpty());
+}
+
+std::string MakeOne(InstanceState& instance, const RowLayout& layout) {
+  RunAction(instance, layout, {}, [](Status status, QJSocket&) { EXPECT_TRUE(status.Ok()); });
+  return instance.Kept<LoadedTables>().list.All().back()->name;
+}
+
+TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
+  const std::string temporary = MakeOne(server->Instance(), layout);
+  QJPLIM_ACTION header = MakeHeader(55, temporary);
+  const std::string_view name = "results";
+  std::copy(name.begin(), name.end(), header.tableName + temporary.size() + 1);
+  const auto promote = [&] {
+    Connection connection = Ask(header);
+    connection.ProveRight();
+    connection.ProveRight();  // to add tables
+    connection.Expect();
+  };
+  promote();
+  ASSERT_EQ(AskTables(address).size(), 1u);
+  EXPECT_EQ(AskTable(address, "results").info.rows, 1);
+  EXPECT_THROW(AskTable(address, temporary), RequestFailed);
+  EXPECT_THROW(promote(), RequestFailed);
+  const SharedTable table = Tables().All().front();
+  EXPECT_EQ(getKeyFromStore(table->Right(0).name), table->Right(0).key);
+
+  const std::string other = MakeOne(server->Instance(), layout);
+  header = MakeHeader(55, other);
+  std::copy(name.begin(), name.end(), header.tableName + other.size() + 1);
+  try {
+    promote();
+    ADD_FAILURE() << "Two tables have one name.";
+  } catch (const RequestFailed& failed) {
+    EXPECT_EQ(failed.reply.status, ZOLT_E_870);
+  }
+  EXPECT_EQ(AskTable(address, other).info.rows, 1);
+}
+
+TEST_F(TemporaryTablesTest, GoTogetherWhenTheServerIsCleaned) {
+  MakeOne(server->Instance(), layout);
+  MakeOne(server->Instance(), layout);
+  Connection connection = Ask(MakeHeader(66));
+  connection.ProveRight();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int64_t>(), 2);
+  EXPECT_THAT(Tables().All(), IsEmpty());
+}
+
+TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
+  const std::string name = MakeOne(server->Instance(), layout);
+  const auto setLifetime = [&](double value) {
+    QJPLIM_ACTION header = MakeHeader(67, name);
+    header.value1 = value;
+    Connection connection = Ask(header);
+    connection.ProveRight();
+    connection.Expect();
+  };
+  TableLife& life = *Tables().All().front()->life;
+  setLifetime(0.5);
+  EXPECT_FALSE(life.HasLimit());
+  setLifetime(3600);
+  const double end = life.lifetime;
+  EXPECT_FALSE(life.IsOver(end));
+  EXPECT_TRUE(life.IsOver(end + 1));
+  setLifetime(-600);
+  EXPECT_FALSE(life.IsOver(life.lastUsed + 599));
+  EXPECT_TRUE(life.IsOver(life.lastUsed + 601));
+
+  server->Instance().Housekeep();
+  EXPECT_EQ(Tables().All().size(), 1u);
+  life.lastUsed = life.lastUsed - 601;
+  server->Instance().Housekeep();
+  EXPECT_THAT(Tables().All(), IsEmpty());
+}
+
+TEST_F(TemporaryTablesTest, TellAboutTheServer) {
+  EXPECT_EQ(AskTable(address, "_T_ZOLTMEMORY").info.rows, 1);
+  EXPECT_EQ(AskTable(address, "_T_ZOLTMEMORY").info.columns, 5);
+  EXPECT_EQ(AskTable(address, "_T_TABLEMEMORY").info.rows, 0);
+  TableUpload(address, "sales", *layout.Columns(), {.recordLength = 8}).Finish();
+  EXPECT_EQ(AskTable(address, "_T_TABLEMEMORY").info.rows, 1);
+  EXPECT_EQ(AskTable(address, "_T_TABLEMEMORY").info.columns, 11);
+}
+
+}  // namespace
+}  // namespace zolt
