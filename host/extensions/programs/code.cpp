@@ -1,5 +1,9 @@
 #include "host/extensions/programs/code.h"
 
+#include <numeric>
+
+#include "host/extensions/programs/lexer.h"
+
 namespace zolt::programs {
 
 const Signature& SignatureOf(Opcode opcode) {
@@ -13,6 +17,14 @@ const Signature& SignatureOf(Opcode opcode) {
 #undef TEST
   };
   return kSignatures[static_cast<std::size_t>(opcode)];
+}
+
+void CheckSize(const Code& code) {
+  constexpr std::size_t kMostBytes = 256 << 20;
+  const std::size_t bytes = std::accumulate(code.buffers.begin(), code.buffers.end(),
+                                            static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
+                                                static_cast<std::size_t>(code.textRegisters) * sizeof(Slice));
+  if (bytes > kMostBytes) throw CompileError{U"the variables need too much memory"};
 }
 
 bool IsJump(Opcode opcode) {

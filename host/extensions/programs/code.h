@@ -54,6 +54,7 @@ struct Place {
 struct InitialNumber {
   std::int32_t index;
   double value;
+  std::int32_t count = 1;  // of registers
 };
 struct InitialText {
   std::int32_t index;
@@ -173,6 +174,9 @@ struct Invoke<Operation> {
     (std::index_sequence_for<Parameters...>());
   }
 };
+
+// Fails when a thread would need too much memory for the registers and buffers.
+void CheckSize(const Code& code);
 
 bool IsJump(Opcode opcode);
 

@@ -191,7 +191,12 @@ Status Compiler::GenerateCode() {
   auto made = std::make_shared<Code>();
   made->encoding = options.encoding;
   made->places = places;
-  EmitProgram(program, *made);
+  try {
+    EmitProgram(program, *made);
+  } catch (const CompileError& error) {
+    if (options.journal != nullptr) options.journal->Message(StatusLevel::Error, error.message + U'.');
+    return ZOLT_E_FORMULA_820;
+  }
   code = std::move(made);
   return {};
 }

@@ -233,11 +233,11 @@ Array& Differentiator::CompanionOf(Array& array, std::size_t parameter) {
   Array& companion = program.symbols.AddHiddenArray();
   companion.dimensions = array.dimensions;
   companion.size = array.size;
+  companion.isCompanion = true;
   for (Symbol* member : array.members) {
     companion.members.push_back(&CompanionOf(*member, parameter));
     companion.members.back()->isCached = true;
   }
-  if (array.members.empty()) companion.initial.assign(static_cast<std::size_t>(array.size), 0.0);
   companions.emplace(origin, &companion);
   origins.emplace(&companion, origin);
   return companion;

@@ -86,6 +86,7 @@ void Emitter::Append(Instruction jump, Label& target) {
 
 void Emitter::Finish() {
   Return(0);
+  CheckSize(code);
   std::vector<Instruction>& instructions = code.instructions;
   const auto at = [&](std::int32_t place) -> Instruction& {
     return instructions[static_cast<std::size_t>(place)];
@@ -231,9 +232,10 @@ void Emitter::Start(const Symbol& symbol) {
   }
 }
 
-void Emitter::ForgetShared() {
+void Emitter::StartStatement() {
   for (const auto& [node, value] : sharedValues) Release({value});
   sharedValues.clear();
+  nextBuffer = static_cast<std::size_t>(code.keptTexts);
 }
 
 void Emitter::Load(const Symbol& symbol) {
@@ -300,7 +302,7 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
         operand = given.index;
         break;
       }
-      case OperandKind::Buffer: operand = NewBuffer(node.length); break;
+      case OperandKind::Buffer: operand = BufferFor(node, result.values[0]); break;
       case OperandKind::Format:
       case OperandKind::LinkedValue: operand = node.constant; break;
       case OperandKind::NumberTable: operand = AddTable({&ListOf(node), 1}, code.numberTables); break;
@@ -316,7 +318,11 @@ Emitter::Value Emitter::Finish(const Prepared& prepared) {
       std::all_of(prepared.values.begin(), prepared.values.end(), [](Value v) { return v.index < 0; });
   if (isConstant) return Fold(prepared.instruction);
   Instruction instruction = prepared.instruction;
-  const Value result = NewRegister(SignatureOf(instruction.opcode).result == OperandKind::Text);
+  const Signature& signature = SignatureOf(instruction.opcode);
+  Value result = NewRegister(signature.result == OperandKind::Text);
+  const auto* buffer = std::find(signature.operands.begin(), signature.operands.end(), OperandKind::Buffer);
+  if (buffer != signature.operands.end())
+    result.buffer = instruction.operands[buffer - signature.operands.begin()];
   instruction.result = result.index;
   Release(prepared.values);
   code.instructions.push_back(instruction);
@@ -386,8 +392,20 @@ void Emitter::Release(const std::vector<Value>& values) {
 }
 
 std::int32_t Emitter::NewBuffer(std::int32_t size) {
-  code.buffers.push_back(static_cast<std::size_t>(size));
-  return static_cast<std::int32_t>(code.buffers.size()) - 1;
+  if (nextBuffer == code.buffers.size()) code.buffers.emplace_back();
+  std::size_t& room = code.buffers[nextBuffer];
+  room = std::max(room, static_cast<std::size_t>(size));
+  return static_cast<std::int32_t>(nextBuffer++);
+}
+
+// A text that nothing else needs grows where it is, so that a chain of thousands takes one buffer.
+std::int32_t Emitter::BufferFor(const Node& operation, const Value& first) {
+  if (operation.opcode != Opcode::Join || !first.isTemporary || first.buffer == kNone) {
+    return NewBuffer(operation.length);
+  }
+  std::size_t& room = code.buffers[static_cast<std::size_t>(first.buffer)];
+  room = std::max(room, static_cast<std::size_t>(operation.length));
+  return first.buffer;
 }
 
 }  // namespace zolt::programs

@@ -36,8 +36,8 @@ class Emitter {
   void Store(const Symbol& symbol);  // and back
   void Return(std::int32_t result) { code.instructions.push_back({Opcode::Return, true, false, result}); }
   void Bind(Label& label);
-  // The values of shared nodes are worked out anew from here on.
-  void ForgetShared();
+  // Nothing that was worked out before is used from here on, apart from the variables.
+  void StartStatement();
   // To be called once, at the end: code ends with Return(0).
   void Finish();
 
@@ -47,6 +47,7 @@ class Emitter {
     std::int32_t index = 0;
     bool isText = false;
     bool isTemporary = false;
+    std::int32_t buffer = kNone;  // that holds the text
   };
   struct Prepared {
     Instruction instruction;
@@ -70,6 +71,7 @@ class Emitter {
   Value NewRegister(bool isText);
   void Release(const std::vector<Value>& values);
   std::int32_t NewBuffer(std::int32_t size);
+  std::int32_t BufferFor(const Node& operation, const Value& first);
   const std::vector<Constant>& ListOf(const Node& node) const {
     return tree.lists[static_cast<std::size_t>(node.constant)];
   }
@@ -78,6 +80,7 @@ class Emitter {
   Code& code;
   const Tree& tree;
   std::size_t lastBound = 0;  // where the last label was bound
+  std::size_t nextBuffer = 0;
   std::vector<std::int32_t> freeNumbers;
   std::vector<std::int32_t> freeTexts;
   std::map<std::uint64_t, std::int32_t> numberConstants;

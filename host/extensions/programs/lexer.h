@@ -9,8 +9,8 @@
 
 namespace zolt::programs {
 
-// Ends a compilation. `position` counts characters from the beginning of the source, which is the one being read
-// unless `source` names another.
+// Ends a compilation. `position` counts characters from the beginning of the source, which is the one being
+// read unless `source` names another.
 struct CompileError {
   Text message;
   std::size_t position = 0;

@@ -70,7 +70,7 @@ Machine::Machine(std::shared_ptr<const Code> compiled, Host* outside, std::int64
 void Machine::StartPass() {
   std::fill(numbers + code->clearedNumbers, numbers + code->keptNumbers, kMissing);
   std::fill(texts + code->clearedTexts, texts + code->keptTexts, Slice());
-  for (const InitialNumber& initial : code->initialNumbers) numbers[initial.index] = initial.value;
+  for (const auto& [index, value, count] : code->initialNumbers) std::fill_n(numbers + index, count, value);
   for (const InitialText& initial : code->initialTexts) {
     texts[initial.index] = operations::KeepText(
         initial.value, buffers[static_cast<std::size_t>(initial.index)], *code->encoding);

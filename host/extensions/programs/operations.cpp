@@ -65,7 +65,7 @@ void StoreText(Cell cell, Slice value, const Transcoder& encoding) {
 Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding) {
   const Slice start = encoding.Cut(x, result.size);
   const Slice rest = encoding.Cut(y, result.size - start.size());
-  std::copy(start.begin(), start.end(), result.data);
+  if (start.data() != result.data) std::copy(start.begin(), start.end(), result.data);
   std::copy(rest.begin(), rest.end(), result.data + start.size());
   return {result.data, start.size() + rest.size()};
 }

@@ -185,6 +185,7 @@ inline Slice Left(Slice x) { return x.substr(std::min(x.find_first_not_of(' '), 
 inline Slice Trim(Slice x) { return TrimEnd(x); }
 // What a variable holds after the assignment of x, which may be a part of its old value.
 Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding);
+// The result may begin with x where it is.
 Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding);
 Slice Upper(Slice x, Buffer result, const Transcoder& encoding);
 Slice Lower(Slice x, Buffer result, const Transcoder& encoding);

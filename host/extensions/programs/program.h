@@ -31,6 +31,7 @@ struct Program {
   SymbolTable symbols;
   std::vector<Statement> statements;
   std::int32_t labelCount = 0;
+  std::int64_t elementCount = 0;  // of all arrays
   bool hasOutput = false;
 };
 

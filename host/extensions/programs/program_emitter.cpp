@@ -98,6 +98,7 @@ void ProgramEmitter::GiveRegisters(Array& array) {
     registers += places.count;
     if (array.isText)
       code.buffers.resize(static_cast<std::size_t>(registers), static_cast<std::size_t>(array.length));
+    if (array.isCompanion) code.initialNumbers.push_back({array.firstRegister, 0, places.count});
     for (std::size_t i = 0; i < array.initial.size(); ++i) {
       SetInitial(array.firstRegister + static_cast<std::int32_t>(i), array.isText, array.initial[i]);
     }
@@ -214,7 +215,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
     const Statement& statement = program.statements[i];
     if (statement.isDerivative && !withDerivatives) continue;
     // An assignment uses what those of its derivatives have worked out.
-    if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.ForgetShared();
+    if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {
       emitter.Bind(known->second);
       switched.erase(known);
@@ -249,7 +250,7 @@ void ProgramEmitter::Run() {
                                           [](const Statement& statement) { return statement.isDerivative; });
   if (hasDerivatives) {
     code.derivativesStart = code.instructions.size();
-    emitter.ForgetShared();
+    emitter.StartStatement();
     EmitVersion(true);
   }
   emitter.Bind(failed);

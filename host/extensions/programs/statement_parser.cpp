@@ -9,8 +9,8 @@
 namespace zolt::programs {
 namespace {
 
-constexpr std::int64_t kMostElements = 10'000'000;
-constexpr std::int64_t kMostBytes = 100'000'000;  // of an array of texts
+constexpr std::int64_t kMostElements = 10'000'000;  // of all arrays
+constexpr std::size_t kMostNames = 1'000'000;
 constexpr std::int32_t kDefaultLength = 8;
 
 // A declaration. Of several lengths the largest holds; columns keep their own.
@@ -388,7 +388,9 @@ std::vector<Symbol*> StatementParser::ParseNames() {
     Text stem, lastStem;
     const std::int32_t from = numberOf(first, stem);
     const std::int32_t to = numberOf(last, lastStem);
-    if (from < 0 || to < from || to - from > kMostElements || FoldCase(stem) != FoldCase(lastStem)) {
+    const bool isRange = from >= 0 && to >= from && FoldCase(stem) == FoldCase(lastStem);
+    if (!isRange || static_cast<std::size_t>(to - from) >
+                        kMostNames - std::min(kMostNames, program.symbols.InOrder().size())) {
       expressions.Fail("the range of names doesn't end well");
     }
     // x01 goes on with x02.
@@ -452,8 +454,6 @@ void StatementParser::ParseArray() {
   if (lexer.Current().Is("_temporary_")) {
     lexer.Next();
     if (lexer.Current().Is("(")) ParseInitialValues(array);
-    if (array.isText && array.size * array.length > kMostBytes)
-      expressions.Fail("the array is too large before");
   } else {
     array.members = ParseNames();
     if (static_cast<std::int64_t>(array.members.size()) != array.size) {
@@ -489,7 +489,7 @@ void StatementParser::ParseDimensions(Array& array) {
       dimension.lower = dimension.count;
       dimension.count = parseBound() - dimension.lower + 1;
     }
-    if (dimension.count < 1 || dimension.count > kMostElements / array.size) {
+    if (dimension.count < 1 || dimension.count > (kMostElements - program.elementCount) / array.size) {
       expressions.Fail("the array has no elements, or too many, before");
     }
     array.size *= dimension.count;
@@ -497,6 +497,7 @@ void StatementParser::ParseDimensions(Array& array) {
   } while (lexer.Current().Is(","));
   expressions.Expect(closing);
   array.initial.clear();
+  program.elementCount += array.size;
 }
 
 void StatementParser::ParseInitialValues(Array& array) {

@@ -50,6 +50,7 @@ struct Array {
   std::int32_t length = 8;
   std::vector<Symbol*> members;  // none for work storage
   std::vector<Constant> initial;
+  bool isCompanion = false;        // holds derivatives, which begin with 0
   std::int32_t index = kNone;      // in Code::arrays
   std::int32_t firstRegister = 0;  // of work storage
 };
