@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <cstring>
@@ -161,8 +162,14 @@ inline bool IsAmongNumbers(double x, const NumberTable& numbers) {
 }
 
 inline Slice TrimEnd(Slice text) {
+  static_assert(std::endian::native == std::endian::little);
   std::size_t length = text.size();
-  while (length >= 8 && std::memcmp(text.data() + length - 8, "        ", 8) == 0) length -= 8;
+  for (; length >= 8; length -= 8) {
+    std::uint64_t last;
+    std::memcpy(&last, text.data() + length - 8, sizeof last);
+    const std::uint64_t others = last ^ 0x2020202020202020;  // than blanks
+    if (others != 0) return text.substr(0, length - static_cast<std::size_t>(std::countl_zero(others)) / 8);
+  }
   while (length > 0 && text[length - 1] == ' ') --length;
   return text.substr(0, length);
 }
@@ -171,8 +178,11 @@ inline Slice TrimEnd(Slice text) {
 int CompareTexts(Slice a, Slice b);
 
 inline bool IsTextTrue(Slice x) { return !TrimEnd(x).empty(); }
-inline bool IsTextEqual(Slice x, Slice y) { return CompareTexts(x, y) == 0; }
-inline bool IsTextUnequal(Slice x, Slice y) { return CompareTexts(x, y) != 0; }
+inline bool IsTextEqual(Slice x, Slice y) {
+  const bool beginsAlike = x.empty() || y.empty() || x.front() == y.front();
+  return beginsAlike && CompareTexts(x, y) == 0;
+}
+inline bool IsTextUnequal(Slice x, Slice y) { return !IsTextEqual(x, y); }
 inline bool IsTextLess(Slice x, Slice y) { return CompareTexts(x, y) < 0; }
 inline bool IsTextLessOrEqual(Slice x, Slice y) { return CompareTexts(x, y) <= 0; }
 inline bool IsTextGreater(Slice x, Slice y) { return CompareTexts(x, y) > 0; }
