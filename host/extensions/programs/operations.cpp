@@ -1,5 +1,7 @@
 #include "host/extensions/programs/operations.h"
 
+#include "host/extensions/programs/special_functions.h"
+
 namespace zolt::programs::operations {
 namespace {
 
@@ -23,21 +25,18 @@ std::size_t CountOf(double number) {
 
 }  // namespace
 
-double NormalProbability(double x) { return Finite(std::erfc(-x * std::sqrt(0.5)) / 2); }
-double LogGamma(double x) { return x > 0 ? Finite(std::lgamma(x)) : kMissing; }
+double NormalProbability(double x) { return Finite(zprbnrm(x)); }
+double LogGamma(double x) { return x > 0 ? Finite(zlgamma(x)) : kMissing; }
+
 double Digamma(double x) {
-  if (!(x > 0)) return kMissing;
-  double sum = 0;
-  for (; x < 10; ++x) sum -= 1 / x;
-  const double y = 1 / (x * x);
-  return Finite(sum + std::log(x) - 0.5 / x - y * (1.0 / 12 - y * (1.0 / 120 - y * (1.0 / 252 - y / 240))));
+  double result = kMissing;
+  return x > 0 && zdigama(x, &result) == 0 ? Finite(result) : kMissing;
 }
+
 double Trigamma(double x) {
-  if (!(x > 0)) return kMissing;
-  double sum = 0;
-  for (; x < 10; ++x) sum += 1 / (x * x);
-  const double y = 1 / (x * x);
-  return Finite(sum + 1 / x + y / 2 + y / x * (1.0 / 6 - y * (1.0 / 30 - y * (1.0 / 42 - y / 30))));
+  std::int32_t status = 0;
+  const double result = x > 0 ? ztigama(x, &status) : kMissing;
+  return status == 0 ? Finite(result) : kMissing;
 }
 
 int CompareTexts(Slice a, Slice b) {
