@@ -183,6 +183,7 @@ const volatile int* const kForbidden =
   return *depth < 0 ? 0 : Recurse(depth) + frame[0];
 }
 
+#ifndef __SANITIZE_THREAD__  // which can't follow an exception out of a signal
 TEST_F(Traps, TurnFaultsIntoExceptionsOnEveryThread) {
   std::atomic<int> caught = 0;
   std::atomic<int> unwound = 0;
@@ -214,7 +215,7 @@ TEST_F(Traps, TurnFaultsIntoExceptionsOnEveryThread) {
   EXPECT_EQ(unwound, 8000);
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifndef __SANITIZE_ADDRESS__  // which has its own ways with these faults
 TEST_F(Traps, CatchDivisionByZeroAndAFullStack) {
   volatile int zero = 0;
   try {
@@ -233,6 +234,7 @@ TEST_F(Traps, FaultsOutsideEndTheProcess) {
   EXPECT_EXIT((void)*kForbidden, testing::KilledBySignal(SIGSEGV), "");
   EXPECT_EXIT(host->Trap([] { raise(SIGSEGV); }), testing::KilledBySignal(SIGSEGV), "");
 }
+#endif
 #endif
 
 }  // namespace
