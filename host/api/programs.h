@@ -81,7 +81,8 @@ struct ProgramArea {
   std::size_t step;
 };
 
-// The variables of one thread. A run neither allocates nor locks, so a fault may leave it at any point.
+// The variables of one thread. Apart from `put` and `output`, a run neither allocates nor locks, so a fault
+// may leave it at any point.
 class RowProgram {
  public:
   enum class Result { Normal, Error, Delete };

@@ -35,12 +35,17 @@ enum class Opcode : std::uint16_t {
   Put,     // a line into the journal
 };
 
+using Operands = std::array<std::int32_t, 4>;
+
 struct Instruction {
   Opcode opcode;
   bool sense = true;    // a conditional jump is taken when its test gives this
   bool isJoin = false;  // some jump leads here
-  std::int32_t result = 0;
-  std::array<std::int32_t, 4> operands{};
+  std::int32_t result;
+  Operands operands;
+
+  explicit Instruction(Opcode operation, std::int32_t target = 0, const Operands& given = {})
+      : opcode(operation), result(target), operands(given) {}
 };
 
 // Where a bound variable's value lies: `offset` bytes from an address that the caller gives for every row.

@@ -71,6 +71,8 @@ std::vector<Node*> NodesOf(Node& root) {
   return found;
 }
 
+constexpr std::size_t kMostNodes = 5'000'000;
+
 [[noreturn]] void Fail() { throw CompileError{U"the objective depends on a parameter through a text", 0}; }
 
 // Expressions in which zero is a null pointer and constants are worked out.
@@ -359,6 +361,7 @@ void Differentiator::AddCompanions(std::size_t level) {
 }
 
 Statement Differentiator::DerivativeOf(const Statement& assignment, std::size_t parameter) {
+  if (program.tree.nodes.size() > kMostNodes) throw CompileError{U"there are too many derivatives"};
   Node* value = DerivativeOf(*assignment.value, parameter);
   const Node& target = *assignment.target;
   Statement result{.kind = Statement::Assign, .isDerivative = true};

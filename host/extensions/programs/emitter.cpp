@@ -167,8 +167,7 @@ Emitter::Value Emitter::EmitLeaf(const Node& node) {
 Emitter::Value Emitter::EmitVariable(const Symbol& symbol) {
   if (symbol.index != kNone) return {symbol.index, symbol.isText, false};
   const Value value = NewRegister(symbol.isText);
-  code.instructions.push_back(
-      {symbol.isText ? Opcode::LoadText : Opcode::Load, true, false, value.index, {symbol.place}});
+  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, value.index, {symbol.place});
   return value;
 }
 
@@ -177,11 +176,7 @@ Emitter::Value Emitter::EmitElement(const Node& node) {
   if (node.arguments[0] == nullptr) return {array.firstRegister + node.constant, array.isText, false};
   const Value index = Convert(Emit(*node.arguments[0]), false);
   const Value value = NewRegister(array.isText);
-  code.instructions.push_back({array.isText ? Opcode::TextElement : Opcode::Element,
-                               true,
-                               false,
-                               value.index,
-                               {array.index, index.index}});
+  Add(array.isText ? Opcode::TextElement : Opcode::Element, value.index, {array.index, index.index});
   Release({index});
   return value;
 }
@@ -189,11 +184,11 @@ Emitter::Value Emitter::EmitElement(const Node& node) {
 void Emitter::Set(std::int32_t variable, bool isText, Value value) {
   value = Convert(value, isText);
   if (isText) {
-    code.instructions.push_back({Opcode::KeepText, true, false, variable, {value.index, variable}});
+    Add(Opcode::KeepText, variable, {value.index, variable});
   } else if (value.isTemporary && lastBound != code.instructions.size()) {
     code.instructions.back().result = variable;  // which has just worked out the value
   } else {
-    code.instructions.push_back({Opcode::Copy, true, false, variable, {value.index}});
+    Add(Opcode::Copy, variable, {value.index});
   }
   Release({value});
 }
@@ -204,8 +199,7 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside) {
     const Symbol& symbol = *target.symbol;
     if (symbol.index != kNone) return Set(symbol.index, symbol.isText, given);
     const Value stored = Convert(given, symbol.isText);
-    code.instructions.push_back(
-        {symbol.isText ? Opcode::StoreText : Opcode::Store, true, false, 0, {symbol.place, stored.index}});
+    Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.place, stored.index});
     return Release({stored});
   }
   const Array& array = *target.array;
@@ -213,22 +207,24 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside) {
   const Value stored = Convert(given, array.isText);
   const Value index = Convert(Emit(*target.arguments[0]), false);
   const Opcode test = array.isText ? Opcode::SetTextElement : Opcode::SetElement;
-  Append({JumpOf(test), false, false, 0, {array.index, index.index, stored.index}}, outside);
+  Instruction jump(JumpOf(test), 0, {array.index, index.index, stored.index});
+  jump.sense = false;
+  Append(jump, outside);
   Release({stored, index});
 }
 
 void Emitter::Put(const Node& line) {
   const Value text = Convert(Emit(line), true);
-  code.instructions.push_back({Opcode::Put, true, false, 0, {text.index}});
+  Add(Opcode::Put, 0, {text.index});
   Release({text});
 }
 
 void Emitter::Start(const Symbol& symbol) {
   const std::int32_t value = ConstantOf(*symbol.start).index;
   if (symbol.index != kNone) {
-    code.instructions.push_back({Opcode::Copy, true, false, symbol.index, {value}});
+    Add(Opcode::Copy, symbol.index, {value});
   } else {
-    code.instructions.push_back({Opcode::Store, true, false, 0, {symbol.place, value}});
+    Add(Opcode::Store, 0, {symbol.place, value});
   }
 }
 
@@ -239,13 +235,11 @@ void Emitter::StartStatement() {
 }
 
 void Emitter::Load(const Symbol& symbol) {
-  code.instructions.push_back(
-      {symbol.isText ? Opcode::LoadText : Opcode::Load, true, false, symbol.index, {symbol.place}});
+  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, symbol.index, {symbol.place});
 }
 
 void Emitter::Store(const Symbol& symbol) {
-  code.instructions.push_back(
-      {symbol.isText ? Opcode::StoreText : Opcode::Store, true, false, 0, {symbol.place, symbol.index}});
+  Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.place, symbol.index});
 }
 
 void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
@@ -253,11 +247,8 @@ void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constan
   const Value value = EmitVariable(*variable.symbol);
   const std::int32_t table =
       value.isText ? AddTable(constants, code.textTables) : AddTable(constants, code.numberTables);
-  code.instructions.push_back({value.isText ? Opcode::SwitchText : Opcode::Switch,
-                               true,
-                               false,
-                               0,
-                               {value.index, table, static_cast<std::int32_t>(targets.size())}});
+  Add(value.isText ? Opcode::SwitchText : Opcode::Switch, 0,
+      {value.index, table, static_cast<std::int32_t>(targets.size())});
   Release({value});
   Jump(*targets.back());
   for (std::size_t i = 0; i + 1 < targets.size(); ++i) Jump(*targets[i]);
@@ -267,9 +258,7 @@ Emitter::Value Emitter::EmitTruth(const Node& node) {
   Label isFalse, end;
   JumpIf(node, false, isFalse);
   const Value result = NewRegister(false);
-  const auto set = [&](double truth) {
-    code.instructions.push_back({Opcode::Copy, true, false, result.index, {ConstantOf(truth).index}});
-  };
+  const auto set = [&](double truth) { Add(Opcode::Copy, result.index, {ConstantOf(truth).index}); };
   set(1);
   Jump(end);
   Bind(isFalse);
@@ -279,7 +268,7 @@ Emitter::Value Emitter::EmitTruth(const Node& node) {
 }
 
 Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
-  Prepared result{{node.opcode}, {first}};
+  Prepared result{Instruction(node.opcode), {first}};
   for (std::size_t i = 1; i < node.arguments.size() && node.arguments[i] != nullptr; ++i) {
     result.values.push_back(Emit(*node.arguments[i]));
   }
@@ -331,7 +320,7 @@ Emitter::Value Emitter::Finish(const Prepared& prepared) {
 
 Emitter::Value Emitter::Convert(Value value, bool toText) {
   if (value.isText == toText) return value;
-  Prepared conversion{{toText ? Opcode::TextOfNumber : Opcode::NumberOfText}, {value}};
+  Prepared conversion{Instruction(toText ? Opcode::TextOfNumber : Opcode::NumberOfText), {value}};
   conversion.instruction.operands[0] = value.index;
   if (toText) conversion.instruction.operands[1] = NewBuffer(kNumberWidth);
   return Finish(conversion);

@@ -22,7 +22,9 @@ class Emitter {
 
   // Jumps when the truth of the condition is `sense`, else goes on with the next instruction.
   void JumpIf(const Node& condition, bool sense, Label& target);
-  void Jump(Label& target) { Append({target.place < 0 ? Opcode::Jump : Opcode::JumpBack}, target); }
+  void Jump(Label& target) {
+    Append(Instruction(target.place < 0 ? Opcode::Jump : Opcode::JumpBack), target);
+  }
   // Jumps to one of `targets` by the value of the variable, or to the last of them when none of the constants
   // equals it. A constant belongs to the first target that has it.
   void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
@@ -30,11 +32,11 @@ class Emitter {
   // `outside` is where the program goes when there is no such element.
   void Assign(const Node& target, const Node& value, Label& outside);
   void Put(const Node& line);
-  void Output() { code.instructions.push_back({Opcode::Output}); }
+  void Output() { Add(Opcode::Output); }
   void Start(const Symbol& symbol);  // gives it the value that runs begin with
   void Load(const Symbol& symbol);   // from its place to its register
   void Store(const Symbol& symbol);  // and back
-  void Return(std::int32_t result) { code.instructions.push_back({Opcode::Return, true, false, result}); }
+  void Return(std::int32_t result) { Add(Opcode::Return, result); }
   void Bind(Label& label);
   // Nothing that was worked out before is used from here on, apart from the variables.
   void StartStatement();
@@ -74,6 +76,9 @@ class Emitter {
   std::int32_t BufferFor(const Node& operation, const Value& first);
   const std::vector<Constant>& ListOf(const Node& node) const {
     return tree.lists[static_cast<std::size_t>(node.constant)];
+  }
+  void Add(Opcode opcode, std::int32_t result = 0, const Operands& operands = {}) {
+    code.instructions.emplace_back(opcode, result, operands);
   }
   void Append(Instruction jump, Label& target);
 

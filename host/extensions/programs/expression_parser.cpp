@@ -52,6 +52,12 @@ const Operator* FindOperator(const Token& token) {
   return found == std::end(kOperators) ? nullptr : found;
 }
 
+// The operator that goes on with an operand that has just been read, among them `not in`.
+const Operator* FindOperator(const Lexer& lexer) {
+  const bool isNegated = lexer.Current().Is("not") && lexer.Peek().Is("in");
+  return FindOperator(isNegated ? lexer.Peek() : lexer.Current());
+}
+
 bool BeginsOperand(const Token& token) {
   if (token.kind == Token::Symbol) return token.Is("(") || token.Is("-") || token.Is("+") || token.Is("~");
   return token.kind != Token::End;
@@ -138,25 +144,24 @@ Node* ExpressionParser::ParseBinary(int least) {
   if (++depth > kDeepest) Fail("parentheses are nested too deeply");
   Node* left = ParseOperand();
   Node* compared = nullptr;  // b in a < b < c, which means both comparisons
-  for (;;) {
-    const bool isNegated = lexer.Current().Is("not") && lexer.Peek().Is("in");
-    const Operator* found = isNegated ? FindOperator(lexer.Peek()) : FindOperator(lexer.Current());
-    if (found == nullptr || found->level < least) break;
-    if (isNegated) lexer.Next();
-    lexer.Next();
-    Node* next = nullptr;
-    if (found->opcode == Opcode::IsAmongNumbers) {
+  const Operator* next = nullptr;
+  while ((next = FindOperator(lexer)) != nullptr && next->level >= least) {
+    if (next->opcode == Opcode::IsAmongNumbers) {
       left = ParseMembership(left);
-      if (isNegated) left = tree.Add(Node::Not, left);
-    } else if (found->level <= kAnd) {
-      left = tree.Add(found->level == kOr ? Node::Or : Node::And, left, ParseBinary(found->level + 1));
-    } else {
-      next = ParseBinary(found->level + (found->level != kPower));
-      if (compared != nullptr) compared->isShared = true;
-      Node* result = tree.Add(found->opcode, compared != nullptr ? compared : left, next);
-      left = compared != nullptr ? tree.Add(Node::And, left, result) : result;
+      compared = nullptr;
+      continue;
     }
-    compared = found->level == kComparison ? next : nullptr;
+    lexer.Next();
+    Node* right = ParseBinary(next->level + (next->level != kPower));
+    if (next->level <= kAnd) {
+      left = tree.Add(next->level == kOr ? Node::Or : Node::And, left, right);
+    } else if (compared == nullptr) {
+      left = tree.Add(next->opcode, left, right);
+    } else {
+      compared->isShared = true;
+      left = tree.Add(Node::And, left, tree.Add(next->opcode, compared, right));
+    }
+    compared = next->level == kComparison ? right : nullptr;
   }
   --depth;
   return left;
@@ -364,6 +369,15 @@ Node* ExpressionParser::ParseLookup() {
 }
 
 Node* ExpressionParser::ParseMembership(Node* value) {
+  const bool isNegated = lexer.Current().Is("not");
+  if (isNegated) lexer.Next();
+  lexer.Next();
+  Node* result = ParseAmong(value);
+  return isNegated ? tree.Add(Node::Not, result) : result;
+}
+
+// A list of numbers and texts is two lists.
+Node* ExpressionParser::ParseAmong(Node* value) {
   std::vector<Constant> list = ParseList();
   const auto texts = std::stable_partition(list.begin(), list.end(), [](const Constant& constant) {
     return std::holds_alternative<double>(constant);

@@ -45,6 +45,7 @@ class ExpressionParser {
   Node* ParseLookup();
   Text ParseQuoted();
   Node* ParseMembership(Node* value);
+  Node* ParseAmong(Node* value);
   Node* ParseMean(const std::vector<Node*>& values);
   bool IsNegation() const;
 

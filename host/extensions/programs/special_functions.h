@@ -1,5 +1,5 @@
-// What programs use of the numeric library, which stands above this layer and exports these under their C names.
-// Generated code must agree with the server's own scoring.
+// What programs use of the numeric library, which stands above this layer and exports these under their C
+// names. Generated code must agree with the server's own scoring.
 #pragma once
 
 #include <cstdint>
