@@ -49,7 +49,7 @@ double Quantile(double p, double q, double a, double b) {
   return 1 / (1 + std::exp(-BetaQuantile(wanted, a, b)));
 }
 
-std::int32_t FindQuantile(BetaDistRecord& r) {
+std::int32_t AnswerQuantile(BetaDistRecord& r) {
   const bool fromUpper = r.flags & 8;
   const double given = fromUpper ? r.upperProb : r.prob;
   if (!IsProbability(given)) return 1;
@@ -106,6 +106,6 @@ std::int32_t zlogbet(BetaDistRecord* record) {
   if (r.flags == 0) r.flags = 1;
   if (!AreShapes(r.a, r.b)) return 1;
   if (r.flags & 1) return IsProbability(r.x) ? Evaluate(r) : 1;
-  if (r.flags & (4 | 8)) return FindQuantile(r);
+  if (r.flags & (4 | 8)) return AnswerQuantile(r);
   return r.flags & 2 ? zldnbet(r.x, r.a, r.b, &r.logPdf) : 0;
 }

@@ -24,7 +24,7 @@ double ChiSquareQuantile(const LogTails& wanted, double df, double nc) {
   const double ratio = (df + 2 * nc) / (df + nc);
   double v = std::log(2 * ratio) + GammaQuantile(wanted, 0.5 * (df + nc) / ratio);
   if (nc > 0) {
-    v = FindQuantile(wanted, v, [=](double at) { return ChiSquareTails(std::exp(at), df, nc); });
+    v = FindLogQuantile(wanted, v, [=](double at) { return ChiSquareTails(std::exp(at), df, nc); });
   }
   return std::exp(v);
 }

@@ -29,7 +29,7 @@ double FQuantile(const LogTails& wanted, double ndf, double ddf, double nc) {
   const double sum = ndf + nc, fitted = sum / (ndf + 2 * nc) * sum;
   double v = std::log(ddf / ndf * (sum / fitted)) + BetaQuantile(wanted, 0.5 * fitted, 0.5 * ddf);
   if (nc > 0) {
-    v = FindQuantile(wanted, v, [=](double at) { return FTails(std::exp(at), ndf, ddf, nc); });
+    v = FindLogQuantile(wanted, v, [=](double at) { return FTails(std::exp(at), ndf, ddf, nc); });
   }
   return std::exp(v);
 }

@@ -124,31 +124,31 @@ Tails BetaTails(double x, double y, double a, double b) {
   return tails;
 }
 
-// The normal deviate with these tails.
-static double Deviate(const LogTails& wanted) {
+double NormalDeviate(const LogTails& wanted) {
   return wanted.lower < wanted.upper ? zprobit(std::exp(wanted.lower)) : -zprobit(std::exp(wanted.upper));
 }
 
 double GammaQuantile(const LogTails& wanted, double shape) {
   // The cube root is close to normal (Wilson and Hilferty); a small x is a power of its tail.
-  const double root = 1 - 1 / (9 * shape) + Deviate(wanted) / (3 * std::sqrt(shape));
+  const double root = 1 - 1 / (9 * shape) + NormalDeviate(wanted) / (3 * std::sqrt(shape));
   double start = std::log(shape) + 3 * std::log(root);
   if (!(root > 0.3) || shape < 0.3) {
     start = (wanted.lower + zlgamma(shape + 1)) / shape;
     if (start > -1) start = std::log(std::fmax(0.5, -wanted.upper - zlgamma(shape)));
   }
-  return FindQuantile(wanted, start, [=](double v) { return LogTails::Of(GammaTails(std::exp(v), shape)); });
+  return FindLogQuantile(wanted, start,
+                         [=](double v) { return LogTails::Of(GammaTails(std::exp(v), shape)); });
 }
 
 double BetaQuantile(const LogTails& wanted, double a, double b) {
   double start = std::log(a / b);
   if (a > 1 && b > 1) {  // the start of AS 109
-    const double z = Deviate(wanted), lambda = (z * z - 3) / 6;
+    const double z = NormalDeviate(wanted), lambda = (z * z - 3) / 6;
     const double s = 1 / (2 * a - 1), t = 1 / (2 * b - 1), h = 2 / (s + t);
     const double w = z * std::sqrt(h + lambda) / h + (t - s) * (lambda + 0.8333 - 0.6666 / h);
     if (!std::isnan(w)) start += 2 * w;
   }
-  return FindQuantile(wanted, start, [=](double v) {
+  return FindLogQuantile(wanted, start, [=](double v) {
     return LogTails::Of(BetaTails(1 / (1 + std::exp(-v)), 1 / (1 + std::exp(v)), a, b));
   });
 }

@@ -56,24 +56,37 @@ Tails BetaTails(double x, double y, double a, double b);
 double LogGammaSlope(double x, double shape);
 double LogBetaSlope(double x, double y, double a, double b);
 
+double NormalDeviate(const LogTails& wanted);
+
 // The coordinates at which the distributions have the wanted tails; NaN where they are beyond the doubles.
 double GammaQuantile(const LogTails& wanted, double shape);
 double BetaQuantile(const LogTails& wanted, double a, double b);
 
-// Newton's method on the logit of the lower tail, which is close to a line in v. `at` gives the tails at a v.
+// Newton's method on the logit of the lower tail, kept between bounds. `at` gives the tails at a v. A bound
+// itself means that the quantile isn't between them; NaN is for tails that are none.
 template <typename At>
-double FindQuantile(const LogTails& wanted, double start, At at) {
+double FindQuantile(const LogTails& wanted, double least, double most, double start, At at) {
   const double target = wanted.lower - wanted.upper;
-  double least = -750, most = 750, v = start > least && start < most ? start : 0;
-  for (int i = 0; i < 60; ++i) {
+  double v = start > least && start < most ? start : 0.5 * (least + most);
+  for (int i = 0; i < 200; ++i) {
     const LogTails tails = at(v);
     const double missing = target - (tails.lower - tails.upper);
-    const double next = v + missing * std::exp(tails.lower + tails.upper - tails.slope);
-    if (std::fabs(missing) <= 1e-8 * std::fmax(1, std::fabs(target))) return next;
     (missing > 0 ? least : most) = v;
-    v = next > least && next < most ? next : 0.5 * (least + most);
+    const double next = v + missing * std::exp(tails.lower + tails.upper - tails.slope);
+    const bool inside = next > least && next < most;
+    if (std::fabs(missing) <= 1e-8 * std::fmax(1, std::fabs(target))) return inside ? next : v;
+    v = inside ? next : 0.5 * (least + most);
+    if (v == least || v == most) return v;
   }
   return std::nan("");
+}
+
+// The same where v is a logarithm: NaN where its power is beyond the doubles.
+template <typename At>
+double FindLogQuantile(const LogTails& wanted, double start, At at) {
+  constexpr double most = 708;
+  const double v = FindQuantile(wanted, -most, most, start, at);
+  return std::fabs(v) < most - 1e-6 ? v : std::nan("");
 }
 
 }  // namespace zolt

@@ -137,7 +137,7 @@ def print_all_tails():
 def print_values():
     functions = {
         "zlgamma": (lambda x: loggamma(x), (1e-300, 1e-5, 0.1, 0.5, 0.99, 1.4, 1.5, 1.9, 2.5, 3, 7.7, 14.9, 15, 100, 1e9)),
-        "zdigama": (digamma, (-30.3, -1.5, -0.999, -1e-3, 1e-8, 0.3, 0.5, 1, 1.46, 1.99, 5, 19.9, 20, 1e6)),
+        "zdigama": (digamma, (-30.3, -1.5, -0.999, -1e-3, 1e-8, 0.3, 0.5, 1, 1.4, 1.99, 5, 19.9, 20, 1e6)),
         "ztigama": (lambda x: polygamma(1, x), (-30.5, -1.01, -1e-3, 1e-8, 0.3, 1, 5.5, 6, 25, 25.5, 1e6, 1e40)),
         "zmillsr": (lambda x: exp(x * x / 2) * sqrt(pi / 2) * erfc(x / sqrt(2)), (-12, -3, 0, 1, 4.99, 5, 30, 1e6)),
         "zferfc": (erfc, (-3, -0.4, 0, 1e-9, 0.46, 0.47, 1, 4, 4.01, 10, 25)),
@@ -146,8 +146,10 @@ def print_values():
     pairs = {
         "zlbeta": (lambda a, b: log(beta(a, b)),
                    ((1e-3, 0.2), (0.5, 0.5), (2, 20), (14, 14.5), (30, 40), (0.1, 1e6), (500, 1e9), (1e8, 1e8))),
+        "zdigamadiff": (lambda x, y: digamma(x) - digamma(y),
+                        ((1000000.5, 1e6), (1e6, 1000300.25), (25, 3.5), (0.3, 0.4), (-2.5, 30.25), (5, 5.5))),
         "zibess": (log_bessel,
-                   ((0.01, 0), (1, 0), (1, 1), (1.9, 30.5), (10, 3), (15, 0.5), (16.9, 5), (20, 2), (30, 34.9),
+                   ((0.9, 0), (1, 0), (1, 1), (1.9, 30.5), (10, 3), (15, 0.5), (16.9, 5), (20, 2), (30, 34.9),
                     (30, 40), (500, 31), (700, 40), (1000, 1), (1e5, 400), (3, 1e4), (1e5, 1e5))),
     }
     print("#ifdef VALUES")
@@ -160,6 +162,7 @@ def print_values():
     print("#endif")
 
 
-print("// Made by references.py.")
-print_all_tails()
-print_values()
+if __name__ == "__main__":
+    print("// Made by references.py.")
+    print_all_tails()
+    print_values()

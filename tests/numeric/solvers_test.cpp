@@ -1,128 +1,243 @@
-#include "numeric/linear/solvers.h"
-
-#include <gmock/gmock.h>
+// The quantile solver, the quadrature and the normal mixture, which other modules feed with their own
+// distributions.
+#include <gtest/gtest.h>
 
 #include <cmath>
-#include <limits>
+#include <cstdint>
+#include <numbers>
+#include <vector>
 
 #include "host/api/missing.h"
-#include "tests/numeric/dense.h"
+#include "numeric/distributions/gamma_function.h"
+#include "numeric/distributions/normal.h"
+#include "numeric/distributions/normal_mixture.h"
+#include "numeric/distributions/quadrature.h"
+#include "numeric/distributions/quantile_solver.h"
 
 namespace zolt {
 namespace {
 
-using testing::ElementsAre;
-
-TEST(Cholesky, FactorSolvesItsSystem) {
-  constexpr int n = 12;
-  const std::vector<double> a = PositivePacked(n, 1);
-  std::vector<double> factor = a;
-  ASSERT_EQ(CholDec(factor.data(), n, 0), 0);
-  const Dense l = Dense::Lower(factor, n), x = Dense::Random(n, 1, 2);
-  ExpectNear((l * l.Transposed()).Packed(), a);
-
-  const std::vector<double> right = (Dense::Symmetric(a, n) * x).values;
-  std::vector<double> b = right;
-  EXPECT_EQ(CholSol(factor.data(), n, b.data(), 0), 0);
-  EXPECT_EQ(b, right);
-  CholSol(factor.data(), n, b.data(), 1);
-  ExpectNear(b, (l.Transposed() * x).values);
-  CholSol(factor.data(), n, b.data(), 2);
-  ExpectNear(b, x.values, 1e-10);
-
-  std::vector<double> work(n);
-  ASSERT_EQ(zinvlo(factor.data(), n, work.data(), 1e-12), 0);
-  Dense identity(n, n);
-  for (int i = 0; i < n; ++i) identity(i, i) = 1;
-  ExpectNear((l * Dense::Lower(factor, n)).values, identity.values);
-}
-
-TEST(Cholesky, SmallPivotsBecomeZero) {
-  std::vector<double> a = {1, 2, 4, 3, 6, 10};  // row 1 is twice row 0
-  EXPECT_EQ(CholDec(std::vector<double>(a).data(), 3, 1e-12), 1);
-  ASSERT_EQ(CholDec(a.data(), 3, 0), 0);
-  EXPECT_THAT(a, ElementsAre(1, 2, 0, 3, 0, 1));
-  std::vector<double> b = {1, 5, 4};
-  CholSol(a.data(), 3, b.data(), 3);
-  EXPECT_THAT(b, ElementsAre(-2, 0, 1));
-  EXPECT_EQ(zchol(-1, a.data(), 0), 0);
-  std::vector<double> nan = {kMissing};
-  zchol(0, nan.data(), 0);
-  EXPECT_TRUE(std::isnan(nan[0]));
-}
-
-TEST(TriangularInverse, StopsAtASmallPivot) {
-  std::vector<double> l = {2, 3, 1e-9}, work(2);
-  EXPECT_EQ(zinvlo(l.data(), 2, work.data(), 1e-8), 1);
-  EXPECT_THAT(l, ElementsAre(0.5, 3, 1e-9));
-}
-
-struct FullSystem {
-  explicit FullSystem(int size) : n(size), work(4 * size) {}
-  std::int32_t Run(Dense& a, std::vector<double>& b, int m, int mode) {
-    return zrecsol(a.values.data(), b.data(), n, m, work.data(), mode);
-  }
-  int n;
-  std::vector<double> work;
+// An exponential distribution, or a normal one when steps go in x, in any of the three scales.
+struct Distribution {
+  double unit = 1;
+  double value = 0;
+  int calls = 0;
 };
 
-TEST(FullSystems, FactorsServeLaterRightHandSides) {
-  constexpr int n = 9, m = 3;
-  Dense a = Dense::Random(n, n, 3);
-  for (int j = 0; j < n; ++j) a(4, j) *= 1e12;  // rows of very different sizes
-  a(0, 0) = 0;
-  const Dense original = a, x = Dense::Random(n, m, 4), later = Dense::Random(n, 1, 5);
-  FullSystem system(n);
-  std::vector<double> b = (original * x).values;
-  ASSERT_EQ(system.Run(a, b, m, 0), 0);
-  ExpectNear(b, x.values, 1e-9);
-  b = (original * later).values;
-  ASSERT_EQ(system.Run(a, b, 1, 1), 0);
-  ExpectNear(b, later.values, 1e-9);
+std::int32_t EvaluateDistribution(QuantProblem* p) {
+  auto& d = *static_cast<Distribution*>(p->context);
+  ++d.calls;
+  double lower, upper, density;
+  if (p->stepMode == 1) {
+    zlognrm(p->x / d.unit, &lower, &upper, &density);
+  } else {
+    upper = -p->x / d.unit;
+    lower = std::log(-std::expm1(upper));
+  }
+  d.value = p->scale == 0 ? std::exp(lower) : p->scale == 1 ? lower : upper;
+  return p->x < 0 && p->stepMode == 2 ? 1 : 0;
 }
 
-TEST(FullSystems, SingularOnesLeaveTheRightHandSide) {
-  const std::vector<std::pair<std::vector<double>, int>> cases = {
-      {{1, 2, 3, 2, 4, 6, 3, 6, 9}, 2}, {{1, 2, 3, 4, 5, 6, 5, 7, 9}, 3}, {{1, 2, 3, 0, 0, 0, 4, 5, 7}, 3}};
-  for (const auto& [values, status] : cases) {
-    Dense a(3, 3);
-    a.values = values;
-    std::vector<double> b = {1, 2, 3};
-    EXPECT_EQ(FullSystem(3).Run(a, b, 1, 0), status);
-    EXPECT_THAT(b, ElementsAre(1, 2, 3));
-    a.values = values;
-    EXPECT_EQ(FullSystem(3).Run(a, b, 1, 2), status);
-    EXPECT_EQ(b[0], 0);
-    a.values = values;
-    double result[2], work[12];
-    EXPECT_EQ(getLogDeterminant(a.values.data(), result, 3, work), status);
-    EXPECT_EQ(result[0], 0);
-    EXPECT_EQ(MissingRank(result[1]), 14);  // .M
+std::int32_t GuessOne(QuantProblem* p) {
+  p->startX = 1;
+  p->growFactor = 1.5;
+  p->shrinkFactor = 0.7;
+  return 0;
+}
+
+TEST(QuantileSolver, FindsQuantiles) {
+  struct {
+    std::int32_t stepMode;
+    double unit, p, x;
+  } const cases[] = {{2, 1, 0.5, std::numbers::ln2},         {2, 1e9, 0.5, 1e9 * std::numbers::ln2},
+                     {2, 1e-9, 0.999, 6.907755278982137e-9}, {2, 1, 1e-6, 1.0000005000003333e-6},
+                     {1, 1, 0.975, 1.9599639845400536},      {1, 10, 0.01, -23.263478740408408}};
+  for (const auto& c : cases) {
+    for (std::int32_t scale = 0; scale < 3; ++scale) {
+      for (const bool bisect : {false, true}) {
+        Distribution d{c.unit};
+        d.value = scale == 0 ? c.p : scale == 1 ? std::log(c.p) : std::log1p(-c.p);
+        QuantProblem p{};
+        p.scale = scale, p.stepMode = c.stepMode, p.valueTolerance = 1e-13, p.bisect = bisect;
+        if (c.stepMode == 1) p.lowerBound = -1e300;
+        p.value = &d.value, p.context = &d;
+        p.initialGuess = GuessOne, p.evaluate = EvaluateDistribution;
+        EXPECT_EQ(zquant(&p), 0);
+        EXPECT_NEAR(p.x, c.x, 1e-6 * std::fabs(c.x)) << c.p << " scale " << scale << " bisect " << bisect;
+      }
+    }
   }
 }
 
-TEST(FullSystems, Determinants) {
-  const double largest = std::numeric_limits<double>::max();
-  const auto determinant = [](std::vector<double> diagonal, int status) {
-    const int n = static_cast<int>(diagonal.size());
-    Dense a(n, n);
-    // The diagonal in reverse order takes n / 2 exchanges.
-    for (int i = 0; i < n; ++i) a(i, n - 1 - i) = diagonal[i];
-    std::vector<double> result(1);
-    EXPECT_EQ(FullSystem(n).Run(a, result, 0, 2), status);
-    return result[0];
-  };
-  EXPECT_DOUBLE_EQ(determinant({2, 3}, 0), -6);
-  EXPECT_DOUBLE_EQ(determinant({2, -3, 4, 5}, 0), -120);
-  EXPECT_EQ(determinant({1e-200}, 0), 0);
-  EXPECT_EQ(determinant({1e200}, 100), largest);
-  EXPECT_EQ(determinant({1e150, 1e150, -1e150}, 100), largest);
+TEST(QuantileSolver, TakesABracket) {
+  Distribution d;
+  QuantProblem p{};
+  p.stepMode = 2, p.haveBracket = 1, p.belowX = 0.01, p.aboveX = 9, p.currentValue = 0.5;
+  p.value = &d.value, p.context = &d, p.evaluate = EvaluateDistribution;
+  EXPECT_EQ(zquant(&p), 0);
+  EXPECT_NEAR(p.x, std::numbers::ln2, 1e-7);
+}
 
-  std::vector<double> a = {2, 0, 0, -3}, work(8);
-  double result[2];
-  EXPECT_EQ(getLogDeterminant(a.data(), result, 2, work.data()), 0);
-  EXPECT_EQ(result[0], -1);
-  EXPECT_DOUBLE_EQ(result[1], std::log(6));
+TEST(QuantileSolver, Failures) {
+  Distribution d;
+  const auto problem = [&](double target, double startX) {
+    d = {1, target};
+    QuantProblem p{};
+    p.stepMode = 2, p.startX = startX, p.growFactor = 1.5, p.shrinkFactor = 0.7;
+    p.value = &d.value, p.context = &d, p.evaluate = EvaluateDistribution;
+    return p;
+  };
+  QuantProblem p = problem(0.5, -1);
+  EXPECT_EQ(zquant(&p), 1);
+  EXPECT_EQ(p.status, 12345677);
+  EXPECT_EQ(d.calls, 0);
+
+  p = problem(kMissing, 1);
+  EXPECT_EQ(zquant(&p), 1);
+  EXPECT_EQ(p.status, 12345677);
+
+  p = problem(0.5, 1);
+  p.value = nullptr;
+  EXPECT_EQ(zquant(&p), 1);
+
+  p = problem(0.5, 1);
+  p.scale = 3;
+  EXPECT_EQ(zquant(&p), 1);
+
+  p = problem(0.5, 1);  // a value that never changes
+  p.evaluate = [](QuantProblem* q) {
+    return *q->value = 0.25, ++static_cast<Distribution*>(q->context)->calls, 0;
+  };
+  EXPECT_EQ(zquant(&p), 1);
+  EXPECT_EQ(p.status, 1);
+  EXPECT_EQ(d.calls, 71);
+
+  p = problem(0.5, std::numbers::ln2);  // a start that is the quantile
+  p.status = 7;
+  EXPECT_EQ(zquant(&p), 0);
+  EXPECT_TRUE(p.converged);
+  EXPECT_EQ(d.calls, 1);
+  EXPECT_EQ(p.status, 7);
+}
+
+QuadratureState Integral(std::int32_t mode, double lower, double upper, double centre,
+                         std::int32_t (*integrand)(void*, double, double*)) {
+  QuadratureState s{};
+  s.eps = 1e-15, s.mode = mode, s.lower = lower, s.upper = upper, s.centre = centre, s.step0 = 0.5;
+  s.maxLevels = 10, s.criterion = 1, s.integrand = integrand;
+  return s;
+}
+
+TEST(Quadrature, Integrals) {
+  const auto bell = [](void*, double x, double* value) { return *value = std::exp(-x * x), 0; };
+  const auto decay = [](void*, double x, double* value) { return *value = std::exp(-x), 0; };
+  const auto root = [](void*, double x, double* value) { return *value = 1 / std::sqrt(x), 0; };
+  struct {
+    QuadratureState state;
+    double integral;
+  } cases[] = {{Integral(1, 0, 0, 0, bell), std::sqrt(std::numbers::pi)},
+               {Integral(1, 0, 0, 0.3, bell), std::sqrt(std::numbers::pi)},
+               {Integral(2, 3, 0, 4, decay), std::exp(-3)},
+               {Integral(3, 0, 4, 2, root), 4},
+               {Integral(3, -1, 1, 1, decay), 2 * std::sinh(1)}};
+  for (auto& c : cases) {
+    double integral = 0;
+    EXPECT_EQ(zhrdys(&c.state, &integral), 0);
+    EXPECT_NEAR(integral, c.integral, 1e-13 * c.integral);
+    EXPECT_GT(c.state.nLeft, 0);
+    EXPECT_LT(c.state.relChange, 1e-7);
+  }
+}
+
+// x^5000 e^-x in the scaled form.
+std::int32_t GammaIntegrand(void* userData, double x, double* value) {
+  auto& s = **static_cast<QuadratureState**>(userData);
+  const double logarithm = 5000 * std::log(x) - x;
+  if (logarithm > s.termExponent) s.termExponent = static_cast<std::int32_t>(logarithm);
+  *value = std::exp(logarithm - s.termExponent);
+  return 0;
+}
+
+TEST(Quadrature, ScaledIntegralsGoBeyondTheDoubles) {
+  QuadratureState s = Integral(2, 0, 0, 5000, GammaIntegrand), *self = &s;
+  s.scaled = 1, s.base = std::numbers::e, s.sumExponent = s.termExponent = -2147483647, s.step0 = 0.01;
+  s.userData = &self;
+  double integral = 0;
+  EXPECT_EQ(zhrdys(&s, &integral), 0);
+  EXPECT_NEAR(std::log(integral) + s.termExponent, zlgamma(5001), 1e-14 * zlgamma(5001));
+}
+
+TEST(Quadrature, Failures) {
+  const auto fails = [](QuadratureState s) {
+    double integral = 7;
+    return zhrdys(&s, &integral) == 1 && integral == 7;
+  };
+  EXPECT_TRUE(fails(Integral(1, 0, 0, 0, [](void*, double, double*) { return 1; })));
+  EXPECT_TRUE(fails(Integral(1, 0, 0, 0, [](void*, double, double* value) { return *value = 0, 0; })));
+  EXPECT_TRUE(fails(Integral(1, 0, 0, 0, [](void*, double, double* value) { return *value = kMissing, 0; })));
+  EXPECT_TRUE(fails(Integral(1, 0, 0, 0, [](void*, double, double* value) { return *value = 1, 0; })));
+  QuadratureState strict =
+      Integral(3, 1, 4, 2, [](void*, double x, double* value) { return *value = 1 / (x - 1), 0; });
+  strict.strictEnds = 1;
+  EXPECT_TRUE(fails(strict));
+  EXPECT_TRUE(fails(Integral(5, 0, 1, 0.5, [](void*, double, double* value) { return *value = 1, 0; })));
+}
+
+struct Mixture : NormalMixtureRecord {
+  std::vector<double> w, m, s;
+  Mixture(std::vector<double> weightValues, std::vector<double> meanValues, std::vector<double> deviations)
+      : NormalMixtureRecord{},
+        w(std::move(weightValues)),
+        m(std::move(meanValues)),
+        s(std::move(deviations)) {
+    count = static_cast<std::int64_t>(w.size());
+    weights = w.data(), means = m.data(), stdDevs = s.data();
+  }
+};
+
+TEST(NormalMixture, Quantiles) {
+  struct {
+    double p, x;
+    std::int32_t side;
+  } const cases[] = {{0.5, 1.43405, 2}, {0.01, -1.91766, 1}, {0.99, 4.18935, 3}, {1e-300, -19.49206, 1}};
+  for (const auto& c : cases) {
+    Mixture mixture({0.6, 1.4}, {-1, 2}, {0.5, 1});
+    mixture.request = 2, mixture.prob = c.p;
+    EXPECT_EQ(zmxnorm(&mixture), 0);
+    EXPECT_EQ(mixture.side, c.side);
+    EXPECT_NEAR(mixture.x, c.x, 1e-5);
+    EXPECT_NEAR(mixture.logCdf, std::log(c.p), 1e-12 * std::fabs(std::log(c.p)));
+    EXPECT_DOUBLE_EQ(mixture.w[0], 0.3);
+  }
+  // Between two far components, and inside one that is close to a point.
+  Mixture flat({1, 1, 2}, {-1e6, 1e6, 5}, {1, 1, 0});
+  flat.request = 4, flat.upperProb = 0.25;
+  EXPECT_EQ(zmxnorm(&flat), 0);
+  EXPECT_NEAR(flat.logSdf, std::log(0.25), 1e-9);
+  flat.upperProb = 0.5;
+  EXPECT_EQ(zmxnorm(&flat), 0);
+  EXPECT_NEAR(flat.x, 5, 1e-12);
+}
+
+TEST(NormalMixture, TailsAndFailures) {
+  Mixture one({3}, {0}, {1});
+  one.x = -60;
+  EXPECT_EQ(zmxnorm(&one), 0);
+  EXPECT_NEAR(one.logCdf, -1805.0135606805671, 1e-11);
+  EXPECT_EQ(one.logSdf, 0);
+  EXPECT_NEAR(one.logPdf, -1800.9189385332047, 1e-11);
+
+  const auto status = [](Mixture mixture, std::int32_t request, double p) {
+    mixture.weights = mixture.w.data(), mixture.means = mixture.m.data(), mixture.stdDevs = mixture.s.data();
+    mixture.request = request, mixture.prob = mixture.upperProb = p;
+    return zmxnorm(&mixture);
+  };
+  EXPECT_EQ(status({{0, 0}, {0, 1}, {1, 1}}, 0, 0), 20);
+  EXPECT_EQ(status({{1, -1}, {0, 1}, {1, 1}}, 0, 0), 3);
+  EXPECT_EQ(status({{1, 1}, {0, 1}, {1, -2}}, 0, 0), 5);
+  EXPECT_EQ(status({{}, {}, {}}, 2, 0.5), 1);
+  for (const std::int32_t request : {3, 6}) EXPECT_EQ(status({{1}, {0}, {1}}, request, 0.5), 1);
+  for (const double p : {0.0, 1.0, -0.5, kMissing}) EXPECT_EQ(status({{1}, {0}, {1}}, 2, p), 1);
 }
 
 }  // namespace
