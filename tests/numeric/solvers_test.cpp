@@ -199,7 +199,7 @@ TEST(NormalMixture, Quantiles) {
   struct {
     double p, x;
     std::int32_t side;
-  } const cases[] = {{0.5, 1.43405, 2}, {0.01, -1.91766, 1}, {0.99, 4.18935, 3}, {1e-300, -19.49206, 1}};
+  } const cases[] = {{0.5, 1.43405, 2}, {0.01, -1.91766, 1}, {0.99, 4.18935, 3}, {1e-300, -35.03747, 1}};
   for (const auto& c : cases) {
     Mixture mixture({0.6, 1.4}, {-1, 2}, {0.5, 1});
     mixture.request = 2, mixture.prob = c.p;
