@@ -1,5 +1,7 @@
 #include "numeric/linear/matrices.h"
 
+#include <algorithm>
+
 #include "numeric/linear/sums.h"
 #include "numeric/linear/vectors.h"
 
@@ -137,6 +139,16 @@ void zmxss1(const double* a, const double* b, double* c, int32_t n) {
     return zvdotss(a + PackedRow(i), i, b + PackedRow(j), j, n) +
            zvdotss(a + PackedRow(j), j, b + PackedRow(i), i, n);
   });
+}
+
+void zmpscr(double* c, const double* a, const double* b, int64_t p, int64_t n) {
+  std::fill_n(c, PackedRow(p), 0.0);
+  for (int64_t row = 0; row < n; ++row, a += p, b += p) {
+    for (int64_t i = 0; i < p; ++i) {
+      double* sums = c + PackedRow(i);
+      hzvaxpy(a[i], sums, sums, b, static_cast<int32_t>(i + 1));
+    }
+  }
 }
 
 void zmxrrt(const double* r, int32_t m, int32_t k, double* s) {

@@ -36,6 +36,8 @@ ZOLT_EXPORT void zmxvs(const double* v, const double* s, double* out, std::int32
 // These results are packed: SS, and AB + BA.
 ZOLT_EXPORT void zmxs2(const double* s, double* c, std::int32_t n);
 ZOLT_EXPORT void zmxss1(const double* a, const double* b, double* c, std::int32_t n);
+// The lower triangle of A'B, packed, for n rows of p each; missing values spread into it.
+ZOLT_EXPORT void zmpscr(double* c, const double* a, const double* b, std::int64_t p, std::int64_t n);
 
 // Additions to a matrix: RR' with R m x k, R'R with R k x m, w xx', xx', xy'. A row whose own x is 0 stays as
 // it is. `zmxscp` returns 0 when w is 0, else 1.

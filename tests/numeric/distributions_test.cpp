@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <string>
 #include <tuple>
@@ -210,6 +211,189 @@ TEST(Distributions, PValues) {
     EXPECT_EQ(zprbfNew(&prob, c.f, c.ndf, 3), c.status);
     EXPECT_EQ(std::bit_cast<std::uint64_t>(prob), std::bit_cast<std::uint64_t>(c.prob));
   }
+}
+
+struct Plain {
+  std::int32_t status;
+  double lower, upper, density;
+};
+
+TEST(Distributions, GammaOnTheOrdinaryScale) {
+  struct {
+    double x, shape;
+    Plain result;
+  } const cases[] = {{2, 3, {0, 0.32332358381693654, 0.6766764161830635, 0.2706705664732254}},
+                     {4, 0.5, {0, 0.9953222650189527, 0.004677734981047265, 0.005166746338523012}},
+                     {1e9, 1e9, {0, 0.5000042052208723, 0.4999957947791277, 1.2615662609049495e-05}},
+                     {5, 0, {0, 1, 0, 0}},
+                     {0, 1, {0, 0, 1, 1}},
+                     {0, 0.5, {0, 0, 1, 0}},
+                     {-1, 2, {1, -2, -2, 0}},
+                     {1, -2, {1, -2, -2, 0}},
+                     {kMissing, 2, {1, -2, -2, 0}},
+                     {kInfinity, 2, {0, 1, 0, 0}}};
+  for (const auto& c : cases) {
+    Plain result;
+    result.status = zigamma(c.x, c.shape, &result.lower, &result.upper, &result.density);
+    EXPECT_EQ(result.status, c.result.status);
+    EXPECT_NEAR(result.lower, c.result.lower, 1e-14) << c.x << ' ' << c.shape;
+    EXPECT_NEAR(result.upper, c.result.upper, 1e-14 * std::fabs(c.result.upper)) << c.x << ' ' << c.shape;
+    EXPECT_NEAR(result.density, c.result.density, 1e-13 * c.result.density) << c.x << ' ' << c.shape;
+  }
+}
+
+TEST(Distributions, BetaOnTheOrdinaryScale) {
+  struct {
+    double x, a, b;
+    Plain result;
+  } const cases[] = {{0.5, 1, 1, {0, 0.5, 0, 1}},
+                     {0.5, 0.5, 0.5, {0, 0.5, 0, 0.6366197723675814}},
+                     {0, 2, 3, {0, 0, 0, 0}},
+                     {1, 2, 3, {0, 1, 0, 0}},
+                     {0.4, 1e6, 1e6, {0, 0, 0, 0}},
+                     {0.6, 1e6, 1e6, {0, 1, 0, 0}},
+                     {0.5, 0x1p53, 0x1p53, {0, 0.5, 0, 107090252.95724009}},
+                     {0.5, 0x1.0000000000001p53, 3, {1, 7, 0, 7}},
+                     {1.5, 2, 3, {-1, -1, 0, 0}},
+                     {0.5, 0, 3, {-1, -1, 0, 0}},
+                     {kMissing, 2, 3, {-1, -1, 0, 0}},
+                     {0.5, kMissing, 3, {-1, -1, 0, 0}}};
+  for (const auto& c : cases) {
+    Plain result{0, 7, 0, 7};
+    result.status = zibeta(c.x, c.a, c.b, &result.lower, &result.density);
+    EXPECT_EQ(result.status, c.result.status) << c.x << ' ' << c.a;
+    EXPECT_NEAR(result.lower, c.result.lower, 1e-15) << c.x << ' ' << c.a;
+    EXPECT_NEAR(result.density, c.result.density, 1e-13 * c.result.density) << c.x << ' ' << c.a;
+  }
+  double x = 7;
+  EXPECT_EQ(zprobin(&x, 0.3, 1, 1), 0);
+  EXPECT_NEAR(x, 0.3, 1e-16);
+  EXPECT_EQ(zprobin(&x, 1, 2, 3), 0);
+  EXPECT_EQ(x, 1);
+  EXPECT_EQ(zprobin(&x, 1.2, 2, 3), 1);
+  EXPECT_EQ(x, -1);
+}
+
+TEST(Distributions, LogDensitiesAtTheEnds) {
+  double value = 7;
+  EXPECT_EQ(zldngam(0, 1, &value), 0);
+  EXPECT_EQ(value, 0);
+  EXPECT_EQ(zldnbet(0, 1, 3, &value), 0);
+  EXPECT_EQ(value, std::log(3));
+  EXPECT_EQ(zldnbet(1, 3, 1, &value), 0);
+  EXPECT_EQ(value, std::log(3));
+  EXPECT_EQ(zldncnc(0, 2, 4, &value), 0);
+  EXPECT_EQ(value, -2 - std::log(2));
+  EXPECT_EQ(zldnfnc(0, 2, 5, 4, &value), 0);
+  EXPECT_EQ(value, -2);
+  EXPECT_TRUE(zldngam(0, 2, &value) == 0 && IsMissing(value));
+  EXPECT_TRUE(zldnbet(0, 0.5, 3, &value) == 0 && IsMissing(value));
+  EXPECT_TRUE(zldncnc(0, 3, 0, &value) == 0 && IsMissing(value));
+  EXPECT_TRUE(zldnfnc(0, 1, 3, 0, &value) == 0 && IsMissing(value));
+  value = 7;
+  EXPECT_EQ(zldngam(-1, 2, &value), 1);
+  EXPECT_EQ(zldngam(1, 0, &value), 1);
+  EXPECT_EQ(zldnbet(2, 2, 2, &value), 1);
+  EXPECT_EQ(zldncnc(1, 2, -1, &value), 1);
+  EXPECT_EQ(zldnfnc(1, 2, 0, 0, &value), 1);
+  EXPECT_EQ(value, 7);
+}
+
+TEST(Distributions, NoncentralOnTheOrdinaryScale) {
+  double lower, upper;
+  EXPECT_EQ(zplbcnc(10, 3, 5, &lower, &upper), 0);
+  EXPECT_NEAR(lower, 0.7066486477774517, 1e-14);
+  EXPECT_NEAR(lower + upper, 1, 1e-15);
+  EXPECT_EQ(zplbcnc(0, 3, 5, &lower, &upper), 0);
+  EXPECT_TRUE(lower == 0 && upper == 1);
+  EXPECT_EQ(zplbcnc(-1, 3, 5, &lower, &upper), 1);
+  EXPECT_TRUE(IsMissing(lower) && IsMissing(upper));
+
+  EXPECT_EQ(zplbfnc(2.5, 3, 20, 5, &lower), 0);
+  EXPECT_NEAR(lower, 0.5163549992552664, 1e-14);
+  EXPECT_EQ(zplbfnc(0, 3, 20, 5, &lower), 0);
+  EXPECT_EQ(lower, 0);
+  EXPECT_EQ(zplbfnc(1, 0, 20, 5, &lower), 1);
+  EXPECT_EQ(lower, 0);
+
+  EXPECT_EQ(zlogFNCApproxLarge(0, 3, 20, 0, &lower, &upper), 0);
+  EXPECT_TRUE(lower == -1.3407807929942597e+154 && upper == 0);
+  EXPECT_EQ(zlogFNCApproxLarge(3, 3, 1e17, 0, &lower, &upper), 0);
+  EXPECT_NEAR(upper, std::log(zpgx2(9, 3)), 1e-13);
+  EXPECT_EQ(zlogFNCApproxLarge(-1, 3, 20, 0, &lower, &upper), 1234567);
+}
+
+TEST(Distributions, RecordsTellWhatFailed) {
+  const auto gamma = [](std::int32_t flags, double shape, double p) {
+    GammaDistRecord r{};
+    r.flags = flags, r.x = 7, r.shape = shape, r.prob = r.upperProb = p;
+    return std::pair(zloggam(&r), r.x);
+  };
+  const auto chiSquare = [](std::int32_t request, double df, double p) {
+    CncRecord r{};
+    r.request = request, r.x = 7, r.df = df, r.p = r.q = p;
+    return std::pair(zlogcnc(&r), r.x);
+  };
+  const auto f = [](std::int32_t request, double ndf, double p) {
+    FncRecord r{};
+    r.request = request, r.x = 7, r.ndf = ndf, r.ddf = 9, r.p = r.q = p;
+    return std::pair(zlogfnc(&r), r.x);
+  };
+  const std::pair<std::int32_t, double> unchanged(1, 7);
+  for (const auto& ask : {std::function(gamma), std::function(chiSquare), std::function(f)}) {
+    EXPECT_EQ(ask(0, 2, 0.5), unchanged);
+    EXPECT_EQ(ask(16, 2, 0.5), unchanged);
+    for (const double p : {0.0, -0.1, 0.99999999, kMissing}) EXPECT_EQ(ask(4, 2, p), unchanged);
+    EXPECT_EQ(ask(4, 1e-10, 0.5), unchanged);
+    EXPECT_EQ(ask(1, 1e-10, 0.5), unchanged);
+    for (const auto& [shape, p] : {std::pair(2.0, 0.0), {2.0, 1.0}, {1e-10, 0.5}, {2.0, kMissing}}) {
+      const auto [status, x] = ask(8, shape, p);
+      EXPECT_TRUE(status == 1 && IsMissing(x));
+    }
+  }
+
+  const auto beta = [](std::int32_t flags, double x, double p) {
+    BetaDistRecord r{};
+    r.flags = flags, r.x = x, r.a = 1, r.b = 2, r.prob = r.upperProb = p;
+    const std::int32_t status = zlogbet(&r);
+    return std::pair(status, r.x);
+  };
+  EXPECT_EQ(beta(4, 7, 0), std::pair(0, 0.0));
+  EXPECT_EQ(beta(4, 7, 1), std::pair(0, 1.0));
+  EXPECT_EQ(beta(8, 7, 0), std::pair(0, 1.0));
+  EXPECT_EQ(beta(8, 7, 1), std::pair(0, 0.0));
+  EXPECT_EQ(beta(8, 7, 1e-30).first, 1);  // too close to 1
+  EXPECT_EQ(beta(8, 7, 1.5).first, 1);
+  EXPECT_EQ(beta(1, 1.5, 0.5).first, 1);
+  EXPECT_EQ(beta(1, 1, 0.5).first, 1);  // the density is 0 there
+  EXPECT_EQ(beta(1, 0, 0.5).first, 0);
+}
+
+TEST(Distributions, Moments) {
+  FncRecord f{};
+  f.request = 1, f.x = 1, f.ndf = 4, f.ddf = 10, f.nc = 3;
+  EXPECT_EQ(zlogfnc(&f), 0);
+  EXPECT_DOUBLE_EQ(f.mean, 10 * 7 / (4 * 8.0));
+  EXPECT_NEAR(f.sd * f.sd, 2 * (49 + 10 * 8) / (64 * 6.0) * 100 / 16, 1e-13);
+  f.ddf = 3;
+  EXPECT_EQ(zlogfnc(&f), 0);
+  EXPECT_TRUE(!IsMissing(f.mean) && IsMissing(f.sd));
+  f.ddf = 2;
+  EXPECT_EQ(zlogfnc(&f), 0);
+  EXPECT_TRUE(IsMissing(f.mean) && IsMissing(f.sd));
+
+  CncRecord c{};
+  c.request = 1, c.x = 1, c.df = 4, c.nc = 3;
+  EXPECT_EQ(zlogcnc(&c), 0);
+  EXPECT_EQ(c.mean, 7);
+  EXPECT_DOUBLE_EQ(c.sd, std::sqrt(20));
+
+  BetaDistRecord b{};
+  b.x = 0.5, b.a = 2, b.b = 3;
+  EXPECT_EQ(zlogbet(&b), 0);
+  EXPECT_EQ(b.flags, 1);
+  EXPECT_DOUBLE_EQ(b.mean, 0.4);
+  EXPECT_DOUBLE_EQ(b.sd, 0.2);
 }
 
 }  // namespace

@@ -65,6 +65,10 @@ TEST_F(Matrices, Products) {
   ExpectNear(packed, (symmetricA * symmetricA).Packed());
   zmxss1(a.data(), b.data(), packed.data(), n);
   ExpectNear(packed, (symmetricA * symmetricB + symmetricB * symmetricA).Packed());
+  const Dense other = Dense::Random(n, k, 8);
+  packed.assign(PackedRow(k), 99);
+  zmpscr(packed.data(), wide.data(), other.data(), k, n);
+  ExpectNear(packed, (wide.Transposed() * other).Packed());
 }
 
 TEST_F(Matrices, Additions) {
