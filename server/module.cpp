@@ -7,6 +7,13 @@ ZOLT_EXPORT int qjextent(zolt::QJHandle* host) {
   return 0;
 }
 
+// The same for hosts that ask which interface the module was made for.
+ZOLT_EXPORT int qjextver(zolt::QJHandle* host, int* major, int* minor) {
+  *major = 7;
+  *minor = 1;
+  return qjextent(host);
+}
+
 namespace zolt {
 ZOLT_EXPORT ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) __asm__("zolt");
 
