@@ -34,6 +34,9 @@ int Run(const ServerOptions& options) {
   pthread_sigmask(SIG_BLOCK, &endings, nullptr);
 
   const auto host = CreateHostHandle();
+  host->Journal().Attach([](const JournalLine& line) {
+    std::fprintf(stderr, "%s\n", CreateTranscoder(kUtf8)->Encode(line.text).c_str());
+  });
   const auto grid = CreateLocalGrid();
   const auto module = host->LoadLibrary(ModulePath());
   if (!module) return std::fputs("The server module can't be loaded.\n", stderr), 1;
