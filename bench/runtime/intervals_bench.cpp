@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// A table of a thousand intervals of five weeks, on which other intervals count too.
+// A table of a thousand intervals of five weeks.
 class Periods : public QJCustomIntervalSet {
  public:
   bool HasInterval(TextView name) const override { return name == U"PERIOD"; }

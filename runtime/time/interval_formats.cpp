@@ -19,25 +19,25 @@ struct CalendarFormat {
   std::int16_t shortWidth;
 };
 
-constexpr CalendarFormat kDate{U"DATE", U"DTDATE", 9, 7};
+constexpr CalendarFormat kDateFormat{U"DATE", U"DTDATE", 9, 7};
 constexpr CalendarFormat kWeekDate{U"WEEKDATX", U"DTWKDATX", 17, 15};
 constexpr CalendarFormat kWeekNumber{U"WEEKV", U"DTWEEKV", 9, 7};
 constexpr CalendarFormat kMonthYear{U"MONYY", U"DTMONYY", 7, 5};
 constexpr CalendarFormat kYearQuarter{U"YYQC", U"DTYYQC", 6, 4};
-constexpr CalendarFormat kYear{U"YEAR", U"DTYEAR", 4, 2};
+constexpr CalendarFormat kYearNumber{U"YEAR", U"DTYEAR", 4, 2};
 
-// By the code; a shifted quarter or year is named by its first month.
+// A shifted quarter or year is named by its first month.
 const CalendarFormat* FindCalendarFormat(std::int32_t code, bool isShifted) {
   switch (code) {
-    case 25:
-    case 27:
-    case 35:
-    case 40: return &kDate;
-    case 30: return &kWeekDate;
-    case 45:
-    case 55: return &kMonthYear;
-    case 50: return isShifted ? &kMonthYear : &kYearQuarter;
-    case 60: return isShifted ? &kMonthYear : &kYear;
+    case kDay:
+    case kWeekday:
+    case kTenDay:
+    case kSemimonth: return &kDateFormat;
+    case kWeek: return &kWeekDate;
+    case kMonth:
+    case kSemiyear: return &kMonthYear;
+    case kQuarter: return isShifted ? &kMonthYear : &kYearQuarter;
+    case kYear: return isShifted ? &kMonthYear : &kYearNumber;
     default: return FindIntervalType(code) && code > kDay ? &kWeekNumber : nullptr;
   }
 }

@@ -199,7 +199,8 @@ IntervalStatus ParseCustom(TextView name, NameParts parts, const CustomSets& set
   if (format.empty()) return kIntervalParsed;
   interval.customFormatLength = static_cast<std::int16_t>(
       format.copy(interval.customFormatName.data(), interval.customFormatName.size()));
-  interval.customFormatWidth = static_cast<std::int16_t>(interval.customDefs->FormatWidth());
+  interval.customFormatWidth =
+      static_cast<std::int16_t>(std::clamp<std::int32_t>(interval.customDefs->FormatWidth(), 0, INT16_MAX));
   return kIntervalParsed;
 }
 

@@ -184,7 +184,7 @@ double qjzintnx3(double start, double n, const QJIntervalDesc* interval, const Q
         qjzintshft(interval, &own);
         shift = &own;
       }
-      return SamePosition(start, n, ruler, Ruler(*shift));
+      return shift->kind == interval->kind ? SamePosition(start, n, ruler, Ruler(*shift)) : kMissing;
     }
     default: return begin;
   }

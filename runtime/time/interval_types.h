@@ -18,6 +18,13 @@ enum IntervalCode : std::uint8_t {
   kHour = 20,
   kDay = 25,
   kWeekday = 27,
+  kWeek = 30,
+  kTenDay = 35,
+  kSemimonth = 40,
+  kMonth = 45,
+  kQuarter = 50,
+  kSemiyear = 55,
+  kYear = 60,
 };
 
 struct IntervalType {

@@ -2,8 +2,8 @@
 // DTDAY (days of datetimes), WEEKDAY67W (without Friday and Saturday), or the name of intervals that a user
 // has listed. Values are days since 1 January 1960, seconds since its midnight, or plain numbers.
 //
-// Intervals follow each other without gaps and are numbered: all counts are differences of numbers, all steps
-// lead to the beginning of a number. What can't be counted or reached is the missing value ".".
+// Intervals are numbered: a count is the difference of two numbers, a step goes to the interval of another
+// number. What can't be counted or reached is the missing value ".".
 #pragma once
 
 #include <array>
@@ -76,6 +76,7 @@ ZOLT_EXPORT double qjzintck2(double from, double to, const zolt::QJIntervalDesc*
 // The beginning of the interval that lies n after the one of `start`.
 ZOLT_EXPORT double qjzintnx2(double start, double n, const zolt::QJIntervalDesc* interval);
 // The same, placed by the first letter of the alignment: Beginning, Middle, End, or Same position as `start`
-// has in its own interval. `shift` is what qjzintshft gives, or null.
+// has in its own interval, counted in units of `shift`. That is the one of qjzintshft when it is null or has
+// code 0; who asks for many positions makes it once.
 ZOLT_EXPORT double qjzintnx3(double start, double n, const zolt::QJIntervalDesc* interval,
                              const zolt::QJChar* alignment, const zolt::QJIntervalDesc* shift);

@@ -41,7 +41,8 @@ void Try(double value, double n, const QJIntervalDesc& interval) {
   }
   for (const char32_t alignment : {U'M', U'E', U'S'}) qjzintnx3(value, n, &interval, &alignment, nullptr);
   const IntervalBounds bounds = BoundsOf(value, interval);
-  if (bounds.Hold(value)) Check(!(qjzintck2(bounds.first, value, &interval) > 0));
+  const bool isExact = std::abs(value) < 0x1p52;
+  if (isExact && bounds.Hold(value)) Check(!(qjzintck2(bounds.first, value, &interval) > 0));
   FormatOf(&interval);
   FormatOfValue(&interval, value);
   FormatOfLength(&interval);

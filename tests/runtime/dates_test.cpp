@@ -161,7 +161,7 @@ CalendarWeek WeekFromDayOfYear(std::int32_t day) {
   return next >= 0 ? week(date.year + 1, next) : week(date.year, sinceFirstWeek(dayOfYear));
 }
 
-TEST(DatesSlow, EveryDayGoesToItsDateAndWeekAndBack) {
+TEST(Dates, EveryDayGoesToItsDateAndWeekAndBack) {
   for (std::int32_t day = kFirstDay; day <= kLastDay; ++day) {
     std::int32_t year, month, dayOfMonth;
     qjzidmdyd(day, &month, &dayOfMonth, &year);

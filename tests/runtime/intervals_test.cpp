@@ -315,6 +315,13 @@ TEST(Intervals, StepToABeginningMiddleEndOrTheSamePosition) {
   }
 }
 
+TEST(Intervals, PositionsAreCountedInAnyUnitOfTheSameKind) {
+  const QJIntervalDesc year = Interval("YEAR"), day = Interval("DAY"), second = Interval("DTDAY");
+  EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", nullptr), Day(1961, 3, 1));
+  EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", &day), Day(1961, 3, 2));
+  EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", &second), kMissing);
+}
+
 // Every interval begins where the count changes, ends before the next one, and its bounds say so.
 TEST(Intervals, CountsStepsAndBoundsAgree) {
   for (const char* name :
