@@ -68,7 +68,7 @@ class Connection {
   }
   template <typename Container>
   Container Read(std::int32_t count) {
-    Container elements(static_cast<std::size_t>(count), {});
+    Container elements(static_cast<std::size_t>(count), typename Container::value_type{});
     Read(std::as_writable_bytes(std::span(elements)));
     return elements;
   }

@@ -9,10 +9,13 @@ int main(int argc, char** argv) {
   zolt::ServerAddress server;
   app.add_option("--host", server.host, "Machine of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")->envname("ZOLT_PORT")->required();
+  zolt::AddColumns(app, server);
+  zolt::AddCount(app, server);
   zolt::AddDrop(app, server);
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);
   zolt::AddStop(app, server);
+  zolt::AddSummary(app, server);
   zolt::AddTables(app, server);
   zolt::AddVersion(app, server);
   try {

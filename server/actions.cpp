@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actions/stats/actions.h"
 #include "actions/tables/actions.h"
 #include "server/administration.h"
 
@@ -18,6 +19,9 @@ constexpr Action kActions[] = {
     {4, "DropTable", Counted, DropTable, TableUse::Modify},
     {6, "Terminate", Free, Terminate},
     {7, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look},
+    {8, "Summary", Counted, Summary, TableUse::Read},
+    {13, "ColumnInfo", Counted, ColumnInfo, TableUse::Read},
+    {18, "NumRows", Counted, NumRows, TableUse::Read},
     {27, "removeTable", Counted, removeTable, TableUse::Modify},
     {34, "DirectZolt", Counted, DirectZolt},
     {37, "ServerInfo", FreeWithoutBody, ServerInfo},

@@ -2,6 +2,10 @@
 // one may not share, and none leaves between two collectives.
 #pragma once
 
+#include <cstddef>
+#include <cstring>
+#include <span>
+#include <type_traits>
 #include <utility>
 
 #include "host/api/grid.h"
@@ -26,6 +30,23 @@ Status Attempt(Step&& step) {
 template <typename Step>
 Status Agreed(Communicator& grid, Step&& step) {
   return ReconcileStatus(grid, Attempt(std::forward<Step>(step)));
+}
+
+// Merges what the processes have found, record by record; all get the result. Records are plain bytes with a
+// Merge of their own.
+template <typename Record>
+void MergeOverGrid(Communicator& grid, std::span<Record> records) {
+  static_assert(std::is_trivially_copyable_v<Record>);
+  const auto merge = [](const std::byte* from, std::byte* into, std::size_t count) {
+    for (; count > 0; --count, from += sizeof(Record), into += sizeof(Record)) {
+      Record mine, other;
+      std::memcpy(&mine, into, sizeof mine);
+      std::memcpy(&other, from, sizeof other);
+      mine.Merge(other);
+      std::memcpy(into, &mine, sizeof mine);
+    }
+  };
+  grid.AllReduce(std::as_writable_bytes(records), sizeof(Record), merge);
 }
 
 }  // namespace zolt

@@ -21,6 +21,22 @@ std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) 
   return chosen;
 }
 
+using Find = Status(RequestContext& ccx, TextView name, const qjVar*& column);
+
+Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
+                 std::vector<const qjVar*>& columns) {
+  Text names;
+  RETURN_IF_FAILED(ccx.client.Read(names, characters));
+  for (TextView rest = names; !rest.empty();) {
+    const TextView name = rest.substr(0, rest.find(U'\0'));
+    const qjVar* column;
+    RETURN_IF_FAILED(find(ccx, name, column));
+    columns.push_back(column);
+    rest.remove_prefix(std::min(rest.size(), name.size() + 1));
+  }
+  return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
+}
+
 }  // namespace
 
 Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
@@ -55,17 +71,22 @@ WhereColumn PlaceOf(const qjVar& column) {
   return {isText, false, column.offset, length};
 }
 
+std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns) {
+  std::vector<WhereColumn> places;
+  for (const qjVar* column : columns) places.push_back(PlaceOf(*column));
+  return places;
+}
+
 Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns) {
-  Text names;
-  RETURN_IF_FAILED(ccx.client.Read(names, characters));
-  for (TextView rest = names; !rest.empty();) {
-    const TextView name = rest.substr(0, rest.find(U'\0'));
-    const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, name, column));
-    columns.push_back(column);
-    rest.remove_prefix(std::min(rest.size(), name.size() + 1));
-  }
-  return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
+  return ReadNames(ccx, characters, FindColumn, columns);
+}
+
+Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns) {
+  if (characters != 0) return ReadNames(ccx, characters, FindNumericColumn, columns);
+  columns = NumericColumns(ccx);
+  if (!columns.empty()) return {};
+  (void)ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING);  // says more than what is returned
+  return ZOLT_E_INVALID_OPTION;
 }
 
 Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,

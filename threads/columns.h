@@ -20,9 +20,12 @@ std::vector<const qjVar*> NumericColumns(const RequestContext& ccx);  // without
 
 // Where rows keep its values.
 WhereColumn PlaceOf(const qjVar& column);
+std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns);
 
 // Reads a list of names from the client, each ended by a NUL, and finds their columns. Collective.
 Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
+// The same for numeric columns; without characters all of them but class columns.
+Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
 
 // Compiles a clause over the request's table. What the client asked for has been compiled already: it is
 // `ccx.work.clause`.

@@ -45,4 +45,10 @@ void SendRCAndMessages(RequestContext& ccx, Status status) {
   ccx.client.WriteText(first.text);
 }
 
+Status Answer(RequestContext& ccx, Status status) {
+  WriteErrorMessage(ccx, status);
+  SendRCAndMessages(ccx, status);
+  return status;
+}
+
 }  // namespace zolt

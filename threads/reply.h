@@ -13,4 +13,7 @@ void WriteErrorMessage(RequestContext& ccx, Status status);
 // for it. A request whose handler hasn't answered is answered with the handler's status.
 void SendRCAndMessages(RequestContext& ccx, Status status);
 
+// Both. For actions that send more after a failure; returns the status.
+Status Answer(RequestContext& ccx, Status status);
+
 }  // namespace zolt

@@ -5,8 +5,10 @@
 
 namespace zolt {
 
-std::vector<Share> DealRows(const TableFile& file, std::size_t workers) {
+std::vector<Share> DealRows(const RowSource& source, std::size_t workers) {
   std::vector<Share> shares(workers);
+  if (!source.file) return shares;
+  const TableFile& file = *source.file;
   const std::int64_t rows = file.LocalRows();
   const auto count = static_cast<std::int64_t>(workers);
   std::int64_t worker = 0;
@@ -26,6 +28,14 @@ std::vector<Share> DealRows(const TableFile& file, std::size_t workers) {
   return shares;
 }
 
+std::vector<Share> CutRows(const RowSource& source) {
+  constexpr std::int64_t kLeastRows = 4096;
+  constexpr std::int64_t kMostPieces = 128;
+  const std::int64_t rows = source.file ? source.file->LocalRows() : 0;
+  return DealRows(source,
+                  static_cast<std::size_t>(std::clamp(rows / kLeastRows, std::int64_t{1}, kMostPieces)));
+}
+
 void SelectedRows::Gather(const WhereColumn& column, double* values) const {
   const char* const from = (column.isComputed ? computed : first) + column.offset;
   const std::size_t step = column.isComputed ? computedLength : rowLength;
@@ -38,7 +48,7 @@ void SelectedRows::Gather(const WhereColumn& column, double* values) const {
 
 RowReader::RowReader(const RowSource& rows)
     : source(rows), where(source.where ? source.where->CreateProgram() : nullptr) {
-  batch.rowLength = source.file->RowLength();
+  if (source.file) batch.rowLength = source.file->RowLength();
   batch.computedLength = source.computedLength;
 }
 

@@ -31,9 +31,11 @@ struct RowRun {
 // The rows of one worker, in the order in which it reads them.
 using Share = std::vector<RowRun>;
 
-// Deals the rows of a file evenly, in order; whole blocks when they are compressed. Whole partitions will be
-// dealt to the same shares.
-std::vector<Share> DealRows(const TableFile& file, std::size_t workers);
+// Deals the rows evenly, in their order; blocks that are compressed go as a whole.
+std::vector<Share> DealRows(const RowSource& source, std::size_t workers);
+// Cuts them into pieces that are worth waking a thread, more than there are threads. Depends on the rows
+// alone.
+std::vector<Share> CutRows(const RowSource& source);
 
 // Some of the rows that lie one after another, in place.
 class SelectedRows : public RowBatch {

@@ -1,4 +1,4 @@
-// A pass over the rows of a table. What is done with them is an accumulator:
+// Passes over the rows of a table. What is done with them is an accumulator:
 //
 //   struct CountRows {
 //     std::int64_t rows = 0;
@@ -7,70 +7,88 @@
 //   };
 //
 //   CountRows total;
-//   Status status = RowScan(pool, source).Run(total);
+//   Status status = ScanRows(ccx, total);
 //
-// Each worker fills a copy of its own from its share of the rows; the copies are merged in the order of the
-// rows. Add may return a status, whose failure ends the pass.
+// Workers fill copies of it, each from rows of its own, and the copies are merged in the order of the rows.
+// Add may return a status, whose failure ends the pass.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <cstddef>
+#include <optional>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "threads/pool.h"
+#include "threads/request.h"
 #include "threads/row_reader.h"
 
 namespace zolt {
 
-// Several passes over the same rows: every worker gets the same ones each time.
+template <typename Accumulator>
+Status AddRows(Worker& worker, RowReader& reader, const Share& share, Accumulator& accumulator) {
+  for (const RowRun& run : share) {
+    RETURN_IF_FAILED(reader.Open(run));
+    while (const SelectedRows* rows = reader.Next()) {
+      if (worker.MustStop()) return {};
+      if (rows->Size() == 0) continue;
+      if constexpr (std::is_void_v<decltype(accumulator.Add(*rows))>) {
+        accumulator.Add(*rows);
+      } else {
+        RETURN_IF_FAILED(accumulator.Add(*rows));
+      }
+    }
+  }
+  return {};
+}
+
+// One pass, for accumulators that are copied and merged in no time. Workers take one piece of the rows after
+// the other, so none waits long for a slower one, and the result is the same for any number of them.
+template <typename Accumulator>
+Status ScanRows(WorkerPool& pool, const RowSource& source, Accumulator& total) {
+  const std::vector<Share> pieces = CutRows(source);
+  std::vector<Accumulator> found(pieces.size(), total);
+  std::atomic<std::size_t> next = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    RowReader reader(source);
+    for (std::size_t piece; (piece = next++) < pieces.size();) {
+      Accumulator mine = total;  // apart from what others write to
+      RETURN_IF_FAILED(AddRows(worker, reader, pieces[piece], mine));
+      found[piece] = std::move(mine);
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), task));
+  for (const Accumulator& part : found) total.Merge(part);
+  return {};
+}
+
+// Over the rows that a request sees, in all its processes. What they have found stays with each.
+template <typename Accumulator>
+Status ScanRows(RequestContext& ccx, Accumulator& total) {
+  const RowSource rows{ccx.work.file.get(), ccx.work.clause.get()};
+  return Agreed(ccx, [&] { return ScanRows(ccx.Workers(), rows, total); });
+}
+
+// Many passes, or accumulators as large as a tree of groups: every worker gets the same rows each time and
+// goes on with the accumulator that it has.
 class RowScan {
  public:
   // On as many workers as are worth their while; on `workers` where a row is much work.
   RowScan(WorkerPool& pool, const RowSource& source, std::size_t workers = 0);
+  // Shares dealt in another way, such as whole partitions.
   RowScan(WorkerPool& pool, const RowSource& source, std::vector<Share> shares);
 
-  // `total` is empty; it is what each worker begins with and, if nothing failed, what they have found
-  // together.
-  template <typename Accumulator>
-  Status Run(Accumulator& total) {
-    PerWorker<Accumulator> parts(pool);
-    RETURN_IF_FAILED(ForEachWorker([&](Worker& worker) { return Fill(worker, parts.Of(worker, total)); }));
-    parts.ForEach([&](const Accumulator& part) { total.Merge(part); });
-    return {};
-  }
-
-  // The parts stay with the workers.
   template <typename Accumulator>
   Status Run(PerWorker<Accumulator>& parts) {
-    return ForEachWorker([&](Worker& worker) { return Fill(worker, parts.Of(worker)); });
+    return pool.Run(shares.size(), [&](Worker& worker) {
+      return AddRows(worker, readers.Of(worker, source), shares[worker.Index()], parts.Of(worker));
+    });
   }
 
  private:
-  Status ForEachWorker(const WorkerPool::Task& task) { return pool.Run(shares.size(), task); }
-
-  template <typename Accumulator>
-  Status Fill(Worker& worker, Accumulator& accumulator) {
-    for (const RowRun& run : shares[worker.Index()]) {
-      RowReader& reader = readers.Of(worker, source);
-      RETURN_IF_FAILED(reader.Open(run));
-      while (const SelectedRows* rows = reader.Next()) {
-        if (worker.MustStop()) return {};
-        if (rows->Size() != 0) RETURN_IF_FAILED(Add(accumulator, *rows));
-      }
-    }
-    return {};
-  }
-
-  template <typename Accumulator>
-  static Status Add(Accumulator& accumulator, const SelectedRows& rows) {
-    if constexpr (std::is_void_v<decltype(accumulator.Add(rows))>) {
-      return accumulator.Add(rows), Status();
-    } else {
-      return accumulator.Add(rows);
-    }
-  }
-
   WorkerPool& pool;
   const RowSource source;
   const std::vector<Share> shares;

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <type_traits>
 
 #include "host/api/text.h"
 
@@ -21,6 +22,15 @@ template <typename Character, std::size_t capacity>
 std::basic_string_view<Character> FieldText(const Character (&field)[capacity]) {
   const Character* end = std::find(field, field + capacity, Character());
   return {field, static_cast<std::size_t>(end - field)};
+}
+
+// Puts a text into a cleared field, as much as it takes, and returns that length.
+template <typename Character, std::size_t capacity>
+std::int32_t FillField(Character (&field)[capacity],
+                       std::type_identity_t<std::basic_string_view<Character>> text) {
+  const std::size_t length = std::min(text.size(), capacity);
+  std::copy_n(text.begin(), length, field);
+  return static_cast<std::int32_t>(length);
 }
 
 // How a machine writes numbers and texts. All zero: as the reader does.
@@ -72,6 +82,8 @@ struct QJPLIM_ACTION {
   std::int32_t timeLimit;            // seconds
 
   std::string_view TableName() const { return FieldText(tableName); }
+  // Older clients have lower levels and know older records.
+  int Level() const { return static_cast<int>(clientLevel & 0xFF); }
 };
 static_assert(sizeof(QJPLIM_ACTION) == 688);
 static_assert(offsetof(QJPLIM_ACTION, tableName) == 0x28);
@@ -95,6 +107,7 @@ namespace flag2 {  // QJPLIM_ACTION::flags2
 inline constexpr std::uint32_t partitionKey = 0x2;
 inline constexpr std::uint32_t probeClient = 0x4;
 inline constexpr std::uint32_t wholePartitions = 0x8;
+inline constexpr std::uint32_t firstRecordOnly = 0x80;
 inline constexpr std::uint32_t clientLocale = 0x200;
 inline constexpr std::uint32_t restricted = 0x400;
 inline constexpr std::uint32_t hasRowMarks = 0x4000;

@@ -9,16 +9,9 @@
 namespace zolt {
 namespace {
 
-template <typename Character, std::size_t capacity>
-std::int32_t Fill(Character (&field)[capacity], std::basic_string_view<Character> text) {
-  const std::size_t length = std::min(text.size(), capacity);
-  std::copy_n(text.begin(), length, field);
-  return static_cast<std::int32_t>(length);
-}
-
 QJPLIM_TABLEINFO PseudoTable(std::string_view name, std::int32_t columns) {
   QJPLIM_TABLEINFO info{};
-  info.nameLength = Fill(info.name, name);
+  info.nameLength = FillField(info.name, name);
   info.columns = columns;
   return info;
 }
@@ -39,11 +32,11 @@ QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table) {
   info.rows = table.file->liveRows;
   info.columns = static_cast<std::int32_t>(table.columns->size());
   info.nameLength = static_cast<std::int32_t>(table.name.size());
-  Fill(info.name, std::string_view(table.name));
-  info.ownerLength = Fill(info.owner, std::string_view(table.owner));
-  info.creationTextLength = Fill(info.creationText, std::string_view(table.creationText));
+  FillField(info.name, table.name);
+  info.ownerLength = FillField(info.owner, table.owner);
+  info.creationTextLength = FillField(info.creationText, table.creationText);
   info.encoding = table.encoding->Id();
-  Fill(info.encodingName, TextView(FromAscii(table.encoding->Name())));
+  FillField(info.encodingName, FromAscii(table.encoding->Name()));
   info.created = table.created;
   info.modified = table.modified;
   info.labelLength = static_cast<std::int32_t>(table.label.size());

@@ -91,7 +91,7 @@ void Pass(benchmark::State& state, TextView where = {}) {
   }
   for (auto _ : state) {
     Accumulator total;
-    if (RowScan(pool, source).Run(total).Failed()) std::abort();
+    if (ScanRows(pool, source, total).Failed()) std::abort();
     benchmark::DoNotOptimize(total);
   }
   state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kRows * kRowLength));

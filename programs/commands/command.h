@@ -8,10 +8,13 @@
 
 namespace zolt {
 
+void AddColumns(CLI::App& app, const ServerAddress& server);
+void AddCount(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddStop(CLI::App& app, const ServerAddress& server);
+void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
 

@@ -91,7 +91,13 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
           const RowSource source{file.get(), clause, reinterpret_cast<const char*>(computed.data()), 16};
           for (std::size_t workers = 0; workers <= pool.Size(); ++workers) {
             Numbers found;
-            ASSERT_TRUE(RowScan(pool, source, workers).Run(found).Ok());
+            if (workers == 0) {
+              ASSERT_TRUE(ScanRows(pool, source, found).Ok());
+            } else {
+              PerWorker<Numbers> parts(pool);
+              ASSERT_TRUE(RowScan(pool, source, workers).Run(parts).Ok());
+              parts.ForEach([&](const Numbers& part) { found.Merge(part); });
+            }
             EXPECT_EQ(found.values, expected);
             for (double& number : expected) number *= number;
             EXPECT_EQ(found.computed, expected);
@@ -114,15 +120,16 @@ TEST_F(ScanTest, DealsRowsEvenlyAndCompressedBlocksWhole) {
     return rows;
   };
   using Sizes = std::vector<std::int64_t>;
-  EXPECT_EQ(sizes(DealRows(*MakeFile({1000}, false), 4)), (Sizes{250, 250, 250, 250}));
-  EXPECT_EQ(sizes(DealRows(*MakeFile({10, 900, 90}, false), 4)), (Sizes{250, 250, 250, 250}));
-  EXPECT_EQ(sizes(DealRows(*MakeFile({2}, false), 4)), (Sizes{0, 1, 0, 1}));
-  EXPECT_EQ(sizes(DealRows(*MakeFile({100, 100, 100, 100, 100, 100, 100}, true), 3)), (Sizes{300, 200, 200}));
+  EXPECT_EQ(sizes(DealRows({MakeFile({1000}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
+  EXPECT_EQ(sizes(DealRows({MakeFile({10, 900, 90}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
+  EXPECT_EQ(sizes(DealRows({MakeFile({2}, false).get()}, 4)), (Sizes{0, 1, 0, 1}));
+  EXPECT_EQ(sizes(DealRows({MakeFile({100, 100, 100, 100, 100, 100, 100}, true).get()}, 3)),
+            (Sizes{300, 200, 200}));
 }
 
 TEST_F(ScanTest, AProcessWithoutRowsTakesPart) {
   Numbers found;
-  EXPECT_TRUE(RowScan(pool, {}).Run(found).Ok());
+  EXPECT_TRUE(ScanRows(pool, {}, found).Ok());
   EXPECT_TRUE(found.values.empty());
 }
 
@@ -146,7 +153,7 @@ struct Failing {
 TEST_F(ScanTest, FailuresEndThePass) {
   const auto file = MakeFile({5000}, false);
   Failing failing;
-  EXPECT_EQ(RowScan(pool, {file.get()}, 4).Run(failing), ZOLT_E_FORMAT_VALUE);
+  EXPECT_EQ(ScanRows(pool, {file.get()}, failing), ZOLT_E_FORMAT_VALUE);
 }
 
 }  // namespace

@@ -1,0 +1,12 @@
+// Actions that describe columns and what is in them.
+#pragma once
+
+#include "threads/request.h"
+
+namespace zolt {
+
+Status ColumnInfo(RequestContext& ccx);
+Status NumRows(RequestContext& ccx);
+Status Summary(RequestContext& ccx);
+
+}  // namespace zolt

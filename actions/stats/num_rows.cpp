@@ -1,0 +1,35 @@
+#include "actions/stats/actions.h"
+#include "tables/file.h"
+#include "threads/reply.h"
+#include "threads/scan.h"
+
+namespace zolt {
+namespace {
+
+struct RowCount {
+  std::int64_t rows = 0;
+  void Add(const SelectedRows& batch) { rows += static_cast<std::int64_t>(batch.Size()); }
+  void Merge(const RowCount& other) { rows += other.rows; }
+};
+
+Status CountRows(RequestContext& ccx, std::int64_t& rows) {
+  if (!ccx.work.clause && !(ccx.header.flags2 & flag2::hasRowMarks)) {
+    rows = ccx.work.file->liveRows;
+    return {};
+  }
+  RowCount count;
+  RETURN_IF_FAILED(ScanRows(ccx, count));
+  rows = ccx.Grid().Sum(count.rows);
+  return {};
+}
+
+}  // namespace
+
+Status NumRows(RequestContext& ccx) {
+  std::int64_t rows = 0;
+  const Status status = Answer(ccx, CountRows(ccx, rows));
+  ccx.client.Write(rows);
+  return status;
+}
+
+}  // namespace zolt

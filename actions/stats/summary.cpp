@@ -1,0 +1,108 @@
+// Statistics of numeric columns over the rows that a request sees.
+#include <algorithm>
+#include <utility>
+
+#include "actions/stats/actions.h"
+#include "actions/stats/client_stats.h"
+#include "numeric/statistics/twelve_bins.h"
+#include "threads/column_wise.h"
+#include "threads/columns.h"
+#include "threads/reply.h"
+#include "threads/scan.h"
+
+namespace zolt {
+namespace {
+
+struct Question : QJPLIM_SUMMARY_PARMS {
+  std::vector<const qjVar*> columns;
+  std::vector<double> from, to;  // where the bins of the first columns are to begin and end
+  bool wantsBins = false;
+};
+
+struct Results {
+  std::vector<SummaryStats> stats;  // one a column; a tree of groups will stand beside them
+  std::vector<TwelveBins> bins;
+};
+
+bool IsByGroup(const QJPLIM_ACTION& header) {
+  return header.groupLength != 0 || header.flags & flag::byPartition || header.flags2 & flag2::partitionKey;
+}
+
+Status Read(RequestContext& ccx, Question& question) {
+  RETURN_IF_FAILED(ccx.client.Read<QJPLIM_SUMMARY_PARMS>(question));
+  RETURN_IF_FAILED(ReadNumericColumns(ccx, question.varNameChars, question.columns));
+  RETURN_IF_FAILED(ccx.client.Read(question.from, question.min12binCount));
+  RETURN_IF_FAILED(ccx.client.Read(question.to, question.max12binCount));
+  question.wantsBins =
+      question.summaryFlags & question.kTwelveBins || !question.from.empty() || !question.to.empty();
+  if (!IsByGroup(ccx.header)) return {};
+  return question.wantsBins ? ZOLT_E_SUMMARY_840 : ZOLT_E_INVALID_OPTION;
+}
+
+// Over the range of the values, unless the client has chosen its ends.
+TwelveBins ChooseBins(const Question& question, std::size_t column, const SummaryStats& stats) {
+  if (stats.n == 0) return {};
+  const auto end = [column](const std::vector<double>& chosen, double found) {
+    return column < chosen.size() && !IsMissing(chosen[column]) ? chosen[column] : found;
+  };
+  const double from = end(question.from, stats.min), to = end(question.to, stats.max);
+  return TwelveBins::Between(std::min(from, to), std::max(from, to));
+}
+
+Status Compute(RequestContext& ccx, Question& question, Results& results) {
+  RETURN_IF_FAILED(Read(ccx, question));
+  ColumnWise<SummaryStats> summary(PlacesOf(question.columns));
+  RETURN_IF_FAILED(ScanRows(ccx, summary));
+  MergeOverGrid<SummaryStats>(ccx.Grid(), summary.results);
+
+  if (question.wantsBins) {
+    ColumnWise<TwelveBins> bins(summary.columns);
+    for (std::size_t i = 0; i < question.columns.size(); ++i) {
+      bins.results[i] = ChooseBins(question, i, summary.results[i]);
+    }
+    RETURN_IF_FAILED(ScanRows(ccx, bins));
+    MergeOverGrid<TwelveBins>(ccx.Grid(), bins.results);
+    results.bins = std::move(bins.results);
+  }
+  results.stats = std::move(summary.results);
+  return {};
+}
+
+QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stats, const TwelveBins& bins) {
+  const SimpleStats simple = FinishSimpleStats(stats);
+  QJPLIM_VARINFO_12BIN info{};
+  info.nameLength = FillField(info.name, column.name);
+  info.min = simple.min;
+  info.max = simple.max;
+  info.n = simple.n;
+  info.nMiss = simple.nMiss;
+  info.mean = simple.mean;
+  info.std = simple.std;
+  info.binStart = bins.start;
+  info.binWidth = bins.width;
+  std::ranges::copy(bins.counts, info.binCounts);
+  return info;
+}
+
+}  // namespace
+
+Status Summary(RequestContext& ccx) {
+  Question question;
+  Results results;
+  const Status status = Answer(ccx, Compute(ccx, question, results));
+  const bool expectsGroupNames = ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2;
+  if (status.Ok() && expectsGroupNames) ccx.client.Write(std::int32_t{0});
+  ccx.client.Write(static_cast<std::int32_t>(results.stats.size()));
+  for (std::size_t i = 0; i < results.stats.size(); ++i) {
+    const qjVar& column = *question.columns[i];
+    if (question.wantsBins) {
+      ccx.client.Write(BinsForClient(column, results.stats[i], results.bins[i]));
+    } else {
+      ccx.client.Write(StatsForClient(column, results.stats[i]));
+    }
+    if (ccx.header.flags2 & flag2::firstRecordOnly) break;
+  }
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,103 @@
+// Questions about 10 million rows, from connect to answer. The table holds made-up measurements: v1 from 1 to
+// 5, v2 from 1 to 15 and v3 to v6 from 0 to 100, 1,000, 10,000 and 100,000, under keys of 100 and of 100,000
+// values.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "server/server.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t kRows = 10'000'000;
+constexpr std::int64_t kBlockRows = 100'000;
+constexpr std::int32_t kRowLength = 61;
+
+constexpr std::int64_t Mix(std::int64_t row, std::int64_t factor) {
+  return (row * factor + 12345) % 1000003 * 48271 % 2147483647;
+}
+
+void FillRow(std::int64_t row, std::byte* to) {
+  char keys[14];
+  std::snprintf(keys, sizeof keys, "id%03did%06d", static_cast<int>(Mix(row, 3) % 100),
+                static_cast<int>(Mix(row, 7) % 100'000));
+  const double values[6] = {
+      static_cast<double>(Mix(row, 11) % 5 + 1),         static_cast<double>(Mix(row, 13) % 15 + 1),
+      static_cast<double>(Mix(row, 17) % 1000000) / 1e4, static_cast<double>(Mix(row, 19) % 1000000) / 1e3,
+      static_cast<double>(Mix(row, 23) % 1000000) / 1e2, static_cast<double>(Mix(row, 29) % 1000000) / 1e1};
+  std::memcpy(to, keys, 13);
+  std::memcpy(to + 13, values, sizeof values);
+}
+
+qjVarList Columns() {
+  qjVarList columns;
+  std::int32_t offset = 0;
+  for (const auto& [name, textLength] : std::initializer_list<std::pair<TextView, std::int32_t>>{
+           {U"k1", 5}, {U"k2", 8}, {U"v1", 0}, {U"v2", 0}, {U"v3", 0}, {U"v4", 0}, {U"v5", 0}, {U"v6", 0}}) {
+    qjVar column;
+    column.name = name;
+    column.offset = offset;
+    if (textLength > 0) {
+      column.type = qjVar::kCharacter;
+      column.length = textLength;
+    }
+    offset += static_cast<std::int32_t>(column.length);
+    columns.AddVar(std::move(column));
+  }
+  return columns;
+}
+
+class TestServer {
+ public:
+  TestServer() {
+    if (server.Start().Failed()) std::abort();
+    address.port = server.Port();
+    Load("T", kRows);
+    Load("SMALL", 10);
+  }
+
+  ServerAddress address;
+
+ private:
+  void Load(std::string_view name, std::int64_t rows) {
+    TableUpload upload(address, name, Columns(), {.recordLength = kRowLength});
+    std::vector<std::byte> block(static_cast<std::size_t>(std::min(rows, kBlockRows) * kRowLength));
+    for (std::int64_t row = 0; row < rows;) {
+      for (std::size_t at = 0; at < block.size(); at += kRowLength) FillRow(row++, &block[at]);
+      upload.Send(block);
+    }
+    upload.Finish();
+  }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  Server server{*host, *grid, {}};
+};
+
+template <typename Question>
+void Ask(benchmark::State& state, Question question) {
+  static TestServer server;
+  for (auto _ : state) benchmark::DoNotOptimize(question(server.address));
+}
+
+const Selection kAll{"T"};
+const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
+
+#define QUESTION(name, ask)                                      \
+  void name(benchmark::State& state) {                           \
+    Ask(state, [](const ServerAddress& server) { return ask; }); \
+  }                                                              \
+  BENCHMARK(name)->UseRealTime()->Unit(benchmark::kMillisecond)
+
+QUESTION(count_where, AskNumRows(server, kSome));
+QUESTION(summary, AskSummary(server, kAll));
+QUESTION(summary_where, AskSummary(server, kSome));
+QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
+
+}  // namespace
+}  // namespace zolt

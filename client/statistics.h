@@ -1,0 +1,36 @@
+// The statistics that a server computes. Failures are thrown, as by a connection.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "actions/stats/wire.h"
+#include "client/connection.h"
+
+namespace zolt {
+
+// Rows of a table: all of them without a clause.
+struct Selection {
+  std::string table;
+  Text where{};
+};
+
+struct ColumnInfo {
+  QJPLIM_COLINFO record;
+  Text label;
+};
+
+std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows);
+std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table);
+// Of all numeric columns when none is named.
+std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
+                                       std::span<const Text> columns = {});
+// The bins of the first columns may have other ends than their values; missing ones don't count.
+std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,
+                                                std::span<const Text> columns = {},
+                                                std::span<const double> from = {},
+                                                std::span<const double> to = {});
+
+}  // namespace zolt

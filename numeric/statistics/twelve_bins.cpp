@@ -1,0 +1,27 @@
+#include "numeric/statistics/twelve_bins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+
+namespace zolt {
+namespace {
+
+constexpr double kTolerance = 1.053671212772351e-08;  // of a bin: so close to an edge is on it
+
+}  // namespace
+
+void TwelveBins::Add(std::span<const double> values) {
+  const double last = static_cast<double>(counts.size() - 1);
+  for (const double value : values) {
+    if (IsMissing(value)) continue;
+    const double distance = width == 0 ? 0 : std::abs((value - start) / width) + kTolerance;
+    ++counts[static_cast<std::size_t>(std::min(distance, last))];
+  }
+}
+
+void TwelveBins::Merge(const TwelveBins& other) {
+  for (std::size_t bin = 0; bin < counts.size(); ++bin) counts[bin] += other.counts[bin];
+}
+
+}  // namespace zolt

@@ -1,0 +1,128 @@
+#include "client/statistics.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
+
+// What the commands of this file are asked for.
+struct Question {
+  std::string table;
+  std::string where;
+  std::vector<std::string> columns;
+  bool all = false;
+
+  Selection Rows() const { return {table, Utf8().Decode(where)}; }
+};
+
+template <typename Record>
+std::string Name(const Record& record) {
+  return Utf8().Encode({record.name, static_cast<std::size_t>(record.nameLength)});
+}
+
+// A small picture of how the values are distributed.
+std::string Picture(const QJPLIM_VARINFO_12BIN& record) {
+  constexpr const char* kBars[] = {" ", "▁", "▂", "▃", "▄", "▅", "▆", "▇", "█"};
+  const double highest = *std::ranges::max_element(record.binCounts);
+  std::string picture;
+  for (const double count : record.binCounts) {
+    picture += kBars[count == 0 ? 0 : std::max(1, static_cast<int>(std::lround(count / highest * 8)))];
+  }
+  return picture;
+}
+
+void PrintMain(const std::vector<QJPLIM_VARINFO_12BIN>& records) {
+  TextTable table(
+      {"Column", ">Values", ">Missing", ">Mean", ">Std dev", ">Minimum", "Distribution", ">Maximum"});
+  for (const QJPLIM_VARINFO_12BIN& record : records) {
+    table.AddRow({Name(record), NumberText(record.n), NumberText(record.nMiss), NumberText(record.mean),
+                  NumberText(record.std), NumberText(record.min), Picture(record), NumberText(record.max)});
+  }
+  table.Print();
+}
+
+void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
+  constexpr struct {
+    const char* name;
+    double QJPLIM_VARINFO::*value;
+  } kStatistics[] = {
+      {"Values", &QJPLIM_VARINFO::n},
+      {"Missing", &QJPLIM_VARINFO::nMiss},
+      {"Minimum", &QJPLIM_VARINFO::min},
+      {"Maximum", &QJPLIM_VARINFO::max},
+      {"Sum", &QJPLIM_VARINFO::sum},
+      {"Mean", &QJPLIM_VARINFO::mean},
+      {"Std dev", &QJPLIM_VARINFO::std},
+      {"Std error", &QJPLIM_VARINFO::stdErr},
+      {"Variance", &QJPLIM_VARINFO::var},
+      {"Variation, %", &QJPLIM_VARINFO::cv},
+      {"Sum of squares", &QJPLIM_VARINFO::uss},
+      {"  corrected", &QJPLIM_VARINFO::css},
+      {"t of mean 0", &QJPLIM_VARINFO::t},
+      {"  Pr > |t|", &QJPLIM_VARINFO::prT},
+  };
+  std::vector<std::string> headings{""};
+  for (const QJPLIM_VARINFO& record : records) headings.push_back(">" + Name(record));
+  TextTable table(headings);
+  for (const auto& [name, value] : kStatistics) {
+    std::vector<std::string> cells{name};
+    for (const QJPLIM_VARINFO& record : records) cells.push_back(NumberText(record.*value));
+    table.AddRow(cells);
+  }
+  table.Print();
+}
+
+}  // namespace
+
+void AddSummary(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("summary", "Statistics of a table's numeric columns");
+  command->add_option("table", question->table)->required();
+  command->add_option("columns", question->columns, "All numeric columns by default");
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->add_flag("--all", question->all, "All statistics");
+  command->callback([&server, question] {
+    std::vector<Text> columns;
+    for (const std::string& column : question->columns) columns.push_back(Utf8().Decode(column));
+    if (question->all) {
+      PrintAll(AskSummary(server, question->Rows(), columns));
+    } else {
+      PrintMain(AskTwelveBins(server, question->Rows(), columns));
+    }
+  });
+}
+
+void AddCount(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("count", "Count the rows of a table");
+  command->add_option("table", question->table)->required();
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->callback([&server, question] {
+    std::printf("%lld\n", static_cast<long long>(AskNumRows(server, question->Rows())));
+  });
+}
+
+void AddColumns(CLI::App& app, const ServerAddress& server) {
+  const auto name = std::make_shared<std::string>();
+  CLI::App* command = app.add_subcommand("columns", "Describe the columns of a table");
+  command->add_option("table", *name)->required();
+  command->callback([&server, name] {
+    TextTable table({"Column", "Type", ">Bytes", "Format", "Label"});
+    for (const auto& [record, label] : AskColumnInfo(server, *name)) {
+      const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
+      table.AddRow({Name(record), isNumeric ? "number" : "text", std::to_string(record.length),
+                    Utf8().Encode(FieldText(record.formatName)), Utf8().Encode(label)});
+    }
+    table.Print();
+  });
+}
+
+}  // namespace zolt

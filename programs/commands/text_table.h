@@ -1,0 +1,32 @@
+// Tables of text that people like to read: numbers stand with their points under each other.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace zolt {
+
+class TextTable {
+ public:
+  // A heading that begins with '>' stands over numbers, others over texts.
+  explicit TextTable(const std::vector<std::string>& headings);
+
+  void AddRow(const std::vector<std::string>& cells);
+  void Print() const;
+
+ private:
+  struct Column {
+    std::string heading;
+    bool isNumeric;
+    std::vector<std::string> cells;
+
+    // The heading and the cells, padded to one width.
+    std::vector<std::string> Layout() const;
+  };
+  std::vector<Column> columns;
+};
+
+// With six digits, or all of a whole number; a point for a missing value.
+std::string NumberText(double value);
+
+}  // namespace zolt

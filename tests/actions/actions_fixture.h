@@ -1,0 +1,85 @@
+// Actions as their clients see them, on tables that a test lays out itself.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "client/connection.h"
+#include "server/serve.h"
+#include "tables/columns/row_layout.h"
+#include "threads/tables.h"
+
+namespace zolt {
+
+class ActionsTest : public testing::Test {
+ protected:
+  struct Column {
+    TextView name;
+    std::vector<double> values;
+  };
+
+  ActionsTest() {
+    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+    address.port = listener->Port();
+    UseThreads(2);
+    serving = std::jthread([this] {
+      while (std::shared_ptr<QJSocket> client = listener->Accept()) {
+        Serve(*instance, admission, std::move(client));
+      }
+    });
+  }
+  ~ActionsTest() override { listener->Shutdown(); }
+
+  // Begins anew, without tables.
+  void UseThreads(int threads) {
+    instance =
+        std::make_unique<InstanceState>(*host, *grid, Role::Soloist, ServerOptions{.threads = threads});
+  }
+
+  // A table with a text column `kind` in front of the given ones. Marks may be set in its file.
+  TableFile& AddTable(const std::string& name, const std::vector<Column>& columns) {
+    RowLayout layout;
+    layout.AddChrVar(U"kind", 3);
+    for (const Column& column : columns) layout.AddNumVar(column.name);
+    auto& tables = instance->Kept<LoadedTables>();
+    const auto table = std::make_shared<ServerTable>();
+    table->name = name;
+    table->encoding = CreateTranscoder(kUtf8);
+    table->columns = layout.Columns();
+    table->file = std::make_shared<TableFile>(layout.RowLength(), tables.limit);
+
+    std::vector<std::byte> rows(columns.front().values.size() * layout.RowLength(), std::byte{' '});
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      std::byte* value = rows.data() + (*table->columns)[i + 1].offset;
+      for (const double number : columns[i].values) {
+        std::memcpy(value, &number, sizeof number);
+        value += layout.RowLength();
+      }
+    }
+    EXPECT_TRUE(table->file->AddBufToFile(rows).Ok());
+    table->file->globalRows = table->file->liveRows = table->file->LocalRows();
+
+    TableList::Reservation place;
+    EXPECT_TRUE(tables.list.Reserve(name, place).Ok());
+    tables.list.Publish(std::move(place), table);
+    return *table->file;
+  }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  std::unique_ptr<InstanceState> instance;
+  StatusBlock figures;
+  std::atomic<int> mostRequests = 1;
+  Admission admission{mostRequests, figures};
+  std::unique_ptr<QJListener> listener;
+  ServerAddress address;
+  std::jthread serving;
+};
+
+}  // namespace zolt

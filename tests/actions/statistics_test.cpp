@@ -1,0 +1,153 @@
+#include "client/statistics.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+#include "host/api/missing.h"
+#include "tests/actions/actions_fixture.h"
+#include "tests/numeric/nist_univariate.h"
+
+namespace zolt {
+namespace {
+
+using StatisticsTest = ActionsTest;
+using testing::ElementsAre;
+
+constexpr double QJPLIM_VARINFO::*kStatistics[] = {
+    &QJPLIM_VARINFO::min, &QJPLIM_VARINFO::max,    &QJPLIM_VARINFO::mean, &QJPLIM_VARINFO::sum,
+    &QJPLIM_VARINFO::std, &QJPLIM_VARINFO::stdErr, &QJPLIM_VARINFO::var,  &QJPLIM_VARINFO::uss,
+    &QJPLIM_VARINFO::css, &QJPLIM_VARINFO::cv,     &QJPLIM_VARINFO::t,    &QJPLIM_VARINFO::prT,
+};
+
+TEST_F(StatisticsTest, SummarizesNumericColumns) {
+  AddTable("T", {{U"a", {1, 2, kMissing, 3, 4}}, {U"b", {5, 5, 5, 5, 5}}});
+  const auto found = AskSummary(address, {"t"});
+  ASSERT_EQ(found.size(), 2u);
+  const QJPLIM_VARINFO& a = found[0];
+  EXPECT_EQ(FieldText(a.name), U"a");
+  EXPECT_EQ(a.nameLength, 1);
+  EXPECT_EQ(a.n, 4);
+  EXPECT_EQ(a.nMiss, 1);
+  const double expected[] = {1,        4,  2.5, 10,       1.290994, 0.645497,
+                             1.666667, 30, 5,   51.63978, 3.872983, 0.030466};
+  for (std::size_t i = 0; i < std::size(expected); ++i) EXPECT_NEAR(a.*kStatistics[i], expected[i], 1e-5);
+  EXPECT_EQ(FieldText(found[1].name), U"b");
+  EXPECT_EQ(found[1].std, 0);
+}
+
+TEST_F(StatisticsTest, FindsTheCertifiedValues) {
+  for (const nist::DataSet& set : nist::kUnivariate) {
+    UseThreads(4);
+    AddTable("T", {{U"y", set.values}});
+    const QJPLIM_VARINFO found = AskSummary(address, {"T"}).at(0);
+    EXPECT_NEAR(found.mean, set.mean, std::abs(set.mean) * 1e-14) << set.name;
+    EXPECT_NEAR(found.std, set.std, set.std * std::pow(10, -set.stdDigits)) << set.name;
+  }
+}
+
+TEST_F(StatisticsTest, AnswersTheSameWithAnyNumberOfThreads) {
+  std::mt19937_64 random;
+  std::normal_distribution normal(1e6, 1.0);
+  std::vector<double> values(100'000);
+  for (double& value : values) value = normal(random);
+  std::vector<QJPLIM_VARINFO> found;
+  for (const int threads : {1, 3, 8}) {
+    UseThreads(threads);
+    AddTable("T", {{U"x", values}});
+    found.push_back(AskSummary(address, {"T"}).at(0));
+    EXPECT_EQ(std::memcmp(&found.back(), &found.front(), sizeof(QJPLIM_VARINFO)), 0);
+  }
+}
+
+TEST_F(StatisticsTest, SeesTheRowsThatThereAre) {
+  constexpr double no = kMissing;
+  TableFile& file = AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"nothing", {no, no, no, no, no, no}}});
+  AddTable("EMPTY", {{U"x", {}}});
+  const struct {
+    Selection rows;
+    double n, sum;
+  } cases[] = {{{"T"}, 6, 21},
+               {{"T", U"x > 3"}, 3, 15},
+               {{"T", U"x > 9"}, 0, no},
+               {{"EMPTY"}, 0, no},
+               {{"T", U"kind = ' '"}, 6, 21}};
+  const auto expect = [&](const Selection& rows, double n, double sum) {
+    EXPECT_EQ(AskNumRows(address, rows), n);
+    const QJPLIM_VARINFO found = AskSummary(address, rows).at(0);
+    EXPECT_EQ(found.n, n);
+    EXPECT_EQ(found.nMiss, 0);
+    EXPECT_EQ(CompareNumbers(found.sum, sum), 0) << found.sum;
+  };
+  for (const auto& [rows, n, sum] : cases) expect(rows, n, sum);
+
+  const QJPLIM_VARINFO nothing = AskSummary(address, {"T"}).at(1);
+  EXPECT_EQ(nothing.n, 0);
+  EXPECT_EQ(nothing.nMiss, 6);
+  for (const auto statistic : kStatistics)
+    EXPECT_EQ(std::bit_cast<std::uint64_t>(nothing.*statistic), kMissingBits);
+
+  file.MakeMarks()[4] = RowMark::Deleted;
+  file.liveRows = 5;
+  expect({"T"}, 5, 16);
+  expect({"T", U"x > 3"}, 2, 10);
+}
+
+TEST_F(StatisticsTest, CountsTwelveBins) {
+  std::vector<double> values;
+  for (int i = 0; i <= 24; ++i) values.push_back(i);
+  AddTable(
+      "T",
+      {{U"x", values}, {U"same", std::vector<double>(25, 7)}, {U"none", std::vector<double>(25, kMissing)}});
+  const auto found = AskTwelveBins(address, {"T"});
+  ASSERT_EQ(found.size(), 3u);
+  EXPECT_EQ(found[0].binStart, 0);
+  EXPECT_EQ(found[0].binWidth, 2);
+  EXPECT_THAT(found[0].binCounts, ElementsAre(2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 3));
+  EXPECT_EQ(found[1].binStart, 7);
+  EXPECT_THAT(found[1].binCounts, ElementsAre(25, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+  EXPECT_TRUE(IsMissing(found[2].binStart));
+  EXPECT_THAT(found[2].binCounts, testing::Each(0));
+
+  // Between other ends, in any order; a missing one is that of the values.
+  const double from[] = {36, kMissing}, to[] = {12, 31};
+  const auto chosen = AskTwelveBins(address, {"T"}, {}, from, to);
+  EXPECT_EQ(chosen[0].binStart, 12);
+  EXPECT_EQ(chosen[0].binWidth, 2);
+  EXPECT_EQ(chosen[0].binCounts[11], 0);
+  EXPECT_EQ(chosen[1].binStart, 7);
+  EXPECT_EQ(chosen[1].binWidth, 2);
+}
+
+TEST_F(StatisticsTest, RefusesWhatItCannotDo) {
+  AddTable("T", {{U"x", {1}}});
+  const auto expectFailure = [](const auto& ask, Status status) {
+    try {
+      ask();
+      ADD_FAILURE() << "was done";
+    } catch (const RequestFailed& failure) {
+      EXPECT_EQ(failure.reply.status, status) << failure.what();
+    }
+  };
+  const Text unknown[] = {U"x", U"y"}, text[] = {U"kind"};
+  expectFailure([&] { AskSummary(address, {"T"}, unknown); }, ZOLT_E_VAR_NOT_FOUND);
+  expectFailure([&] { AskSummary(address, {"T"}, text); }, ZOLT_E_VAR_NOT_NUMERIC_819);
+  expectFailure([&] { AskSummary(address, {"T", U"x >"}); }, ZOLT_E_WHERE_INVALID);
+  expectFailure([&] { AskSummary(address, {"NONE"}); }, ZOLT_E_TABLE_NOT_FOUND);
+}
+
+TEST_F(StatisticsTest, DescribesColumns) {
+  AddTable("T", {{U"x", {}}, {U"y", {}}});
+  const auto found = AskColumnInfo(address, "T");
+  ASSERT_EQ(found.size(), 3u);
+  EXPECT_EQ(FieldText(found[0].record.name), U"kind");
+  EXPECT_EQ(found[0].record.type, QJPLIM_COLINFO::kCharacter);
+  EXPECT_EQ(found[0].record.length, 3);
+  EXPECT_EQ(FieldText(found[2].record.name), U"y");
+  EXPECT_EQ(found[2].record.type, QJPLIM_COLINFO::kNumeric);
+  EXPECT_EQ(found[2].record.offset, 16);
+}
+
+}  // namespace
+}  // namespace zolt
