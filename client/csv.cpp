@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -26,8 +27,35 @@ struct Field {
   bool hasQuotes = false;  // doubled ones
 };
 
-// Takes the next field off a line and tells whether another one follows. `at` ends behind the comma or the
-// end of the line.
+// Texts are read in words of eight characters, the first in the lowest byte. A
+// word may reach past the text on either side, which is why the file has room
+// around it.
+using Word = std::uint64_t;
+
+constexpr Word Repeat(char character) { return ~Word{0} / 255 * static_cast<unsigned char>(character); }
+
+Word ReadWord(const char* at) {
+  Word word;
+  std::memcpy(&word, at, sizeof word);
+  return word;
+}
+
+// Sets the highest bit of the first zero byte, and perhaps of others above it.
+constexpr Word FindZero(Word word) { return (word - Repeat(1)) & ~word & Repeat('\x80'); }
+
+constexpr int ByteOf(Word bit) { return std::countr_zero(bit) / 8; }
+
+const char* FindFieldEnd(const char* at, const char* end) {
+  for (; at < end; at += sizeof(Word)) {
+    const Word word = ReadWord(at);
+    const Word found = FindZero(word ^ Repeat(',')) | FindZero(word ^ Repeat('\n'));
+    if (found) return std::min(at + ByteOf(found), end);
+  }
+  return end;
+}
+
+// Takes the next field off a line and tells whether another one follows. `at`
+// ends behind the comma or the end of the line.
 bool NextField(const char*& at, const char* end, Field& field) {
   const char* begin = at;
   const char* last;
@@ -41,9 +69,9 @@ bool NextField(const char*& at, const char* end, Field& field) {
       ++at;
     }
     last = at;
-    while (at < end && *at != ',' && *at != '\n') ++at;
+    at = FindFieldEnd(at, end);
   } else {
-    while (at < end && *at != ',' && *at != '\n') ++at;
+    at = FindFieldEnd(at, end);
     last = at;
     if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
@@ -71,7 +99,8 @@ void Copy(const Field& field, char* target, std::size_t width) {
   std::fill(target, end, ' ');
 }
 
-// Whole numbers that a double can't hold exactly are no numbers here but names for something.
+// Whole numbers that a double can't hold exactly are no numbers here but names
+// for something.
 std::optional<double> ReadUnusualNumber(std::string_view text) {
   constexpr double kLargestWhole = 9007199254740992;  // 2^53
   const std::optional<double> value = TextToNumber(text);
@@ -79,34 +108,58 @@ std::optional<double> ReadUnusualNumber(std::string_view text) {
   return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
 }
 
-// Most numbers have few digits: then both the digits and the power of ten are exact, and so is their
-// quotient's rounding.
-std::optional<double> ReadNumber(std::string_view text) {
-  constexpr std::size_t kExactDigits = 15;
-  constexpr std::array<double, kExactDigits + 1> kPowers = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
-                                                            1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
-  const char* at = text.data();
-  const char* const end = at + text.size();
-  const bool isNegative = at < end && *at == '-';
-  at += isNegative;
-  const char* const first = at;
-  const char* point = nullptr;
-  if (text.size() > kExactDigits + 2) return ReadUnusualNumber(text);
-  std::uint64_t digits = 0;
-  for (; at < end; ++at) {
-    const auto digit = static_cast<unsigned char>(*at - '0');
-    if (digit <= 9) {
-      digits = digits * 10 + digit;
-    } else if (*at == '.' && !point) {
-      point = at;
-    } else {
-      return ReadUnusualNumber(text);
-    }
+// The number that eight digits make.
+constexpr Word EightDigits(Word digits) {
+  digits -= Repeat('0');
+  digits = digits * 10 + (digits >> 8);  // pairs, in every second byte
+  constexpr Word kPairs = 0x000000FF000000FF;
+  return ((digits & kPairs) * (100 + (Word{1'000'000} << 32)) +
+          (digits >> 16 & kPairs) * (1 + (Word{10'000} << 32))) >>
+         32;
+}
+
+constexpr bool AreDigits(Word word) {
+  return ((word + Repeat(0x7F - '9')) | (word - Repeat('0'))) & Repeat('\x80') ? false : true;
+}
+
+// Most numbers are short: they have up to eight digits, a point among them or not.
+struct ShortNumber {
+  Word digits;  // as characters, with zeros before them
+  int decimals;
+};
+
+std::optional<ShortNumber> ReadShortNumber(std::string_view text) {
+  if (text.empty() || text.size() > sizeof(Word)) return {};
+  // The text ends with the word.
+  const int unused = 8 * static_cast<int>(sizeof(Word) - text.size());
+  const Word before = (Word{1} << unused) - 1;
+  Word word = ReadWord(text.data() + text.size() - sizeof(Word));
+  word = (word & ~before) | (Repeat('0') & before);
+  int decimals = 0;
+  if (const Word point = FindZero(word ^ Repeat('.'))) {
+    if (text.size() == 1) return {};
+    const int place = 8 * ByteOf(point);
+    decimals = 7 - ByteOf(point);
+    const Word ahead = word & ((Word{1} << place) - 1);
+    const Word behind = decimals ? word >> (place + 8) << (place + 8) : 0;
+    word = behind | ahead << 8 | '0';
   }
-  const auto count = static_cast<std::size_t>(end - first) - (point != nullptr);
-  if (count == 0 || count > kExactDigits) return ReadUnusualNumber(text);
-  const double value =
-      static_cast<double>(digits) / kPowers[point ? static_cast<std::size_t>(end - point) - 1 : 0];
+  if (!AreDigits(word)) return {};
+  return ShortNumber{word, decimals};
+}
+
+bool IsNumber(std::string_view text) {
+  return ReadShortNumber(text.substr(text.starts_with('-'))) || ReadUnusualNumber(text);
+}
+
+// Both the digits and the power of ten are exact in short numbers, so that the quotient is rounded as it
+// should be.
+double ReadNumber(std::string_view text) {
+  static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
+  const bool isNegative = text.starts_with('-');
+  const auto number = ReadShortNumber(text.substr(isNegative));
+  if (!number) return *ReadUnusualNumber(text);
+  const double value = static_cast<double>(EightDigits(number->digits)) / kPowers[number->decimals];
   return isNegative ? -value : value;
 }
 
@@ -114,8 +167,9 @@ bool IsBlankLine(const char* at, const char* end) {
   return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
 
-// Calls visit(column, field) for every field of the rows and tells how many rows there were. A row may end
-// early, but not have more fields than there are columns.
+// Calls visit(column, field) for every field of the rows and tells how many
+// rows there were. A row may end early, but not have more fields than there are
+// columns.
 template <typename Visit, typename EndRow>
 std::size_t ReadRows(std::string_view lines, std::size_t columnCount, Visit visit, EndRow endRow) {
   const char* at = lines.data();
@@ -152,7 +206,7 @@ struct Finding {
   void Add(const Field& field) {
     width = std::max(width, Length(field));
     if (hasTexts || field.text.empty()) return;
-    (ReadNumber(field.text) ? hasNumbers : hasTexts) = true;
+    (IsNumber(field.text) ? hasNumbers : hasTexts) = true;
   }
   void Merge(const Finding& other) {
     hasNumbers |= other.hasNumbers;
@@ -161,7 +215,8 @@ struct Finding {
   }
 };
 
-// A loop whose body may throw: the first exception is thrown on when all have ended.
+// A loop whose body may throw: the first exception is thrown on when all have
+// ended.
 template <typename Body>
 void RunAll(QJPuddle& threads, std::size_t items, Body body) {
   std::vector<std::exception_ptr> failures(items);
@@ -180,34 +235,36 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 
 }  // namespace
 
-CsvFile::CsvFile(const std::string& path, QJPuddle& threads) {
-  Open(path);
-  try {
-    ReadNames();
-    Divide(threads);
-    Learn(threads);
-  } catch (...) {
-    munmap(const_cast<char*>(text.data()), text.size());
-    throw;
-  }
+CsvFile::CsvFile(const std::string& path, QJPuddle& threads) : text(path) {
+  ReadNames();
+  Divide(threads);
+  Learn(threads);
 }
 
-CsvFile::~CsvFile() { munmap(const_cast<char*>(text.data()), text.size()); }
-
-void CsvFile::Open(const std::string& path) {
+CsvFile::MappedText::MappedText(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   struct stat status;
   if (file < 0 || fstat(file, &status) != 0) throw std::runtime_error("Can't read " + path + ".");
-  const auto size = static_cast<std::size_t>(status.st_size);
-  void* const area = size ? mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0) : MAP_FAILED;
+  size = static_cast<std::size_t>(status.st_size);
+  const auto margin = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+  areaSize = (size + margin - 1) / margin * margin + 2 * margin;
+  void* const all = mmap(nullptr, areaSize, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  area = all == MAP_FAILED ? nullptr : static_cast<char*>(all);
+  const bool isMapped =
+      area && size && mmap(area + margin, size, PROT_READ, MAP_PRIVATE | MAP_FIXED, file, 0) != MAP_FAILED;
   close(file);
-  if (area == MAP_FAILED) throw std::runtime_error(path + (size ? " can't be mapped." : " is empty."));
-  text = {static_cast<const char*>(area), size};
+  if (!isMapped) {
+    if (area) munmap(area, areaSize);
+    throw std::runtime_error(path + (size ? " can't be mapped." : " is empty."));
+  }
+  begin = area + margin;
 }
+
+CsvFile::MappedText::~MappedText() { munmap(area, areaSize); }
 
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  data = text;
+  data = text.View();
   if (data.starts_with(kByteOrderMark)) data.remove_prefix(kByteOrderMark.size());
   const char* at = data.data();
   const char* const end = at + data.size();
@@ -220,12 +277,15 @@ void CsvFile::ReadNames() {
   data.remove_prefix(static_cast<std::size_t>(at - data.data()));
 }
 
-// A line end ends a row only outside of quotes, that is after an even number of them.
+// A line end ends a row only outside of quotes, that is after an even number of
+// them.
 void CsvFile::Divide(QJPuddle& threads) {
   const std::size_t count = (data.size() + kPiece - 1) / kPiece;
   std::vector<char> isOdd(count);
   RunAll(threads, count, [&](std::size_t i) {
-    isOdd[i] = std::ranges::count(data.substr(i * kPiece, kPiece), '"') % 2 != 0;
+    // Most pieces have none, which is found out faster than a count.
+    const std::string_view piece = data.substr(i * kPiece, kPiece);
+    isOdd[i] = piece.find('"') != piece.npos && std::ranges::count(piece, '"') % 2 != 0;
   });
 
   std::size_t begin = 0;
@@ -263,7 +323,7 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
   const auto write = [&](std::size_t column, const Field& field) {
     std::byte* const target = rows + offsets[column];
     if (columns[column].isNumeric) {
-      const double value = field.text.empty() ? kMissing : *ReadNumber(field.text);
+      const double value = field.text.empty() ? kMissing : ReadNumber(field.text);
       std::memcpy(target, &value, sizeof value);
     } else {
       Copy(field, reinterpret_cast<char*>(target), columns[column].width);

@@ -1,9 +1,14 @@
 #include "client/load.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "client/csv.h"
 #include "client/tables.h"
@@ -24,20 +29,44 @@ Text UniqueName(const qjVarList& columns, const std::string& written) {
   return name;
 }
 
-// Lets threads send their rows in the order of the file.
-class Turns {
+// Sends what threads have read in the order of the file. A thread that brings the next rows sends them, and
+// all that wait behind them; the others read on.
+class OrderedRows {
  public:
-  // False when another thread has failed.
-  bool Wait(std::size_t turn) {
+  using Rows = std::vector<std::byte>;
+
+  OrderedRows(TableUpload& target, std::size_t mostWaiting) : upload(target), room(mostWaiting) {}
+
+  // Memory for the rows of a turn. Nothing when the upload has failed.
+  std::optional<Rows> Begin(std::size_t turn) {
     std::unique_lock guard(lock);
-    changed.wait(guard, [&] { return current == turn || failure; });
-    return !failure;
+    changed.wait(guard, [&] { return turn < next + room || failure; });
+    if (failure) return std::nullopt;
+    if (spare.empty()) return Rows();
+    Rows rows = std::move(spare.back());
+    spare.pop_back();
+    return rows;
   }
-  void Pass() {
-    const std::lock_guard guard(lock);
-    ++current;
-    changed.notify_all();
+
+  void Add(std::size_t turn, Rows rows) {
+    std::unique_lock guard(lock);
+    waiting.emplace(turn, std::move(rows));
+    if (isSending) return;
+    isSending = true;
+    for (auto first = waiting.begin(); first != waiting.end() && first->first == next;
+         first = waiting.begin()) {
+      Rows ready = std::move(first->second);
+      waiting.erase(first);
+      guard.unlock();
+      upload.Send(ready);
+      guard.lock();
+      spare.push_back(std::move(ready));
+      ++next;
+      changed.notify_all();
+    }
+    isSending = false;
   }
+
   void Fail() {
     const std::lock_guard guard(lock);
     if (!failure) failure = std::current_exception();
@@ -48,9 +77,14 @@ class Turns {
   }
 
  private:
+  TableUpload& upload;
+  const std::size_t room;
   std::mutex lock;
   std::condition_variable changed;
-  std::size_t current = 0;
+  std::size_t next = 0;
+  bool isSending = false;
+  std::map<std::size_t, Rows> waiting;
+  std::vector<Rows> spare;
   std::exception_ptr failure;
 };
 
@@ -78,23 +112,23 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
                      {.recordLength = static_cast<std::int32_t>(rowLength)});
 
   const std::vector<CsvFile::Piece>& pieces = file.Pieces();
+  OrderedRows ordered(upload, 4 * static_cast<std::size_t>(threadCount));
   std::atomic<std::size_t> next = 0;
-  Turns turns;
   threads->Run(threadCount, [&](int) {
     try {
-      std::vector<std::byte> rows;
-      for (std::size_t turn; (turn = next++) < pieces.size(); turns.Pass()) {
-        rows.resize(pieces[turn].rows * rowLength);
-        file.Fill(pieces[turn], offsets, rowLength, rows.data());
-        if (!turns.Wait(turn)) return;
-        upload.Send(rows);
+      for (std::size_t turn; (turn = next++) < pieces.size();) {
+        auto rows = ordered.Begin(turn);
+        if (!rows) return;
+        rows->resize(pieces[turn].rows * rowLength);
+        file.Fill(pieces[turn], offsets, rowLength, rows->data());
+        ordered.Add(turn, std::move(*rows));
         if (progress) progress(static_cast<double>(turn + 1) / static_cast<double>(pieces.size()));
       }
     } catch (...) {
-      turns.Fail();
+      ordered.Fail();
     }
   });
-  turns.Check();
+  ordered.Check();
   upload.Finish();
 
   std::int64_t rows = 0;
