@@ -14,11 +14,11 @@
 namespace zolt {
 
 class CsvFile {
-public:
+ public:
   struct Column {
     std::string name;
-    bool isNumeric = false; // every field is a number or empty
-    std::size_t width = 1;  // bytes of the longest text
+    bool isNumeric = false;  // every field is a number or empty
+    std::size_t width = 1;   // bytes of the longest text
   };
   // Lines that one thread reads.
   struct Piece {
@@ -28,42 +28,42 @@ public:
 
   // Reads all of it to learn what it holds. What is wrong with the file is
   // thrown as std::runtime_error.
-  CsvFile(const std::string &path, QJPuddle &threads);
+  CsvFile(const std::string& path, QJPuddle& threads);
 
-  const std::vector<Column> &Columns() const { return columns; }
-  const std::vector<Piece> &Pieces() const { return pieces; }
+  const std::vector<Column>& Columns() const { return columns; }
+  const std::vector<Piece>& Pieces() const { return pieces; }
 
   // Writes the rows of a piece one after the other. Columns lie at the given
   // offsets, in the order of the file; texts are padded with blanks, and an
   // empty number is a missing value.
-  void Fill(const Piece &piece, std::span<const std::size_t> offsets,
-            std::size_t rowLength, std::byte *rows) const;
+  void Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
+            std::byte* rows) const;
 
-private:
+ private:
   // The file in memory, with a page on either side that may be read too.
   class MappedText {
-  public:
-    explicit MappedText(const std::string &path);
+   public:
+    explicit MappedText(const std::string& path);
     ~MappedText();
-    MappedText(const MappedText &) = delete;
-    MappedText &operator=(const MappedText &) = delete;
+    MappedText(const MappedText&) = delete;
+    MappedText& operator=(const MappedText&) = delete;
     std::string_view View() const { return {begin, size}; }
 
-  private:
-    char *area;
+   private:
+    char* area;
     std::size_t areaSize;
-    const char *begin;
+    const char* begin;
     std::size_t size;
   };
 
   void ReadNames();
-  void Divide(QJPuddle &threads);
-  void Learn(QJPuddle &threads);
+  void Divide(QJPuddle& threads);
+  void Learn(QJPuddle& threads);
 
   const MappedText text;
-  std::string_view data; // after the names
+  std::string_view data;  // after the names
   std::vector<Column> columns;
   std::vector<Piece> pieces;
 };
 
-} // namespace zolt
+}  // namespace zolt

@@ -77,9 +77,14 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
   connection.Write(std::int64_t{0});  // no second list
   connection.Write(options.encoding);
   connection.Write(options.recordLength);
-  connection.Write(options.compress ? upload::compress : 0u);
+  connection.Write((options.compress ? upload::compress : 0u) |
+                   (options.partitionBy.empty() ? 0u : upload::partitioned) |
+                   (options.orderBy.empty() ? 0u : upload::ordered));
   WriteText(connection, options.label);
   WriteText(connection, {});  // no formats
+  if (!options.partitionBy.empty()) WriteText(connection, options.partitionBy);
+  if (!options.orderBy.empty()) WriteText(connection, options.orderBy);
+  if (!options.partitionBy.empty()) connection.Expect();
 }
 
 void TableUpload::Send(std::span<const std::byte> rows) {

@@ -31,6 +31,8 @@ struct UploadOptions {
   EncodingId encoding = kUtf8;  // of texts, which are padded with blanks
   bool compress = false;
   Text label{};
+  Text partitionBy{};  // names of columns, each ended by a NUL
+  Text orderBy{};      // the same, of rows in a partition; "-" in front of a name turns it round
 };
 
 // A table on its way into the server, which shows it to others when it is complete. Without Finish nothing of

@@ -80,6 +80,26 @@ Status CompileClause(RequestContext& ccx) {
   return SetupWhere(ccx, both, work.clause, Visible::All);
 }
 
+// A request with a key works on the rows of one partition as if there were no others. One process has them.
+Status ChoosePartition(RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
+  if (!table.partitions) {
+    ccx.header.flags2 &= ~flag2::partitionKey;
+    ccx.header.flags &= ~flag::byPartition;
+  }
+  if (!(ccx.header.flags2 & flag2::partitionKey)) return {};
+  const Partition* const partition = table.partitions->Find(ccx.body.partitionKey);
+  if (ccx.Grid().Maximum(partition != nullptr) == 0) {
+    const Text key = table.encoding->Decode(ccx.body.partitionKey);
+    return ccx.journal->Report(ZOLT_E_856, {TextView(table.wideName), TextView(key)});
+  }
+  const MemoryLimit& limit = TablesOf(ccx).limit;
+  ccx.work.file = partition ? RowsOf(*partition, *table.file, limit)
+                            : std::make_shared<TableFile>(table.file->RowLength(), limit);
+  FinishFile(ccx, *ccx.work.file);
+  return {};
+}
+
 Status BindTable(RequestContext& ccx, TableUse use) {
   const std::string_view name = ccx.header.TableName();
   if (SharedTable statistics = MakeStatisticsTable(ccx, name)) {
@@ -90,6 +110,7 @@ Status BindTable(RequestContext& ccx, TableUse use) {
   ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
   if (!IsAdmitted(ccx)) return ZOLT_E_SUMMARY_865;
+  RETURN_IF_FAILED(ChoosePartition(ccx));
   return Agreed(ccx, [&] { return CompileClause(ccx); });
 }
 

@@ -24,6 +24,8 @@
 
 namespace zolt {
 
+struct PartitionIndex;
+
 // Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has
 // the lock already may take it again. Never held while talking to a client.
 class GridLock {
@@ -71,9 +73,10 @@ struct ServerTable {
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;
   std::shared_ptr<TableFile> file;
-  Text partitionBy;  // names of columns, each ended by a NUL
-  Text orderBy;
-  std::vector<Text> formatCatalogs;  // searched one after the other
+  Text partitionBy;                                  // names of columns, each ended by a NUL
+  Text orderBy;                                      // of rows in a partition
+  std::shared_ptr<const PartitionIndex> partitions;  // none in a table without
+  std::vector<Text> formatCatalogs;                  // searched one after the other
   Text label;
 
   double created = 0;  // date-times

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tables/memory.h"
+#include "tables/partitions.h"
 #include "tables/table.h"
 #include "threads/request.h"
 
@@ -34,6 +35,10 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name);
 // Counts the rows of all processes after the last one has come. Collective.
 void FinishFile(RequestContext& ccx, TableFile& file);
 std::int64_t CountLiveRows(const TableFile& file);
+
+// Groups the rows of a plain file by the columns that the table names, and orders them as the request orders
+// texts.
+Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress);
 
 // Lets other requests use a finished table. Collective.
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);

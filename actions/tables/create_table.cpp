@@ -31,13 +31,6 @@ Status ReadDefinition(ClientLink& client, Definition& table) {
   return {};
 }
 
-Status Check(const Definition& table) {
-  const bool hasLengths = std::ranges::all_of(
-      table.columns, [](const auto& column) { return column.type == qjVar::kNumeric || column.length > 0; });
-  const bool isPlain = table.partitionBy.empty() && table.orderBy.empty();
-  return table.columns.empty() || !hasLengths || !isPlain ? ZOLT_E_INVALID_OPTION : Status();
-}
-
 RowLayout LayOut(const std::vector<QJPLIM_CREATECOLUMN>& columns) {
   RowLayout layout;
   for (const QJPLIM_CREATECOLUMN& column : columns) {
@@ -55,15 +48,35 @@ RowLayout LayOut(const std::vector<QJPLIM_CREATECOLUMN>& columns) {
   return layout;
 }
 
+// Names in a list, each ended by a NUL.
+Status CheckNames(RequestContext& ccx, const qjVarList& columns, TextView names) {
+  while (!names.empty()) {
+    const TextView name = names.substr(0, names.find(U'\0'));
+    if (!columns.FindName(name)) return ccx.journal->Report(ZOLT_E_TABLE_827, {name, ccx.header.TableName()});
+    names.remove_prefix(std::min(names.size(), name.size() + 1));
+  }
+  return {};
+}
+
 Status Define(RequestContext& ccx, const Definition& definition, ServerTable& table) {
-  if (const Transcoder* encoding = CreateTranscoder(definition.record.encoding)) table.encoding = encoding;
-  table.label = definition.label;
+  const bool hasLengths = std::ranges::all_of(definition.columns, [](const QJPLIM_CREATECOLUMN& column) {
+    return column.type == qjVar::kNumeric || column.length > 0;
+  });
+  if (definition.columns.empty() || !hasLengths) return ZOLT_E_INVALID_OPTION;
+  const bool compress = definition.record.options & QJPLIM_CREATETABLE::kCompress;
+  if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
+
   const RowLayout layout = LayOut(definition.columns);
   table.columns = layout.Columns();
-  table.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).limit,
-                                           definition.record.options & QJPLIM_CREATETABLE::kCompress);
-  RETURN_IF_FAILED(MakeKeys(ccx, table));
-  return ccx.header.flags2 & kHandOverKeys ? HandOverKeys(ccx, table) : PublishKeys(ccx, table);
+  RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.partitionBy));
+  RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));
+  if (const Transcoder* encoding = CreateTranscoder(definition.record.encoding)) table.encoding = encoding;
+  table.label = definition.label;
+  table.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).limit, compress);
+  if (definition.partitionBy.empty()) return {};
+  table.partitionBy = definition.partitionBy;
+  table.orderBy = definition.orderBy;
+  return PartitionTable(ccx, table, compress);
 }
 
 }  // namespace
@@ -81,12 +94,18 @@ Status CreateTable(RequestContext& ccx) {
 
   Definition definition;
   RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
-  if (const Status status = Check(definition); status.Failed()) {
-    if (ccx.header.flags2 & kHandOverKeys) WriteKeys(ccx.client, {});  // the client expects three
+  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
+  const bool handOver = ccx.header.flags2 & kHandOverKeys;
+  const Status status = Agreed(ccx, [&] {
+    const Status defined = Define(ccx, definition, *table);
+    return defined.Ok() ? MakeKeys(ccx, *table) : defined;
+  });
+  if (status.Failed()) {
+    if (handOver) WriteKeys(ccx.client, {});  // the client expects three
     return status;
   }
-  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, definition, *table); }));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }

@@ -16,7 +16,8 @@ QJPLIM_DISTRIBUTIONINFO DescribeProcess(const RequestContext& ccx) {
   QJPLIM_DISTRIBUTIONINFO info{};
   const std::string name = ccx.instance.grid.ProcessorName();
   std::copy_n(name.begin(), std::min(name.size(), sizeof info.host - 1), info.host);
-  info.partitions = kNoPartitions;
+  const PartitionIndex* const index = ccx.work.table->partitions.get();
+  info.partitions = index ? static_cast<std::int32_t>(index->partitions.size()) : kNoPartitions;
   info.rows = CountLiveRows(*ccx.work.file);
   return info;
 }
@@ -30,6 +31,39 @@ std::vector<QJPLIM_DISTRIBUTIONINFO> DescribeProcesses(RequestContext& ccx) {
   return all;
 }
 
+void Append(std::string& answer, const void* bytes, std::size_t size) {
+  answer.append(static_cast<const char*>(bytes), size);
+}
+
+void AppendPartition(std::string& answer, const TableFile& rows, std::string_view key) {
+  const std::int64_t count = CountLiveRows(rows);
+  const QJPLIM_PARTITIONINFO info{.keyLength = static_cast<std::int32_t>(key.size()),
+                                  .reserved1 = 0,
+                                  .rows = count,
+                                  .bytes = count * static_cast<std::int64_t>(rows.RowLength()),
+                                  .reserved2 = 0};
+  Append(answer, &info, sizeof info);
+  answer += key;
+}
+
+// What the client is told about this process.
+std::string DescribePartitions(RequestContext& ccx) {
+  const QJPLIM_DISTRIBUTIONINFO process = DescribeProcess(ccx);
+  const TableFile& file = *ccx.work.file;
+  std::string answer;
+  Append(answer, &process.partitions, sizeof process.partitions);
+  Append(answer, process.host, sizeof process.host);
+  const PartitionIndex* const index = ccx.work.table->partitions.get();
+  if (!index) {
+    AppendPartition(answer, file, {});
+    return answer;
+  }
+  for (const Partition& partition : index->partitions) {
+    AppendPartition(answer, *RowsOf(partition, file, TablesOf(ccx).limit), partition.key);
+  }
+  return answer;
+}
+
 }  // namespace
 
 Status DistributionInfo(RequestContext& ccx) {
@@ -41,16 +75,20 @@ Status DistributionInfo(RequestContext& ccx) {
 }
 
 Status PartitionInfo(RequestContext& ccx) {
-  const auto processes = DescribeProcesses(ccx);
+  std::string answer = DescribePartitions(ccx);
+  Communicator& grid = ccx.Grid();
+  const int workers = grid.Size() - 1;
+  if (grid.Rank() < workers) {
+    grid.Send(std::as_bytes(std::span(answer)), workers, 0);
+    return {};
+  }
   SendRCAndMessages(ccx, {});
-  ccx.client.Write(static_cast<std::int32_t>(processes.size()));
-  for (const QJPLIM_DISTRIBUTIONINFO& process : processes) {
-    QJPLIM_PARTITIONINFO all{};
-    all.rows = process.rows;
-    all.bytes = process.rows * static_cast<std::int64_t>(ccx.work.file->RowLength());
-    ccx.client.Write(process.partitions);
-    ccx.client.Write(process.host);
-    ccx.client.Write(all);
+  ccx.client.Write(std::max(workers, 1));
+  if (workers == 0) ccx.client.WriteBytes(answer);
+  for (int worker = 0; worker < workers; ++worker) {
+    answer.resize(grid.Probe(worker, 0).bytes);
+    grid.Receive(std::as_writable_bytes(std::span(answer)), worker, 0);
+    ccx.client.WriteBytes(answer);
   }
   return {};
 }

@@ -11,7 +11,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint32_t kKnownFlags = upload::compress | upload::compressed | upload::timesGiven;
+constexpr std::uint32_t kKnownFlags = upload::partitioned | upload::ordered | upload::placed |
+                                      upload::compress | upload::compressed | upload::timesGiven;
 constexpr std::int64_t kLongestRow = std::int64_t{1} << 30;
 
 // What clients send in small blocks is kept in larger ones, so that passes over the rows find long runs.
@@ -25,6 +26,8 @@ struct Definition {
   std::uint32_t flags;
   Text label;
   Text formatCatalog;
+  Text partitionBy;
+  Text orderBy;
 };
 
 bool FitsInto(const qjVar& column, std::int64_t recordLength) {
@@ -62,7 +65,9 @@ Status ReadDefinition(ClientLink& client, Definition& table) {
   const auto fits = [&](const qjVar& column) { return FitsInto(column, table.recordLength); };
   if (!std::all_of(table.columns.begin(), table.columns.end(), fits)) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(ReadText(client, table.label));
-  return ReadText(client, table.formatCatalog);
+  RETURN_IF_FAILED(ReadText(client, table.formatCatalog));
+  if (table.flags & upload::partitioned) RETURN_IF_FAILED(ReadText(client, table.partitionBy));
+  return table.flags & upload::ordered ? ReadText(client, table.orderBy) : Status();
 }
 
 std::int64_t UsualWidth(const qjVar& column) {
@@ -178,27 +183,9 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file, bool compressed) {
   }
 }
 
-}  // namespace
-
-Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
-  Definition definition;
-  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
-  Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts);
-  table.columns = std::make_shared<const qjVarList>(std::move(definition.columns));
-  const Transcoder* const encoding = CreateTranscoder(definition.encoding);
-  table.encoding = encoding ? encoding : &ccx.instance.transcoder;
-  table.label = std::move(definition.label);
-  if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));
-  if (definition.flags & upload::timesGiven) {
-    table.created = ccx.header.value1;
-    table.modified = ccx.header.value2;
-  }
-
-  const bool compressed = definition.flags & upload::compressed;
-  table.file =
-      std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength), TablesOf(ccx).limit,
-                                  compressed || definition.flags & upload::compress);
-  const Status status = Attempt([&] { return ReceiveRows(ccx, *table.file, compressed); });
+// The rows and the client's last word on them.
+Status ReceiveFile(RequestContext& ccx, TableFile& file, bool compressed) {
+  const Status status = Attempt([&] { return ReceiveRows(ccx, file, compressed); });
   if (status.Failed()) {
     Acknowledge(ccx, status);
     return status;
@@ -206,6 +193,36 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
   std::int32_t end;
   RETURN_IF_FAILED(ccx.client.Read(end));
   return end == 0 ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+}  // namespace
+
+Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
+  Definition definition;
+  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
+  const std::uint32_t flags = definition.flags;
+  Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts);
+  table.columns = std::make_shared<const qjVarList>(std::move(definition.columns));
+  if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
+  table.label = std::move(definition.label);
+  if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));
+  if (flags & upload::timesGiven) {
+    table.created = ccx.header.value1;
+    table.modified = ccx.header.value2;
+  }
+
+  const bool isPartitioned = !definition.partitionBy.empty();
+  if (isPartitioned) {
+    table.partitionBy = std::move(definition.partitionBy);
+    table.orderBy = std::move(definition.orderBy);
+    if (FindColumns(*table.columns, table.partitionBy).empty()) return ZOLT_E_INVALID_OPTION;
+    ccx.client.Write(std::int32_t{0});
+  }
+  const bool compress = flags & (upload::compress | upload::compressed);
+  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
+                                           TablesOf(ccx).limit, compress && !isPartitioned);
+  RETURN_IF_FAILED(ReceiveFile(ccx, *table.file, flags & upload::compressed));
+  return isPartitioned ? PartitionTable(ccx, table, compress) : Status();
 }
 
 }  // namespace zolt

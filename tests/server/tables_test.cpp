@@ -207,6 +207,44 @@ TEST_F(TablesTest, AClientThatDoesNotReadStopsNobody) {
   AskDrop(address, "another");
 }
 
+TEST_F(TablesTest, KeepsPartitions) {
+  Start();
+  TableUpload upload(
+      address, "sales", *layout.Columns(),
+      {.recordLength = kRecordLength, .partitionBy = {U"name\0", 5}, .orderBy = {U"-id\0", 4}});
+  for (const double id : {1.0, 2.0, 3.0, 4.0, 5.0}) {
+    upload.Send(RowWriter(layout).Add(id).Add(id < 4 ? "low" : "high").Take());
+  }
+  upload.Finish();
+
+  Connection connection = Ask(MakeHeader(43, "sales"));
+  connection.ProveRight();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);  // process
+  EXPECT_EQ(connection.Read<std::int32_t>(), 2);
+  connection.Read<std::array<char, 64>>();
+  for (const auto& [key, rows] : {std::pair("high ", 2), std::pair("low  ", 3)}) {
+    const auto info = connection.Read<QJPLIM_PARTITIONINFO>();
+    EXPECT_EQ(connection.Read<std::string>(info.keyLength), key);
+    EXPECT_EQ(info.rows, rows);
+    EXPECT_EQ(info.bytes, rows * kRecordLength);
+  }
+
+  const auto countRows = [&](std::string_view key) {
+    QJPLIM_ACTION header = MakeHeader(44, "sales");
+    header.flags2 |= flag2::partitionKey;
+    Connection one = Ask(header);
+    one.Write(static_cast<std::int32_t>(key.size()));
+    one.Write(std::as_bytes(std::span(key)));
+    one.ProveRight();
+    one.Expect();
+    one.Read<std::int32_t>();
+    return one.Read<QJPLIM_DISTRIBUTIONINFO>().rows;
+  };
+  EXPECT_EQ(countRows("low"), 3);
+  EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
+}
+
 // What a client may get wrong between its definition and its last word.
 struct BadUpload {
   std::int64_t listLength = -2;  // -2: as it is

@@ -1,0 +1,185 @@
+#include "tables/partitions.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <numeric>
+#include <unordered_map>
+#include <utility>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kLargestBlock = std::size_t{8} << 20;  // bytes
+
+double NumberAt(const std::byte* row, const qjVar& column) {
+  double value;
+  std::memcpy(&value, row + column.offset, sizeof value);
+  return value;
+}
+
+std::string_view BytesAt(const std::byte* row, const qjVar& column) {
+  return {reinterpret_cast<const char*>(row) + column.offset, static_cast<std::size_t>(column.length)};
+}
+
+using Rows = std::vector<const std::byte*>;
+
+// Partitions by their keys. Few rows have a key that none had before, so that few are formatted.
+std::map<std::string, Rows> CollectRows(const TableFile& source, const PartitionKey& key) {
+  std::map<std::string, Rows> partitions;
+  std::unordered_map<std::string, Rows*> known;
+  std::string raw, last;
+  Rows* current = nullptr;
+  for (const TableFile::Place& place : source.Blocks()) {
+    const std::byte* row = place.block->stored.data();
+    for (std::int64_t i = 0; i < place.block->rows; ++i, row += source.RowLength()) {
+      raw.clear();
+      key.AppendRaw(row, raw);
+      if (!current || raw != last) {
+        Rows*& found = known[raw];
+        if (!found) found = &partitions[key.Write(row)];
+        current = found;
+        last = raw;
+      }
+      current->push_back(row);
+    }
+  }
+  return partitions;
+}
+
+Status AddRows(const Rows& rows, TableFile& target) {
+  const std::size_t rowLength = target.RowLength();
+  const std::size_t most = std::max(kLargestBlock / rowLength, std::size_t{1});
+  for (std::size_t first = 0; first < rows.size(); first += most) {
+    const std::size_t count = std::min(most, rows.size() - first);
+    RowMemory block(count * rowLength);
+    for (std::size_t i = 0; i < count; ++i) {
+      std::memcpy(block.data() + i * rowLength, rows[first + i], rowLength);
+    }
+    RETURN_IF_FAILED(target.AddBlockToFile(std::move(block), count * rowLength));
+  }
+  return {};
+}
+
+}  // namespace
+
+const Partition* PartitionIndex::Find(std::string_view key) const {
+  std::string whole(key);
+  whole.resize(std::max(whole.size(), keyLength), ' ');
+  const auto found = std::ranges::lower_bound(partitions, whole, {}, &Partition::key);
+  return found != partitions.end() && found->key == whole ? &*found : nullptr;
+}
+
+std::vector<OrderColumn> FindColumns(const qjVarList& columns, TextView names) {
+  std::vector<OrderColumn> found;
+  while (!names.empty()) {
+    TextView name = names.substr(0, names.find(U'\0'));
+    names.remove_prefix(std::min(names.size(), name.size() + 1));
+    const bool isDescending = name.starts_with(U'-');
+    if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
+    if (const qjVar* column = columns.FindName(name)) found.push_back({column, isDescending});
+  }
+  return found;
+}
+
+PartitionKey::PartitionKey(const std::vector<OrderColumn>& columns, const Formatter& formats) {
+  for (const auto& [column, isDescending] : columns) {
+    parts.push_back(
+        {column, column->format.empty() ? nullptr : formats.GetFormat(column->format, column->formatD)});
+    length += static_cast<std::size_t>(column->formatWidth);
+  }
+}
+
+std::string PartitionKey::Write(const std::byte* row) const {
+  std::string key(length, ' ');
+  std::span<char> rest(key);
+  for (const auto& [column, format] : parts) {
+    const std::span<char> field = rest.first(static_cast<std::size_t>(column->formatWidth));
+    rest = rest.subspan(field.size());
+    const bool isNumeric = column->type == qjVar::kNumeric;
+    if (format && isNumeric) {
+      format->Write(NumberAt(row, *column), field);
+    } else if (format) {
+      format->Write(BytesAt(row, *column), field);
+    } else if (isNumeric) {
+      NumberToText(NumberAt(row, *column), field);
+    } else {
+      const std::string_view text = BytesAt(row, *column).substr(0, field.size());
+      std::copy(text.begin(), text.end(), field.begin());
+    }
+  }
+  return key;
+}
+
+void PartitionKey::AppendRaw(const std::byte* row, std::string& raw) const {
+  for (const Part& part : parts) raw += BytesAt(row, *part.column);
+}
+
+bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
+  for (const auto& [column, isDescending] : columns) {
+    const int order = column->type == qjVar::kNumeric
+                          ? CompareNumbers(NumberAt(a, *column), NumberAt(b, *column))
+                          : collator->Compare(BytesAt(a, *column), BytesAt(b, *column));
+    if (order != 0) return (order < 0) != isDescending;
+  }
+  return false;
+}
+
+Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
+                 PartitionIndex& index) {
+  index = {.keyLength = key.Length(), .partitions = {}};
+  for (auto& [text, rows] : CollectRows(source, key)) {
+    if (order.IsNeeded()) std::stable_sort(rows.begin(), rows.end(), std::cref(order));
+    const std::size_t firstBlock = target.Blocks().size();
+    RETURN_IF_FAILED(AddRows(rows, target));
+    index.partitions.push_back(
+        {text, firstBlock, target.Blocks().size() - firstBlock, static_cast<std::int64_t>(rows.size())});
+  }
+  return {};
+}
+
+Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
+                      bool compress) {
+  const auto columns = FindColumns(*table.columns, table.partitionBy);
+  if (columns.empty()) return ZOLT_E_INVALID_OPTION;
+  const double bytes =
+      static_cast<double>(table.file->LocalRows()) * static_cast<double>(table.file->RowLength());
+  RETURN_IF_FAILED(limit.CheckMemLimit(bytes));
+  Formatter formats(*table.encoding);
+  for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
+  const RowOrder order(FindColumns(*table.columns, table.orderBy),
+                       CreateCollator(locale, table.encoding->Id(), collation));
+
+  auto index = std::make_shared<PartitionIndex>();
+  auto grouped = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
+  RETURN_IF_FAILED(GroupRows(*table.file, PartitionKey(columns, formats), order, *grouped, *index));
+  table.file = std::move(grouped);
+  table.partitions = std::move(index);
+  return {};
+}
+
+std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file,
+                                  const MemoryLimit& limit) {
+  auto part = std::make_shared<TableFile>(file.RowLength(), limit, file.IsCompressed());
+  const auto places = file.Blocks().subspan(partition.firstBlock, partition.blockCount);
+  for (const TableFile::Place& place : places) part->ShareBlock(place.block);
+  if (const RowMark* marks = file.Marks()) {
+    std::copy_n(marks + places.front().firstRow, part->LocalRows(), part->MakeMarks());
+  }
+  return part;
+}
+
+std::uint32_t getHash(const void* bytes, std::int32_t length, std::uint32_t processes) {
+  std::uint32_t hash = 0;
+  const auto* const first = static_cast<const unsigned char*>(bytes);
+  for (const unsigned char byte : std::span(first, static_cast<std::size_t>(length))) {
+    hash += byte;
+    hash += hash << 10;
+    hash ^= hash >> 6;
+  }
+  return processes ? hash % processes : hash;
+}
+
+}  // namespace zolt

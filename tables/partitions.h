@@ -1,0 +1,92 @@
+// Tables whose rows are grouped by the texts of some of their columns. All rows of one combination are a
+// partition: they lie in blocks of their own, one after the other, in the order that the table may have.
+// Blocks of partitions follow each other in the order of the keys.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/api/export.h"
+#include "host/api/formats.h"
+#include "runtime/varlist/varlist.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+struct Partition {
+  std::string key;
+  std::size_t firstBlock;
+  std::size_t blockCount;
+  std::int64_t rows;
+};
+
+struct PartitionIndex {
+  std::size_t keyLength = 0;
+  std::vector<Partition> partitions;  // in the order of their keys
+
+  // Null for a key that no row has. Short keys are filled up with blanks.
+  const Partition* Find(std::string_view key) const;
+};
+
+struct OrderColumn {
+  const qjVar* column;
+  bool isDescending;
+};
+
+// The columns of a list of names, each ended by a NUL, in which "-" in front of a name means descending and
+// "+" ascending order. Names that no column has are left out.
+std::vector<OrderColumn> FindColumns(const qjVarList& columns, TextView names);
+
+// Writes the keys of rows: the formatted values of some columns, each in a field of its format's width.
+class PartitionKey {
+ public:
+  PartitionKey(const std::vector<OrderColumn>& columns, const Formatter& formats);
+
+  std::size_t Length() const { return length; }
+  std::string Write(const std::byte* row) const;
+  // What decides the key, before it is formatted.
+  void AppendRaw(const std::byte* row, std::string& raw) const;
+
+ private:
+  struct Part {
+    const qjVar* column;
+    std::shared_ptr<const Format> format;  // null: as it is
+  };
+  std::vector<Part> parts;
+  std::size_t length = 0;
+};
+
+// The order of rows inside partitions. Without columns they stay as they came.
+class RowOrder {
+ public:
+  RowOrder(std::vector<OrderColumn> orderBy, std::unique_ptr<const Collator> textOrder)
+      : columns(std::move(orderBy)), collator(std::move(textOrder)) {}
+
+  bool IsNeeded() const { return !columns.empty(); }
+  bool operator()(const std::byte* a, const std::byte* b) const;
+
+ private:
+  std::vector<OrderColumn> columns;
+  std::unique_ptr<const Collator> collator;
+};
+
+// Copies the rows of a plain file into an empty one, grouped and ordered.
+Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
+                 PartitionIndex& index);
+
+// The same for a table that says by which columns, and has its rows in a plain file.
+Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
+                      bool compress);
+
+// Shares the rows of one partition.
+std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file,
+                                  const MemoryLimit& limit);
+
+// The process that holds a partition: a hash of the key chooses one of them.
+ZOLT_EXPORT std::uint32_t getHash(const void* bytes, std::int32_t length, std::uint32_t processes);
+
+}  // namespace zolt

@@ -1,0 +1,104 @@
+#include "tables/partitions.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <set>
+
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+const MemoryLimit noLimit{.percent = 100};
+
+class Partitions : public testing::Test {
+ protected:
+  Partitions() {
+    layout.AddChrVar(U"region", 5);
+    qjVar month = NumericColumn(U"month");
+    month.format = U"F";
+    month.formatWidth = month.formatW = 3;
+    layout.AddVar(month);
+    layout.AddNumVar(U"sales");
+    table.encoding = CreateTranscoder(kUtf8);
+    table.columns = layout.Columns();
+    table.file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+  }
+
+  void Add(std::string_view region, double month, double sales) {
+    ASSERT_TRUE(table.file->AddBufToFile(RowWriter(layout).Add(region).Add(month).Add(sales).Take()).Ok());
+  }
+  Status Group(TextView by, TextView order = {}, bool compress = false) {
+    table.partitionBy = by;
+    table.orderBy = order;
+    return PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, noLimit, compress);
+  }
+  std::vector<double> Sales(std::string_view key) const {
+    const Partition* const partition = table.partitions->Find(key);
+    if (!partition) return {};
+    const auto rows = RowsOf(*partition, *table.file, noLimit);
+    std::vector<double> sales;
+    BlockReader reader;
+    for (const TableFile::Place& place : rows->Blocks()) {
+      const std::byte* const first = reader.ResolveView(*place.block);
+      for (std::int64_t row = 0; row < place.block->rows; ++row) {
+        std::memcpy(&sales.emplace_back(), first + static_cast<std::size_t>(row) * rows->RowLength() + 16, 8);
+      }
+    }
+    return sales;
+  }
+
+  RowLayout layout;
+  ServerTable table;
+};
+
+using Values = std::vector<double>;
+
+TEST_F(Partitions, GroupRowsByTheTextsOfTheirColumns) {
+  Add("west", 7, 3);
+  Add("east", 12, 1);
+  Add("west", 7.2, 2);  // the same month as text
+  Add("west", 12, 5);
+  Add("east", 12, 0);
+  for (const bool compress : {false, true}) {
+    ASSERT_TRUE(Group({U"REGION\0month\0", 13}, {}, compress).Ok());
+    EXPECT_EQ(table.partitions->keyLength, 8u);
+    EXPECT_EQ(Sales("west   7"), (Values{3, 2}));
+    EXPECT_EQ(Sales("west  12"), (Values{5}));
+    EXPECT_EQ(Sales("east  12"), (Values{1, 0}));
+    EXPECT_EQ(Sales("east   7"), Values());
+    EXPECT_EQ(table.partitions->partitions.size(), 3u);
+    EXPECT_EQ(table.file->LocalRows(), 5);
+  }
+}
+
+TEST_F(Partitions, FillShortKeysWithBlanks) {
+  Add("a", 1, 3);
+  ASSERT_TRUE(Group({U"region\0", 7}).Ok());
+  EXPECT_EQ(Sales("a"), (Values{3}));
+  EXPECT_EQ(Sales("A"), Values());
+}
+
+TEST_F(Partitions, OrderTheirRows) {
+  for (const double sales : {3.0, 1.0, 2.0}) {
+    Add("x", sales, sales);
+    Add("x", -sales, sales);
+  }
+  ASSERT_TRUE(Group({U"region\0", 7}, {U"-sales\0month\0unknown\0", 21}).Ok());
+  EXPECT_EQ(Sales("x"), (Values{3, 3, 2, 2, 1, 1}));
+  ASSERT_TRUE(Group({U"region\0", 7}, {U"+month\0", 7}).Ok());
+  EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
+}
+
+TEST_F(Partitions, NeedAColumn) { EXPECT_EQ(Group({U"unknown\0", 8}), ZOLT_E_INVALID_OPTION); }
+
+TEST(Hash, ChoosesTheProcessOfAKey) {
+  EXPECT_EQ(getHash("abc", 3, 0), 0x589993F5u);
+  EXPECT_EQ(getHash("abc", 3, 4), 1u);
+  EXPECT_EQ(getHash("", 0, 4), 0u);
+}
+
+}  // namespace
+}  // namespace zolt
