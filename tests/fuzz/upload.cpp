@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "actions/tables/wire.h"
 #include "client/connection.h"
 #include "runtime/varlist/blob.h"
 #include "server/serve.h"
