@@ -1,5 +1,6 @@
 #include "server/serve.h"
 
+#include "actions/tables/log_table.h"
 #include "runtime/host/clock.h"
 #include "server/actions.h"
 #include "server/receive.h"
@@ -48,8 +49,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
     if (!place) return ZOLT_E_CLIENT_IO;
   }
   if (ccx.header.flags & flag::isSigned) {
-    RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(),
-                                     ccx.work.grant));
+    RETURN_IF_FAILED(
+        VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(), ccx.work.grant));
   }
   NormalizeTableName(ccx);
   if (place) Gather(ccx);
@@ -68,6 +69,7 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
     WriteErrorMessage(ccx, status);
     SendRCAndMessages(ccx, status);
   }
+  KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Flush());
   return status;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <new>
 
 #include "host/api/compression.h"
@@ -24,6 +25,22 @@ Status WithMemory(Step step) {
   } catch (const std::bad_alloc&) {
     return ZOLT_E_NO_MEMORY;
   }
+}
+
+Status CopyKeptRows(const FileBlock& block, std::span<const RowMark> marks, TableFile& target) {
+  BlockReader reader;
+  const std::byte* row = reader.ResolveView(block);
+  if (!row) return ZOLT_E_NO_MEMORY;
+  const std::size_t rowLength = target.RowLength();
+  const auto purged = static_cast<std::size_t>(std::ranges::count(marks, RowMark::Purged));
+  const std::size_t bytes = (marks.size() - purged) * rowLength;
+  RowMemory kept(bytes);
+  std::byte* next = kept.data();
+  for (const RowMark mark : marks) {
+    if (mark != RowMark::Purged) next = std::copy_n(row, rowLength, next);
+    row += rowLength;
+  }
+  return target.AddBlockToFile(std::move(kept), bytes);
 }
 
 }  // namespace
@@ -85,6 +102,25 @@ RowMark* TableFile::MakeMarks() {
     std::fill_n(marks.get(), localRows, RowMark::Live);
   }
   return marks.get();
+}
+
+Status DropPurgedRows(const TableFile& file, const MemoryLimit& limit, std::shared_ptr<TableFile>& kept) {
+  auto left = std::make_shared<TableFile>(file.RowLength(), limit, file.IsCompressed());
+  std::vector<RowMark> marks;
+  for (const auto& [block, firstRow] : file.Blocks()) {
+    const auto rows = static_cast<std::size_t>(file.Marks() ? block->rows : 0);
+    const std::span old(file.Marks() ? file.Marks() + firstRow : nullptr, rows);
+    if (std::ranges::find(old, RowMark::Purged) == old.end()) {
+      left->ShareBlock(block);
+    } else {
+      RETURN_IF_FAILED(WithMemory([&] { return CopyKeptRows(*block, old, *left); }));
+    }
+    std::ranges::remove_copy(old, std::back_inserter(marks), RowMark::Purged);
+  }
+  const auto isLive = [](RowMark mark) { return mark == RowMark::Live; };
+  if (!std::ranges::all_of(marks, isLive)) std::ranges::copy(marks, left->MakeMarks());
+  kept = std::move(left);
+  return {};
 }
 
 const std::byte* BlockReader::ResolveView(const FileBlock& block) {

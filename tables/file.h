@@ -82,6 +82,10 @@ class TableFile {
   std::unique_ptr<RowMark[]> marks;
 };
 
+// The file without the rows that are marked as purged. Blocks that have none are shared, and readers of the
+// old file see no change.
+Status DropPurgedRows(const TableFile& file, const MemoryLimit& limit, std::shared_ptr<TableFile>& kept);
+
 // Reads blocks one after the other on one thread. Rows of a plain block are read in place.
 class BlockReader {
  public:

@@ -5,6 +5,7 @@
 
 #include "tables/table.h"
 #include "threads/pool.h"
+#include "threads/program_log.h"
 
 namespace zolt {
 namespace {

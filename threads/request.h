@@ -20,6 +20,7 @@
 
 namespace zolt {
 
+class ProgramLog;
 class TableFile;
 class WorkerPool;
 struct HeldTable;
@@ -106,6 +107,7 @@ class RequestContext {
   RequestBody body;
   Work work;
   std::vector<Work> furtherTables;      // in the order in which the client names them
+  std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
   std::unique_ptr<HeldTable> changing;  // when the request changes its table
 
  private:

@@ -6,8 +6,10 @@
 
 #include <thread>
 
+#include "actions/tables/log_table.h"
 #include "client/tables.h"
 #include "tests/server/server_fixture.h"
+#include "threads/program_log.h"
 
 namespace zolt {
 namespace {
@@ -74,6 +76,33 @@ TEST_F(TemporaryTablesTest, GoWhenTheActionFailsOrTheClientHasGone) {
   ASSERT_TRUE(AddTempTable(ccx, layout, made).Ok());
   EXPECT_EQ(SendTempTableResult(ccx, {}, made), ZOLT_E_CLIENT_IO);
   EXPECT_THAT(Tables().All(), IsEmpty());
+}
+
+TEST_F(TemporaryTablesTest, HoldWhatProgramsSay) {
+  const Ends ends;
+  QJSocket client(ends.descriptors[0]);
+  ClientLink link(std::make_shared<QJSocket>(ends.descriptors[1]), server->Instance().end);
+  RequestContext ccx(server->Instance(), link);
+  const auto journal = host->CreateJournal("program");
+  journal->Message(StatusLevel::Note, U"x is never used");
+  journal->Message(StatusLevel::Error, Text(2000, U'!'));
+
+  CreateDebugTempTable(ccx);
+  dumpLogToTempTable(ccx, *journal, 3);
+  EXPECT_TRUE(FinishDebugTempTable(ccx).Ok());  // nobody has asked
+  EXPECT_THAT(Tables().All(), IsEmpty());
+
+  ccx.header.flags2 = flag2::debugTable;
+  CreateDebugTempTable(ccx);
+  dumpLogToTempTable(ccx, *journal, 3);
+  EXPECT_FALSE(journal->HasMessages());
+  EXPECT_TRUE(FinishDebugTempTable(ccx).Ok());
+  ASSERT_EQ(Tables().All().size(), 1u);
+  const TableFile& file = *Tables().All().front()->file;
+  EXPECT_EQ(file.liveRows, 2);
+  EXPECT_EQ(file.RowLength(), 1040u);
+  const auto* const text = reinterpret_cast<const char*>(file.Blocks()[0].block->stored.data()) + 16;
+  EXPECT_EQ(std::string_view(text, 17), "x is never used  ");
 }
 
 std::string MakeOne(InstanceState& instance, const RowLayout& layout) {

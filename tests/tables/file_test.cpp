@@ -131,5 +131,34 @@ TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
   EXPECT_EQ(file.LocalRows(), 0);
 }
 
+TEST(TableFile, DropsPurgedRowsAndLeavesTheOldFileAsItWas) {
+  for (const bool compressed : {false, true}) {
+    TableFile file(8, noLimit, compressed);
+    for (const std::int64_t first : {0, 10, 20}) ASSERT_TRUE(file.AddBufToFile(MakeRows(8, 10, first)).Ok());
+    RowMark* const marks = file.MakeMarks();
+    for (const int row : {3, 7, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29}) marks[row] = RowMark::Purged;
+    marks[9] = marks[15] = RowMark::Deleted;
+
+    std::shared_ptr<TableFile> kept;
+    ASSERT_TRUE(DropPurgedRows(file, noLimit, kept).Ok());
+    ASSERT_EQ(kept->Blocks().size(), 2u);
+    EXPECT_EQ(kept->LocalRows(), 18);
+    EXPECT_EQ(kept->Blocks()[1].block, file.Blocks()[1].block);
+    BlockReader reader;
+    const std::byte* const rows = reader.ResolveView(*kept->Blocks()[0].block);
+    const std::int64_t expected[] = {0, 1, 2, 4, 5, 6, 8, 9};
+    for (std::size_t row = 0; row < 8; ++row) EXPECT_EQ(ValueAt(rows + row * 8), expected[row]);
+    EXPECT_EQ(std::count(kept->Marks(), kept->Marks() + 18, RowMark::Deleted), 2);
+    EXPECT_EQ(kept->Marks()[7], RowMark::Deleted);
+    EXPECT_EQ(kept->Marks()[13], RowMark::Deleted);
+    EXPECT_EQ(file.LocalRows(), 30);
+
+    RowMark* const left = kept->MakeMarks();
+    left[7] = left[13] = RowMark::Live;
+    ASSERT_TRUE(DropPurgedRows(*kept, noLimit, kept).Ok());
+    EXPECT_EQ(kept->Marks(), nullptr);
+  }
+}
+
 }  // namespace
 }  // namespace zolt
