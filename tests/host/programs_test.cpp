@@ -277,6 +277,13 @@ TEST(Programs, AutomaticVariablesBelongToTheCaller) {
   EXPECT_EQ(rows[U"n"], 2);
   EXPECT_EQ(rows[U"__zolt_output"], 1);
   EXPECT_EQ(first, 0);
+
+  Rows thread("x = __threadid;", {U"x"});
+  thread.program->Number(*thread.compiler->FindSymbol(U"__threadid")) = 5;
+  double values[2] = {};
+  const ProgramArea area{reinterpret_cast<char*>(values), sizeof(double)};
+  EXPECT_EQ(thread.program->RunRows({&area, 1}, 2), Rows::Result::Normal);
+  EXPECT_THAT(values, ElementsAre(5, 5));
 }
 
 TEST(Programs, EndlessLoopsAreStopped) {

@@ -73,9 +73,7 @@ struct InvokeLanes<Operation> {
 };
 
 bool BatchMachine::CanRun(const Code& code) {
-  // Each row must be independent of the one before and of the outside.
-  if (code.keptNumbers > code.clearedNumbers || code.keptTexts > code.clearedTexts || !code.arrays.empty())
-    return false;
+  if (code.hasOrder || !code.arrays.empty()) return false;
   const bool isSimple =
       std::none_of(code.instructions.begin(), code.instructions.end(), [](const Instruction& instruction) {
         return instruction.opcode == Opcode::JumpBack || instruction.opcode == Opcode::Output ||

@@ -3,11 +3,7 @@
 #include <array>
 #include <cstring>
 
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define FOR_SEVERAL_PROCESSORS __attribute__((target_clones("avx2", "default")))
-#else
-#define FOR_SEVERAL_PROCESSORS
-#endif
+#include "host/api/clones.h"
 
 namespace zolt::programs {
 namespace {
@@ -36,7 +32,7 @@ inline void Mark(const Value* values, std::size_t count, std::uint8_t* marks, Te
 }
 
 // Missing values fail these as NaNs do, and rightly: they are less than any number.
-FOR_SEVERAL_PROCESSORS
+ZOLT_CLONES
 void MarkValues(Opcode comparison, const double* values, double limit, std::size_t count,
                 std::uint8_t* marks) {
   if (comparison == Opcode::IsGreater) {
@@ -48,7 +44,7 @@ void MarkValues(Opcode comparison, const double* values, double limit, std::size
   }
 }
 
-FOR_SEVERAL_PROCESSORS
+ZOLT_CLONES
 void MarkValues(const std::int32_t* values, std::int32_t wanted, std::size_t count, std::uint8_t* marks) {
   Mark(values, count, marks, [wanted](std::int32_t value) { return value == wanted; });
 }

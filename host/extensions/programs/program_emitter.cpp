@@ -57,9 +57,8 @@ class ProgramEmitter {
   Program& program;
   Code& code;
   Emitter emitter;
-  std::vector<std::size_t> boundAt;  // by label: the statement behind its Bind
-  std::map<std::size_t, Label>
-      switched;  // tests that a Switch has replaced, and where it goes when they hold
+  std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
+  std::map<std::size_t, Label> switched;  // for each test that a Switch has replaced: where it goes instead
   Label failed;
 };
 
@@ -117,8 +116,10 @@ void ProgramEmitter::GiveRegisters() {
   code.keptNumbers = code.numberRegisters;
   code.keptTexts = code.textRegisters;
   // Automatic variables are the caller's to set.
+  code.hasOrder = code.keptNumbers > code.clearedNumbers || code.keptTexts > code.clearedTexts;
   ForEachSymbol([&](Symbol& symbol) {
     if (symbol.isAutomatic) GiveRegisters(symbol, false);
+    code.hasOrder |= symbol.isAutomatic;
   });
   for (const Array& array : program.symbols.Arrays()) {
     for (const Symbol* member : array.members) {

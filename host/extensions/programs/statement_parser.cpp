@@ -23,6 +23,30 @@ void Declare(Symbol& symbol, bool isText, std::int32_t length) {
   symbol.hasLength = true;
 }
 
+// A name that ends in a number. x01 goes on with x02.
+struct NumberedName {
+  explicit NumberedName(const Text& name) {
+    const auto isDigit = [](QJChar c) { return c >= '0' && c <= '9'; };
+    const auto start = std::find_if_not(name.rbegin(), name.rend(), isDigit).base();
+    const std::string text(start, name.end());
+    stem.assign(name.begin(), start);
+    digits = text.size();
+    std::from_chars(text.data(), text.data() + digits, number);
+  }
+
+  bool CanEndWith(const NumberedName& last) const {
+    return number >= 0 && last.number >= number && FoldCase(stem) == FoldCase(last.stem);
+  }
+  Text With(std::int32_t other) const {
+    const std::string text = std::to_string(other);
+    return stem + Text(digits - std::min(digits, text.size()), U'0') + FromAscii(text);
+  }
+
+  Text stem;
+  std::size_t digits = 0;
+  std::int32_t number = -1;
+};
+
 }  // namespace
 
 void StatementParser::Parse() {
@@ -366,38 +390,19 @@ std::int32_t StatementParser::ParseTextLength() {
 // Names, among them ranges such as x1-x20.
 std::vector<Symbol*> StatementParser::ParseNames() {
   std::vector<Symbol*> names;
-  const auto mention = [&](TextView name) {
-    names.push_back(&program.symbols.Mention(name, lexer.Current().position));
-  };
   while (lexer.Current().kind == Token::Name || lexer.Current().kind == Token::QuotedName) {
-    const Text first = lexer.Current().text;
-    mention(first);
+    const Token first = lexer.Current();
+    names.push_back(&program.symbols.Mention(first.text, first.position));
     lexer.Next();
     if (!lexer.Current().Is("-")) continue;
     lexer.Next();
-    const Text last = lexer.Current().text;
-    const auto isDigit = [](QJChar c) { return c >= '0' && c <= '9'; };
-    const auto numberOf = [&](const Text& name, Text& stem) {
-      const auto digits = std::find_if_not(name.rbegin(), name.rend(), isDigit).base();
-      stem.assign(name.begin(), digits);
-      const std::string text(digits, name.end());
-      std::int32_t number = -1;
-      std::from_chars(text.data(), text.data() + text.size(), number);
-      return number;
-    };
-    Text stem, lastStem;
-    const std::int32_t from = numberOf(first, stem);
-    const std::int32_t to = numberOf(last, lastStem);
-    const bool isRange = from >= 0 && to >= from && FoldCase(stem) == FoldCase(lastStem);
-    if (!isRange || static_cast<std::size_t>(to - from) >
-                        kMostNames - std::min(kMostNames, program.symbols.InOrder().size())) {
+    const NumberedName from(first.text), to(lexer.Current().text);
+    const std::size_t room = kMostNames - std::min(kMostNames, program.symbols.InOrder().size());
+    if (!from.CanEndWith(to) || static_cast<std::size_t>(to.number - from.number) > room) {
       expressions.Fail("the range of names doesn't end well");
     }
-    // x01 goes on with x02.
-    const std::size_t width = first.size() - stem.size();
-    for (std::int32_t number = from + 1; number <= to; ++number) {
-      const std::string digits = std::to_string(number);
-      mention(stem + Text(width - std::min(width, digits.size()), U'0') + FromAscii(digits));
+    for (std::int32_t number = from.number + 1; number <= to.number; ++number) {
+      names.push_back(&program.symbols.Mention(from.With(number), first.position));
     }
     lexer.Next();
   }
