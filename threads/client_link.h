@@ -15,6 +15,7 @@
 #include <stop_token>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "host/api/grid.h"
@@ -40,6 +41,19 @@ class ClientLink {
 
   // From now on reads are shared by the members of `group`, the General being the last.
   void Share(Communicator& members) { group = &members; }
+
+  // While this lives the process reads without the others.
+  class Alone {
+   public:
+    explicit Alone(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}
+    ~Alone() { link.group = others; }
+    Alone(const Alone&) = delete;
+    Alone& operator=(const Alone&) = delete;
+
+   private:
+    ClientLink& link;
+    Communicator* const others;
+  };
 
   // Exactly as many bytes as the target has.
   Status Read(std::span<std::byte> target);

@@ -2,13 +2,15 @@
 
 namespace zolt {
 
+// Only the process that talks to clients has keys; the others follow its verdict, which the caller agrees.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.Write(std::int32_t{0});
   ccx.client.Write(static_cast<std::int32_t>(entry.name.size()));
   ccx.client.WriteText(entry.name);
   std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
-  return answer == entry.key ? Status() : ZOLT_E_NOT_AUTHORIZED;
+  const bool knowsKeys = ccx.instance.TalksToClients();
+  return answer == entry.key || !knowsKeys ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {

@@ -11,7 +11,7 @@ Status Upload(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, table); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReceiveTableData(ccx, table); }));
+  RETURN_IF_FAILED(ReceiveTableData(ccx, table));
   FinishFile(ccx, *table.file);
   return {};
 }

@@ -4,7 +4,9 @@
 #include <utility>
 #include <vector>
 
+#include "actions/tables/deal_rows.h"
 #include "actions/tables/wire.h"
+#include "host/api/compression.h"
 #include "runtime/varlist/blob.h"
 #include "threads/tables.h"
 
@@ -108,13 +110,14 @@ void Settle(qjVarList& columns, std::int32_t recordLength, bool plainTexts) {
   }
 }
 
-// Takes the rows of one client into the table's own memory, without a copy in between.
+// Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
 class RowReceiver {
  public:
-  RowReceiver(RequestContext& ccx, TableFile& target)
+  RowReceiver(RequestContext& ccx, TableFile& file)
       : client(ccx.client),
         limit(TablesOf(ccx).limit),
-        file(target),
+        dealer(ccx.Grid(), file),
+        table(file),
         rowLength(static_cast<std::int64_t>(file.RowLength())) {}
 
   Status Receive(std::int64_t bytes) {
@@ -129,17 +132,30 @@ class RowReceiver {
     return {};
   }
 
+  // One zlib stream of whole rows.
+  Status ReceiveStream(std::int64_t bytes, std::int64_t plainBytes) {
+    if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
+    std::vector<std::byte> stream;
+    RETURN_IF_FAILED(client.Read(stream, bytes));
+    const auto plain = static_cast<std::size_t>(plainBytes);
+    if (dealer.KeepsRows()) return table.AddCompressedBufToFile(stream, plain);
+    RowMemory inflated(plain);
+    if (plainBytes % rowLength != 0 || !Uncompress(stream, {inflated.data(), plain}))
+      return ZOLT_E_INVALID_OPTION;
+    return dealer.Add(std::move(inflated), plain);
+  }
+
   // The rows that have come since the last full block.
   Status Finish() {
     if (used == 0) return {};
     room = 0;
-    return file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
+    received += used;
+    return dealer.Add(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
   }
 
  private:
   Status MakeRoom(std::int64_t wanted) {
     RETURN_IF_FAILED(Finish());
-    const std::int64_t received = file.LocalRows() * rowLength;
     const std::int64_t bytes = std::clamp(wanted, std::min(received, kUsualBlock), kLargestBlock);
     const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(whole)));
@@ -150,19 +166,14 @@ class RowReceiver {
 
   ClientLink& client;
   const MemoryLimit& limit;
-  TableFile& file;
+  RowDealer dealer;
+  TableFile& table;
   const std::int64_t rowLength;
   RowMemory rows;
   std::int64_t room = 0;
   std::int64_t used = 0;
+  std::int64_t received = 0;
 };
-
-Status ReceiveStream(ClientLink& client, TableFile& file, std::int64_t bytes, std::int64_t plainBytes) {
-  if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
-  std::vector<std::byte> stream;
-  RETURN_IF_FAILED(client.Read(stream, bytes));
-  return file.AddCompressedBufToFile(stream, static_cast<std::size_t>(plainBytes));
-}
 
 // Tells a client that asked for it how the upload stands.
 void Acknowledge(RequestContext& ccx, Status status) {
@@ -177,14 +188,15 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file, bool compressed) {
     if (bytes < 1) return receiver.Finish();
     if (compressed) RETURN_IF_FAILED(ccx.client.Read(plainBytes));
     Acknowledge(ccx, {});
-    RETURN_IF_FAILED(compressed ? ReceiveStream(ccx.client, file, bytes, plainBytes)
-                                : receiver.Receive(bytes));
+    RETURN_IF_FAILED(compressed ? receiver.ReceiveStream(bytes, plainBytes) : receiver.Receive(bytes));
     Acknowledge(ccx, {});
   }
 }
 
 // The rows and the client's last word on them.
 Status ReceiveFile(RequestContext& ccx, TableFile& file, bool compressed) {
+  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), TablesOf(ccx).limit, file);
+  const ClientLink::Alone alone(ccx.client);
   const Status status = Attempt([&] { return ReceiveRows(ccx, file, compressed); });
   if (status.Failed()) {
     Acknowledge(ccx, status);
@@ -195,34 +207,39 @@ Status ReceiveFile(RequestContext& ccx, TableFile& file, bool compressed) {
   return end == 0 ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-}  // namespace
-
-Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
-  Definition definition;
-  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
-  const std::uint32_t flags = definition.flags;
+// All that the table is before its rows come.
+Status Define(const RequestContext& ccx, Definition& definition, ServerTable& table) {
   Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts);
   table.columns = std::make_shared<const qjVarList>(std::move(definition.columns));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
   table.label = std::move(definition.label);
   if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));
-  if (flags & upload::timesGiven) {
+  if (definition.flags & upload::timesGiven) {
     table.created = ccx.header.value1;
     table.modified = ccx.header.value2;
   }
+  if (definition.partitionBy.empty()) return {};
+  table.partitionBy = std::move(definition.partitionBy);
+  table.orderBy = std::move(definition.orderBy);
+  return FindColumns(*table.columns, table.partitionBy).empty() ? ZOLT_E_INVALID_OPTION : Status();
+}
 
-  const bool isPartitioned = !definition.partitionBy.empty();
-  if (isPartitioned) {
-    table.partitionBy = std::move(definition.partitionBy);
-    table.orderBy = std::move(definition.orderBy);
-    if (FindColumns(*table.columns, table.partitionBy).empty()) return ZOLT_E_INVALID_OPTION;
-    ccx.client.Write(std::int32_t{0});
-  }
-  const bool compress = flags & (upload::compress | upload::compressed);
+}  // namespace
+
+Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
+  Definition definition;
+  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, definition, table); }));
+  const bool isPartitioned = !table.partitionBy.empty();
+  if (isPartitioned) ccx.client.Write(std::int32_t{0});  // the client waits for it
+
+  const bool compress = definition.flags & (upload::compress | upload::compressed);
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
                                            TablesOf(ccx).limit, compress && !isPartitioned);
-  RETURN_IF_FAILED(ReceiveFile(ccx, *table.file, flags & upload::compressed));
-  return isPartitioned ? PartitionTable(ccx, table, compress) : Status();
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return ReceiveFile(ccx, *table.file, definition.flags & upload::compressed); }));
+  if (!isPartitioned) return {};
+  return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });
 }
 
 }  // namespace zolt

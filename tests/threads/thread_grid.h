@@ -1,0 +1,153 @@
+// A grid whose processes are threads of a test.
+#pragma once
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/api/grid.h"
+
+namespace zolt {
+
+class ThreadCommunicator final : public Communicator {
+ public:
+  // What the members of a communicator share.
+  struct Shared {
+    struct Message {
+      int from, to, tag;
+      std::vector<std::byte> data;
+    };
+
+    explicit Shared(int members) : size(members) {}
+    std::shared_ptr<Shared> Child(std::size_t number) {
+      const std::lock_guard guard(lock);
+      while (children.size() <= number) children.push_back(std::make_shared<Shared>(size));
+      return children[number];
+    }
+
+    const int size;
+    std::mutex lock;
+    std::condition_variable arrived;
+    std::deque<Message> messages;
+    std::vector<std::shared_ptr<Shared>> children;
+  };
+
+  ThreadCommunicator(std::shared_ptr<Shared> group, int ownRank) : shared(std::move(group)), rank(ownRank) {}
+
+  int Rank() const override { return rank; }
+  int Size() const override { return shared->size; }
+  std::unique_ptr<Communicator> Duplicate() override {
+    return std::make_unique<ThreadCommunicator>(shared->Child(duplicates++), rank);
+  }
+
+  void Send(std::span<const std::byte> data, int to, int tag) override {
+    const std::lock_guard guard(shared->lock);
+    shared->messages.push_back({rank, to, tag, {data.begin(), data.end()}});
+    shared->arrived.notify_all();
+  }
+  void Receive(std::span<std::byte> data, int from, int tag) override {
+    std::unique_lock guard(shared->lock);
+    const auto message = Find(guard, from, tag);
+    std::copy(message->data.begin(), message->data.end(), data.begin());
+    shared->messages.erase(message);
+  }
+  Envelope Probe(int from, int tag) override {
+    std::unique_lock guard(shared->lock);
+    const auto message = Find(guard, from, tag);
+    return {message->from, message->tag, message->data.size()};
+  }
+
+  void Barrier() override { (void)Sum(0); }
+  void Broadcast(std::span<std::byte> data, int root) override {
+    if (rank != root) return Receive(data, root, kCollective);
+    for (int to = 0; to < Size(); ++to) {
+      if (to != root) Send(data, to, kCollective);
+    }
+  }
+  void AllGather(std::span<const std::byte> mine, std::span<std::byte> all) override {
+    for (int to = 0; to < Size(); ++to) Send(mine, to, kCollective);
+    for (int from = 0; from < Size(); ++from) {
+      Receive(all.subspan(static_cast<std::size_t>(from) * mine.size(), mine.size()), from, kCollective);
+    }
+  }
+  void AllToAll(std::span<const std::byte> out, std::span<const std::size_t> outSizes,
+                std::span<std::byte> in, std::span<const std::size_t> inSizes) override {
+    for (int to = 0; to < Size(); out = out.subspan(outSizes[static_cast<std::size_t>(to++)])) {
+      Send(out.first(outSizes[static_cast<std::size_t>(to)]), to, kCollective);
+    }
+    for (int from = 0; from < Size(); in = in.subspan(inSizes[static_cast<std::size_t>(from++)])) {
+      Receive(in.first(inSizes[static_cast<std::size_t>(from)]), from, kCollective);
+    }
+  }
+  void AllReduce(std::span<std::byte> records, std::size_t recordSize, const Merge& merge) override {
+    std::vector<std::byte> all(records.size() * static_cast<std::size_t>(Size()));
+    AllGather(records, all);
+    std::copy_n(all.begin(), records.size(), records.begin());
+    for (std::size_t at = records.size(); at < all.size(); at += records.size()) {
+      merge(all.data() + at, records.data(), records.size() / recordSize);
+    }
+  }
+  void Reduce(std::span<std::byte> records, std::size_t recordSize, const Merge& merge, int root) override {
+    std::vector<std::byte> all(records.begin(), records.end());
+    AllReduce(all, recordSize, merge);
+    if (rank == root) std::copy(all.begin(), all.end(), records.begin());
+  }
+
+  std::int64_t Sum(std::int64_t mine) override {
+    return Combine(mine, [](std::int64_t a, std::int64_t b) { return a + b; });
+  }
+  std::int64_t Minimum(std::int64_t mine) override {
+    return Combine(mine, [](std::int64_t a, std::int64_t b) { return std::min(a, b); });
+  }
+  std::int64_t Maximum(std::int64_t mine) override {
+    return Combine(mine, [](std::int64_t a, std::int64_t b) { return std::max(a, b); });
+  }
+
+ private:
+  static constexpr int kCollective = -2;
+
+  std::deque<Shared::Message>::iterator Find(std::unique_lock<std::mutex>& guard, int from, int tag) {
+    const auto isIt = [&](const Shared::Message& message) {
+      return message.to == rank && (message.from == from || from == kAnySource) &&
+             (message.tag == tag || (tag == kAnyTag && message.tag != kCollective));
+    };
+    auto& messages = shared->messages;
+    auto found = messages.end();
+    shared->arrived.wait(guard, [&] {
+      found = std::find_if(messages.begin(), messages.end(), isIt);
+      return found != messages.end();
+    });
+    return found;
+  }
+
+  template <typename Operation>
+  std::int64_t Combine(std::int64_t mine, Operation operation) {
+    std::vector<std::int64_t> all(static_cast<std::size_t>(Size()));
+    AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(all)));
+    std::int64_t result = all[0];
+    for (std::size_t i = 1; i < all.size(); ++i) result = operation(result, all[i]);
+    return result;
+  }
+
+  const std::shared_ptr<Shared> shared;
+  const int rank;
+  std::size_t duplicates = 0;
+};
+
+// What one of the threads sees.
+class ThreadGrid final : public QJGrid {
+ public:
+  ThreadGrid(std::shared_ptr<ThreadCommunicator::Shared> group, int rank) : world(std::move(group), rank) {}
+  Communicator& World() override { return world; }
+  std::string ProcessorName() const override { return "thread" + std::to_string(world.Rank()); }
+  [[noreturn]] void Abort(int, std::string_view) override { std::abort(); }
+
+ private:
+  ThreadCommunicator world;
+};
+
+}  // namespace zolt
