@@ -38,6 +38,7 @@ void Gather(RequestContext& ccx) {
   const int general = ccx.Grid().Size() - 1;
   ccx.Grid().Broadcast(ccx.header, general);
   ccx.Grid().Broadcast(ccx.body.representation, general);
+  ShareGrant(ccx);
 }
 
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {

@@ -97,6 +97,14 @@ Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view
   return ZOLT_E_AUTH_FAILED;
 }
 
+void Share(Communicator& grid, Text& text) {
+  const int general = grid.Size() - 1;
+  std::uint64_t length = text.size();
+  grid.Broadcast(length, general);
+  text.resize(length);
+  grid.Broadcast(std::as_writable_bytes(std::span(text)), general);
+}
+
 }  // namespace
 
 std::string MakeToken(std::uint64_t signingKey, const GrantTerms& terms) {
@@ -138,6 +146,18 @@ Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t
   terms->columns = SplitNames(Take(rest, header.columnsLength));
   grant = std::move(terms);
   return {};
+}
+
+void ShareGrant(RequestContext& ccx) {
+  if (!(ccx.header.flags & flag::isSigned)) return;
+  Text rowFilter, columns;
+  if (const Grant* const grant = ccx.work.grant.get()) {
+    rowFilter = grant->rowFilter;
+    for (const Text& name : grant->columns) (columns += name) += U'\0';
+  }
+  Share(ccx.Grid(), rowFilter);
+  Share(ccx.Grid(), columns);
+  ccx.work.grant = std::make_shared<const Grant>(Grant{std::move(rowFilter), SplitNames(columns)});
 }
 
 }  // namespace zolt

@@ -27,6 +27,9 @@ std::string MakeToken(std::uint64_t signingKey, const GrantTerms& terms);
 Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t action,
                        std::string_view tableName, std::shared_ptr<const Grant>& grant);
 
+// Tells the other processes of the request what the one with the client has verified.
+void ShareGrant(RequestContext& ccx);
+
 }  // namespace zolt
 
 // MakeToken for other modules: `key` has 8 bytes, the token comes from the pool. Returns its length, or 0

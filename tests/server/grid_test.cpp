@@ -9,6 +9,7 @@
 #include "server/actions.h"
 #include "server/receive.h"
 #include "server/serve.h"
+#include "server/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/threads/thread_grid.h"
 #include "threads/tables.h"
@@ -17,12 +18,14 @@ namespace zolt {
 namespace {
 
 constexpr int kWorkers = 3;
+constexpr std::uint64_t kSigningKey = 4711;
 
 class GridTest : public testing::Test {
  protected:
   struct Process {
     Process(QJHandle& host, std::shared_ptr<ThreadCommunicator::Shared> group, int rank, Role role)
-        : grid(std::move(group), rank), instance(host, grid, role, {.memoryPercent = 100}) {}
+        : grid(std::move(group), rank),
+          instance(host, grid, role, {.signingKey = kSigningKey, .memoryPercent = 100}) {}
 
     ThreadGrid grid;
     InstanceState instance;
@@ -46,6 +49,7 @@ class GridTest : public testing::Test {
       ccx.Join(instance.grid.World().Duplicate());
       ccx.Grid().Broadcast(ccx.header, kWorkers);
       ccx.Grid().Broadcast(ccx.body.representation, kWorkers);
+      ShareGrant(ccx);
       RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
       const Action& action = *FindAction(ccx.header.action);
       RETURN_IF_FAILED(CheckAccess(ccx, action.use));
@@ -109,6 +113,29 @@ TEST_F(GridTest, SpreadsTheRowsOfATable) {
 
   With([&] { AskDrop(address, "rows"); });
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_TRUE(Tables(rank).empty());
+}
+
+TEST_F(GridTest, LimitsASignedRequestInAllProcesses) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  With([&] {
+    TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
+    for (int row = 0; row < 100; ++row) upload.Send(RowWriter(layout).Add(static_cast<double>(row)).Take());
+    upload.Finish();
+  });
+  With([&] {
+    constexpr std::int32_t kNumRows = 18;
+    const std::string token = MakeToken(kSigningKey, {.action = kNumRows, .rowFilter = U"x < 10"});
+    QJPLIM_ACTION header = MakeHeader(kNumRows, "ROWS");
+    header.flags |= flag::isSigned;
+    Connection connection(address);
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    connection.ProveRight();
+    connection.Expect();
+    EXPECT_EQ(connection.Read<std::int64_t>(), 10);
+  });
 }
 
 TEST_F(GridTest, KeepsNothingOfAnUploadThatFails) {
