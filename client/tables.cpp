@@ -88,6 +88,16 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
 }
 
 void TableUpload::Send(std::span<const std::byte> rows) {
+  constexpr std::size_t kWorthABlock = 256 * 1024;  // bytes
+  if (small.size() + rows.size() >= kWorthABlock) {
+    SendBlock(small);
+    small.clear();
+  }
+  if (rows.size() >= kWorthABlock) return SendBlock(rows);
+  small.insert(small.end(), rows.begin(), rows.end());
+}
+
+void TableUpload::SendBlock(std::span<const std::byte> rows) {
   if (rows.empty()) return;                         // an empty block would end the table
   if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
   connection.Write(static_cast<std::int64_t>(rows.size()));
@@ -95,6 +105,7 @@ void TableUpload::Send(std::span<const std::byte> rows) {
 }
 
 void TableUpload::Finish() {
+  SendBlock(small);
   connection.Write(std::int64_t{0});
   connection.Write(std::int32_t{0});  // all is well here too
   connection.Expect();

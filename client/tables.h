@@ -46,7 +46,10 @@ class TableUpload {
   void Finish();
 
  private:
+  void SendBlock(std::span<const std::byte> rows);
+
   Connection connection;
+  std::vector<std::byte> small;  // rows that came a few at a time
 };
 
 }  // namespace zolt

@@ -12,6 +12,15 @@ bool IsGranted(const Work& work, const qjVar& column) {
   return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
 }
 
+ColumnFormat FormatOf(const qjVar& column) {
+  return {.numeric = column.type == qjVar::kNumeric,
+          .name = column.format,
+          .width = static_cast<std::int32_t>(column.formatWidth),
+          .w = column.formatW,
+          .d = column.formatD,
+          .isClass = column.measure == 1};
+}
+
 template <typename Condition>
 std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) {
   std::vector<const qjVar*> chosen;
@@ -87,6 +96,23 @@ Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vec
   if (!columns.empty()) return {};
   (void)ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING);  // says more than what is returned
   return ZOLT_E_INVALID_OPTION;
+}
+
+Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
+                            bool force, std::vector<FormattedColumn>& columns) {
+  std::vector<const qjVar*> named;
+  Text formats;
+  RETURN_IF_FAILED(ReadColumnNames(ccx, characters, named));
+  RETURN_IF_FAILED(ccx.client.Read(formats, formatCharacters));
+
+  std::vector<ColumnFormat> own;
+  for (const qjVar* column : named) own.push_back(FormatOf(*column));
+  const std::vector<FormatRecord> wanted = BuildFormatList(formats, own, force);
+  for (std::size_t i = 0; i < named.size(); ++i) {
+    const bool isPlain = wanted[i].name.empty() && named[i]->type != qjVar::kNumeric;
+    columns.push_back({named[i], isPlain ? OwnFormat(own[i]) : wanted[i]});
+  }
+  return {};
 }
 
 Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,

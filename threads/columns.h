@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "runtime/varlist/varlist.h"
+#include "tables/columns/formats.h"
 #include "threads/request.h"
 
 namespace zolt {
@@ -26,6 +27,17 @@ std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns);
 Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
 // The same for numeric columns; without characters all of them but class columns.
 Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
+
+// Columns in the formats in which the request wants to see them.
+struct FormattedColumn {
+  const qjVar* column;
+  FormatRecord format;
+};
+
+// Reads a list of names and one of formats, such as COMMA10.2, which may end early or have empty entries:
+// those columns have no format, or their own one when `force` is set. Texts always have one. Collective.
+Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
+                            bool force, std::vector<FormattedColumn>& columns);
 
 // Compiles a clause over the request's table. What the client asked for has been compiled already: it is
 // `ccx.work.clause`.

@@ -1,7 +1,6 @@
 // What the server holds, and the way in and out.
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -10,6 +9,7 @@
 #include "client/tables.h"
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
@@ -44,15 +44,12 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
 
 void PrintTables(const std::vector<TableDescription>& tables) {
   if (tables.empty()) return static_cast<void>(std::puts("The server holds no tables."));
-  std::size_t width = 5;
-  for (const TableDescription& table : tables) width = std::max(width, table.name.size());
-  const int nameWidth = static_cast<int>(width);
-  std::printf("%-*s  %12s  %7s  %s\n", nameWidth, "Table", "Rows", "Columns", "Modified");
+  TextTable lines({"Table", ">Rows", ">Columns", "Modified"});
   for (const TableDescription& table : tables) {
-    std::printf("%-*s  %12lld  %7d  %s\n", nameWidth, table.name.c_str(),
-                static_cast<long long>(table.info.rows), table.info.columns,
-                DateTimeText(table.info.modified).c_str());
+    lines.AddRow({table.name, std::to_string(table.info.rows), std::to_string(table.info.columns),
+                  DateTimeText(table.info.modified)});
   }
+  lines.Print();
 }
 
 }  // namespace
