@@ -98,7 +98,7 @@ class RowProgram {
 
   // The value of a variable that isn't bound, before a run or after it. The address stays.
   virtual double& Number(const ProgramSymbol& symbol) = 0;
-  // A copy of an unbound text's value, good until the next call.
+  // The same for a text, without trailing blanks: bytes of this object, never of a row, until the next run.
   virtual std::string_view GetString(const ProgramSymbol& symbol) = 0;
 };
 

@@ -72,7 +72,7 @@ struct InitialText {
 // their values. Each text variable owns the buffer with the number of its register.
 struct Code {
   std::vector<Instruction> instructions;
-  bool hasOrder = false;  // a row's run depends on the one before, or on what the caller sets between them
+  bool hasOrder = false;  // rows must be run one by one: they depend on those before, or on the caller
   std::size_t derivativesStart = 0;  // of the version that works out derivatives too
   std::vector<double> numbers;       // constant -1 - i is numbers[i]
   std::deque<std::string> strings;   // what `texts` points to

@@ -19,7 +19,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   CompiledProgram(const std::shared_ptr<const Code>& compiled, ProgramServices outside,
                   std::int64_t mostJumps)
       : code(compiled), services(std::move(outside)), machine(compiled, this, mostJumps) {
-    if (code->derivativesStart == 0 && BatchMachine::CanRun(*code)) {
+    if (BatchMachine::CanRun(*code)) {
       batchMachine = std::make_unique<BatchMachine>(code);
       ignored.resize(batchMachine->MostLanes());
     }
@@ -68,8 +68,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   }
 
   std::string_view GetString(const ProgramSymbol& symbol) override {
-    copy = machine.Text(static_cast<const Symbol&>(symbol).index);
-    return copy;
+    return machine.Text(static_cast<const Symbol&>(symbol).index);
   }
 
  private:
@@ -84,7 +83,6 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
   std::vector<std::uint16_t> ignored;
-  std::string copy;
   bool isFirstRow = true;
   bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
   bool hasWarned = false;
