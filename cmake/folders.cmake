@@ -110,11 +110,13 @@ function(zolt_tests)
 
   if(ZOLT_FUZZ)
     file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/*.cpp)
+    add_custom_target(fuzzers)
     foreach(source ${sources})
       get_filename_component(name ${source} NAME_WE)
       add_executable(fuzz_${name} ${source})
       target_link_libraries(fuzz_${name} PRIVATE zolt_all)
       target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+      add_dependencies(fuzzers fuzz_${name})
     endforeach()
   endif()
 

@@ -113,7 +113,7 @@ Status DropPurgedRows(const TableFile& file, const MemoryLimit& limit, std::shar
     if (std::ranges::find(old, RowMark::Purged) == old.end()) {
       left->ShareBlock(block);
     } else {
-      RETURN_IF_FAILED(WithMemory([&] { return CopyKeptRows(*block, old, *left); }));
+      RETURN_IF_FAILED(WithMemory([&, &source = *block] { return CopyKeptRows(source, old, *left); }));
     }
     std::ranges::remove_copy(old, std::back_inserter(marks), RowMark::Purged);
   }

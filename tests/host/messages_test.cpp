@@ -86,7 +86,7 @@ TEST(Messages, KeepTheRulesOfTheCatalogue) {
     }
   }
   for (const auto& [code, count] : kArguments) {
-    EXPECT_TRUE(std::ranges::any_of(kEntries, [&](const Entry& entry) { return entry.code == code; }))
+    EXPECT_TRUE(std::ranges::any_of(kEntries, [wanted = code](const Entry& entry) { return entry.code == wanted; }))
         << code;
   }
 }

@@ -60,7 +60,7 @@ TEST(NumberText, ShowsAsMuchAsTheWidthAllows) {
 
 // The texts were made with exact decimal arithmetic, outside of this code.
 TEST(NumberText, AgreesWithExactArithmetic) {
-  constexpr int kWidths[] = {6, 9, 12, 16, 20};
+  static constexpr int kWidths[] = {6, 9, 12, 16, 20};
   const struct {
     double value;
     const char* texts[std::size(kWidths)];
