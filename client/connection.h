@@ -24,7 +24,7 @@
 namespace zolt {
 
 struct ServerAddress {
-  std::string host = "localhost";
+  std::string host = "127.0.0.1";  // this machine, even where it has no names
   std::uint16_t port = 0;
 };
 
