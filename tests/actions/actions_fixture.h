@@ -24,22 +24,26 @@ class ActionsTest : public testing::Test {
     std::vector<double> values;
   };
 
-  ActionsTest() {
-    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+  ActionsTest() { UseThreads(2); }
+  ~ActionsTest() override { Stop(); }
+
+  // Begins anew, without tables.
+  void UseThreads(int threads) {
+    Stop();
+    instance =
+        std::make_unique<InstanceState>(*host, *grid, Role::Soloist, ServerOptions{.threads = threads});
+    ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     address.port = listener->Port();
-    UseThreads(2);
-    serving = std::jthread([this] {
+    serving = std::thread([this] {
       while (std::shared_ptr<QJSocket> client = listener->Accept()) {
         Serve(*instance, admission, std::move(client));
       }
     });
   }
-  ~ActionsTest() override { listener->Shutdown(); }
-
-  // Begins anew, without tables.
-  void UseThreads(int threads) {
-    instance =
-        std::make_unique<InstanceState>(*host, *grid, Role::Soloist, ServerOptions{.threads = threads});
+  void Stop() {
+    if (!serving.joinable()) return;
+    listener->Shutdown();
+    serving.join();
   }
 
   // A table with a text column `kind` in front of the given ones. Marks may be set in its file.
@@ -79,7 +83,7 @@ class ActionsTest : public testing::Test {
   Admission admission{mostRequests, figures};
   std::unique_ptr<QJListener> listener;
   ServerAddress address;
-  std::jthread serving;
+  std::thread serving;
 };
 
 }  // namespace zolt

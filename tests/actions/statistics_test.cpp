@@ -137,6 +137,41 @@ TEST_F(StatisticsTest, RefusesWhatItCannotDo) {
   expectFailure([&] { AskSummary(address, {"NONE"}); }, ZOLT_E_TABLE_NOT_FOUND);
 }
 
+// What is left of an answer after a failure keeps the client's reader in step.
+TEST_F(StatisticsTest, EndsAnswersThatFailed) {
+  AddTable("T", {{U"x", {1}}});
+  const auto ask = [&](std::int32_t action, auto nothing) {
+    QJPLIM_ACTION header = MakeHeader(action, "T");
+    FillField(header.firstColumn, U"no such column");
+    Connection connection(address);
+    connection.Write(header);
+    connection.ProveRight();
+    QJPLIM_SUMMARY_PARMS parameters{};
+    parameters.varNameChars = -1;
+    if (action == 8) connection.Write(parameters);
+    EXPECT_TRUE(connection.ReadStatus().status.Failed());
+    EXPECT_EQ(connection.Read<decltype(nothing)>(), nothing);
+  };
+  ask(8, std::int32_t{0});
+  ask(13, std::int32_t{0});
+}
+
+// A client that speaks of groups gets their names first, also when there are none.
+TEST_F(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  QJPLIM_ACTION header = MakeHeader(8, "T");
+  header.flags2 |= flag2::groupBySpecification;
+  Connection connection(address);
+  connection.Write(header);
+  connection.Write(GroupBySpec{});
+  connection.ProveRight();
+  connection.Write(QJPLIM_SUMMARY_PARMS{});
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
+  EXPECT_EQ(connection.Read<QJPLIM_VARINFO>().sum, 6);
+}
+
 TEST_F(StatisticsTest, DescribesColumns) {
   AddTable("T", {{U"x", {}}, {U"y", {}}});
   const auto found = AskColumnInfo(address, "T");
