@@ -1,6 +1,7 @@
 #include "threads/pool.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include <chrono>
 #include <numeric>
@@ -51,8 +52,8 @@ TEST_F(PoolTest, RunsOnFewerWorkersAndAfterARelease) {
   }
 }
 
-// A bad address that the compiler can't see through.
-int* volatile nowhere = nullptr;
+const volatile int* const kForbidden =
+    static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
 
 TEST_F(PoolTest, AFailureStopsTheOthersAndEndsWithItsPass) {
   WorkerPool pool(cache, 4);
@@ -63,7 +64,7 @@ TEST_F(PoolTest, AFailureStopsTheOthersAndEndsWithItsPass) {
       {[](Worker&) { return ZOLT_E_FORMAT_VALUE; }, ZOLT_E_FORMAT_VALUE},
       {[](Worker&) -> Status { throw std::bad_alloc(); }, ZOLT_E_NO_MEMORY},
       {[](Worker&) -> Status { throw std::runtime_error("?"); }, ZOLT_E_EXCEPTION},
-      {[](Worker&) { return Status(static_cast<std::uint32_t>(*nowhere)); }, ZOLT_E_EXCEPTION_1},
+      {[](Worker&) { return Status(static_cast<std::uint32_t>(*kForbidden)); }, ZOLT_E_EXCEPTION_1},
   };
   for (const std::size_t culprit : {0, 3}) {
     for (const auto& test : cases) {
