@@ -68,6 +68,7 @@ int main(int argc, char** argv) {
   app.add_option("--port", options.port, "Port to listen on; any free one by default");
   app.add_option("--threads", options.threads,
                  "Threads that work for one request; all processors by default");
+  app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
   app.add_option("--memory", options.memoryPercent, "Percent of the machine's memory that tables may fill")
       ->capture_default_str();
   app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -9,13 +10,13 @@
 
 namespace zolt {
 
-// A statistic adds a span of doubles, missing values among them, and merges with others of its kind.
+// A statistic adds a span of doubles, missing values among them, and merges with others of its kind. The list
+// of columns belongs to the caller.
 template <typename Statistic>
 struct ColumnWise {
-  ColumnWise(std::vector<WhereColumn> itsColumns, std::vector<Statistic> begins)
-      : columns(std::move(itsColumns)), results(std::move(begins)) {}
-  explicit ColumnWise(std::vector<WhereColumn> itsColumns)
-      : ColumnWise(itsColumns, std::vector<Statistic>(itsColumns.size())) {}
+  explicit ColumnWise(std::span<const WhereColumn> places) : columns(places), results(places.size()) {}
+  ColumnWise(std::span<const WhereColumn> places, std::vector<Statistic> fresh)
+      : columns(places), results(std::move(fresh)) {}
 
   void Add(const SelectedRows& rows) {
     double values[SelectedRows::kMost];
@@ -28,7 +29,7 @@ struct ColumnWise {
     for (std::size_t i = 0; i < columns.size(); ++i) results[i].Merge(other.results[i]);
   }
 
-  std::vector<WhereColumn> columns;
+  std::span<const WhereColumn> columns;
   std::vector<Statistic> results;
 };
 

@@ -106,9 +106,9 @@ class RequestContext {
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
   RequestBody body;
   Work work;
-  std::vector<Work> furtherTables;      // in the order in which the client names them
+  std::vector<Work> furtherTables;         // in the order in which the client names them
   std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
-  std::unique_ptr<HeldTable> changing;  // when the request changes its table
+  std::unique_ptr<HeldTable> changing;     // when the request changes its table
 
  private:
   std::unique_ptr<Communicator> grid;

@@ -16,11 +16,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cstddef>
+#include <mutex>
 #include <optional>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
+#include "threads/column_wise.h"
 #include "threads/pool.h"
 #include "threads/request.h"
 #include "threads/row_reader.h"
@@ -45,24 +47,32 @@ Status AddRows(Worker& worker, RowReader& reader, const Share& share, Accumulato
 }
 
 // One pass, for accumulators that are copied and merged in no time. Workers take one piece of the rows after
-// the other, so none waits long for a slower one, and the result is the same for any number of them.
+// the other, so none waits long for a slower one, and the result is the same for any number of them. After a
+// failure `total` has no meaning.
 template <typename Accumulator>
 Status ScanRows(WorkerPool& pool, const RowSource& source, Accumulator& total) {
   const std::vector<Share> pieces = CutRows(source);
-  std::vector<Accumulator> found(pieces.size(), total);
+  const Accumulator fresh = total;
   std::atomic<std::size_t> next = 0;
+  std::mutex merging;
+  std::size_t merged = 0;
+  std::vector<std::optional<Accumulator>> found(pieces.size());
+
   const auto task = [&](Worker& worker) -> Status {
     RowReader reader(source);
     for (std::size_t piece; (piece = next++) < pieces.size();) {
-      Accumulator mine = total;  // apart from what others write to
+      Accumulator mine = fresh;
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[piece], mine));
+      const std::lock_guard guard(merging);
       found[piece] = std::move(mine);
+      for (; merged < found.size() && found[merged]; ++merged) {
+        total.Merge(*found[merged]);
+        found[merged].reset();
+      }
     }
     return {};
   };
-  RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), task));
-  for (const Accumulator& part : found) total.Merge(part);
-  return {};
+  return pool.Run(std::min(pieces.size(), pool.Size()), task);
 }
 
 // Over the rows that a request sees, in all its processes. What they have found stays with each.
@@ -70,6 +80,18 @@ template <typename Accumulator>
 Status ScanRows(RequestContext& ccx, Accumulator& total) {
   const RowSource rows{ccx.work.file.get(), ccx.work.clause.get()};
   return Agreed(ccx, [&] { return ScanRows(ccx.Workers(), rows, total); });
+}
+
+// The same statistic of each of several numeric columns over the rows that a request sees; all its processes
+// get the result. `statistics` holds a fresh one for each column.
+template <typename Statistic>
+Status ScanColumns(RequestContext& ccx, std::span<const WhereColumn> columns,
+                   std::vector<Statistic>& statistics) {
+  ColumnWise<Statistic> total(columns, std::move(statistics));
+  RETURN_IF_FAILED(ScanRows(ccx, total));
+  statistics = std::move(total.results);
+  MergeOverGrid(ccx.Grid(), std::span(statistics));
+  return {};
 }
 
 // Many passes, or accumulators as large as a tree of groups: every worker gets the same rows each time and

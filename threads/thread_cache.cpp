@@ -1,6 +1,9 @@
 #include "threads/thread_cache.h"
 
-#include <iterator>
+#include <sched.h>
+
+#include <algorithm>
+#include <thread>
 #include <utility>
 
 namespace zolt {
@@ -8,17 +11,26 @@ namespace {
 
 constexpr std::size_t kMostIdle = 64;
 
+// A processor that this process may not use is no failure: the thread stays free.
+void StayOn(unsigned processor) {
+  cpu_set_t processors;
+  CPU_ZERO(&processors);
+  CPU_SET(processor, &processors);
+  sched_setaffinity(0, sizeof processors, &processors);
+}
+
 }  // namespace
 
-ThreadCache::Helper::Helper(QJHandle& host)
-    : thread(host.CreateThread("qjplimThread", [this] { return Serve(); })) {}
+ThreadCache::Helper::Helper(QJHandle& host, std::optional<unsigned> processor)
+    : thread(host.CreateThread("qjplimThread", [=, this] { return Serve(processor); })) {}
 
 ThreadCache::Helper::~Helper() {
   job = nullptr;
   go.Set();
 }
 
-Status ThreadCache::Helper::Serve() {
+Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
+  if (processor) StayOn(*processor);
   while (go.Wait(), job) (*job)();
   return {};
 }
@@ -30,11 +42,17 @@ Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
       helpers.push_back(std::move(idle.back()));
   }
   while (helpers.size() < count) {
-    auto started = std::make_unique<Helper>(host);
-    if (!started->HasThread()) return ZOLT_E_NO_MEMORY;
-    helpers.push_back(std::move(started));
+    auto helper = StartThread();
+    if (!helper->HasThread()) return ZOLT_E_NO_MEMORY;
+    helpers.push_back(std::move(helper));
   }
   return {};
+}
+
+std::unique_ptr<ThreadCache::Helper> ThreadCache::StartThread() {
+  std::optional<unsigned> processor;
+  if (pins) processor = ++started % std::max(1u, std::thread::hardware_concurrency());
+  return std::make_unique<Helper>(host, processor);
 }
 
 void ThreadCache::Return(Helpers helpers) {

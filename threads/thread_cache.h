@@ -1,9 +1,11 @@
 // Threads that wait for work between requests: to take one costs a microsecond, to start one a hundred.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "threads/instance.h"
@@ -16,7 +18,7 @@ class ThreadCache final : public KeptState {
   // Runs one job after another for whoever holds it.
   class Helper {
    public:
-    explicit Helper(QJHandle& host);
+    Helper(QJHandle& host, std::optional<unsigned> processor);  // to stay on
     ~Helper();
     bool HasThread() const { return thread != nullptr; }
 
@@ -27,7 +29,7 @@ class ThreadCache final : public KeptState {
     }
 
    private:
-    Status Serve();
+    Status Serve(std::optional<unsigned> processor);
 
     Signal go;
     const std::function<void()>* job = nullptr;  // none: the thread ends
@@ -35,8 +37,8 @@ class ThreadCache final : public KeptState {
   };
   using Helpers = std::vector<std::unique_ptr<Helper>>;
 
-  explicit ThreadCache(QJHandle& theHost) : host(theHost) {}
-  explicit ThreadCache(InstanceState& instance) : ThreadCache(instance.host) {}
+  explicit ThreadCache(QJHandle& theHost, bool pinThreads = false) : host(theHost), pins(pinThreads) {}
+  explicit ThreadCache(InstanceState& instance) : ThreadCache(instance.host, instance.options.pinThreads) {}
 
   // Adds helpers until there are `count`. ZOLT_E_NO_MEMORY when the system refuses another thread.
   Status Take(Helpers& helpers, std::size_t count);
@@ -46,6 +48,10 @@ class ThreadCache final : public KeptState {
   QJHandle& host;
 
  private:
+  std::unique_ptr<Helper> StartThread();
+
+  const bool pins;
+  std::atomic<unsigned> started = 0;
   std::mutex lock;
   Helpers idle;
 };

@@ -5,7 +5,6 @@
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "numeric/statistics/twelve_bins.h"
-#include "threads/column_wise.h"
 #include "threads/columns.h"
 #include "threads/reply.h"
 #include "threads/scan.h"
@@ -51,20 +50,17 @@ TwelveBins ChooseBins(const Question& question, std::size_t column, const Summar
 
 Status Compute(RequestContext& ccx, Question& question, Results& results) {
   RETURN_IF_FAILED(Read(ccx, question));
-  ColumnWise<SummaryStats> summary(PlacesOf(question.columns));
-  RETURN_IF_FAILED(ScanRows(ccx, summary));
-  MergeOverGrid<SummaryStats>(ccx.Grid(), summary.results);
+  const std::vector<WhereColumn> places = PlacesOf(question.columns);
+  std::vector<SummaryStats> stats(places.size());
+  RETURN_IF_FAILED(ScanColumns(ccx, places, stats));
 
   if (question.wantsBins) {
-    ColumnWise<TwelveBins> bins(summary.columns);
-    for (std::size_t i = 0; i < question.columns.size(); ++i) {
-      bins.results[i] = ChooseBins(question, i, summary.results[i]);
-    }
-    RETURN_IF_FAILED(ScanRows(ccx, bins));
-    MergeOverGrid<TwelveBins>(ccx.Grid(), bins.results);
-    results.bins = std::move(bins.results);
+    std::vector<TwelveBins> bins;
+    for (const SummaryStats& column : stats) bins.push_back(ChooseBins(question, bins.size(), column));
+    RETURN_IF_FAILED(ScanColumns(ccx, places, bins));
+    results.bins = std::move(bins);
   }
-  results.stats = std::move(summary.results);
+  results.stats = std::move(stats);
   return {};
 }
 

@@ -13,17 +13,18 @@
 namespace zolt {
 
 struct ServerOptions {
-  std::uint16_t port = 0;  // 0: any free one
-  int maxConcurrent = 20;  // requests that run at once
-  int threads = 0;         // that work for one request; 0: one for each processor
+  std::uint16_t port = 0;   // 0: any free one
+  int maxConcurrent = 20;   // requests that run at once
+  int threads = 0;          // that work for one request; 0: one for each processor
+  bool pinThreads = false;  // keep each of them on a processor of its own
   EncodingId encoding = kUtf8;
   // Who else may use the server, add tables and administer it: those who could read, write and execute a file
   // with these permission bits. 0: as new files of this process, and nobody else administers.
   unsigned access = 0;
-  Text directory = U"/tmp";   // of the files that tell the port and the keys
+  Text directory = U"/tmp";      // of the files that tell the port and the keys
   std::uint64_t signingKey = 0;  // of signed requests; 0: none are served
-  double memoryPercent = 75;  // of the machine that may be in use when rows are added; 100: no limit
-  double virtualBytes = 0;    // that the process may have when rows are added; 0: no limit
+  double memoryPercent = 75;     // of the machine that may be in use when rows are added; 100: no limit
+  double virtualBytes = 0;       // that the process may have when rows are added; 0: no limit
 };
 
 class ServerExtension {

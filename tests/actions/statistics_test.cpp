@@ -182,6 +182,15 @@ TEST_F(StatisticsTest, DescribesColumns) {
   EXPECT_EQ(FieldText(found[2].record.name), U"y");
   EXPECT_EQ(found[2].record.type, QJPLIM_COLINFO::kNumeric);
   EXPECT_EQ(found[2].record.offset, 16);
+
+  QJPLIM_ACTION header = MakeHeader(13, "T");
+  FillField(header.firstColumn, U"Y");
+  Connection connection(address);
+  connection.Write(header);
+  connection.ProveRight();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
+  EXPECT_EQ(FieldText(connection.Read<QJPLIM_COLINFO>().name), U"y");
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "threads/pool.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/mman.h>
 
 #include <chrono>
@@ -101,6 +102,21 @@ TEST_F(PoolTest, AWatchCancelsWorkersWhereverTheyAre) {
                 ZOLT_E_TIMEOUT);
     }
   }
+}
+
+TEST_F(PoolTest, PinnedThreadsStayOnTheirProcessors) {
+  ThreadCache pinned(*host, true);
+  WorkerPool pool(pinned, 3);
+  std::vector<int> processors(3);
+  ASSERT_TRUE(pool.Run([&](Worker& worker) {
+                    cpu_set_t set;
+                    sched_getaffinity(0, sizeof set, &set);
+                    processors[worker.Index()] = CPU_COUNT(&set);
+                    return Status();
+                  })
+                  .Ok());
+  EXPECT_EQ(processors[1], 1);
+  EXPECT_EQ(processors[2], 1);
 }
 
 TEST_F(PoolTest, WorkersMeetBetweenPhases) {
