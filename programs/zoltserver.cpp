@@ -42,10 +42,7 @@ int Run(const ServerOptions& options) {
   if (!module) return std::fputs("The server module can't be loaded.\n", stderr), 1;
   Find<HostEntry>(*module, "qjextent")(host.get());
   const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
-  if (const Status status = server->Start(); status.Failed()) {
-    std::fprintf(stderr, "%s\n", std::string(GetMessageText(status)).c_str());
-    return 1;
-  }
+  if (server->Start().Failed()) return 1;
   std::printf("port %d\n", server->Port());
   std::fflush(stdout);
 

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <limits>
 
+#include "runtime/text/strings.h"
+
 namespace zolt {
 namespace {
 
 constexpr std::size_t kLocaleLength = 5;
+constexpr std::int32_t kTerminate = 6;  // brings no columns, whatever its flags say
 
 template <typename Container>
 Status ReadCounted(ClientLink& client, Container& target) {
@@ -41,9 +44,11 @@ Status ReadOrderBy(ClientLink& client, OrderBy& orderBy) {
   return client.Read(orderBy.aggregators, count);
 }
 
+// Some clients send the name of their encoding: that of the server's is no locale, but fine.
 Status ReadLocale(RequestContext& ccx) {
   Text name;
   RETURN_IF_FAILED(ccx.client.Read(name, kLocaleLength));
+  if (IsSameName(name, FromAscii(ccx.instance.transcoder.Name()))) return {};
   ccx.body.locale = CreateLocale(name);
   return ccx.body.locale ? Status() : ccx.journal->Report(ZOLT_E_DTREE_933, {TextView(name)});
 }
@@ -139,7 +144,8 @@ Status ReceiveWhereAndStuff(RequestContext& ccx) {
     }
   }
   if (header.flags2 & flag2::clientLocale) RETURN_IF_FAILED(ReadLocale(ccx));
-  if (header.flags & flag::computedColumns) RETURN_IF_FAILED(ReadColumns(ccx));
+  if ((header.flags & flag::computedColumns) && header.action != kTerminate)
+    RETURN_IF_FAILED(ReadColumns(ccx));
   if (header.flags2 & flag2::multiTable) RETURN_IF_FAILED(ReadTables(ccx));
   if (header.flags2 & flag2::groupBySpecification) RETURN_IF_FAILED(ReadGroups(ccx));
   return {};

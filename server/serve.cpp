@@ -48,6 +48,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   if (IsCounted(*action, ccx.header)) {
     place = admission.Enter();
     if (!place) return ZOLT_E_CLIENT_IO;
+    ccx.client.AllowLargeInput();
   }
   if (ccx.header.flags & flag::isSigned) {
     RETURN_IF_FAILED(

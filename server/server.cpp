@@ -19,7 +19,9 @@ constexpr Milliseconds kLastReplies{1000};
 }  // namespace
 
 Server::Server(QJHandle& host, QJGrid& grid, const ServerOptions& options)
-    : instance(host, grid, Role::Soloist, options), admission(instance.maxConcurrent, figures) {}
+    : instance(host, grid, Role::Soloist, options),
+      keepsAlive(!host.NamedValueExists(U"OSENV.QJMPI_NOKEEPALIVE")),
+      admission(instance.maxConcurrent, figures) {}
 
 Server::~Server() {
   Stop();
@@ -27,8 +29,16 @@ Server::~Server() {
 }
 
 Status Server::Start() {
-  RETURN_IF_FAILED(QJListener::Listen(instance.options.port, QJListener::Reach::Everywhere, listener));
+  const Status status = Open();
+  if (status.Ok()) return status;
+  const std::int64_t port = instance.options.port;
+  return instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
+}
+
+Status Server::Open() {
   const ServerOptions& options = instance.options;
+  const Status status = QJListener::Listen(options.port, QJListener::Reach::Everywhere, listener);
+  if (status.Failed()) return status == QJ_E_PORT_003 ? ZOLT_E_PORT_854 : QJ_E_PORT_80B;
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   RETURN_IF_FAILED(keys.Publish(options.access, Port()));
   instance.protection = keys.Entries();
@@ -71,7 +81,7 @@ std::shared_ptr<QJSocket> Server::NextClient() {
   std::shared_ptr<QJSocket> client;
   while (!client && !instance.end.reading.stop_requested()) client = listener->Accept();
   if (client) {
-    client->KeepAlive();
+    if (keepsAlive) client->KeepAlive();
     instance.lastConnection = qjzdttme();
     figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
   }

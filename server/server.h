@@ -28,6 +28,7 @@ class Server final : public ServerExtension {
   InstanceState& Instance() { return instance; }
 
  private:
+  Status Open();
   Status SocketServer();
   Status ServeClients();
   std::shared_ptr<QJSocket> NextClient();
@@ -36,6 +37,7 @@ class Server final : public ServerExtension {
   void EndThreads();
 
   InstanceState instance;
+  const bool keepsAlive;  // so that clients whose machines have gone are noticed
   StatusBlock figures;
   Admission admission;
   PublishedKeys keys;

@@ -34,7 +34,10 @@ struct EndOfService {
 
 class ClientLink {
  public:
-  static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;  // bytes of one text or list
+  // Bytes of one text or list, at first and once the request has been admitted: strangers can't fill the
+  // memory together.
+  static constexpr std::int64_t kLargestAtFirst = std::int64_t{1} << 20;
+  static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
 
   // `connection` is null in a process that has none; writes do nothing there.
   ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
@@ -54,6 +57,8 @@ class ClientLink {
     ClientLink& link;
     Communicator* const others;
   };
+
+  void AllowLargeInput() { largest = kLargestInput; }
 
   // Exactly as many bytes as the target has.
   Status Read(std::span<std::byte> target);
@@ -104,6 +109,7 @@ class ClientLink {
   const std::stop_callback<EndReading> endReading;
   const std::stop_callback<EndWriting> endWriting;
   Communicator* group = nullptr;
+  std::int64_t largest = kLargestAtFirst;
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
   Status writeFailure;
   std::vector<std::byte> stage;
@@ -113,11 +119,10 @@ template <typename Container>
 Status ClientLink::Read(Container& target, std::int64_t count) {
   using Value = typename Container::value_type;
   static_assert(std::is_trivially_copyable_v<Value>);
-  constexpr std::int64_t kLargestCount = kLargestInput / sizeof(Value);
   constexpr std::size_t kFirstCount = kFirstPiece / sizeof(Value);
 
   const Status status = Agree(Attempt([&]() -> Status {
-    if (count < 0 || count > kLargestCount) return ZOLT_E_NO_MEMORY;
+    if (count < 0 || count > largest / std::int64_t{sizeof(Value)}) return ZOLT_E_NO_MEMORY;
     const auto wanted = static_cast<std::size_t>(count);
     target.clear();
     if (!socket) target.resize(wanted);

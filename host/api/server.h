@@ -32,7 +32,7 @@ class ServerExtension {
   // Stops the server, waits for its requests and removes what it made.
   virtual ~ServerExtension() = default;
 
-  // The server listens and answers when this returns.
+  // The server listens and answers when this returns. The host's journal is told of a failure.
   virtual Status Start() = 0;
   virtual std::uint16_t Port() const = 0;
   // From any thread. Requests that wait for their client end at once.

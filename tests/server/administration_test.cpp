@@ -79,6 +79,17 @@ TEST_F(SettingsTest, TakesWhatItCan) {
   EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC872u);
 }
 
+TEST_F(ServerTest, SaysThatThePortIsInUse) {
+  Start();
+  ServerOptions options;
+  options.port = address.port;
+  options.directory = directory.u32string();
+  Server second(*host, *grid, options);
+  EXPECT_EQ(second.Start(), ZOLT_E_PORT_854);
+  const std::string port = std::to_string(address.port);
+  EXPECT_NE(host->Journal().Lines().back().text.find(FromAscii(port)), Text::npos);
+}
+
 TEST_F(ServerTest, TellsItsKeysToThoseWhoMayKnowThem) {
   ServerOptions options;
   options.access = 0640;

@@ -108,12 +108,14 @@ TEST_F(ServerTest, RefusesBadLengths) {
     return [=](QJPLIM_ACTION& header) { header.flags2 |= bits; };
   };
   const std::vector<BadInput> inputs = {
+      {"nothing bad: the server's encoding", flags2(flag2::clientLocale), {'u', 't', 'f', '-', '8'}, 0},
       {"negative WHERE", [](auto& header) { header.whereLength = -1; }, {}, 0x84BFC803},
       {"huge WHERE", [](auto& header) { header.whereLength = kHuge; }, {}, 0x84BFC803},
       {"negative WHERE later", flags(flag::whereLengthFollows), {-1}, 0x84BFC803},
       {"negative groups", [](auto& header) { header.groupLength = -5; }, {}, 0x84BFC803},
       {"huge catalogue", [](auto& header) { header.formatCatalogLength = kHuge; }, {}, 0x84BFC803},
       {"negative comment", flags2(flag2::comment), {-1}, 0x84BFC803},
+      {"large comment before admission", flags2(flag2::comment), {2'000'000}, 0x84BFC803},
       {"negative signature", flags(flag::isSigned), {-1}, 0x84BFC803},
       {"negative key", flags2(flag2::partitionKey), {-1}, 0x84BFC803},
       {"more order names than there are", flags(flag::orderBy), {2, 1, 'a'}, 0x84BFC80E},
