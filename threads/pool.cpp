@@ -45,9 +45,7 @@ Status WorkerPool::Run(std::size_t count, const Task& task) {
   running = count - 1;
   for (std::size_t helper = 0; helper + 1 < count; ++helper) helpers[helper]->Start(jobs[helper]);
   Work(0);
-  if (count > 1) {
-    while (!done.Wait(kWatchEvery)) AskWatch();
-  }
+  while (count > 1 && !done.Wait(kWatchEvery)) AskWatch();
   return Status(failure);
 }
 

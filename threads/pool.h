@@ -58,7 +58,7 @@ class WorkerPool {
 
   // Runs the task on all workers, or on the first `count`, and returns when all have left it. The status is
   // the first failure: what a task returned or threw, faults included, or the reason of a cancellation. The
-  // next pass starts afresh.
+  // next pass starts afresh. Tasks start no passes of their own.
   Status Run(const Task& task) { return Run(size, task); }
   Status Run(std::size_t count, const Task& task);
 
