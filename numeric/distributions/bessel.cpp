@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "numeric/distributions/gamma_function.h"
 #include "numeric/distributions/tails.h"
@@ -19,7 +20,7 @@ double PowerSeries(double x, double nu) {
   const double square = 0.25 * x * x;
   double term = 1, sum = 1;
   for (int k = 1; term > 1e-17 * sum; ++k) sum += term *= square / (k * (k + nu));
-  return nu * std::log(0.5 * x) - zlgamma(nu + 1) + std::log(sum) - x;
+  return nu * (std::log(x) - std::numbers::ln2) - zlgamma(nu + 1) + std::log(sum) - x;
 }
 
 double LargeArgument(double x, double nu) {
@@ -76,7 +77,7 @@ std::int32_t zibess(BesselRecord* record) {
   BesselRecord& r = *record;
   r.failed = 1;
   r.value = std::numeric_limits<double>::lowest();
-  if (!(r.x >= 0 && r.nu >= 0)) return 1;
+  if (!(r.x >= 0 && r.nu >= 0 && std::isfinite(r.x + r.nu))) return 1;
   r.value = LogScaledBessel(r.x, r.nu);
   if (r.mode != 1) r.value += r.x;
   const bool fits = r.value < 709.782712893384;

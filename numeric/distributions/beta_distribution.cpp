@@ -14,7 +14,6 @@ constexpr double kLargestShape = 0x1p53;
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 bool IsProbability(double p) { return p >= 0 && p <= 1; }
-bool AreShapes(double a, double b) { return a > 0 && b > 0 && a < kInfinity && b < kInfinity; }
 
 void SetMoments(BetaDistRecord& r) {
   if (r.momentsSet != 0) return;
@@ -40,12 +39,10 @@ std::int32_t Evaluate(BetaDistRecord& r) {
   r.logCdf = tails.lower;
   r.logSdf = tails.upper;
   r.logPdf = tails.slope - std::log(r.x * y);
-  return 0;
+  return tails.AreNumbers() ? 0 : 1;
 }
 
-// The quantile at a lower-tail or an upper-tail probability, the other being 0.
-double Quantile(double p, double q, double a, double b) {
-  const LogTails wanted = q == 0 ? LogTails::OfLower(p) : LogTails::OfUpper(q);
+double Quantile(const LogTails& wanted, double a, double b) {
   return 1 / (1 + std::exp(-BetaQuantile(wanted, a, b)));
 }
 
@@ -59,7 +56,7 @@ std::int32_t AnswerQuantile(BetaDistRecord& r) {
   }
   SetMoments(r);
   r.tol = std::max(r.tol, 5.551115123125785e-16);
-  r.x = fromUpper ? Quantile(0, given, r.a, r.b) : Quantile(given, 0, r.a, r.b);
+  r.x = Quantile(fromUpper ? LogTails::OfUpper(given) : LogTails::OfLower(given), r.a, r.b);
   return r.x >= 2.225073858507202e-293 && r.x <= 0.999999999999889 ? 0 : 1;
 }
 
@@ -72,7 +69,7 @@ std::int32_t zibeta(double x, double a, double b, double* prob, double* density)
   if (a > kLargestShape || b > kLargestShape) return 1;
   *density = 0;
   *prob = -1;
-  if (!(IsProbability(x) && AreShapes(a, b))) return -1;
+  if (!(IsProbability(x) && IsShape(a) && IsShape(b))) return -1;
   *prob = x;
   if (x == 0 || x == 1) return 0;
   const double y = 1 - x;
@@ -83,7 +80,7 @@ std::int32_t zibeta(double x, double a, double b, double* prob, double* density)
 }
 
 std::int32_t zldnbet(double x, double a, double b, double* logDensity) {
-  if (!(IsProbability(x) && AreShapes(a, b))) return 1;
+  if (!(IsProbability(x) && IsShape(a) && IsShape(b))) return 1;
   if (x == 0 || x == 1) {
     *logDensity = (x == 0 ? a : b) == 1 ? std::log(x == 0 ? b : a) : kMissing;
   } else {
@@ -94,8 +91,8 @@ std::int32_t zldnbet(double x, double a, double b, double* logDensity) {
 
 std::int32_t zprobin(double* x, double p, double a, double b) {
   *x = -1;
-  if (!(IsProbability(p) && AreShapes(a, b))) return 1;
-  const double quantile = p == 0 || p == 1 ? p : Quantile(p, 0, a, b);
+  if (!(IsProbability(p) && IsShape(a) && IsShape(b))) return 1;
+  const double quantile = p == 0 || p == 1 ? p : Quantile(LogTails::OfLower(p), a, b);
   if (!IsProbability(quantile)) return 1;
   *x = quantile;
   return 0;
@@ -104,7 +101,7 @@ std::int32_t zprobin(double* x, double p, double a, double b) {
 std::int32_t zlogbet(BetaDistRecord* record) {
   BetaDistRecord& r = *record;
   if (r.flags == 0) r.flags = 1;
-  if (!AreShapes(r.a, r.b)) return 1;
+  if (!(IsShape(r.a) && IsShape(r.b))) return 1;
   if (r.flags & 1) return IsProbability(r.x) ? Evaluate(r) : 1;
   if (r.flags & (4 | 8)) return AnswerQuantile(r);
   return r.flags & 2 ? zldnbet(r.x, r.a, r.b, &r.logPdf) : 0;

@@ -11,6 +11,7 @@ namespace zolt {
 namespace {
 
 LogTails ChiSquareTails(double x, double df, double nc) {
+  if (std::isinf(x)) return kAllBelow;
   const double y = 0.5 * x, shape = 0.5 * df;
   if (nc == 0) return LogTails::Of(GammaTails(y, shape));
   const double mean = 0.5 * nc;
@@ -30,7 +31,7 @@ double ChiSquareQuantile(const LogTails& wanted, double df, double nc) {
 }
 
 std::int32_t Evaluate(CncRecord& r) {
-  if (!(r.x > 0 && r.df >= 1e-8 && r.nc >= 0)) return 1;
+  if (!(r.x > 0 && r.df >= 1e-8 && IsShape(r.df) && IsNoncentrality(r.nc))) return 1;
   if (r.haveMoments == 0) {
     r.haveMoments = 1;
     r.mean = r.df + r.nc;
@@ -40,7 +41,7 @@ std::int32_t Evaluate(CncRecord& r) {
   r.logP = tails.lower;
   r.logQ = tails.upper;
   r.logDensity = tails.slope - std::log(r.x);
-  return 0;
+  return tails.AreNumbers() ? 0 : 1;
 }
 
 bool StoreQuantile(double* quantile, double p, double df) {
@@ -55,7 +56,7 @@ bool StoreQuantile(double* quantile, double p, double df) {
 using namespace zolt;
 
 double zpgx2f(double x, double df) {
-  if (!(x >= 0 && df >= 0)) return kMissing;
+  if (!(x >= 0 && (df == 0 || IsShape(df)))) return kMissing;
   if (x == 0 || df == 0) return df > 0;
   return GammaTails(0.5 * x, 0.5 * df).Upper();
 }
@@ -76,7 +77,7 @@ std::int32_t zqcl(double* quantile, double p, double df) {
 
 std::int32_t zplbcnc(double x, double df, double nc, double* lower, double* upper) {
   *lower = *upper = kMissing;
-  if (!(x >= 0 && df > 0 && nc >= 0)) return 1;
+  if (!(x >= 0 && IsShape(df) && IsNoncentrality(nc))) return 1;
   const LogTails tails = x > 0 ? ChiSquareTails(x, df, nc) : LogTails{kLogOfZero, 0};
   *lower = std::exp(tails.lower);
   *upper = std::exp(tails.upper);
@@ -84,7 +85,7 @@ std::int32_t zplbcnc(double x, double df, double nc, double* lower, double* uppe
 }
 
 std::int32_t zldncnc(double x, double df, double nc, double* logDensity) {
-  if (!(x >= 0 && df > 0 && nc >= 0)) return 1;
+  if (!(x >= 0 && IsShape(df) && IsNoncentrality(nc))) return 1;
   if (x > 0) {
     *logDensity = ChiSquareTails(x, df, nc).slope - std::log(x);
   } else {
@@ -98,7 +99,7 @@ std::int32_t zlogcnc(CncRecord* record) {
   return ServeRequest(
       r, [&] { return Evaluate(r); },
       [&](const LogTails& wanted) {
-        const bool valid = r.df > 1e-8 && r.df <= 0x1p53 && r.nc >= 0;
+        const bool valid = r.df > 1e-8 && r.df <= 0x1p53 && IsNoncentrality(r.nc);
         return valid ? ChiSquareQuantile(wanted, r.df, r.nc) : kMissing;
       },
       [&] { return zldncnc(r.x, r.df, r.nc, &r.logDensity); });

@@ -36,7 +36,7 @@ struct CncRecord {
   double unused2[6];
   std::int32_t haveMoments;
   double mean, sd;  // filled in with the first probability
-  double xFloor;    // raised to 2.3e-308 / eps
+  double unused3;
 };
 static_assert(sizeof(CncRecord) == 160);
 

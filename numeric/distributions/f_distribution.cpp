@@ -14,11 +14,12 @@ constexpr double kLargest = std::numeric_limits<double>::max();
 
 // x ndf / ddf = w / (1 - w) for a w of the beta distribution; noncentrality adds to its first shape.
 LogTails FTails(double x, double ndf, double ddf, double nc) {
+  if (std::isinf(x)) return kAllBelow;
   const double odds = x * (ndf / ddf), w = 1 / (1 + 1 / odds), y = 1 / (1 + odds);
   const double a = 0.5 * ndf, b = 0.5 * ddf;
   if (nc == 0) return LogTails::Of(BetaTails(w, y, a, b));
   const double mean = 0.5 * nc;
-  const bool lower = ddf * (ndf + nc) > x * ndf * ddf;
+  const bool lower = x * ndf < ndf + nc;
   return PoissonMixture(mean, 0.5 * (a - mean * w), mean * w * (a + b), lower,
                         [=](double k) { return LogTails::Of(BetaTails(w, y, a + k, b)); });
 }
@@ -34,7 +35,9 @@ double FQuantile(const LogTails& wanted, double ndf, double ddf, double nc) {
   return std::exp(v);
 }
 
-bool AreValid(double x, double ndf, double ddf, double nc) { return x >= 0 && ndf > 0 && ddf > 0 && nc >= 0; }
+bool AreValid(double x, double ndf, double ddf, double nc) {
+  return x >= 0 && IsShape(ndf) && IsShape(ddf) && IsNoncentrality(nc);
+}
 
 void SetMoments(FncRecord& r) {
   r.mean = r.sd = kMissing;
@@ -47,7 +50,7 @@ void SetMoments(FncRecord& r) {
 
 bool HasValidShape(const FncRecord& r) {
   const auto inRange = [](double df) { return df > 0x1p-10 && df <= 0x1p53; };
-  return inRange(r.ndf) && inRange(r.ddf) && r.nc >= 0;
+  return inRange(r.ndf) && inRange(r.ddf) && IsNoncentrality(r.nc);
 }
 
 std::int32_t Evaluate(FncRecord& r) {
@@ -63,7 +66,7 @@ std::int32_t Evaluate(FncRecord& r) {
   r.logP = tails.lower;
   r.logQ = tails.upper;
   r.logDensity = tails.slope - std::log(r.x);
-  return 0;
+  return tails.AreNumbers() ? 0 : 1;
 }
 
 }  // namespace
@@ -75,7 +78,7 @@ double zprbf(double f, double ndf, double ddf) {
   if (f < 0 || ndf <= 0 || ddf <= 0) return -1;
   if (f == 0) return 1;
   const double numerator = f * ndf, sum = numerator + ddf;
-  if (IsMissing(sum)) return kMissing;
+  if (IsMissing(sum) || !IsShape(ndf) || !IsShape(ddf)) return kMissing;
   const double x = ddf / sum, y = numerator / sum;
   if (x == 0 || y == 0) return x;
   return BetaTails(x, y, 0.5 * ddf, 0.5 * ndf).Lower();
@@ -88,7 +91,7 @@ std::int32_t zprbfNew(double* prob, double f, double ndf, double ddf) {
 }
 
 std::int32_t zqt(double* t, double p, double df) {
-  if (!(p > 0 && p < 1 && df > 0)) return 1;
+  if (!(p > 0 && p < 1 && IsShape(df))) return 1;
   *t = 0;
   if (p == 0.5) return 0;
   // Beyond -t and t lies the lower tail of df / (df + t^2), which is beta. Near the median the rest is exact.

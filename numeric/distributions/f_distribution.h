@@ -13,8 +13,8 @@ ZOLT_EXPORT double zprbf(double f, double ndf, double ddf);
 // The same, with "." for every failure, which returns -1 or -2, and for an infinite F, which returns 0.
 ZOLT_EXPORT std::int32_t zprbfNew(double* prob, double f, double ndf, double ddf);
 
-// The t with Pr(T <= t) = p. Returns 1, and writes nothing, for arguments out of range; 1 and 0 when t would
-// be infinite.
+// The t with Pr(T <= t) = p. Returns 1 for arguments out of range, and writes nothing, or for a t beyond
+// 1e150, and leaves 0.
 ZOLT_EXPORT std::int32_t zqt(double* t, double p, double df);
 
 // Pr(X <= x) with noncentrality nc. Returns 1, with 0, for arguments out of range.

@@ -12,8 +12,10 @@ namespace {
 
 constexpr double kLargest = std::numeric_limits<double>::max();
 
+bool HasShape(const GammaDistRecord& r) { return IsShape(r.shape) && r.shape > 1e-9; }
+
 std::int32_t Evaluate(GammaDistRecord& r) {
-  if (!(r.x >= 0 && r.shape > 1e-9)) return 1;
+  if (!(r.x >= 0 && HasShape(r))) return 1;
   if (r.x == 0) {
     r.logCdf = -kLargest;
     r.logSdf = 0;
@@ -24,7 +26,7 @@ std::int32_t Evaluate(GammaDistRecord& r) {
   r.logCdf = tails.lower;
   r.logSdf = tails.upper;
   r.logPdf = tails.slope - std::log(r.x);
-  return 0;
+  return tails.AreNumbers() ? 0 : 1;
 }
 
 std::int32_t Quantile(GammaDistRecord& r, const LogTails& wanted) {
@@ -41,7 +43,7 @@ using namespace zolt;
 
 std::int32_t zigamma(double x, double shape, double* lower, double* upper, double* density) {
   *density = 0;
-  if (!(x >= 0 && shape >= 0)) {
+  if (!(x >= 0 && (shape == 0 || IsShape(shape)))) {
     *lower = *upper = -2;
     return 1;
   }
@@ -59,7 +61,7 @@ std::int32_t zigamma(double x, double shape, double* lower, double* upper, doubl
 }
 
 std::int32_t zldngam(double x, double shape, double* logDensity) {
-  if (!(x >= 0 && shape > 0)) return 1;
+  if (!(x >= 0 && IsShape(shape))) return 1;
   if (x == 0) {
     *logDensity = shape == 1 ? 0 : kMissing;
   } else {
@@ -72,13 +74,12 @@ std::int32_t zloggam(GammaDistRecord* record) {
   GammaDistRecord& r = *record;
   if (r.flags <= 0 || r.flags > 15) return 1;
   r.tol = std::max(r.tol, 8.881784197001256e-16);
-  r.xScale = std::max(r.xScale, 2.225073858507202e-305 / r.tol);
   if (r.flags & 4) {
-    if (!(r.shape > 1e-9 && r.prob > 0 && r.prob <= kMostLowerProb)) return 1;
+    if (!(HasShape(r) && r.prob > 0 && r.prob <= kMostLowerProb)) return 1;
     return Quantile(r, LogTails::OfLower(r.prob));
   }
   if (r.flags & 8) {
-    if (r.shape > 1e-9 && r.upperProb > 0 && r.upperProb < 1 &&
+    if (HasShape(r) && r.upperProb > 0 && r.upperProb < 1 &&
         Quantile(r, LogTails::OfUpper(r.upperProb)) == 0) {
       return 0;
     }

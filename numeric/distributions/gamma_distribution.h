@@ -23,8 +23,7 @@ struct GammaDistRecord {
   double logCdf, logSdf, logPdf;
   double tol;  // results are exact to the last digits whatever it says; raised to 8.9e-16
   double upperProb;
-  double unused[5];
-  double xScale;  // raised to 2.3e-305 / tol
+  double unused[6];
 };
 static_assert(sizeof(GammaDistRecord) == 120);
 

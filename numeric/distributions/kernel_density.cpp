@@ -110,10 +110,9 @@ std::int32_t zkerset(const double* data, const double* multipliers, const double
 
   FourierTransform(mass, -1);
   const double unit = 1 / (step * total * count);
-  const std::int64_t half = points / 2;
-  for (std::int64_t k = 0; k <= half; ++k) transform[k] = mass[static_cast<std::size_t>(k)].real() * unit;
-  for (std::int64_t k = 1; k < half; ++k)
-    transform[half + k] = mass[static_cast<std::size_t>(k)].imag() * unit;
+  const std::size_t half = mass.size() / 2;
+  for (std::size_t k = 0; k <= half; ++k) transform[k] = mass[k].real() * unit;
+  for (std::size_t k = 1; k < half; ++k) transform[half + k] = mass[k].imag() * unit;
   return 0;
 }
 
@@ -148,7 +147,8 @@ std::int32_t zkermod(std::int32_t kernel, const double* grid, double* density, s
                      double dataMin, double dataMax, double a, double b) {
   if (points < 2) return 0;
   const double reach = kernel == 1 ? 3 * h : h, low = dataMin - reach, high = dataMax + reach;
-  bool below = grid[0]<a, above = grid[points - 1]> b;
+  bool below = a > grid[0];
+  bool above = b < grid[points - 1];
   if (below && above) {
     if (low >= a) {
       below = false;

@@ -9,6 +9,9 @@
 
 namespace zolt {
 
+// The tails at infinity.
+inline constexpr LogTails kAllBelow{0, kLogOfZero, kLogOfZero};
+
 // The tails of a mixture whose component k has the weight e^-mean mean^k / k! and the tails at(k). It sums
 // the lower tail or the upper one, which should be the smaller, from the component on that adds most: the
 // positive root of k^2 + 2 b k = c. Far from 0 the terms lie on a smooth hump, so that a few of them, evenly
@@ -27,13 +30,14 @@ LogTails PoissonMixture(double mean, double b, double c, bool lower, Component a
   const LogTails first = term(start);
   double tail = 1, slope = 1;
   for (const double move : {step, -step}) {
-    for (double k = start + move; k >= 0; k += move) {
+    double k = start;
+    for (int terms = 0; terms < 1000 && (k += move) >= 0; ++terms) {
       const LogTails next = term(k);
       const double more = std::exp(lower ? next.lower - first.lower : next.upper - first.upper);
       const double steeper = std::exp(next.slope - first.slope);
       tail += more;
       slope += steeper;
-      if (more < 1e-17 * tail && steeper < 1e-17 * slope) break;
+      if (!(more >= 1e-17 * tail || steeper >= 1e-17 * slope)) break;
     }
   }
   const double sum = std::min(0.0, (lower ? first.lower : first.upper) + std::log(step * tail));
@@ -41,8 +45,8 @@ LogTails PoissonMixture(double mean, double b, double c, bool lower, Component a
   return {lower ? sum : other, lower ? other : sum, first.slope + std::log(step * slope)};
 }
 
-// Serves the record of a noncentral distribution. `evaluate` fills in the tails at x, `quantile` gives the x
-// of the wanted tails, or NaN, and `density` the logarithm of the density at x. All return 0 or 1.
+// Serves the record of a noncentral distribution. `evaluate` fills in the tails at x, `density` the logarithm
+// of the density there; both return 0 or 1. `quantile` gives the x that has the wanted tails, or NaN.
 template <typename Record, typename Evaluate, typename Quantile, typename Density>
 std::int32_t ServeRequest(Record& r, Evaluate evaluate, Quantile quantile, Density density) {
   if (r.request <= 0 || r.request > 15) return 1;

@@ -14,7 +14,9 @@ constexpr double kSqrtHalf = 0.7071067811865476;
 constexpr double kLogSqrtTwoPi = 0.9189385332046728;
 constexpr double kDensityAtZero = 0.3989422804014327;
 
-// erf(x) / x for |x| up to 0.46875, in z = x^2. This and the next function are W. J. Cody's rational
+constexpr double kSmall = 0.46875;
+
+// erf(x) / x for |x| up to kSmall, in z = x^2. This and the next function are W. J. Cody's rational
 // Chebyshev approximations (1969).
 double ErfOverX(double z) {
   return Polynomial(z, 3209.37758913846947, 377.485237685302021, 113.864154151050156, 3.16112374387056560,
@@ -22,7 +24,7 @@ double ErfOverX(double z) {
          Polynomial(z, 2844.23683343917062, 1282.61652607737228, 244.024637934444173, 23.6012909523441209, 1);
 }
 
-// erfc(y) for y above 0.46875.
+// erfc(y) for y above kSmall.
 double ErfcOfLarge(double y) {
   const double square = y * y;
   if (square > 708.3964185) return 0;
@@ -42,8 +44,6 @@ double ErfcOfLarge(double y) {
                                   1.87295284992346047, 2.56852019228982242, 1);
   return (std::numbers::inv_sqrtpi - ratio) * (std::exp(-square) / y);
 }
-
-constexpr double kSmall = 0.46875;
 
 }  // namespace
 }  // namespace zolt

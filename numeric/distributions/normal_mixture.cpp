@@ -18,19 +18,18 @@ constexpr double kLeastDeviation = 1.053671212772351e-08;
 std::int32_t Prepare(NormalMixtureRecord& r) {
   const std::span weights(r.weights, static_cast<std::size_t>(r.count));
   const std::span deviations(r.stdDevs, weights.size());
+  const auto n = static_cast<std::int32_t>(r.count);
   const auto firstNegative = [](std::span<double> values) {
-    return std::ranges::find_if(values, [](double value) { return value < 0; }) - values.begin();
+    const auto found = std::ranges::find_if(values, [](double value) { return value < 0; });
+    return static_cast<std::int32_t>(found - values.begin());
   };
-  if (const auto i = firstNegative(weights); i < r.count) return static_cast<std::int32_t>(r.count + i);
-  if (const auto i = firstNegative(deviations); i < r.count)
-    return static_cast<std::int32_t>(2 * r.count + i);
-  const double largest =
-      std::accumulate(weights.begin(), weights.end(), 0.0, [](double a, double b) { return std::max(a, b); });
-  if (largest <= 0) return static_cast<std::int32_t>(10 * r.count);
-  // Divided by the largest first, they can't overflow.
-  const double unit =
-      largest > std::numeric_limits<double>::max() / static_cast<double>(r.count) ? largest : 1;
-  for (double& weight : weights) weight /= unit;
+  if (const std::int32_t i = firstNegative(weights); i < n) return n + i;
+  if (const std::int32_t i = firstNegative(deviations); i < n) return 2 * n + i;
+  const double largest = std::ranges::max(weights);
+  if (largest <= 0) return 10 * n;
+  if (largest > std::numeric_limits<double>::max() / n) {  // their sum could overflow
+    for (double& weight : weights) weight /= largest;
+  }
   const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
   for (double& weight : weights) weight /= sum;
   r.flags |= 1;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr double kHuge = 1.3407807929943e+154;
 
-// The sum of one pass. The walk goes along t by equal steps: u is t when the interval is all numbers, else
+// The sum of one pass. The walk goes along t by equal steps. u is t when the interval is all numbers, else
 // e^t.
 class Pass {
  public:
@@ -54,8 +54,8 @@ bool Pass::Add(double& u, double step, bool* atEnd) {
     return s.strictEnds == 0 || last[2] <= s.eps * std::max(std::fabs(sum), std::fabs(s.result));
   }
   double value;
-  if (s.integrand(s.userData, x, &value) != 0 || s.overflow != 0 || std::isnan(value) || !Rescale())
-    return false;
+  if (s.integrand(s.userData, x, &value) != 0 || s.overflow != 0 || std::isnan(value)) return false;
+  if (!Rescale()) return false;
   sum += value * weight;
   last[0] = last[1];
   last[1] = last[2];
@@ -106,6 +106,7 @@ void TransformCentre(QuadratureState& s) {
 
 // One pass with the step `offset`.
 bool FirstPass(QuadratureState& s, bool adaptive) {
+  if (s.mode < 1 || s.mode > 3) return false;
   s.step = s.offset;
   if (adaptive) TransformCentre(s);
   s.result = 0;
@@ -114,8 +115,8 @@ bool FirstPass(QuadratureState& s, bool adaptive) {
   s.result = centre.sum;
   if (!(std::fabs(s.result) >= 1 / s.eps / std::numeric_limits<double>::max())) return false;
   Pass pass(s);
-  if (!pass.Walk(s.step, s.step, s.nRight, adaptive) || !pass.Walk(-s.step, -s.step, s.nLeft, adaptive))
-    return false;
+  if (!pass.Walk(s.step, s.step, s.nRight, adaptive)) return false;
+  if (!pass.Walk(-s.step, -s.step, s.nLeft, adaptive)) return false;
   s.result = (pass.sum + s.result) * s.step * Width(s);
   return true;
 }

@@ -74,7 +74,7 @@ double LogBetaSlope(double x, double y, double a, double b) {
 Tails GammaTails(double x, double shape) {
   Tails tails;
   tails.logSlope = LogGammaSlope(x, shape);
-  tails.lower = x <= shape || x <= 1;
+  tails.lower = x <= shape || x <= 1;  // up to 1 the fraction would be slow
   if (shape >= kLargeShape && std::fabs(x - shape) < 0.3 * shape) {
     const double zeta = std::sqrt(2 * Deviance(shape, x, x - shape) / shape);
     tails.ratio = LargeShapeRatio(shape, 0, tails.lower ? -zeta : zeta);

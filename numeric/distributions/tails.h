@@ -2,10 +2,11 @@
 // and the noncentral ones are mixtures of them: all of them are computed here, on the log scale where it
 // matters, and always the smaller tail first, so that neither tail loses its digits.
 //
-// Every function of the folder is pure: it may be called on any thread, needs no running host and allocates
-// nothing. Those with a C name are called by other modules too.
+// Every function of the folder works on its arguments alone: it may be called on any thread and needs no
+// running host. Those with a C name are called by other modules too.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 namespace zolt {
@@ -19,27 +20,33 @@ inline double LogComplement(double t) {
   return t > -0.7 ? std::log(-std::expm1(t)) : std::log1p(-std::exp(t));
 }
 
+// Shapes and degrees of freedom whose squares and reciprocals are doubles, too. Others are refused.
+inline bool IsShape(double value) { return value > 1e-150 && value < 1e150; }
+inline bool IsNoncentrality(double value) { return value >= 0 && value <= 0x1p53; }
+
 // A distribution at a point. Its coordinate v is ln x, for the beta distribution ln(x / (1 - x)).
 struct Tails {
   double logSlope;  // ln(dP / dv)
   double ratio;     // the computed tail over that slope
   bool lower;       // the lower tail is the computed one
 
-  double Computed() const { return std::fmin(ratio * std::exp(logSlope), 1); }
+  double Computed() const { return std::min(ratio * std::exp(logSlope), 1.0); }
   double Lower() const { return lower ? Computed() : 1 - Computed(); }
   double Upper() const { return lower ? 1 - Computed() : Computed(); }
 };
 
-// The same in logarithms. Where a distribution has a quantile, `lower` and `upper` say which.
+// The same in logarithms. A quantile is asked for by the tails that it has.
 struct LogTails {
   double lower;
   double upper;
   double slope = 0;
 
+  bool AreNumbers() const { return !std::isnan(lower + slope); }
+
   static LogTails OfLower(double p) { return {std::log(p), std::log1p(-p)}; }
   static LogTails OfUpper(double q) { return {std::log1p(-q), std::log(q)}; }
   static LogTails Of(const Tails& tails) {
-    const double computed = std::fmin(std::log(tails.ratio) + tails.logSlope, 0);
+    const double computed = std::clamp(std::log(tails.ratio) + tails.logSlope, kLogOfZero, 0.0);
     const double other = LogComplement(computed);
     return {tails.lower ? computed : other, tails.lower ? other : computed, tails.logSlope};
   }
