@@ -23,6 +23,8 @@ find_package(EXPAT REQUIRED)
 find_package(ICU REQUIRED COMPONENTS uc i18n)
 find_package(GTest REQUIRED)
 find_library(DEFLATE deflate REQUIRED)
+set(MPI_CXX_SKIP_MPICXX ON)  # its C functions are all we need
+find_package(MPI REQUIRED COMPONENTS CXX)
 # The serial build: it runs inside our own threads.
 find_library(OPENBLAS_SERIAL openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-serial REQUIRED NO_DEFAULT_PATH)
 
@@ -51,6 +53,7 @@ set(ZOLT_FOLDERS "")
 function(zolt_folder name)
   cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${name}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "host/grid/mpi/")  # a module of its own
   add_library(${name} OBJECT ${sources})
   target_link_libraries(${name} PUBLIC ${ARG_LIBRARIES} Threads::Threads)
   list(APPEND ZOLT_FOLDERS ${name})
@@ -82,6 +85,15 @@ function(zolt_module)
   if(NOT ZOLT_SANITIZE AND NOT ZOLT_FUZZ)  # else the program brings what the sanitizers need
     target_link_options(module PRIVATE -Wl,--no-undefined)
   endif()
+endfunction()
+
+# build/lib/zolt_mpi.so, which only the processes of a grid load.
+function(zolt_mpi_module)
+  add_library(mpi_module MODULE host/grid/communicator.cpp host/grid/mpi/mpi_grid.cpp)
+  add_dependencies(programs mpi_module)
+  set_target_properties(mpi_module PROPERTIES PREFIX "" OUTPUT_NAME zolt_mpi)
+  target_link_libraries(mpi_module PRIVATE MPI::MPI_CXX)
+  target_link_options(mpi_module PRIVATE -Wl,-z,nodelete)  # MPI leaves threads behind
 endfunction()
 
 # zolt_program(NAME SOURCES ...): build/bin/NAME.

@@ -46,7 +46,7 @@ void MergeOverGrid(Communicator& grid, std::span<Record> records) {
       std::memcpy(into, &mine, sizeof mine);
     }
   };
-  grid.AllReduce(std::as_writable_bytes(records), sizeof(Record), merge);
+  grid.Reduce(std::as_writable_bytes(records), sizeof(Record), merge);
 }
 
 }  // namespace zolt

@@ -2,7 +2,8 @@
 // do nothing, so that code above is written once.
 //
 // A failed call ends the whole grid; callers get no status to forget. All members of a communicator make the
-// same calls in the same order. Several threads may use different communicators at once.
+// same calls in the same order. Several threads may use different communicators at once, and Send, Receive
+// and Probe of the same one with tags of their own.
 #pragma once
 
 #include <cstddef>
@@ -12,10 +13,13 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "host/api/status.h"
 
 namespace zolt {
+
+class QJHandle;
 
 class Communicator {
  public:
@@ -26,8 +30,10 @@ class Communicator {
     int tag;
     std::size_t bytes;
   };
-  // Combines `from` into `into`, both `count` records of the size given to Reduce. Associative and
-  // commutative.
+  using Bytes = std::span<const std::byte>;
+  using Room = std::span<std::byte>;
+  static constexpr int kEverybody = -1;
+  // Combines `count` records `from` another member into those of this one.
   using Merge = std::function<void(const std::byte* from, std::byte* into, std::size_t count)>;
 
   virtual ~Communicator() = default;
@@ -35,27 +41,30 @@ class Communicator {
   virtual int Size() const = 0;
   virtual std::unique_ptr<Communicator> Duplicate() = 0;
 
+  // Messages between two members on one tag arrive in order. The receiver's room is as large as the message.
+  virtual void Send(Bytes data, int to, int tag) = 0;
+  virtual Envelope Receive(Room data, int from, int tag) = 0;
+  virtual Envelope Probe(int from, int tag) = 0;  // waits for a message and leaves it there
+
   virtual void Barrier() = 0;
-  virtual void Broadcast(std::span<std::byte> data, int root) = 0;
-  // Sizes may pass 2^31; messages between two members on one tag arrive in order.
-  virtual void Send(std::span<const std::byte> data, int to, int tag) = 0;
-  virtual void Receive(std::span<std::byte> data, int from, int tag) = 0;
-  virtual Envelope Probe(int from, int tag) = 0;  // waits for a message and tells its size, source and tag
-  virtual void AllReduce(std::span<std::byte> records, std::size_t recordSize, const Merge& merge) = 0;
-  virtual void Reduce(std::span<std::byte> records, std::size_t recordSize, const Merge& merge, int root) = 0;
-  virtual void AllGather(std::span<const std::byte> mine, std::span<std::byte> all) = 0;
-  // Block i of `out` goes to member i; sizes are in bytes and may differ, 0 included.
-  virtual void AllToAll(std::span<const std::byte> out, std::span<const std::size_t> outSizes,
-                        std::span<std::byte> in, std::span<const std::size_t> inSizes) = 0;
+  virtual void Broadcast(Room data, int root) = 0;
+  // Part i of `out` goes to member i, into part `Rank()` of its `in`. Parts may be empty.
+  virtual void AllToAll(std::span<const Bytes> out, std::span<const Room> in) = 0;
+  void AllGather(Bytes mine, Room all);
+  // Merges the records of all members in the order of the members, so that all get the same bits. With one
+  // receiver those of the others stay as they are.
+  void Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver = kEverybody);
 
   virtual std::int64_t Sum(std::int64_t mine) = 0;
   virtual std::int64_t Minimum(std::int64_t mine) = 0;
   virtual std::int64_t Maximum(std::int64_t mine) = 0;
 
   template <typename Record>
-  void Broadcast(Record& record, int root) {
-    Broadcast(std::as_writable_bytes(std::span(&record, 1)), root);
-  }
+  requires std::is_trivially_copyable_v<Record>
+  void Broadcast(Record& record, int root) { Broadcast(std::as_writable_bytes(std::span(&record, 1)), root); }
+
+ private:
+  void ReducePiece(Room records, std::size_t recordSize, const Merge& merge, int receiver);
 };
 
 class QJGrid {
@@ -68,6 +77,10 @@ class QJGrid {
 
 // The grid of one process.
 std::unique_ptr<QJGrid> CreateLocalGrid();
+
+// The grid that mpiexec has started this process in, or one of its own. Made and destroyed by the main
+// thread, once a process. Null when MPI is missing here; the host's journal tells why.
+std::unique_ptr<QJGrid> JoinGrid(QJHandle& host);
 
 // Every process succeeds or all get the same failure: the smallest code, as signed numbers. Whoever has
 // failed still takes part, so no return stands between a step that can fail and its agreement.

@@ -1,9 +1,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
+#include <mutex>
 #include <vector>
 
 #include "host/api/grid.h"
@@ -18,34 +20,30 @@ class LocalCommunicator final : public Communicator {
   int Size() const override { return 1; }
   std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<LocalCommunicator>(); }
 
-  void Barrier() override {}
-  void Broadcast(std::span<std::byte>, int) override {}
-
-  void Send(std::span<const std::byte> data, int, int tag) override {
+  void Send(Bytes data, int, int tag) override {
+    const std::lock_guard guard(lock);
     messages.push_back({tag, {data.begin(), data.end()}});
+    sent.notify_all();
   }
 
-  void Receive(std::span<std::byte> data, int, int tag) override {
-    const auto message = Find(tag);
-    std::copy(message->data.begin(), message->data.end(), data.begin());
+  Envelope Receive(Room data, int, int tag) override {
+    std::unique_lock guard(lock);
+    const auto message = Find(guard, tag);
+    std::ranges::copy(message->data, data.begin());
+    const Envelope envelope = Describe(*message);
     messages.erase(message);
+    return envelope;
   }
 
   Envelope Probe(int, int tag) override {
-    const auto message = Find(tag);
-    return {0, message->tag, message->data.size()};
+    std::unique_lock guard(lock);
+    return Describe(*Find(guard, tag));
   }
 
-  void AllReduce(std::span<std::byte>, std::size_t, const Merge&) override {}
-  void Reduce(std::span<std::byte>, std::size_t, const Merge&, int) override {}
-
-  void AllGather(std::span<const std::byte> mine, std::span<std::byte> all) override {
-    std::copy(mine.begin(), mine.end(), all.begin());
-  }
-
-  void AllToAll(std::span<const std::byte> out, std::span<const std::size_t>, std::span<std::byte> in,
-                std::span<const std::size_t>) override {
-    std::copy(out.begin(), out.end(), in.begin());
+  void Barrier() override {}
+  void Broadcast(Room, int) override {}
+  void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
+    std::ranges::copy(out[0], in[0].begin());
   }
 
   std::int64_t Sum(std::int64_t mine) override { return mine; }
@@ -58,15 +56,21 @@ class LocalCommunicator final : public Communicator {
     std::vector<std::byte> data;
   };
 
-  // Nobody else can send what is missing: waiting for it would be for ever.
-  std::deque<Message>::iterator Find(int tag) {
-    const auto found = std::find_if(messages.begin(), messages.end(), [tag](const Message& message) {
-      return tag == kAnyTag || message.tag == tag;
+  static Envelope Describe(const Message& message) { return {0, message.tag, message.data.size()}; }
+
+  // Another thread may send what is missing.
+  std::deque<Message>::iterator Find(std::unique_lock<std::mutex>& guard, int tag) {
+    const auto isIt = [tag](const Message& message) { return tag == kAnyTag || message.tag == tag; };
+    auto found = messages.end();
+    sent.wait(guard, [&] {
+      found = std::ranges::find_if(messages, isIt);
+      return found != messages.end();
     });
-    if (found == messages.end()) std::abort();
     return found;
   }
 
+  std::mutex lock;
+  std::condition_variable sent;
   std::deque<Message> messages;
 };
 

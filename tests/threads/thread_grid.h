@@ -44,57 +44,35 @@ class ThreadCommunicator final : public Communicator {
     return std::make_unique<ThreadCommunicator>(shared->Child(duplicates++), rank);
   }
 
-  void Send(std::span<const std::byte> data, int to, int tag) override {
+  void Send(Bytes data, int to, int tag) override {
     const std::lock_guard guard(shared->lock);
     shared->messages.push_back({rank, to, tag, {data.begin(), data.end()}});
     shared->arrived.notify_all();
   }
-  void Receive(std::span<std::byte> data, int from, int tag) override {
+  Envelope Receive(Room data, int from, int tag) override {
     std::unique_lock guard(shared->lock);
     const auto message = Find(guard, from, tag);
     std::copy(message->data.begin(), message->data.end(), data.begin());
+    const Envelope envelope = Describe(*message);
     shared->messages.erase(message);
+    return envelope;
   }
   Envelope Probe(int from, int tag) override {
     std::unique_lock guard(shared->lock);
-    const auto message = Find(guard, from, tag);
-    return {message->from, message->tag, message->data.size()};
+    return Describe(*Find(guard, from, tag));
   }
 
   void Barrier() override { (void)Sum(0); }
-  void Broadcast(std::span<std::byte> data, int root) override {
-    if (rank != root) return Receive(data, root, kCollective);
-    for (int to = 0; to < Size(); ++to) {
-      if (to != root) Send(data, to, kCollective);
-    }
+  void Broadcast(Room data, int root) override {
+    std::vector<Bytes> out(static_cast<std::size_t>(Size()));
+    std::vector<Room> in(out.size());
+    if (rank == root) std::fill(out.begin(), out.end(), data);
+    in[static_cast<std::size_t>(root)] = data;
+    AllToAll(out, in);
   }
-  void AllGather(std::span<const std::byte> mine, std::span<std::byte> all) override {
-    for (int to = 0; to < Size(); ++to) Send(mine, to, kCollective);
-    for (int from = 0; from < Size(); ++from) {
-      Receive(all.subspan(static_cast<std::size_t>(from) * mine.size(), mine.size()), from, kCollective);
-    }
-  }
-  void AllToAll(std::span<const std::byte> out, std::span<const std::size_t> outSizes,
-                std::span<std::byte> in, std::span<const std::size_t> inSizes) override {
-    for (int to = 0; to < Size(); out = out.subspan(outSizes[static_cast<std::size_t>(to++)])) {
-      Send(out.first(outSizes[static_cast<std::size_t>(to)]), to, kCollective);
-    }
-    for (int from = 0; from < Size(); in = in.subspan(inSizes[static_cast<std::size_t>(from++)])) {
-      Receive(in.first(inSizes[static_cast<std::size_t>(from)]), from, kCollective);
-    }
-  }
-  void AllReduce(std::span<std::byte> records, std::size_t recordSize, const Merge& merge) override {
-    std::vector<std::byte> all(records.size() * static_cast<std::size_t>(Size()));
-    AllGather(records, all);
-    std::copy_n(all.begin(), records.size(), records.begin());
-    for (std::size_t at = records.size(); at < all.size(); at += records.size()) {
-      merge(all.data() + at, records.data(), records.size() / recordSize);
-    }
-  }
-  void Reduce(std::span<std::byte> records, std::size_t recordSize, const Merge& merge, int root) override {
-    std::vector<std::byte> all(records.begin(), records.end());
-    AllReduce(all, recordSize, merge);
-    if (rank == root) std::copy(all.begin(), all.end(), records.begin());
+  void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
+    for (int to = 0; to < Size(); ++to) Send(out[static_cast<std::size_t>(to)], to, kCollective);
+    for (int from = 0; from < Size(); ++from) Receive(in[static_cast<std::size_t>(from)], from, kCollective);
   }
 
   std::int64_t Sum(std::int64_t mine) override {
@@ -122,6 +100,10 @@ class ThreadCommunicator final : public Communicator {
       return found != messages.end();
     });
     return found;
+  }
+
+  static Envelope Describe(const Shared::Message& message) {
+    return {message.from, message.tag, message.data.size()};
   }
 
   template <typename Operation>

@@ -1,0 +1,56 @@
+#include <algorithm>
+#include <vector>
+
+#include "host/api/grid.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kPiece = std::size_t{32} << 20;  // bytes that are merged at a time
+
+}  // namespace
+
+void Communicator::AllGather(Bytes mine, Room all) {
+  const std::vector<Bytes> out(static_cast<std::size_t>(Size()), mine);
+  std::vector<Room> in;
+  for (std::size_t i = 0; i < out.size(); ++i) in.push_back(all.subspan(i * mine.size(), mine.size()));
+  AllToAll(out, in);
+}
+
+void Communicator::Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
+  if (Size() == 1) return;
+  const std::size_t piece = std::max(kPiece / recordSize, std::size_t{1}) * recordSize;
+  while (!records.empty()) {
+    const std::size_t bytes = std::min(piece, records.size());
+    ReducePiece(records.first(bytes), recordSize, merge, receiver);
+    records = records.subspan(bytes);
+  }
+}
+
+// Every member merges a share of the records for the others.
+void Communicator::ReducePiece(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
+  const auto size = static_cast<std::size_t>(Size());
+  const std::size_t count = records.size() / recordSize;
+  std::vector<Room> shares;
+  for (std::size_t i = 0; i < size; ++i) {
+    const std::size_t from = count * i / size, to = count * (i + 1) / size;
+    shares.push_back(records.subspan(from * recordSize, (to - from) * recordSize));
+  }
+
+  const std::size_t bytes = shares[static_cast<std::size_t>(Rank())].size();
+  std::vector<std::byte> mine(bytes * size);
+  std::vector<Room> parts;
+  for (std::size_t i = 0; i < size; ++i) parts.push_back(std::span(mine).subspan(i * bytes, bytes));
+  AllToAll(std::vector<Bytes>(shares.begin(), shares.end()), parts);
+  for (std::size_t i = 1; i < size; ++i) merge(parts[i].data(), mine.data(), bytes / recordSize);
+
+  const auto receives = [receiver](int member) { return receiver == kEverybody || receiver == member; };
+  std::vector<Bytes> merged(size);
+  for (int i = 0; i < Size(); ++i) {
+    if (receives(i)) merged[static_cast<std::size_t>(i)] = parts[0];
+  }
+  if (!receives(Rank())) std::ranges::fill(shares, Room());
+  AllToAll(merged, shares);
+}
+
+}  // namespace zolt

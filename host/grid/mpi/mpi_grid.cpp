@@ -1,0 +1,238 @@
+// The grid over MPI: a module of its own, so that a server that runs alone needs no MPI on its machine.
+//
+// MPI waits by turning round and round, which takes the processor from those that it waits for. So no call
+// here blocks inside of it: it is posted, then tested, with pauses that grow while nothing comes.
+//
+// A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise.
+#include <mpi.h>
+#include <sched.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <thread>
+#include <vector>
+
+#include "host/api/export.h"
+#include "host/api/grid.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
+
+class Pause {
+ public:
+  void operator()() {
+    using namespace std::chrono_literals;
+    if (++count <= kYields) {
+      sched_yield();
+      return;
+    }
+    // In proportion, so that a wait takes little longer than it must.
+    const auto waited = std::chrono::steady_clock::now() - start;
+    std::this_thread::sleep_for(std::clamp<std::chrono::nanoseconds>(waited / 8, 10us, 1ms));
+  }
+
+ private:
+  static constexpr int kYields = 50;
+
+  const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+  int count = 0;
+};
+
+void Finish(std::vector<MPI_Request>& requests) {
+  for (Pause pause;; pause()) {
+    int done;
+    MPI_Testall(static_cast<int>(requests.size()), requests.data(), &done, MPI_STATUSES_IGNORE);
+    if (done) return;
+  }
+}
+
+MPI_Status Finish(MPI_Request request) {
+  for (Pause pause;; pause()) {
+    int done;
+    MPI_Status status;
+    MPI_Test(&request, &done, &status);
+    if (done) return status;
+  }
+}
+
+// MPI counts in int. What is longer is one element of a type of its own.
+class Elements {
+ public:
+  explicit Elements(std::size_t bytes) {
+    if (bytes <= INT_MAX) {
+      count = static_cast<int>(bytes);
+      return;
+    }
+    constexpr std::size_t kBlock = std::size_t{1} << 30;
+    MPI_Datatype block, blocks;
+    MPI_Type_contiguous(kBlock, MPI_BYTE, &block);
+    MPI_Type_contiguous(static_cast<int>(bytes / kBlock), block, &blocks);
+    const std::array lengths{1, static_cast<int>(bytes % kBlock)};
+    const std::array places{MPI_Aint{0}, static_cast<MPI_Aint>(bytes / kBlock * kBlock)};
+    const std::array types{blocks, MPI_BYTE};
+    MPI_Type_create_struct(2, lengths.data(), places.data(), types.data(), &type);
+    MPI_Type_commit(&type);
+    MPI_Type_free(&blocks);
+    MPI_Type_free(&block);
+  }
+  ~Elements() {
+    if (type != MPI_BYTE) MPI_Type_free(&type);  // transfers under way keep it
+  }
+  Elements(const Elements&) = delete;
+  Elements& operator=(const Elements&) = delete;
+
+  int count = 1;
+  MPI_Datatype type = MPI_BYTE;
+};
+
+class MpiCommunicator final : public Communicator {
+ public:
+  explicit MpiCommunicator(MPI_Comm parent) : messages(Copy(parent)), exchanges(Copy(parent)) {
+    MPI_Comm_rank(messages, &rank);
+    MPI_Comm_size(messages, &size);
+  }
+  ~MpiCommunicator() override {
+    MPI_Comm_free(&messages);
+    MPI_Comm_free(&exchanges);
+  }
+
+  int Rank() const override { return rank; }
+  int Size() const override { return size; }
+  std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<MpiCommunicator>(messages); }
+
+  void Send(Bytes data, int to, int tag) override { Finish(PostSend(messages, data, to, tag)); }
+  Envelope Receive(Room data, int from, int tag) override {
+    return Read(Finish(PostReceive(messages, data, from, tag)));
+  }
+  Envelope Probe(int from, int tag) override {
+    for (Pause pause;; pause()) {
+      int found;
+      MPI_Status status;
+      MPI_Iprobe(Source(from), Tag(tag), messages, &found, &status);
+      if (found) return Read(status);
+    }
+  }
+
+  void Barrier() override {
+    MPI_Request request;
+    MPI_Ibarrier(messages, &request);
+    Finish(request);
+  }
+
+  // Members pass a piece on while the next one comes.
+  void Broadcast(Room data, int root) override {
+    while (!data.empty()) {
+      const std::size_t bytes = std::min(data.size(), kPiece);
+      MPI_Request request;
+      MPI_Ibcast(data.data(), static_cast<int>(bytes), MPI_BYTE, root, messages, &request);
+      Finish(request);
+      data = data.subspan(bytes);
+    }
+  }
+
+  void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
+    const auto own = static_cast<std::size_t>(rank);
+    std::vector<MPI_Request> requests;
+    for (std::size_t i = 1; i < in.size(); ++i) {
+      const std::size_t from = (own + i) % in.size();
+      if (!in[from].empty()) requests.push_back(PostReceive(exchanges, in[from], static_cast<int>(from), 0));
+    }
+    for (std::size_t i = 1; i < out.size(); ++i) {
+      const std::size_t to = (own + out.size() - i) % out.size();
+      if (!out[to].empty()) requests.push_back(PostSend(exchanges, out[to], static_cast<int>(to), 0));
+    }
+    std::copy(out[own].begin(), out[own].end(), in[own].begin());
+    Finish(requests);
+  }
+
+  std::int64_t Sum(std::int64_t mine) override { return Combine(mine, MPI_SUM); }
+  std::int64_t Minimum(std::int64_t mine) override { return Combine(mine, MPI_MIN); }
+  std::int64_t Maximum(std::int64_t mine) override { return Combine(mine, MPI_MAX); }
+
+ private:
+  static int Source(int from) { return from == kAnySource ? MPI_ANY_SOURCE : from; }
+  static int Tag(int tag) { return tag == kAnyTag ? MPI_ANY_TAG : tag; }
+
+  static MPI_Comm Copy(MPI_Comm parent) {
+    MPI_Comm copy;
+    MPI_Request request;
+    MPI_Comm_idup(parent, &copy, &request);
+    Finish(request);
+    return copy;
+  }
+
+  static MPI_Request PostSend(MPI_Comm group, Bytes data, int to, int tag) {
+    const Elements elements(data.size());
+    MPI_Request request;
+    MPI_Isend(data.data(), elements.count, elements.type, to, tag, group, &request);
+    return request;
+  }
+  static MPI_Request PostReceive(MPI_Comm group, Room data, int from, int tag) {
+    const Elements elements(data.size());
+    MPI_Request request;
+    MPI_Irecv(data.data(), elements.count, elements.type, Source(from), Tag(tag), group, &request);
+    return request;
+  }
+
+  static Envelope Read(MPI_Status status) {
+    MPI_Count bytes;
+    MPI_Get_elements_x(&status, MPI_BYTE, &bytes);
+    return {status.MPI_SOURCE, status.MPI_TAG, static_cast<std::size_t>(bytes)};
+  }
+
+  std::int64_t Combine(std::int64_t mine, MPI_Op operation) {
+    MPI_Request request;
+    MPI_Iallreduce(MPI_IN_PLACE, &mine, 1, MPI_INT64_T, operation, messages, &request);
+    Finish(request);
+    return mine;
+  }
+
+  MPI_Comm messages;
+  MPI_Comm exchanges;  // no caller's message gets between ours
+  int rank, size;
+};
+
+class MpiGrid final : public QJGrid {
+ public:
+  Communicator& World() override { return world; }
+
+  std::string ProcessorName() const override {
+    std::array<char, MPI_MAX_PROCESSOR_NAME> name;
+    int length;
+    MPI_Get_processor_name(name.data(), &length);
+    return {name.data(), static_cast<std::size_t>(length)};
+  }
+
+  void Abort(int code, std::string_view reason) override {
+    std::fprintf(stderr, "Process %d: %.*s\n", world.Rank(), static_cast<int>(reason.size()), reason.data());
+    MPI_Abort(MPI_COMM_WORLD, code);
+    std::_Exit(code);
+  }
+
+ private:
+  struct Session {
+    Session() {
+      int threads;
+      MPI_Init_thread(nullptr, nullptr, MPI_THREAD_MULTIPLE, &threads);
+      if (threads == MPI_THREAD_MULTIPLE) return;
+      std::fputs("This MPI can't be used by several threads.\n", stderr);
+      MPI_Abort(MPI_COMM_WORLD, 1);
+    }
+    ~Session() { MPI_Finalize(); }
+  };
+
+  const Session session;  // outlives the communicators
+  MpiCommunicator world{MPI_COMM_WORLD};
+};
+
+}  // namespace
+
+ZOLT_EXPORT QJGrid* JoinMpi() { return std::make_unique<MpiGrid>().release(); }
+
+}  // namespace zolt
