@@ -87,27 +87,28 @@ std::int32_t CountValues(const std::vector<std::int64_t>& offsets, std::int64_t 
   return static_cast<std::int32_t>((to - from) / 8);
 }
 
-// What follows from the order of the columns and their places in the row.
-void Settle(qjVarList& columns, std::int32_t recordLength, bool plainTexts) {
+// Adds what follows from the order of the columns and their places in the row.
+qjVarList Settle(const qjVarList& received, std::int32_t recordLength, bool plainTexts) {
   std::vector<std::int64_t> offsets;
-  for (const qjVar& column : columns) offsets.push_back(column.offset);
-  const std::vector<std::int64_t> inOrder = offsets;
+  for (const qjVar& column : received) offsets.push_back(column.offset);
   std::ranges::sort(offsets);
 
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    const bool isLast = i + 1 == columns.size();
-    columns.Update(columns[i], [&](qjVar& column) {
-      column.tag = static_cast<std::int32_t>(i) + 1;
-      if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
-      if (column.type != qjVar::kNumeric) {
-        if (!plainTexts) column.measure = 1;
-      } else if (const auto values =
-                     CountValues(offsets, inOrder[i], isLast ? recordLength : inOrder[i + 1], isLast);
-                 values > 1) {
-        column.attrA = values;
-      }
-    });
+  qjVarList columns(qjVarList::Namesakes::Keep);
+  for (std::size_t i = 0; i < received.size(); ++i) {
+    const bool isLast = i + 1 == received.size();
+    qjVar column = received[i];
+    column.tag = static_cast<std::int32_t>(i) + 1;
+    if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
+    if (column.type != qjVar::kNumeric) {
+      if (!plainTexts) column.measure = 1;
+    } else {
+      const std::int64_t next = isLast ? recordLength : received[i + 1].offset;
+      const std::int32_t values = CountValues(offsets, column.offset, next, isLast);
+      if (values > 1) column.attrA = values;
+    }
+    columns.AddVar(std::move(column));
   }
+  return columns;
 }
 
 // Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
@@ -209,8 +210,8 @@ Status ReceiveFile(RequestContext& ccx, TableFile& file, bool compressed) {
 
 // All that the table is before its rows come.
 Status Define(const RequestContext& ccx, Definition& definition, ServerTable& table) {
-  Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts);
-  table.columns = std::make_shared<const qjVarList>(std::move(definition.columns));
+  table.columns = std::make_shared<const qjVarList>(
+      Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
   table.label = std::move(definition.label);
   if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));

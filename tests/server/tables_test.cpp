@@ -245,6 +245,42 @@ TEST_F(TablesTest, KeepsPartitions) {
   EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
 }
 
+TEST_F(TablesTest, TakesManyColumns) {
+  Start();
+  constexpr std::int32_t kColumns = 50'000;
+  RowLayout wide;
+  for (int i = 0; i < kColumns; ++i) {
+    qjVar column = NumericColumn(U"column" + FromAscii(std::to_string(i)));
+    wide.AddVar(std::move(column));
+  }
+  TableUpload upload(address, "wide", *wide.Columns(), {.recordLength = 8 * kColumns});
+  upload.Send(std::vector<std::byte>(8 * kColumns));
+  upload.Finish();
+  EXPECT_EQ(Find("WIDE")->columns->FindName(U"COLUMN49999")->offset, 8 * 49'999);
+}
+
+// In the place of one number there may be several.
+TEST_F(TablesTest, CountsTheValuesOfNumericColumns) {
+  Start();
+  qjVarList columns;
+  const auto add = [&](TextView name, std::int32_t offset, std::int32_t type = qjVar::kNumeric) {
+    qjVar column = type == qjVar::kNumeric ? NumericColumn(name) : CharacterColumn(name, 8);
+    column.offset = offset;
+    columns.AddVar(std::move(column));
+  };
+  add(U"four", 0);
+  add(U"one", 32);
+  add(U"divided", 40);
+  add(U"after", 64);
+  add(U"between", 48, qjVar::kCharacter);
+  add(U"last", 72);
+  TableUpload(address, "arrays", columns, {.recordLength = 96}).Finish();
+  const SharedTable table = Find("ARRAYS");
+  std::vector<std::int32_t> values;
+  for (const qjVar& column : *table->columns) values.push_back(column.attrA);
+  EXPECT_THAT(values, ElementsAre(4, 0, 0, 0, 0, 3));
+}
+
 // What a client may get wrong between its definition and its last word.
 struct BadUpload {
   std::int64_t listLength = -2;  // -2: as it is

@@ -1,0 +1,141 @@
+// How requests come to their tables, and the actions that need no rows for their answers.
+#include <gtest/gtest.h>
+
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/server_fixture.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kTest = 41;  // asks only for access
+
+class AccessTest : public ServerTest {
+ protected:
+  AccessTest() {
+    Start();
+    layout.AddNumVar(U"x");
+    for (const char* name : {"one", "two"}) {
+      TableUpload(address, name, *layout.Columns(), {.recordLength = 8}).Finish();
+    }
+  }
+
+  SharedTable Find(std::string_view name) {
+    SharedTable table;
+    (void)server->Instance().Kept<LoadedTables>().list.Find(name, table);
+    return table;
+  }
+
+  // A request for the table "one" and others, whose names are each ended by a NUL.
+  Connection AskWith(std::string_view others) {
+    QJPLIM_ACTION header = MakeHeader(kTest, "one");
+    header.subAction = 1;
+    header.flags2 |= flag2::multiTable;
+    Connection connection = Ask(header);
+    QJPLIM_MULTITABLE tables{};
+    tables.namesLength = static_cast<std::int32_t>(others.size());
+    connection.Write(tables);
+    connection.Write(std::as_bytes(std::span(others)));
+    connection.AnswerChallenge();
+    return connection;
+  }
+
+  RowLayout layout;
+};
+
+TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
+  {
+    Connection connection = AskWith({"two\0", 4});
+    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_8BC.Code());
+    connection.ProveRight();
+    connection.Expect();
+  }
+  {
+    Connection connection = AskWith({"two\0", 4});
+    connection.Read<std::uint32_t>();
+    connection.AnswerChallenge(Find("ONE")->Right(0).key);
+    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
+  }
+  Connection connection = AskWith({"two\0three\0", 10});
+  connection.Read<std::uint32_t>();
+  connection.AnswerChallenge();
+  EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_8BC.Code());
+  const StatusReply reply = connection.ReadStatus();
+  EXPECT_EQ(reply.status, ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_NE(reply.message.find(U"THREE"), Text::npos);
+}
+
+TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
+  QJPLIM_ACTION header = MakeHeader(7, "one");
+  header.flags2 |= flag2::restricted;
+  Connection connection = Ask(header);
+  connection.AnswerChallenge(ProtectionEntry::kNoKey);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_SUMMARY_865);
+}
+
+QJPLIM_CREATECOLUMN Column(TextView name, std::int32_t type, std::int32_t length = 0) {
+  QJPLIM_CREATECOLUMN column{};
+  std::copy(name.begin(), name.end(), column.name);
+  column.type = type;
+  column.length = length;
+  return column;
+}
+
+struct Creation {
+  Text partitionBy{};
+  Text orderBy{};
+  std::int32_t options = 0;
+};
+
+Status Create(Connection connection, const Creation& table) {
+  const QJPLIM_CREATECOLUMN columns[] = {Column(U"id", 1), Column(U"kind", 2, 3)};
+  connection.ProveRight();
+  QJPLIM_CREATETABLE record{};
+  record.options = table.options;
+  record.columnCount = 2;
+  record.partitionByLength = static_cast<std::int32_t>(table.partitionBy.size());
+  record.orderByLength = static_cast<std::int32_t>(table.orderBy.size());
+  connection.Write(record);
+  connection.WriteText(table.partitionBy);
+  connection.WriteText(table.orderBy);
+  connection.Write(columns);
+  return connection.ReadStatus().status;
+}
+
+TEST_F(AccessTest, CreatesEmptyTables) {
+  EXPECT_TRUE(
+      Create(Ask(MakeHeader(77, "new")), {.partitionBy = {U"KIND\0", 5}, .orderBy = {U"id\0", 3}}).Ok());
+  const SharedTable table = Find("NEW");
+  ASSERT_NE(table, nullptr);
+  EXPECT_EQ(table->file->RowLength(), 16u);
+  EXPECT_EQ((*table->columns)[1].offset, 8);
+  EXPECT_EQ((*table->columns)[1].formatWidth, 3);
+  EXPECT_NE(table->partitions, nullptr);
+  EXPECT_EQ(getKeyFromStore(table->Right(1).name), table->Right(1).key);
+
+  EXPECT_EQ(Create(Ask(MakeHeader(77, "other")), {.partitionBy = {U"size\0", 5}}), ZOLT_E_TABLE_827);
+  EXPECT_EQ(Create(Ask(MakeHeader(77, "other")), {.orderBy = {U"id\0", 3}, .options = 1}), ZOLT_E_9E5);
+  EXPECT_EQ(Ask(MakeHeader(77, "new")).ReadStatus().status, ZOLT_E_870);
+  EXPECT_EQ(Find("OTHER"), nullptr);
+}
+
+TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
+  const auto remove = [&](std::int32_t what, TextView column) {
+    QJPLIM_ACTION header = MakeHeader(27, "one");
+    header.subAction = what;
+    std::copy(column.begin(), column.end(), header.firstColumn);
+    Connection connection = Ask(header);
+    connection.ProveRight();
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(remove(26, U"x"), ZOLT_E_REQUEST_828);
+  EXPECT_EQ(remove(26, U"y"), ZOLT_E_TABLE_827);
+  EXPECT_TRUE(remove(5, {}).Ok());
+  EXPECT_NE(Find("ONE"), nullptr);
+  EXPECT_TRUE(remove(2, {}).Ok());
+  EXPECT_EQ(Find("ONE"), nullptr);
+}
+
+}  // namespace
+}  // namespace zolt
