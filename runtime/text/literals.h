@@ -1,0 +1,14 @@
+// Names and texts in the programs that the system writes itself.
+#pragma once
+
+#include "host/api/text.h"
+
+namespace zolt {
+
+// With every single quote doubled, to stand between two of them.
+Text DupSingleQuote(TextView text);
+
+// A column's name as programs read it: `sales`, but `'net sales'n`.
+Text GenerateNLiteral(TextView name);
+
+}  // namespace zolt

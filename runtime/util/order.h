@@ -1,0 +1,33 @@
+// Orders of numbers beside the exact one of CompareNumbers.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+#include <vector>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+
+// -1, 0 or 1. Numbers that differ by a few roundings are equal; missing values come first, by kind.
+inline int CompareDoubleFuzzy(double a, double b) {
+  constexpr double kTolerance = 1.110223024625157e-13;
+  const bool isClose = std::abs(a - b) < std::max(std::abs(a), std::abs(b)) * kTolerance;
+  return isClose ? 0 : CompareNumbers(a, b);
+}
+
+// The places of the values in ascending order; equal ones keep theirs.
+template <typename Values>
+std::vector<std::int32_t> IndexVec(const Values& values) {
+  std::vector<std::int32_t> places(values.size());
+  std::iota(places.begin(), places.end(), 0);
+  std::ranges::stable_sort(places, [&](std::int32_t a, std::int32_t b) {
+    return CompareNumbers(static_cast<double>(values[static_cast<std::size_t>(a)]),
+                          static_cast<double>(values[static_cast<std::size_t>(b)])) < 0;
+  });
+  return places;
+}
+
+}  // namespace zolt
