@@ -73,7 +73,7 @@ class TableFile {
   Status Link(FileBlock block);
 
   const std::size_t rowLength;
-  const MemoryLimit& limit;
+  const MemoryLimit limit;
   const bool compress;
   std::mutex fileLock;
   std::vector<Place> blocks;

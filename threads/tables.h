@@ -17,7 +17,7 @@ class LoadedTables final : public KeptState {
   // between a request is told that the table isn't there.
   void Housekeep() override;
 
-  const MemoryLimit limit;  // outlives the tables
+  const MemoryLimit limit;
   TableList list;
 
  private:

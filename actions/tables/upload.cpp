@@ -34,7 +34,9 @@ struct Definition {
 
 bool FitsInto(const qjVar& column, std::int64_t recordLength) {
   const std::int64_t shortest = column.type == qjVar::kNumeric ? sizeof(double) : 1;
-  return column.length >= shortest && column.offset >= 0 && column.length <= recordLength - column.offset;
+  const std::int64_t widest = std::max<std::int64_t>(column.length, FormatText::kLargestWidth);
+  return column.length >= shortest && column.offset >= 0 && column.length <= recordLength - column.offset &&
+         column.formatWidth <= widest;
 }
 
 Status ReadColumns(ClientLink& client, qjVarList& columns) {
