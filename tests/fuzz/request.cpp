@@ -57,6 +57,7 @@ QJPLIM_ACTION MakeHeader(const Announcement& announced) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static Process process;
+  process.instance.end = {};  // the last input may have stopped the server
   Announcement announced;
   if (size < sizeof announced) return 0;
   std::memcpy(&announced, data, sizeof announced);
