@@ -31,7 +31,9 @@ int Run(const ServerOptions& options) {
   sigemptyset(&endings);
   sigaddset(&endings, SIGTERM);
   sigaddset(&endings, SIGINT);
+  sigaddset(&endings, SIGHUP);
   pthread_sigmask(SIG_BLOCK, &endings, nullptr);
+  std::signal(SIGPIPE, SIG_IGN);  // nobody has to read our messages
 
   const auto host = CreateHostHandle();
   host->Journal().Attach([](const JournalLine& line) {

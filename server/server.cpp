@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 constexpr Milliseconds kHousekeeping{5000};
-constexpr int kMostIdle = 16;  // threads that stay when they have nothing to do
+constexpr int kMostIdle = 64;  // threads that stay when they have nothing to do
 
 // How long replies that are on their way may take when the server ends.
 constexpr Milliseconds kLastReplies{1000};
