@@ -1,4 +1,4 @@
-// Hosts a server until it is asked to end.
+// Hosts a server until it is asked to end. Under mpiexec it is a process of a grid.
 #include <unistd.h>
 
 #include <CLI/CLI.hpp>
@@ -39,13 +39,14 @@ int Run(const ServerOptions& options) {
   host->Journal().Attach([](const JournalLine& line) {
     std::fprintf(stderr, "%s\n", CreateTranscoder(kUtf8)->Encode(line.text).c_str());
   });
-  const auto grid = CreateLocalGrid();
+  const auto grid = JoinGrid(*host);
+  if (!grid) return 1;
   const auto module = host->LoadLibrary(ModulePath());
   if (!module) return std::fputs("The server module can't be loaded.\n", stderr), 1;
   Find<HostEntry>(*module, "qjextent")(host.get());
   const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
   if (server->Start().Failed()) return 1;
-  std::printf("port %d\n", server->Port());
+  if (server->Port() != 0) std::printf("port %d\n", server->Port());
   std::fflush(stdout);
 
   // A client may stop the server too.

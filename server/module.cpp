@@ -1,5 +1,6 @@
 // The entries by which a host program finds the server in the loaded module.
 #include "host/api/export.h"
+#include "server/captain.h"
 #include "server/server.h"
 
 ZOLT_EXPORT int qjextent(zolt::QJHandle* host) {
@@ -18,6 +19,10 @@ namespace zolt {
 ZOLT_EXPORT ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) __asm__("zolt");
 
 ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) {
+  const Communicator& world = grid->World();
+  if (world.Rank() < world.Size() - 1) {
+    return std::make_unique<Captain>(*Exported_QJHandle, *grid, *options).release();
+  }
   return std::make_unique<Server>(*Exported_QJHandle, *grid, *options).release();
 }
 }  // namespace zolt

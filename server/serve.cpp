@@ -3,6 +3,7 @@
 #include "actions/tables/log_table.h"
 #include "runtime/host/clock.h"
 #include "server/actions.h"
+#include "server/lines.h"
 #include "server/receive.h"
 #include "server/signature.h"
 #include "threads/reply.h"
@@ -32,13 +33,21 @@ void NormalizeTableName(RequestContext& ccx) {
   UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
 }
 
-// From here on all processes of the request do the same, with the same header.
-void Gather(RequestContext& ccx) {
-  ccx.Join(ccx.instance.grid.World().Duplicate());
-  const int general = ccx.Grid().Size() - 1;
-  ccx.Grid().Broadcast(ccx.header, general);
-  ccx.Grid().Broadcast(ccx.body.representation, general);
+Status Gather(RequestContext& ccx) {
+  std::shared_ptr<Communicator> members;
+  RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
+      ccx.header, ccx.body.representation, [&ccx] { return CheckPatience(ccx).Ok(); }, members));
+  ccx.Join(std::move(members));
   ShareGrant(ccx);
+  return {};
+}
+
+// The same in all processes of the request.
+Status RunAction(RequestContext& ccx, const Action& action) {
+  RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
+  ccx.started = std::chrono::steady_clock::now();
+  RETURN_IF_FAILED(CheckAccess(ccx, action.use));
+  return action.run(ccx);
 }
 
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
@@ -55,11 +64,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
         VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(), ccx.work.grant));
   }
   NormalizeTableName(ccx);
-  if (place) Gather(ccx);
-  RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
-  ccx.started = std::chrono::steady_clock::now();
-  RETURN_IF_FAILED(CheckAccess(ccx, action->use));
-  return action->run(ccx);
+  if (place) RETURN_IF_FAILED(Gather(ccx));
+  return RunAction(ccx, *action);
 }
 
 }  // namespace
@@ -88,6 +94,20 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.Finish(kPatience);
+}
+
+void Follow(InstanceState& instance, ClientLink& client, const Call& call,
+            std::shared_ptr<Communicator> members) {
+  client.AllowLargeInput();
+  RequestContext ccx(instance, client);
+  (void)Perform(ccx, [&] {
+    ccx.header = call.header;
+    ccx.work.action = call.header.action;
+    ccx.body.representation = call.representation;
+    ccx.Join(std::move(members));
+    ShareGrant(ccx);
+    return RunAction(ccx, *FindAction(call.header.action));
+  });
 }
 
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket) {

@@ -5,11 +5,16 @@
 #include <memory>
 
 #include "server/admission.h"
+#include "server/lines.h"
 #include "threads/request.h"
 
 namespace zolt {
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket);
+
+// Takes part in a request whose client the General talks to.
+void Follow(InstanceState& instance, ClientLink& client, const Call& call,
+            std::shared_ptr<Communicator> members);
 
 // Runs a request and answers for it, whatever happens in there: a failure, an exception or a fault.
 Status Perform(RequestContext& ccx, const std::function<Status()>& request);

@@ -19,7 +19,7 @@ constexpr Milliseconds kLastReplies{1000};
 }  // namespace
 
 Server::Server(QJHandle& host, QJGrid& grid, const ServerOptions& options)
-    : instance(host, grid, Role::Soloist, options),
+    : instance(host, grid, grid.World().Size() > 1 ? Role::General : Role::Soloist, options),
       keepsAlive(!host.NamedValueExists(U"OSENV.QJMPI_NOKEEPALIVE")),
       admission(instance.maxConcurrent, figures) {}
 
@@ -30,9 +30,15 @@ Server::~Server() {
 
 Status Server::Start() {
   const Status status = Open();
-  if (status.Ok()) return status;
-  const std::int64_t port = instance.options.port;
-  return instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
+  if (status.Failed()) {
+    const std::int64_t port = instance.options.port;
+    (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
+  }
+  RETURN_IF_FAILED(ReconcileStatus(instance.grid.World(), status));
+  instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
+  thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
+  const std::lock_guard guard(threadLock);
+  return thread && AddThread() ? Status() : ZOLT_E_THREAD_START;
 }
 
 Status Server::Open() {
@@ -44,10 +50,7 @@ Status Server::Open() {
   instance.protection = keys.Entries();
   figures.Set(&RuntimeStatusBlock::port, Port());
   figures.Set(&RuntimeStatusBlock::startTime, std::time(nullptr));
-
-  thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
-  const std::lock_guard guard(threadLock);
-  return thread && AddThread() ? Status() : ZOLT_E_THREAD_START;
+  return {};
 }
 
 Status Server::SocketServer() {

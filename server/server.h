@@ -1,6 +1,6 @@
-// The server of one process. Its threads take turns: one waits for the next client, the others serve theirs
-// or wait for their turn. So a client meets a thread that is awake, and there are as many as there were
-// clients at once.
+// The process that talks to clients: the only one, or the General of a grid. Its threads take turns: one
+// waits for the next client, the others serve theirs or wait for their turn. So a client meets a thread that
+// is awake, and there are as many as there were clients at once.
 #pragma once
 
 #include <list>

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -82,7 +83,11 @@ class ClientLink {
 
   // Whether the client has closed its side or said something although nothing was asked: both mean that it
   // doesn't want the answer any more.
-  bool HasGivenUp() const { return socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0); }
+  bool HasGivenUp() const {
+    return isGivenUp || (socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0));
+  }
+  // What another process has found out. From any thread.
+  void GiveUp() { isGivenUp = true; }
 
   // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
   void Finish(Milliseconds patience);
@@ -109,6 +114,7 @@ class ClientLink {
   const std::stop_callback<EndReading> endReading;
   const std::stop_callback<EndWriting> endWriting;
   Communicator* group = nullptr;
+  std::atomic<bool> isGivenUp = false;
   std::int64_t largest = kLargestAtFirst;
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
   Status writeFailure;

@@ -37,8 +37,8 @@ WorkerPool& RequestContext::Workers() {
   return *workers;
 }
 
-void RequestContext::Join(std::unique_ptr<Communicator> group) {
-  grid = std::move(group);
+void RequestContext::Join(std::shared_ptr<Communicator> members) {
+  grid = std::move(members);
   client.Share(*grid);
 }
 

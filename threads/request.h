@@ -92,7 +92,7 @@ class RequestContext {
 
   // The processes that take part; the request is alone until it has told the others.
   Communicator& Grid() { return *grid; }
-  void Join(std::unique_ptr<Communicator> group);
+  void Join(std::shared_ptr<Communicator> members);
 
   // The threads of the request. Their passes end when the client gives up or the request's time is over.
   WorkerPool& Workers();
@@ -111,7 +111,7 @@ class RequestContext {
   std::unique_ptr<HeldTable> changing;     // when the request changes its table
 
  private:
-  std::unique_ptr<Communicator> grid;
+  std::shared_ptr<Communicator> grid;
   std::unique_ptr<WorkerPool> workers;
 };
 

@@ -59,6 +59,10 @@ class Communicator {
   virtual std::int64_t Minimum(std::int64_t mine) = 0;
   virtual std::int64_t Maximum(std::int64_t mine) = 0;
 
+  // Called several times a second while a call of this member waits for others. It must not use the
+  // communicator.
+  std::function<void()> onLongWait;
+
   template <typename Record>
   requires std::is_trivially_copyable_v<Record>
   void Broadcast(Record& record, int root) { Broadcast(std::as_writable_bytes(std::span(&record, 1)), root); }

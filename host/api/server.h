@@ -34,7 +34,7 @@ class ServerExtension {
 
   // The server listens and answers when this returns. The host's journal is told of a failure.
   virtual Status Start() = 0;
-  virtual std::uint16_t Port() const = 0;
+  virtual std::uint16_t Port() const = 0;  // 0 when clients don't talk to this process
   // From any thread. Requests that wait for their client end at once.
   virtual void Stop() = 0;
   // Posted when the server has ended, whoever stopped it.

@@ -22,42 +22,26 @@
 namespace zolt {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
 
-class Pause {
- public:
-  void operator()() {
-    using namespace std::chrono_literals;
-    if (++count <= kYields) {
-      sched_yield();
-      return;
-    }
+// Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
+template <typename Test>
+void Await(const std::function<void()>& onLongWait, Test test) {
+  constexpr int kYields = 50;
+  for (int i = 0; i < kYields; ++i) {
+    if (test()) return;
+    sched_yield();
+  }
+  const auto start = std::chrono::steady_clock::now();
+  for (auto next = start + 100ms; !test();) {
+    const auto now = std::chrono::steady_clock::now();
     // In proportion, so that a wait takes little longer than it must.
-    const auto waited = std::chrono::steady_clock::now() - start;
-    std::this_thread::sleep_for(std::clamp<std::chrono::nanoseconds>(waited / 8, 10us, 1ms));
-  }
-
- private:
-  static constexpr int kYields = 50;
-
-  const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
-  int count = 0;
-};
-
-void Finish(std::vector<MPI_Request>& requests) {
-  for (Pause pause;; pause()) {
-    int done;
-    MPI_Testall(static_cast<int>(requests.size()), requests.data(), &done, MPI_STATUSES_IGNORE);
-    if (done) return;
-  }
-}
-
-MPI_Status Finish(MPI_Request request) {
-  for (Pause pause;; pause()) {
-    int done;
-    MPI_Status status;
-    MPI_Test(&request, &done, &status);
-    if (done) return status;
+    std::this_thread::sleep_for(std::clamp<std::chrono::nanoseconds>((now - start) / 8, 10us, 1ms));
+    if (now < next || !onLongWait) continue;
+    onLongWait();
+    next = now + 100ms;
   }
 }
 
@@ -106,17 +90,18 @@ class MpiCommunicator final : public Communicator {
   int Size() const override { return size; }
   std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<MpiCommunicator>(messages); }
 
-  void Send(Bytes data, int to, int tag) override { Finish(PostSend(messages, data, to, tag)); }
+  void Send(Bytes data, int to, int tag) override { (void)Finish(PostSend(messages, data, to, tag)); }
   Envelope Receive(Room data, int from, int tag) override {
     return Read(Finish(PostReceive(messages, data, from, tag)));
   }
   Envelope Probe(int from, int tag) override {
-    for (Pause pause;; pause()) {
+    MPI_Status status;
+    Await(onLongWait, [&] {
       int found;
-      MPI_Status status;
       MPI_Iprobe(Source(from), Tag(tag), messages, &found, &status);
-      if (found) return Read(status);
-    }
+      return found;
+    });
+    return Read(status);
   }
 
   void Barrier() override {
@@ -147,8 +132,12 @@ class MpiCommunicator final : public Communicator {
       const std::size_t to = (own + out.size() - i) % out.size();
       if (!out[to].empty()) requests.push_back(PostSend(exchanges, out[to], static_cast<int>(to), 0));
     }
-    std::copy(out[own].begin(), out[own].end(), in[own].begin());
-    Finish(requests);
+    std::ranges::copy(out[own], in[own].begin());
+    Await(onLongWait, [&] {
+      int done;
+      MPI_Testall(static_cast<int>(requests.size()), requests.data(), &done, MPI_STATUSES_IGNORE);
+      return done;
+    });
   }
 
   std::int64_t Sum(std::int64_t mine) override { return Combine(mine, MPI_SUM); }
@@ -159,7 +148,17 @@ class MpiCommunicator final : public Communicator {
   static int Source(int from) { return from == kAnySource ? MPI_ANY_SOURCE : from; }
   static int Tag(int tag) { return tag == kAnyTag ? MPI_ANY_TAG : tag; }
 
-  static MPI_Comm Copy(MPI_Comm parent) {
+  MPI_Status Finish(MPI_Request request) const {
+    MPI_Status status;
+    Await(onLongWait, [&] {
+      int done;
+      MPI_Test(&request, &done, &status);
+      return done;
+    });
+    return status;
+  }
+
+  MPI_Comm Copy(MPI_Comm parent) const {
     MPI_Comm copy;
     MPI_Request request;
     MPI_Comm_idup(parent, &copy, &request);

@@ -1,0 +1,128 @@
+#include "server/captain.h"
+
+#include <condition_variable>
+#include <list>
+#include <mutex>
+
+#include "server/serve.h"
+
+namespace zolt {
+namespace {
+
+// How long a process that is told to end waits for the others. Then it doesn't leave them waiting for it.
+constexpr Milliseconds kPatience{5000};
+
+}  // namespace
+
+// Carries out the requests of one line, one after the other.
+class Captain::Line {
+ public:
+  Line(InstanceState& process, std::shared_ptr<Communicator> line)
+      : instance(process),
+        members(std::move(line)),
+        thread(instance.host.CreateThread("socketThread", [this] { return Serve(); })) {}
+  ~Line() {
+    {
+      const std::lock_guard guard(lock);
+      isOver = true;
+    }
+    called.notify_one();
+  }
+
+  bool HasThread() const { return thread != nullptr; }
+
+  // The one before may not have ended here yet.
+  void Take(const Call& call) {
+    {
+      const std::lock_guard guard(lock);
+      requests.emplace_back(call, instance.end);
+    }
+    called.notify_one();
+  }
+
+  void Abandon() {
+    const std::lock_guard guard(lock);
+    if (!requests.empty()) requests.back().client.GiveUp();
+  }
+
+ private:
+  struct Request {
+    Request(const Call& its, const EndOfService& end) : call(its), client(nullptr, end) {}
+    const Call call;
+    ClientLink client;
+  };
+
+  Status Serve() {
+    std::unique_lock guard(lock);
+    for (;;) {
+      called.wait(guard, [this] { return isOver || !requests.empty(); });
+      if (requests.empty()) return {};
+      Request& request = requests.front();
+      guard.unlock();
+      Follow(instance, request.client, request.call, members);
+      guard.lock();
+      requests.pop_front();
+    }
+  }
+
+  InstanceState& instance;
+  const std::shared_ptr<Communicator> members;
+  std::mutex lock;
+  std::condition_variable called;
+  std::list<Request> requests;
+  bool isOver = false;
+  const std::unique_ptr<QJThread> thread;
+};
+
+Captain::Captain(QJHandle& host, QJGrid& grid, const ServerOptions& options)
+    : instance(host, grid, Role::Captain, options) {}
+
+Captain::~Captain() {
+  if (thread) Stop();
+}
+
+void Captain::Stop() {
+  if (Ended().Wait(kPatience) == QJ_E_WAIT_TIMEOUT) {
+    instance.grid.Abort(1, "told to end, but the others go on");
+  }
+}
+
+Status Captain::Start() {
+  RETURN_IF_FAILED(ReconcileStatus(instance.grid.World(), {}));
+  thread = instance.host.CreateThread("mpiThread", [this] {
+    const Status status = Attempt([this] { return Listen(); });
+    if (status.Failed()) instance.grid.Abort(1, GetMessageText(status));
+    lines.clear();
+    return status;
+  });
+  if (!thread) instance.grid.Abort(1, GetMessageText(ZOLT_E_THREAD_START));
+  return {};
+}
+
+Status Captain::Listen() {
+  Communicator& world = instance.grid.World();
+  const int general = world.Size() - 1;
+  for (;;) {
+    Call call;
+    world.Receive(std::as_writable_bytes(std::span(&call, 1)), general, Call::kTag);
+    switch (call.order) {
+      case Call::kServe: lines[static_cast<std::size_t>(call.line)]->Take(call); break;
+      case Call::kAbandon: lines[static_cast<std::size_t>(call.line)]->Abandon(); break;
+      case Call::kAddLine: AddLine(); break;
+      case Call::kEnd: return {};
+    }
+  }
+}
+
+// In step with Lines::AddLine.
+void Captain::AddLine() {
+  const std::shared_ptr<Communicator> members = instance.grid.World().Duplicate();
+  std::unique_ptr<Line> line;
+  const Status status = Agreed(*members, [&] {
+    line = std::make_unique<Line>(instance, members);
+    return line->HasThread() ? Status() : ZOLT_E_THREAD_START;
+  });
+  if (status.Ok()) lines.push_back(std::move(line));
+}
+
+}  // namespace zolt

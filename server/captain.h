@@ -1,0 +1,36 @@
+// A worker of a grid. It holds a share of the rows and takes part in every request that the General tells it
+// of, until the General ends.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "host/api/server.h"
+#include "server/lines.h"
+#include "threads/instance.h"
+
+namespace zolt {
+
+class Captain final : public ServerExtension {
+ public:
+  Captain(QJHandle& host, QJGrid& grid, const ServerOptions& options);
+  ~Captain() override;
+
+  Status Start() override;
+  std::uint16_t Port() const override { return 0; }  // clients talk to the General
+  void Stop() override;  // only the General can end a grid in peace
+  QJEvent& Ended() override { return thread->Exited(); }
+  InstanceState& Instance() { return instance; }
+
+ private:
+  class Line;
+
+  Status Listen();
+  void AddLine();
+
+  InstanceState instance;
+  std::vector<std::unique_ptr<Line>> lines;
+  std::unique_ptr<QJThread> thread;
+};
+
+}  // namespace zolt

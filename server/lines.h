@@ -1,0 +1,65 @@
+// How a request comes to all processes of a grid. A line is a communicator at which every Captain has a
+// thread. The General takes a free line for a request, tells the Captains which one it is and what the client
+// wants, and from there on all do the same. There are as many lines as there were requests at once.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "threads/instance.h"
+#include "threads/wire.h"
+
+namespace zolt {
+
+// What the General tells its Captains.
+struct Call {
+  static constexpr int kTag = 1000;  // in the world of all processes
+  enum Order : std::int32_t {
+    kServe,    // a request on a line that was free
+    kAbandon,  // the latest request on a line: nobody wants its answer
+    kAddLine,
+    kEnd,
+  };
+
+  Order order;
+  std::int32_t line = 0;
+  QJPLIM_ACTION header{};
+  RepresentationDescriptor representation{};
+};
+
+class Lines final : public KeptState {
+ public:
+  explicit Lines(InstanceState& instance) : grid(instance.grid) {}
+  ~Lines() override { Tell({.order = Call::kEnd}); }
+
+  // The communicator of one request. The line is free again when nobody holds it any more. While the General
+  // waits for its Captains it asks now and then whether the client still wants the answer.
+  Status Open(const QJPLIM_ACTION& header, const RepresentationDescriptor& representation,
+              std::function<bool()> isWanted, std::shared_ptr<Communicator>& members);
+
+ private:
+  // The right to use a line.
+  struct Place {
+    explicit Place(Lines& owner) : lines(owner) {}
+    ~Place();
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+
+    Lines& lines;
+    std::int32_t line = kNone;
+  };
+  static constexpr std::int32_t kNone = -1;
+
+  Status AddLine();
+  void Abandon(std::int32_t line);
+  void Tell(const Call& call);
+
+  QJGrid& grid;
+  std::mutex lock;  // so that all processes add lines in the same order
+  std::vector<std::unique_ptr<Communicator>> communicators;
+  std::vector<std::int32_t> free;
+};
+
+}  // namespace zolt
