@@ -3,11 +3,30 @@
 namespace zolt {
 namespace {
 
+Text JoinNames(std::span<const Text> names) {
+  Text list;
+  for (const Text& name : names) (list += name) += U'\0';
+  return list;
+}
+
+void WriteColumns(Connection& connection, const Selection& rows) {
+  QJPLIM_COMPUTEDCOL_PARMS parameters{};
+  parameters.expressionLength = static_cast<std::int32_t>(rows.program.size());
+  connection.Write(parameters);
+  connection.WriteText(rows.program);
+  const Text names = JoinNames(rows.columns);
+  connection.Write(static_cast<std::int32_t>(rows.columns.size()));
+  connection.Write(static_cast<std::int32_t>(names.size()));
+  connection.WriteText(names);
+}
+
 void Ask(Connection& connection, std::int32_t action, const Selection& rows) {
   QJPLIM_ACTION header = MakeHeader(action, rows.table);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
+  if (!rows.columns.empty()) header.flags |= flag::computedColumns;
   connection.Write(header);
   connection.WriteText(rows.where);
+  if (!rows.columns.empty()) WriteColumns(connection, rows);
   connection.ProveRight();
 }
 
@@ -15,8 +34,7 @@ template <typename Record>
 std::vector<Record> Summarize(const ServerAddress& server, const Selection& rows,
                               std::span<const Text> columns, std::int32_t flags,
                               std::span<const double> from = {}, std::span<const double> to = {}) {
-  Text names;
-  for (const Text& column : columns) (names += column) += U'\0';
+  const Text names = JoinNames(columns);
   QJPLIM_SUMMARY_PARMS parameters{};
   parameters.varNameCount = static_cast<std::int32_t>(columns.size());
   parameters.varNameChars = static_cast<std::int32_t>(names.size());

@@ -15,6 +15,9 @@ namespace zolt {
 struct Selection {
   std::string table;
   Text where{};
+  // Columns that exist for this question alone, and the program that works them out.
+  std::vector<Text> columns{};
+  Text program{};
 };
 
 struct ColumnInfo {

@@ -62,6 +62,28 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
   connection.Expect();
 }
 
+void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program) {
+  Connection connection(server);
+  connection.Write(MakeHeader(26, table));
+  connection.ProveRight();
+  QJPLIM_COMPUTEDCOL_PARMS parameters{};
+  FillField(parameters.name, name);
+  parameters.expressionLength = static_cast<std::int32_t>(program.size());
+  connection.Write(parameters);
+  connection.WriteText(program);
+  connection.Expect();
+}
+
+void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name) {
+  QJPLIM_ACTION header = MakeHeader(27, table);
+  header.subAction = 26;
+  FillField(header.firstColumn, name);
+  Connection connection(server);
+  connection.Write(header);
+  connection.ProveRight();
+  connection.Expect();
+}
+
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
     : connection(server) {

@@ -26,6 +26,10 @@ std::vector<TableDescription> AskTables(const ServerAddress& server);
 TableDescription AskTable(const ServerAddress& server, std::string_view name);
 void AskDrop(const ServerAddress& server, std::string_view name);
 
+// A column that the table works out from its others by a program such as `ratio = a / b`.
+void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
+void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
+
 struct UploadOptions {
   std::int32_t recordLength;    // bytes a row; columns say where their values lie
   EncodingId encoding = kUtf8;  // of texts, which are padded with blanks

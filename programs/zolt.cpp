@@ -9,6 +9,7 @@ int main(int argc, char** argv) {
   zolt::ServerAddress server;
   app.add_option("--host", server.host, "Machine of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")->envname("ZOLT_PORT")->required();
+  zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);
   zolt::AddCount(app, server);
   zolt::AddDrop(app, server);

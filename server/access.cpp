@@ -8,6 +8,7 @@
 #include "runtime/host/clock.h"
 #include "server/signature.h"
 #include "threads/columns.h"
+#include "threads/formulas.h"
 #include "threads/protection.h"
 #include "threads/tables.h"
 
@@ -69,6 +70,12 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
 }
 
+Status BringColumns(RequestContext& ccx) {
+  if (!ccx.body.columns) return {};
+  const auto& [name, expression, names] = *ccx.body.columns;
+  return AddTemporaryColumns(ccx, {name.empty() ? names : std::vector{name}, expression});
+}
+
 // The client's clause must compile alone and see no more than the client may, so that it can't get round the
 // filter of the grant that is put in front of it.
 Status CompileClause(RequestContext& ccx) {
@@ -111,7 +118,10 @@ Status BindTable(RequestContext& ccx, TableUse use) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
   if (!IsAdmitted(ccx)) return ZOLT_E_SUMMARY_865;
   RETURN_IF_FAILED(ChoosePartition(ccx));
-  return Agreed(ccx, [&] { return CompileClause(ccx); });
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(BringColumns(ccx));
+    return CompileClause(ccx);
+  });
 }
 
 // A signed request needs a grant for every table.

@@ -24,6 +24,7 @@
 
 namespace zolt {
 
+struct ComputedColumns;
 struct PartitionIndex;
 
 // Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has
@@ -72,6 +73,7 @@ struct ServerTable {
 
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;
+  std::shared_ptr<const ComputedColumns> computed;  // none in a table without
   std::shared_ptr<TableFile> file;
   Text partitionBy;                                  // names of columns, each ended by a NUL
   Text orderBy;                                      // of rows in a partition

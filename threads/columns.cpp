@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/text/strings.h"
+#include "tables/columns/computed.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -24,7 +25,7 @@ ColumnFormat FormatOf(const qjVar& column) {
 template <typename Condition>
 std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) {
   std::vector<const qjVar*> chosen;
-  for (const qjVar& column : *ccx.work.table->columns) {
+  for (const qjVar& column : ColumnsOf(ccx.work)) {
     if (isWanted(column) && IsGranted(ccx.work, column)) chosen.push_back(&column);
   }
   return chosen;
@@ -48,12 +49,19 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
 
 }  // namespace
 
+const qjVarList& ColumnsOf(const Work& work) {
+  return work.computed ? *work.computed->columns : *work.table->columns;
+}
+
+Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
+  if (IsGranted(ccx.work, column)) return {};
+  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column.name), TextView(ccx.work.table->wideName)});
+}
+
 Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
-  const ServerTable& table = *ccx.work.table;
-  column = table.columns->FindName(name);
-  if (!column) return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(table.wideName)});
-  if (IsGranted(ccx.work, *column)) return {};
-  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column->name), TextView(table.wideName)});
+  column = ColumnsOf(ccx.work).FindName(name);
+  if (column) return CheckVarWithSig(ccx, *column);
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(ccx.work.table->wideName)});
 }
 
 Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
@@ -115,17 +123,31 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
   return {};
 }
 
+std::vector<TextView> FormatCatalogs(const ServerTable& table) {
+  return {table.formatCatalogs.begin(), table.formatCatalogs.end()};
+}
+
+std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
+  std::vector<TextView> catalogs = FormatCatalogs(*ccx.work.table);
+  if (ccx.body.formatCatalog.empty()) return catalogs;
+  if (catalogs.empty()) catalogs.emplace_back();
+  catalogs.front() = ccx.body.formatCatalog;
+  return catalogs;
+}
+
 Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
                   Visible visible) {
-  const ServerTable& table = *ccx.work.table;
-  std::vector<TextView> catalogs(table.formatCatalogs.begin(), table.formatCatalogs.end());
-  if (!ccx.body.formatCatalog.empty()) catalogs.assign(1, ccx.body.formatCatalog);
+  std::vector<TextView> catalogs = FormatCatalogs(ccx);
+  if (visible == Visible::All) {  // the formats of a row filter mean what the table says
+    catalogs = FormatCatalogs(*ccx.work.table);
+    catalogs.emplace_back(ccx.body.formatCatalog);
+  }
   const auto find = [&](TextView name) -> std::optional<WhereColumn> {
-    const qjVar* const column = table.columns->FindName(name);
+    const qjVar* const column = ColumnsOf(ccx.work).FindName(name);
     if (!column || (visible == Visible::Granted && !IsGranted(ccx.work, *column))) return {};
     return PlaceOf(*column);
   };
-  const WhereOptions options{table.encoding, catalogs, ccx.journal.get()};
+  const WhereOptions options{ccx.work.table->encoding, catalogs, ccx.journal.get()};
   return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID;
 }
 

@@ -1,4 +1,5 @@
-// The columns of the request's table as the request may use them. A signed request sees no others.
+// The columns of the request's table, and those that the request has brought, as it may use them. A signed
+// request sees no others.
 #pragma once
 
 #include <vector>
@@ -8,6 +9,12 @@
 #include "threads/request.h"
 
 namespace zolt {
+
+// All of them, whoever may use them.
+const qjVarList& ColumnsOf(const Work& work);
+
+// Fails with ZOLT_E_VARS_875, journaled, for a column that the request may not use.
+Status CheckVarWithSig(RequestContext& ccx, const qjVar& column);
 
 // Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both
 // are journaled.
@@ -38,6 +45,10 @@ struct FormattedColumn {
 // those columns have no format, or their own one when `force` is set. Texts always have one. Collective.
 Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
                             bool force, std::vector<FormattedColumn>& columns);
+
+// User-defined formats: in a request its own ones take the place of the first that the table has.
+std::vector<TextView> FormatCatalogs(const ServerTable& table);
+std::vector<TextView> FormatCatalogs(const RequestContext& ccx);
 
 // Compiles a clause over the request's table. What the client asked for has been compiled already: it is
 // `ccx.work.clause`.

@@ -23,6 +23,7 @@ namespace zolt {
 class ProgramLog;
 class TableFile;
 class WorkerPool;
+struct ComputedColumns;
 struct HeldTable;
 struct ServerTable;
 
@@ -82,7 +83,8 @@ struct Work {
   std::shared_ptr<const WhereClause> clause;
   std::shared_ptr<const ServerTable> table;
   std::shared_ptr<TableFile> file;
-  std::shared_ptr<const Grant> grant;  // none: the whole table
+  std::shared_ptr<const Grant> grant;               // none: the whole table
+  std::shared_ptr<const ComputedColumns> computed;  // none: the request sees the columns of its table
 };
 
 class RequestContext {

@@ -49,7 +49,7 @@ void SelectedRows::Gather(const WhereColumn& column, double* values) const {
 RowReader::RowReader(const RowSource& rows)
     : source(rows), where(source.where ? source.where->CreateProgram() : nullptr) {
   if (source.file) batch.rowLength = source.file->RowLength();
-  batch.computedLength = source.computedLength;
+  if (source.computed) batch.computedLength = source.computed->RowLength();
 }
 
 Status RowReader::Open(const RowRun& run) {
@@ -57,7 +57,10 @@ Status RowReader::Open(const RowRun& run) {
   if (!rows) return ZOLT_E_NO_MEMORY;
   batch.first = rows + static_cast<std::size_t>(run.begin) * batch.rowLength;
   batch.number = run.place->firstRow + run.begin;
-  batch.computed = source.computed + static_cast<std::size_t>(batch.number) * batch.computedLength;
+  if (source.computed) {
+    const char* const values = source.computed->Of(run.place->block);
+    batch.computed = values + static_cast<std::size_t>(run.begin) * batch.computedLength;
+  }
   batch.count = 0;
   left = static_cast<std::size_t>(run.end - run.begin);
   return {};

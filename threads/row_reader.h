@@ -9,16 +9,16 @@
 #include <vector>
 
 #include "host/api/where.h"
+#include "tables/columns/computed.h"
 #include "tables/file.h"
 
 namespace zolt {
 
-// The rows of one pass on this process.
+// The rows of one pass on this process. Those of a request come from FindRows.
 struct RowSource {
-  const TableFile* file = nullptr;     // null when this process holds no rows
-  const WhereClause* where = nullptr;  // null: all rows
-  const char* computed = nullptr;      // values of the computed columns, row after row
-  std::size_t computedLength = 0;      // bytes a row
+  const TableFile* file = nullptr;                      // null when this process holds no rows
+  const WhereClause* where = nullptr;                   // null: all rows
+  std::shared_ptr<const ComputedValues> computed = {};  // none when no column is computed
 };
 
 // Rows of a block that one worker reads.
@@ -46,13 +46,13 @@ class SelectedRows : public RowBatch {
   const char* Row(std::size_t i) const { return first + Place(i) * rowLength; }
   const char* Computed(std::size_t i) const { return computed + Place(i) * computedLength; }
   std::int64_t Number(std::size_t i) const { return number + static_cast<std::int64_t>(Place(i)); }
+  std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // from `first` on
 
   // Copies a numeric column to `values`, which has room for kMost numbers.
   void Gather(const WhereColumn& column, double* values) const;
 
  private:
   friend class RowReader;
-  std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }
 
   std::size_t size = 0;
   const std::uint16_t* selected = nullptr;  // places; null when all rows are

@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "threads/column_wise.h"
+#include "threads/computed.h"
 #include "threads/pool.h"
 #include "threads/request.h"
 #include "threads/row_reader.h"
@@ -78,8 +79,11 @@ Status ScanRows(WorkerPool& pool, const RowSource& source, Accumulator& total) {
 // Over the rows that a request sees, in all its processes. What they have found stays with each.
 template <typename Accumulator>
 Status ScanRows(RequestContext& ccx, Accumulator& total) {
-  const RowSource rows{ccx.work.file.get(), ccx.work.clause.get()};
-  return Agreed(ccx, [&] { return ScanRows(ccx.Workers(), rows, total); });
+  return Agreed(ccx, [&] {
+    RowSource rows;
+    RETURN_IF_FAILED(FindRows(ccx, rows));
+    return ScanRows(ccx.Workers(), rows, total);
+  });
 }
 
 // The same statistic of each of several numeric columns over the rows that a request sees; all its processes

@@ -6,6 +6,7 @@
 namespace zolt {
 
 Status AddTable(RequestContext& ccx);
+Status ComputedColumn(RequestContext& ccx);
 Status CreateTable(RequestContext& ccx);
 Status DirectZolt(RequestContext& ccx);
 Status DistributionInfo(RequestContext& ccx);
@@ -13,7 +14,9 @@ Status DropTable(RequestContext& ccx);
 Status PartitionInfo(RequestContext& ccx);
 Status Promote(RequestContext& ccx);
 Status PurgeTemptables(RequestContext& ccx);
+Status RemoveComputedColumn(RequestContext& ccx);
 Status Settablelifetime(RequestContext& ccx);
+Status SortOrderInfo(RequestContext& ccx);
 Status TableInfo(RequestContext& ccx);
 Status removeTable(RequestContext& ccx);
 

@@ -42,18 +42,15 @@ Status Settablelifetime(RequestContext& ccx) {
   return {};
 }
 
+// Undoes what another action has done.
 Status removeTable(RequestContext& ccx) {
-  enum Object : std::int32_t { kTable = 2, kTableToo = 3, kComputedColumn = 26 };
+  enum Action : std::int32_t { kAddTable = 2, kAddTableToo = 3, kComputedColumn = 26 };
   switch (ccx.header.subAction) {
-    case kTable:
-    case kTableToo: return DropTable(ccx);
-    case kComputedColumn: break;
+    case kAddTable:
+    case kAddTableToo: return DropTable(ccx);
+    case kComputedColumn: return RemoveComputedColumn(ccx);
     default: return {};
   }
-  const ServerTable& table = *ccx.work.table;
-  const TextView name = FieldText(ccx.header.firstColumn);
-  return ccx.journal->Report(table.columns->FindName(name) ? ZOLT_E_REQUEST_828 : ZOLT_E_TABLE_827,
-                             {name, TextView(table.wideName)});
 }
 
 }  // namespace zolt

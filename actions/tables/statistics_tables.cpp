@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/api/missing.h"
+#include "tables/columns/computed.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -56,7 +57,7 @@ std::vector<std::byte> TableRow(RequestContext& ccx, const RowLayout& layout, co
       .Add(static_cast<double>(file.LocalRows()))
       .Add(static_cast<double>(table.use_count() - 2))  // without the list and this one
       .Add(static_cast<double>(file.RowLength()))
-      .Add(0.0)  // computed columns
+      .Add(table->computed ? static_cast<double>(table->computed->RowLength()) : 0.0)
       .Add(0.0)  // mapped files
       .Take();
 }

@@ -146,6 +146,8 @@ class ProgramCompiler {
   virtual void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) = 0;
 
   virtual Status GenerateCode() = 0;
+  // Whether the rows must be run in their order: a run depends on those before it, or on the caller.
+  virtual bool HasOrder() const = 0;
   // One for each thread. Programs may outlive the compiler, but not the linked tables.
   virtual std::unique_ptr<RowProgram> CreateProgram(ProgramServices services = {}) const = 0;
 };

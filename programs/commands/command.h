@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+void AddColumn(CLI::App& app, const ServerAddress& server);
 void AddColumns(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);

@@ -51,28 +51,34 @@ class ActionsTest : public testing::Test {
     RowLayout layout;
     layout.AddChrVar(U"kind", 3);
     for (const Column& column : columns) layout.AddNumVar(column.name);
-    auto& tables = instance->Kept<LoadedTables>();
-    const auto table = std::make_shared<ServerTable>();
-    table->name = name;
-    table->encoding = CreateTranscoder(kUtf8);
-    table->columns = layout.Columns();
-    table->file = std::make_shared<TableFile>(layout.RowLength(), tables.limit);
-
     std::vector<std::byte> rows(columns.front().values.size() * layout.RowLength(), std::byte{' '});
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      std::byte* value = rows.data() + (*table->columns)[i + 1].offset;
+      std::byte* value = rows.data() + (*layout.Columns())[i + 1].offset;
       for (const double number : columns[i].values) {
         std::memcpy(value, &number, sizeof number);
         value += layout.RowLength();
       }
     }
-    EXPECT_TRUE(table->file->AddBufToFile(rows).Ok());
+    return *Publish(name, layout, {rows})->file;
+  }
+
+  // With a block for each piece of rows.
+  std::shared_ptr<ServerTable> Publish(const std::string& name, const RowLayout& layout,
+                                       const std::vector<std::vector<std::byte>>& blocks,
+                                       bool compress = false) {
+    auto& tables = instance->Kept<LoadedTables>();
+    const auto table = std::make_shared<ServerTable>();
+    table->name = name;
+    table->encoding = CreateTranscoder(kUtf8);
+    table->columns = layout.Columns();
+    table->file = std::make_shared<TableFile>(layout.RowLength(), tables.limit, compress);
+    for (const auto& rows : blocks) EXPECT_TRUE(table->file->AddBufToFile(rows).Ok());
     table->file->globalRows = table->file->liveRows = table->file->LocalRows();
 
     TableList::Reservation place;
     EXPECT_TRUE(tables.list.Reserve(name, place).Ok());
     tables.list.Publish(std::move(place), table);
-    return *table->file;
+    return table;
   }
 
   std::unique_ptr<QJHandle> host = CreateHostHandle();

@@ -29,6 +29,19 @@ std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, boo
   return file;
 }
 
+// Two computed columns; the second is the square of the number.
+std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& file) {
+  auto values = std::make_shared<ComputedValues>(file, 16);
+  for (const auto& [block, firstRow] : file->Blocks()) {
+    values->Add(block);
+    for (std::int64_t row = 0; row < block->rows; ++row) {
+      const auto square = static_cast<double>((firstRow + row) * (firstRow + row));
+      std::memcpy(values->Of(block) + row * 16 + 8, &square, sizeof square);
+    }
+  }
+  return values;
+}
+
 // Keeps what it is shown, in order.
 struct Numbers {
   std::vector<double> values;
@@ -71,11 +84,9 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
   for (const auto& blocks :
        std::vector<std::vector<std::int64_t>>{{}, {1}, {10}, {3000}, {700, 1, 256, 2000}}) {
     const auto rows = static_cast<std::size_t>(std::reduce(blocks.begin(), blocks.end()));
-    std::vector<double> computed(2 * rows);  // two columns; the second is the square of the number
-    for (std::size_t row = 0; row < rows; ++row) computed[2 * row + 1] = static_cast<double>(row * row);
-
     for (const bool compress : {false, true}) {
-      const auto file = MakeFile(blocks, compress);
+      const std::shared_ptr<TableFile> file = MakeFile(blocks, compress);
+      const auto computed = Squares(file);
       for (const bool deletes : {false, true}) {
         if (deletes) {
           RowMark* marks = file->MakeMarks();
@@ -88,7 +99,7 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
             const auto number = static_cast<double>(row);
             if (!(deletes && isDeleted(row)) && (!clause || isSelected(number))) expected.push_back(number);
           }
-          const RowSource source{file.get(), clause, reinterpret_cast<const char*>(computed.data()), 16};
+          const RowSource source{file.get(), clause, computed};
           for (std::size_t workers = 0; workers <= pool.Size(); ++workers) {
             Numbers found;
             if (workers == 0) {

@@ -1,0 +1,91 @@
+// Columns that a table works out from its others and keeps.
+#include <algorithm>
+#include <utility>
+
+#include "actions/tables/actions.h"
+#include "runtime/host/clock.h"
+#include "threads/columns.h"
+#include "threads/computed.h"
+#include "threads/formulas.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
+  const ServerTable& table = *ccx.work.table;
+  const TextView name = formula.names.front();
+  if (name.empty()) return ZOLT_E_INVALID_OPTION;
+  if (table.columns->FindName(name)) {
+    return ccx.journal->Report(ZOLT_E_REQUEST_822, {name, TextView(table.wideName)});
+  }
+  if (!ccx.work.grant) return {};
+  // What a signed request adds must be open to it: the name, and all that the formula uses.
+  qjVar column;
+  column.name = name;
+  RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+  return AddTemporaryColumns(ccx, formula);
+}
+
+// Works the values out before anybody sees the table, so that a formula that fails there is refused too.
+Status AddColumn(RequestContext& ccx, Formula formula, ServerTable& next) {
+  RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
+  const Text& catalog = ccx.body.formatCatalog;  // the formula needs it whenever it is compiled
+  const bool isNew = !catalog.empty() && std::ranges::count(next.formatCatalogs, catalog) == 0;
+  if (isNew) next.formatCatalogs.push_back(catalog);
+  std::vector<Formula> formulas;
+  if (next.computed) formulas = next.computed->formulas;
+  formulas.push_back(std::move(formula));
+  RETURN_IF_FAILED(compileFormulas(ccx, next, std::move(formulas)));
+  return ComputeColumns(ccx, next);
+}
+
+// What fails without a column that was there before uses that column.
+Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next) {
+  std::vector<Formula> formulas = next.computed->formulas;
+  std::erase_if(formulas, [&](const Formula& formula) { return formula.names.front() == column.name; });
+  const Status compiled = compileFormulas(ccx, next, std::move(formulas));
+  if (compiled.Ok()) return ComputeColumns(ccx, next);
+  ccx.journal->Clear();
+  ccx.journal->Message(StatusLevel::Error, U"Another computed column uses \"" + column.name + U"\".");
+  return compiled;
+}
+
+Status ReplaceTable(RequestContext& ccx, std::shared_ptr<ServerTable> next) {
+  next->modified = qjzdttme();
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).list.Replace(*ccx.work.table, next); }));
+  ccx.instance.lastTableChange = next->modified;
+  return {};
+}
+
+}  // namespace
+
+Status ComputedColumn(RequestContext& ccx) {
+  QJPLIM_COMPUTEDCOL_PARMS parameters;
+  Formula formula;
+  RETURN_IF_FAILED(ccx.client.Read(parameters));
+  if (parameters.expressionLength == 0) {
+    return ccx.journal->Report(ZOLT_E_REQUEST_821, {TextView(ccx.work.table->wideName)});
+  }
+  RETURN_IF_FAILED(ccx.client.Read(formula.program, parameters.expressionLength));
+  formula.names.emplace_back(FieldText(parameters.name));
+
+  auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, std::move(formula), *next); }));
+  return ReplaceTable(ccx, std::move(next));
+}
+
+Status RemoveComputedColumn(RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
+  const TextView name = FieldText(ccx.header.firstColumn);
+  const qjVar* const column = table.columns->FindName(name);
+  if (!column) return ccx.journal->Report(ZOLT_E_TABLE_827, {name, TextView(table.wideName)});
+  RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+  if (column->offset >= 0) return ccx.journal->Report(ZOLT_E_REQUEST_828, {name, TextView(table.wideName)});
+
+  auto next = std::make_shared<ServerTable>(table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return RemoveColumn(ccx, *column, *next); }));
+  return ReplaceTable(ccx, std::move(next));
+}
+
+}  // namespace zolt

@@ -1,0 +1,45 @@
+// Columns that a table works out from its others.
+#include "client/tables.h"
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+struct Question {
+  std::string table;
+  std::string formula;
+  std::string name;
+  std::string removed;
+};
+
+// Most formulas begin with the name of their column.
+Text NameIn(TextView formula) {
+  const std::size_t begin = formula.find_first_not_of(U" \t\n");
+  return begin == formula.npos ? Text() : Text(TrimRight(formula.substr(begin, formula.find(U'=') - begin)));
+}
+
+}  // namespace
+
+void AddColumn(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("column", "Add a column that is computed from others, or remove it");
+  command->add_option("table", question->table)->required();
+  auto* what = command->add_option_group("what")->require_option(1);
+  what->add_option("formula", question->formula, "ratio = a / b");
+  what->add_option("--remove", question->removed, "Name of a computed column");
+  command->add_option("--name", question->name,
+                      "Which variable of the formula is the column, if not the first");
+  command->callback([&server, question] {
+    const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+    if (!question->removed.empty()) {
+      return AskRemoveColumn(server, question->table, utf8.Decode(question->removed));
+    }
+    const Text formula = utf8.Decode(question->formula);
+    const Text name = question->name.empty() ? NameIn(formula) : utf8.Decode(question->name);
+    AskAddColumn(server, question->table, name, formula);
+  });
+}
+
+}  // namespace zolt

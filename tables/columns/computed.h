@@ -1,0 +1,73 @@
+// Columns that programs work out from the other columns of each row, and what they have worked out.
+//
+// Values stand beside the blocks of rows that they belong to, so a table that grows or loses blocks keeps
+// those of the others. In each row they lie in slots of 8 bytes; a column that begins in slot s has the
+// offset
+// -(s + 1).
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "host/api/programs.h"
+#include "host/api/where.h"
+#include "runtime/varlist/varlist.h"
+#include "tables/file.h"
+
+namespace zolt {
+
+struct Formula {
+  std::vector<Text> names;  // of the columns that the program works out
+  Text program;
+};
+
+class ComputedValues {
+ public:
+  ComputedValues(const std::shared_ptr<const TableFile>& itsRows, std::size_t bytesPerRow)
+      : rows(itsRows), rowLength(bytesPerRow) {}
+
+  bool AreOf(const std::shared_ptr<const TableFile>& file) const { return rows.lock() == file; }
+  std::size_t RowLength() const { return rowLength; }
+
+  // Those of the first row of a block; null when it has none.
+  char* Of(const std::shared_ptr<const FileBlock>& block) const;
+  // Makes room for the values of a block.
+  void Add(const std::shared_ptr<const FileBlock>& block);
+  // Takes those that another object has, if it has them.
+  bool Share(const std::shared_ptr<const FileBlock>& block, const ComputedValues& other);
+
+ private:
+  const std::weak_ptr<const TableFile> rows;
+  const std::size_t rowLength;
+  std::map<std::weak_ptr<const FileBlock>, std::shared_ptr<const RowMemory>, std::owner_less<>> blocks;
+};
+
+// All that has been compiled into one program. Never changes, like the table that has it.
+struct ComputedColumns {
+  std::vector<Formula> formulas;
+  // What clauses and actions may name: the columns of the table, then those that only the request has.
+  std::shared_ptr<const qjVarList> columns;
+  std::unique_ptr<ProgramCompiler> program;  // has done its work
+  std::string start;                         // the values of a row before the program runs
+
+  // For columns of a request: those of its table, whose values come first in each row, and the rows that it
+  // may see; null for all.
+  std::shared_ptr<const ComputedColumns> kept;
+  std::shared_ptr<const WhereClause> visible;
+
+  std::size_t RowLength() const { return start.size(); }
+
+  // The values that were worked out last, for whoever needs them next. Null at first.
+  std::shared_ptr<const ComputedValues> Latest() const;
+  void Keep(std::shared_ptr<const ComputedValues> values) const;
+
+ private:
+  mutable std::mutex lock;
+  mutable std::shared_ptr<const ComputedValues> latest;
+};
+
+}  // namespace zolt

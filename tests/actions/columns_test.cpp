@@ -1,0 +1,234 @@
+// Computed columns and clauses as clients use them.
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "host/api/missing.h"
+#include "tables/columns/computed.h"
+#include "tables/partitions.h"
+#include "tests/actions/actions_fixture.h"
+
+namespace zolt {
+namespace {
+
+// Asks for something that must fail, and gives what the server says.
+template <typename Ask>
+StatusReply Failure(const Ask& ask) {
+  try {
+    ask();
+  } catch (const RequestFailed& failure) {
+    return failure.reply;
+  }
+  ADD_FAILURE() << "was done";
+  return {};
+}
+
+class ColumnsTest : public ActionsTest {
+ protected:
+  ColumnsTest() {
+    for (const TextView name : {U"i", U"a", U"b"}) layout.AddNumVar(name);
+    layout.AddChrVar(U"kind", 5);
+  }
+
+  // The rows that clause_counts.sql makes too.
+  std::vector<std::byte> MakeRows(int from, int to) const {
+    static constexpr std::string_view kKinds[] = {"", "new", "old", "used"};
+    std::vector<std::byte> rows;
+    for (int i = from; i < to; ++i) {
+      const auto row = RowWriter(layout)
+                           .Add(i)
+                           .Add(i % 11 == 3 ? kMissing : i * 37 % 1000 - 200)
+                           .Add(i % 13 == 5 ? kMissing : i * 91 % 250 - 50)
+                           .Add(kKinds[i / 7 % 4])
+                           .Take();
+      rows.insert(rows.end(), row.begin(), row.end());
+    }
+    return rows;
+  }
+
+  void AddRatioAndLabel() const {
+    AskAddColumn(address, "T", U"ratio", U"ratio = a / b");
+    AskAddColumn(address, "T", U"label",
+                 U"length label $8; label = upper(kind); if ratio > 2 then label = 'high';");
+  }
+  std::int64_t Count(const Text& where) const { return AskNumRows(address, {"T", where}); }
+  double Sum(const Text& column) const { return AskSummary(address, {"T"}, std::array{column}).at(0).sum; }
+
+  TableList& Tables() const { return instance->Kept<LoadedTables>().list; }
+  SharedTable Find(std::string_view name) const {
+    SharedTable table;
+    EXPECT_TRUE(Tables().Find(name, table).Ok());
+    return table;
+  }
+
+  RowLayout layout;
+};
+
+TEST_F(ColumnsTest, ClausesSelectTheRowsThatAnotherDatabaseSelects) {
+  constexpr struct {
+    TextView where;
+    std::int64_t rows;
+  } kCases[] = {
+      {U"a > 100 and b < 50", 2812},
+      {U"a < 0", 2727},
+      {U"missing(b)", 769},
+      {U"kind = 'new' and mod(i, 2) = 1", 1428},
+      {U"kind = ' ' or kind > 'old'", 5002},
+      {U"ratio > 2", 4237},
+      {U"Ratio = .", 1642},
+      {U"ratio < 0.5 and not missing(ratio)", 3018},
+      {U"label in ('high' 'NEW') and a ~= 17", 5681},
+      {U"label = '' and a >= 0", 845},
+      {U"substr(label, 2, 1) = 'L'", 1439},
+      {U"twice > 150", 1969},
+      {U"loud = 'high!' and twice < 0", 161},
+  };
+  const TextView program = U"twice = 2 * ratio + b; loud = label || '!'";
+  for (const bool compress : {false, true}) {
+    UseThreads(3);
+    Publish("T", layout, {MakeRows(0, 10), MakeRows(10, 9000), MakeRows(9000, 10'000)}, compress);
+    AddRatioAndLabel();
+    for (const auto& [where, rows] : kCases) {
+      const Selection selection{"T", Text(where), {U"twice", U"loud"}, Text(program)};
+      EXPECT_EQ(AskNumRows(address, selection), rows) << CreateTranscoder(kUtf8)->Encode(where);
+    }
+    const Text column[] = {U"ratio"};
+    const QJPLIM_VARINFO ratio = AskSummary(address, {"T", U"label = 'high'"}, column).at(0);
+    EXPECT_EQ(ratio.n, 4237);
+    EXPECT_NEAR(ratio.sum, 61433.9171009169, 1e-8);
+  }
+}
+
+TEST_F(ColumnsTest, AreDescribedBehindTheStoredOnes) {
+  Publish("T", layout, {MakeRows(0, 10)});
+  AddRatioAndLabel();
+  const std::vector<ColumnInfo> columns = AskColumnInfo(address, "T");
+  ASSERT_EQ(columns.size(), 6u);
+  const QJPLIM_COLINFO& ratio = columns[4].record;
+  EXPECT_EQ(FieldText(ratio.name), U"ratio");
+  EXPECT_EQ(ratio.type, QJPLIM_COLINFO::kNumeric);
+  EXPECT_EQ(FieldText(ratio.formatName), U"BEST");
+  EXPECT_EQ(ratio.number, 5);
+  EXPECT_EQ(ratio.offset, -1);
+  const QJPLIM_COLINFO& label = columns[5].record;
+  EXPECT_EQ(label.type, QJPLIM_COLINFO::kCharacter);
+  EXPECT_EQ(label.length, 8);
+  EXPECT_EQ(label.offset, -2);
+}
+
+TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
+  Publish("T", layout, {MakeRows(0, 1000)});
+  AddRatioAndLabel();
+  constexpr struct {
+    TextView name, program;
+    Status status;
+    TextView message;
+  } kCases[] = {
+      {U"x", U"", ZOLT_E_REQUEST_821, U"has no expression"},
+      {U"RATIO", U"ratio = 1", ZOLT_E_REQUEST_822, U"exists already"},
+      {U"x", U"x = a +", ZOLT_E_FORMULA_81F, U"Line 1, column 8"},
+      {U"x", U"x = a +\n c", ZOLT_E_FORMULA_81F, U"Line 2, column 2: \"c\""},
+      {U"x", U"y = a", ZOLT_E_874, U"output"},
+      {U"x", U"x = a; b = 2", ZOLT_E_82C, U"\"b\""},
+      {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_FORMULA_820, U"array"},
+  };
+  for (const auto& [name, program, status, message] : kCases) {
+    const StatusReply reply = Failure([&] { AskAddColumn(address, "T", name, program); });
+    EXPECT_EQ(reply.status, status);
+    EXPECT_NE(reply.message.find(message), Text::npos) << CreateTranscoder(kUtf8)->Encode(reply.message);
+    EXPECT_EQ(AskColumnInfo(address, "T").size(), 6u);
+    EXPECT_EQ(Count(U"ratio > 2"), Count(U"label = 'high'"));
+  }
+
+  // The same for columns of a request.
+  const auto count = [&](TextView program) {
+    return Failure([&] { AskNumRows(address, {"T", U"x > 1", {U"x"}, Text(program)}); }).status;
+  };
+  EXPECT_EQ(count(U"x = a; ratio = 2"), ZOLT_E_82C);
+  const auto rename = [&] { AskNumRows(address, {"T", {}, {U"Label"}, U"label = 1"}); };
+  EXPECT_EQ(Failure(rename).status, ZOLT_E_82C);
+  EXPECT_EQ(Failure([&] { AskNumRows(address, {"T", {}, {U"Label"}, U"x = 1"}); }).status, ZOLT_E_987);
+}
+
+using ColumnsSlow = ColumnsTest;
+
+TEST_F(ColumnsSlow, AreStoppedInEndlessLoops) {
+  Publish("T", layout, {MakeRows(0, 1000)});
+  const TextView program = U"x = 1; do while(x); x + 1; end;";
+  const auto keep = [&] { AskAddColumn(address, "T", U"x", program); };
+  const auto use = [&] { AskNumRows(address, {"T", U"x > 1", {U"x"}, Text(program)}); };
+  for (const StatusReply& reply : {Failure(keep), Failure(use)}) {
+    EXPECT_EQ(reply.status, ZOLT_E_FORMULA_820);
+    EXPECT_NE(reply.message.find(U"endless loop"), Text::npos);
+  }
+  EXPECT_EQ(Count(U"i >= 0"), 1000);
+}
+
+TEST_F(ColumnsTest, StayAsLongAsOthersUseThem) {
+  Publish("T", layout, {MakeRows(0, 1000)});
+  AddRatioAndLabel();
+  const auto remove = [&](TextView name) {
+    return Failure([&] { AskRemoveColumn(address, "T", name); }).status;
+  };
+  EXPECT_EQ(remove(U"kind"), ZOLT_E_REQUEST_828);
+  EXPECT_EQ(remove(U"x"), ZOLT_E_TABLE_827);
+  const std::int64_t high = Count(U"label = 'high'");
+  EXPECT_EQ(remove(U"ratio"), ZOLT_E_FORMULA_81F);
+  EXPECT_EQ(Count(U"label = 'high'"), high);
+
+  SharedTable reader = Find("T");
+  const std::weak_ptr<const ComputedColumns> used = reader->computed;
+  AskRemoveColumn(address, "T", U"LABEL");
+  AskRemoveColumn(address, "T", U"ratio");
+  EXPECT_EQ(AskColumnInfo(address, "T").size(), 4u);
+  EXPECT_EQ(Failure([&] { Count(U"ratio > 2"); }).status, ZOLT_E_WHERE_INVALID);
+  EXPECT_FALSE(used.expired());
+  reader = nullptr;
+  EXPECT_TRUE(used.expired());
+}
+
+TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
+  Publish("T", layout, {MakeRows(0, 5000)});
+  AddRatioAndLabel();
+  const SharedTable before = Find("T");
+  const auto firstBlock = before->file->Blocks()[0].block;
+  const char* const values = before->computed->Latest()->Of(firstBlock);
+
+  auto grown = std::make_shared<ServerTable>(*before);
+  grown->file = std::make_shared<TableFile>(layout.RowLength(), instance->Kept<LoadedTables>().limit);
+  grown->file->ShareBlock(firstBlock);
+  ASSERT_TRUE(grown->file->AddBufToFile(MakeRows(5000, 10'000)).Ok());
+  grown->file->liveRows = grown->file->LocalRows();
+  ASSERT_TRUE(Tables().Replace(*before, grown).Ok());
+  EXPECT_EQ(Count(U"ratio > 2"), 4237);
+  EXPECT_EQ(before->computed->Latest()->Of(firstBlock), values);
+}
+
+// Totals begin anew with every partition, and programs are told where one begins and ends.
+TEST_F(ColumnsTest, SeePartitions) {
+  const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
+  table->partitionBy = U"kind\0";
+  const MemoryLimit& limit = instance->Kept<LoadedTables>().limit;
+  ASSERT_TRUE(PartitionTable(*table, *CreateLocale(U"en_US"), Collation::RUX, limit, false).Ok());
+  table->file->liveRows = table->file->LocalRows();
+  AskAddColumn(address, "T", U"n", U"n + 1");
+  AskAddColumn(address, "T", U"edge", U"edge = __first_in_partition + 2 * __last_in_partition");
+  EXPECT_EQ(Sum(U"edge"), 4 * 3);
+  EXPECT_EQ(Count(U"edge = 1 and n = 1"), 4);
+  EXPECT_EQ(Count(U"edge = 2 and n > 2400"), 4);
+  EXPECT_EQ(Count(U"n > 0"), 10'000);
+}
+
+TEST_F(ColumnsTest, HaveNoSortOrders) {
+  Publish("T", layout, {MakeRows(0, 10)});
+  Connection connection(address);
+  connection.Write(MakeHeader(32, "T"));
+  connection.ProveRight();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+}
+
+}  // namespace
+}  // namespace zolt
