@@ -87,7 +87,7 @@ void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block) {
   const std::lock_guard lock(fileLock);
   blocks.push_back({block, localRows});
   localRows += block->rows;
-  storedBytes += block->stored.size();
+  storedBytes += block->compressed ? block->stored.size() : block->bytes;  // without room that is left
 }
 
 Status TableFile::Link(FileBlock block) {
