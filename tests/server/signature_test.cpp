@@ -24,6 +24,9 @@ class SignatureTest : public ServerTest {
     table->encoding = CreateTranscoder(kUtf8);
     table->columns = layout.Columns();
     table->file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+    for (int id = 0; id < 100; ++id) {
+      ASSERT_TRUE(table->file->AddBufToFile(RowWriter(layout).Add(id).Add(id).Add(1000 - 10 * id).Take()).Ok());
+    }
     auto keys = std::make_shared<PublishedKeys>();
     ASSERT_TRUE(keys->Create(*host, directory.u32string(), "STAFF").Ok());
     table->keys = std::move(keys);
@@ -38,11 +41,33 @@ class SignatureTest : public ServerTest {
     QJPLIM_ACTION header = MakeHeader(action, "STAFF");
     header.subAction = 1;
     header.flags |= flag::isSigned;
+    Connection connection(address);
+    return Begin(connection, header, token, where);
+  }
+
+  // How many rows a signed request finds with a column `x` of its own, or why it can't.
+  Status Count(const std::string& token, TextView where, TextView program, std::int64_t& rows) {
+    QJPLIM_ACTION header = MakeHeader(18, "STAFF");
+    header.flags |= flag::isSigned | flag::computedColumns;
+    Connection connection(address);
+    const Status status = Begin(connection, header, token, where, program);
+    if (status.Failed()) return status;
+    connection.Expect();
+    rows = connection.Read<std::int64_t>();
+    return {};
+  }
+
+  static Status Begin(Connection& connection, QJPLIM_ACTION header, const std::string& token, TextView where,
+                      TextView program = {}) {
     header.whereLength = static_cast<std::int32_t>(where.size());
-    Connection connection = Ask(header);
+    connection.Write(header);
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
     connection.WriteText(where);
+    if (!program.empty()) {
+      connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'x'}, static_cast<std::int32_t>(program.size()), {}});
+      connection.WriteText(program);
+    }
     const StatusReply refused = connection.ReadStatus();
     if (refused.status.Failed()) return refused.status;
     connection.Read<Text>(connection.Read<std::int32_t>());
@@ -87,6 +112,21 @@ TEST_F(SignatureTest, LimitsWhatAClauseSees) {
   EXPECT_TRUE(Try(token, U"age > 30 and id < 5").Ok());
   EXPECT_EQ(Try(token, U"salary > 50"), ZOLT_E_WHERE_INVALID);
   EXPECT_EQ(Try(token, U"age > 1) or (age > 0"), ZOLT_E_WHERE_INVALID);
+}
+
+// Programs run on the rows that the client may see, and on no others that they could add up.
+TEST_F(SignatureTest, LimitsWhatProgramsSee) {
+  Serve(kKey);
+  const std::string token = MakeToken(
+      kKey, {.action = 18, .tableName = "STAFF", .rowFilter = U"salary < 100", .columns = {U"ID\0age\0", 7}});
+  std::int64_t rows = 0;
+  EXPECT_TRUE(Count(token, U"x < 95", U"x = age", rows).Ok());
+  EXPECT_EQ(rows, 4);
+  EXPECT_TRUE(Count(token, U"x < 500", U"x + id", rows).Ok());
+  EXPECT_EQ(rows, 5);  // 91, 91 + 92 and so on
+  EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VARS_875);
+  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), ZOLT_E_82C);
+  EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_INVALID);
 }
 
 }  // namespace
