@@ -17,6 +17,13 @@ using Values = std::shared_ptr<const ComputedValues>;
 
 char* Writable(const char* address) { return const_cast<char*>(address); }  // programs leave inputs alone
 
+std::string Repeat(std::string_view text, std::size_t times) {
+  std::string repeated;
+  repeated.reserve(text.size() * times);
+  for (; times > 0; --times) repeated += text;
+  return repeated;
+}
+
 // Runs the program of computed columns on one thread.
 class ColumnProgram {
  public:
@@ -26,6 +33,7 @@ class ColumnProgram {
         thread(itsThread),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         program(columns.program->CreateProgram({journal.get(), [] { return true; }})),
+        start(Repeat(columns.start, SelectedRows::kMost)),
         firstInPartition(Find(U"__first_in_partition")),
         lastInPartition(Find(U"__last_in_partition")) {
     if (double* const number = Find(U"__threadid")) *number = static_cast<double>(thread);
@@ -57,6 +65,7 @@ class ColumnProgram {
   const std::size_t thread;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
+  const std::string start;  // of as many rows as come at once
   double* const firstInPartition;
   double* const lastInPartition;
   bool isPartition = false;
@@ -66,10 +75,10 @@ class ColumnProgram {
 
 // Every row begins with what the table keeps.
 void ColumnProgram::Prepare(const SelectedRows& rows, char* values) const {
-  const std::string_view start = std::string_view(columns.start).substr(rows.computedLength);
-  for (std::size_t i = 0; i < rows.count; ++i) {
-    values = std::copy_n(rows.computed + i * rows.computedLength, rows.computedLength, values);
-    values = std::ranges::copy(start, values).out;
+  std::copy_n(start.begin(), rows.count * columns.RowLength(), values);
+  for (std::size_t i = 0; i < rows.count && rows.computedLength > 0; ++i) {
+    std::copy_n(rows.computed + i * rows.computedLength, rows.computedLength,
+                values + i * columns.RowLength());
   }
 }
 

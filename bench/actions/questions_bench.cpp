@@ -87,6 +87,7 @@ void Ask(benchmark::State& state, Question question) {
 
 const Selection kAll{"T"};
 const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
+const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
 #define QUESTION(name, ask)                                      \
   void name(benchmark::State& state) {                           \
@@ -95,6 +96,7 @@ const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
   BENCHMARK(name)->UseRealTime()->Unit(benchmark::kMillisecond)
 
 QUESTION(count_where, AskNumRows(server, kSome));
+QUESTION(count_where_computed, AskNumRows(server, kComputed));
 QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
