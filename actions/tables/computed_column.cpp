@@ -40,12 +40,13 @@ Status AddColumn(RequestContext& ccx, Formula formula, ServerTable& next) {
   return ComputeColumns(ccx, next);
 }
 
-// What fails without a column that was there before uses that column.
+// What fails without a column that was there before uses that column. The others get their values when they
+// are needed: one that has begun to fail can still be removed.
 Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next) {
   std::vector<Formula> formulas = next.computed->formulas;
   std::erase_if(formulas, [&](const Formula& formula) { return formula.names.front() == column.name; });
   const Status compiled = compileFormulas(ccx, next, std::move(formulas));
-  if (compiled.Ok()) return ComputeColumns(ccx, next);
+  if (compiled.Ok()) return {};
   ccx.journal->Clear();
   ccx.journal->Message(StatusLevel::Error, U"Another computed column uses \"" + column.name + U"\".");
   return compiled;

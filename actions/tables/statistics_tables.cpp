@@ -28,11 +28,15 @@ ProcessMemory ReadProcessMemory() {
   return {pages.all * pageSize, pages.resident * pageSize};
 }
 
+// Rows and the values of computed columns.
+double AllocatedBytes(const ServerTable& table) {
+  const auto values = table.computed ? table.computed->Latest() : nullptr;
+  return static_cast<double>(table.file->StoredBytes() + (values ? values->StoredBytes() : 0));
+}
+
 std::vector<std::byte> MemoryRow(RequestContext& ccx, const RowLayout& layout) {
   double ofTables = 0;
-  for (const SharedTable& table : TablesOf(ccx).list.All()) {
-    ofTables += static_cast<double>(table->file->StoredBytes());
-  }
+  for (const SharedTable& table : TablesOf(ccx).list.All()) ofTables += AllocatedBytes(*table);
   const ProcessMemory memory = ReadProcessMemory();
   const auto heap = mallinfo2();
   return RowWriter(layout)
@@ -53,7 +57,7 @@ std::vector<std::byte> TableRow(RequestContext& ccx, const RowLayout& layout, co
       .Add(stored)
       .Add(static_cast<double>(file.LocalRows()) * static_cast<double>(file.RowLength()))
       .Add(file.IsCompressed() ? stored : kMissing)
-      .Add(stored)
+      .Add(AllocatedBytes(*table))
       .Add(static_cast<double>(file.LocalRows()))
       .Add(static_cast<double>(table.use_count() - 2))  // without the list and this one
       .Add(static_cast<double>(file.RowLength()))

@@ -12,12 +12,14 @@ char* ComputedValues::Of(const std::shared_ptr<const FileBlock>& block) const {
 void ComputedValues::Add(const std::shared_ptr<const FileBlock>& block) {
   const std::size_t bytes = static_cast<std::size_t>(block->rows) * rowLength;
   blocks.emplace(block, std::make_shared<const RowMemory>(bytes));
+  storedBytes += bytes;
 }
 
 bool ComputedValues::Share(const std::shared_ptr<const FileBlock>& block, const ComputedValues& other) {
   const auto found = other.blocks.find(block);
   if (found == other.blocks.end()) return false;
   blocks.insert(*found);
+  storedBytes += found->second->size();
   return true;
 }
 

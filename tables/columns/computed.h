@@ -32,6 +32,7 @@ class ComputedValues {
 
   bool AreOf(const std::shared_ptr<const TableFile>& file) const { return rows.lock() == file; }
   std::size_t RowLength() const { return rowLength; }
+  std::size_t StoredBytes() const { return storedBytes; }
 
   // Those of the first row of a block; null when it has none.
   char* Of(const std::shared_ptr<const FileBlock>& block) const;
@@ -43,6 +44,7 @@ class ComputedValues {
  private:
   const std::weak_ptr<const TableFile> rows;
   const std::size_t rowLength;
+  std::size_t storedBytes = 0;
   std::map<std::weak_ptr<const FileBlock>, std::shared_ptr<const RowMemory>, std::owner_less<>> blocks;
 };
 

@@ -116,6 +116,8 @@ TEST_F(ColumnsTest, AreDescribedBehindTheStoredOnes) {
   EXPECT_EQ(label.type, QJPLIM_COLINFO::kCharacter);
   EXPECT_EQ(label.length, 8);
   EXPECT_EQ(label.offset, -2);
+  const Text length[] = {U"ComputedColLength"};
+  EXPECT_EQ(AskSummary(address, {"_T_TABLEMEMORY"}, length).at(0).sum, 16);
 }
 
 TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {

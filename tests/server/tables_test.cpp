@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
@@ -358,6 +359,23 @@ TEST_F(TablesTest, RefusesBadUploads) {
   }
   EXPECT_THAT(Names(), IsEmpty());
   ExpectService();
+}
+
+TEST_F(TablesTest, HasAllColumnsThatManyAddAtOnce) {
+  Start();
+  Load("T");
+  std::vector<std::jthread> clients;
+  for (const QJChar name : TextView(U"abcdefgh")) {
+    clients.emplace_back([this, column = Text(1, name)] {
+      AskAddColumn(address, "T", column, column + U" = id + 1");
+      AskAddColumn(address, "T", column + U"2", column + U"2 = 2 * " + column);
+      EXPECT_EQ(AskNumRows(address, {"T", column + U"2 = 2"}), 10);
+      AskRemoveColumn(address, "T", column + U"2");
+    });
+  }
+  clients.clear();
+  EXPECT_EQ(AskTable(address, "T").info.columns, 2 + 8);
+  EXPECT_EQ(AskNumRows(address, {"T", U"a + b + c + d + e + f + g + h = 8"}), 10);
 }
 
 }  // namespace
