@@ -100,7 +100,7 @@ Status ChoosePartition(RequestContext& ccx) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
     return ccx.journal->Report(ZOLT_E_856, {TextView(table.wideName), TextView(key)});
   }
-  const MemoryLimit& limit = TablesOf(ccx).limit;
+  const MemoryLimit& limit = TablesOf(ccx).Limit();
   ccx.work.file = partition ? RowsOf(*partition, *table.file, limit)
                             : std::make_shared<TableFile>(table.file->RowLength(), limit);
   FinishFile(ccx, *ccx.work.file);

@@ -62,17 +62,26 @@ void WriteCounted(ClientLink& client, std::string_view bytes) {
   client.WriteBytes(bytes);
 }
 
+// Numbers that aren't any, or too small, change nothing.
 Status Apply(const QJPLIM_SETPARM& parameters, InstanceState& instance) {
+  const bool hasWorkers = instance.role != Role::Soloist;
   switch (parameters.kind) {
     case QJPLIM_SETPARM::kMaxConcurrent:
       if (parameters.number < 1 || parameters.number > kMostConcurrent) return ZOLT_E_INVALID_OPTION;
       instance.maxConcurrent = parameters.number;
       return {};
     case QJPLIM_SETPARM::kShowTemporaryNames: instance.showTemporaryNames = parameters.number == 1; return {};
-    case QJPLIM_SETPARM::kHadoopHome:
     case QJPLIM_SETPARM::kMemoryPercent:
+      if (!hasWorkers) return ZOLT_E_INVALID_OPTION;
+      if (parameters.value > 0) instance.memoryPercent = std::min(parameters.value, 100.0);
+      return {};
+    case QJPLIM_SETPARM::kVirtualMemory:
+      if (!hasWorkers) return ZOLT_E_INVALID_OPTION;
+      if (parameters.value >= 0) instance.virtualBytes = parameters.value * 1024 * 1024;
+      return {};
     case QJPLIM_SETPARM::kSecondPercent:
-    case QJPLIM_SETPARM::kVirtualMemory: return ZOLT_E_INVALID_OPTION;  // of a server with several processes
+      return hasWorkers ? Status() : ZOLT_E_INVALID_OPTION;          // of no effect
+    case QJPLIM_SETPARM::kHadoopHome: return ZOLT_E_INVALID_OPTION;  // no process here reads Hadoop's files
     default: return {};
   }
 }
@@ -122,7 +131,7 @@ Status ServerVersion(RequestContext& ccx) {
 
 Status SetParm(RequestContext& ccx) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
-  RETURN_IF_FAILED(Challenge(ccx, right, ZOLT_E_REQUEST_872));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_REQUEST_872); }));
   ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
 
   QJPLIM_SETPARM parameters;

@@ -30,6 +30,8 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
       maxConcurrent(options.maxConcurrent >= 1 && options.maxConcurrent <= kMostConcurrent
                         ? options.maxConcurrent
                         : kUsualConcurrent),
+      memoryPercent(options.memoryPercent),
+      virtualBytes(options.virtualBytes),
       startTime(qjzdttme()),
       lastTableChange(startTime),
       lastConnection(startTime) {}

@@ -68,6 +68,8 @@ class InstanceState {
   // What clients may set while the server runs.
   std::atomic<int> maxConcurrent;
   std::atomic<bool> showTemporaryNames = false;
+  std::atomic<double> memoryPercent;
+  std::atomic<double> virtualBytes;
 
   const double startTime;
   std::atomic<double> lastTableChange;

@@ -51,7 +51,7 @@ Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
   constexpr std::uint32_t kByRulesOfLocale = 0x10000;  // in flags2
   const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
   const Collation collation = ccx.header.flags2 & kByRulesOfLocale ? Collation::UCA : Collation::RUX;
-  return PartitionTable(table, locale, collation, TablesOf(ccx).limit, compress);
+  return PartitionTable(table, locale, collation, TablesOf(ccx).Limit(), compress);
 }
 
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {

@@ -10,14 +10,14 @@ namespace zolt {
 
 class LoadedTables final : public KeptState {
  public:
-  explicit LoadedTables(InstanceState& instance)
-      : limit{instance.options.memoryPercent, instance.options.virtualBytes}, server(instance) {}
+  explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
   // Drops the tables whose lifetime is over. The processes of a grid do so at nearly the same time; in
   // between a request is told that the table isn't there.
   void Housekeep() override;
 
-  const MemoryLimit limit;
+  MemoryLimit Limit() const { return {server.memoryPercent, server.virtualBytes}; }
+
   TableList list;
 
  private:

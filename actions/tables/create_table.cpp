@@ -72,7 +72,7 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));
   if (const Transcoder* encoding = CreateTranscoder(definition.record.encoding)) table.encoding = encoding;
   table.label = definition.label;
-  table.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).limit, compress);
+  table.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit(), compress);
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = definition.partitionBy;
   table.orderBy = definition.orderBy;

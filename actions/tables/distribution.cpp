@@ -59,7 +59,7 @@ std::string DescribePartitions(RequestContext& ccx) {
     return answer;
   }
   for (const Partition& partition : index->partitions) {
-    AppendPartition(answer, *RowsOf(partition, file, TablesOf(ccx).limit), partition.key);
+    AppendPartition(answer, *RowsOf(partition, file, TablesOf(ccx).Limit()), partition.key);
   }
   return answer;
 }

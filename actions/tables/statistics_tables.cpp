@@ -102,7 +102,7 @@ SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name) {
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, std::string(name)));
   table->isTemporary = true;
   table->columns = layout.Columns();
-  table->file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).limit);
+  table->file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit());
   (void)Fill(ccx, layout, ofTables, *table->file);  // rows that there is no memory for are left out
   FinishFile(ccx, *table->file);
   return table;

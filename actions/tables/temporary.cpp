@@ -38,7 +38,7 @@ Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable
     made.table = Describe(ccx, name);
     made.table->columns = layout.Columns();
     made.table->file =
-        std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).limit, rows == Rows::Compressed);
+        std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit(), rows == Rows::Compressed);
     return Status();
   });
 }

@@ -118,7 +118,7 @@ class RowReceiver {
  public:
   RowReceiver(RequestContext& ccx, TableFile& file)
       : client(ccx.client),
-        limit(TablesOf(ccx).limit),
+        limit(TablesOf(ccx).Limit()),
         dealer(ccx.Grid(), file),
         table(file),
         rowLength(static_cast<std::int64_t>(file.RowLength())) {}
@@ -168,7 +168,7 @@ class RowReceiver {
   }
 
   ClientLink& client;
-  const MemoryLimit& limit;
+  const MemoryLimit limit;
   RowDealer dealer;
   TableFile& table;
   const std::int64_t rowLength;
@@ -198,7 +198,7 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file, bool compressed) {
 
 // The rows and the client's last word on them.
 Status ReceiveFile(RequestContext& ccx, TableFile& file, bool compressed) {
-  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), TablesOf(ccx).limit, file);
+  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), file);
   const ClientLink::Alone alone(ccx.client);
   const Status status = Attempt([&] { return ReceiveRows(ccx, file, compressed); });
   if (status.Failed()) {
@@ -238,7 +238,7 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
 
   const bool compress = definition.flags & (upload::compress | upload::compressed);
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
-                                           TablesOf(ccx).limit, compress && !isPartitioned);
+                                           TablesOf(ccx).Limit(), compress && !isPartitioned);
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return ReceiveFile(ccx, *table.file, definition.flags & upload::compressed); }));
   if (!isPartitioned) return {};

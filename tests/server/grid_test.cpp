@@ -1,12 +1,14 @@
 // Table actions that several processes carry out together. Threads stand for the processes.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <set>
 #include <thread>
 
 #include "client/tables.h"
 #include "server/captain.h"
+#include "server/records.h"
 #include "server/server.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
@@ -103,6 +105,26 @@ TEST_F(GridTest, LimitsASignedRequestInAllProcesses) {
     connection.Expect();
     EXPECT_EQ(connection.Read<std::int64_t>(), 10);
   }
+}
+
+TEST_F(GridTest, ChangesASettingInAllProcesses) {
+  constexpr std::int32_t kSetParm = 49;
+  QJPLIM_SETPARM parameters{};
+  parameters.kind = QJPLIM_SETPARM::kMemoryPercent;
+  for (const double percent : {250.0, 0.0, 40.0, std::nan("")}) {
+    parameters.value = percent;
+    Connection connection(address);
+    connection.Write(MakeHeader(kSetParm));
+    connection.ProveRight();
+    connection.Write(parameters);
+    connection.Expect();
+  }
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_EQ(Process(rank).memoryPercent, 40);
+
+  Connection stranger(address);
+  stranger.Write(MakeHeader(kSetParm));
+  stranger.AnswerChallenge(0);
+  EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_REQUEST_872);
 }
 
 // Or the test never ends.
