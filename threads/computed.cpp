@@ -171,7 +171,7 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   for (const TableFile::Place& place : file->Blocks()) {
     if (!values || !made->Share(place.block, *values)) newRows += place.block->rows;
   }
-  const MemoryLimit& limit = TablesOf(ccx).limit;
+  const MemoryLimit& limit = TablesOf(ccx).Limit();
   RETURN_IF_FAILED(
       limit.CheckMemLimit(static_cast<double>(newRows) * static_cast<double>(made->RowLength())));
 

@@ -71,7 +71,7 @@ class ActionsTest : public testing::Test {
     table->name = name;
     table->encoding = CreateTranscoder(kUtf8);
     table->columns = layout.Columns();
-    table->file = std::make_shared<TableFile>(layout.RowLength(), tables.limit, compress);
+    table->file = std::make_shared<TableFile>(layout.RowLength(), tables.Limit(), compress);
     for (const auto& rows : blocks) EXPECT_TRUE(table->file->AddBufToFile(rows).Ok());
     table->file->globalRows = table->file->liveRows = table->file->LocalRows();
 

@@ -199,7 +199,7 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
   const char* const values = before->computed->Latest()->Of(firstBlock);
 
   auto grown = std::make_shared<ServerTable>(*before);
-  grown->file = std::make_shared<TableFile>(layout.RowLength(), instance->Kept<LoadedTables>().limit);
+  grown->file = std::make_shared<TableFile>(layout.RowLength(), instance->Kept<LoadedTables>().Limit());
   grown->file->ShareBlock(firstBlock);
   ASSERT_TRUE(grown->file->AddBufToFile(MakeRows(5000, 10'000)).Ok());
   grown->file->liveRows = grown->file->LocalRows();
@@ -212,7 +212,7 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
 TEST_F(ColumnsTest, SeePartitions) {
   const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
   table->partitionBy = U"kind\0";
-  const MemoryLimit& limit = instance->Kept<LoadedTables>().limit;
+  const MemoryLimit& limit = instance->Kept<LoadedTables>().Limit();
   ASSERT_TRUE(PartitionTable(*table, *CreateLocale(U"en_US"), Collation::RUX, limit, false).Ok());
   table->file->liveRows = table->file->LocalRows();
   AskAddColumn(address, "T", U"n", U"n + 1");
