@@ -83,7 +83,7 @@ Captain::~Captain() {
 
 void Captain::Stop() {
   if (Ended().Wait(kPatience) == QJ_E_WAIT_TIMEOUT) {
-    instance.grid.Abort(1, "told to end, but the others go on");
+    instance.grid.World().Abort("Told to end, but the others go on.");
   }
 }
 
@@ -91,11 +91,11 @@ Status Captain::Start() {
   RETURN_IF_FAILED(ReconcileStatus(instance.grid.World(), {}));
   thread = instance.host.CreateThread("mpiThread", [this] {
     const Status status = Attempt([this] { return Listen(); });
-    if (status.Failed()) instance.grid.Abort(1, GetMessageText(status));
+    if (status.Failed()) instance.grid.World().Abort(GetMessageText(status));
     lines.clear();
     return status;
   });
-  if (!thread) instance.grid.Abort(1, GetMessageText(ZOLT_E_THREAD_START));
+  if (!thread) instance.grid.World().Abort(GetMessageText(ZOLT_E_THREAD_START));
   return {};
 }
 
@@ -118,7 +118,7 @@ Status Captain::Listen() {
 void Captain::AddLine() {
   const std::shared_ptr<Communicator> members = instance.grid.World().Duplicate();
   std::unique_ptr<Line> line;
-  const Status status = Agreed(*members, [&] {
+  const Status status = Agreed(instance.grid.World(), [&] {
     line = std::make_unique<Line>(instance, members);
     return line->HasThread() ? Status() : ZOLT_E_THREAD_START;
   });

@@ -34,7 +34,7 @@ Status Lines::AddLine() {
   free.reserve(communicators.size() + 1);
   Tell({.order = Call::kAddLine});
   auto added = grid.World().Duplicate();
-  RETURN_IF_FAILED(ReconcileStatus(*added, {}));  // a Captain may get no thread for it
+  RETURN_IF_FAILED(ReconcileStatus(grid.World(), {}));  // a Captain may get no thread for it
   free.push_back(static_cast<std::int32_t>(communicators.size()));
   communicators.push_back(std::move(added));
   return {};

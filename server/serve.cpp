@@ -72,7 +72,14 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
 
 Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
   Status status;
-  ccx.instance.host.Trap([&] { status = Attempt(request); });
+  ccx.instance.host.Trap([&] {
+    try {
+      status = request();
+    } catch (...) {
+      LeaveOthersBehind(ccx.Grid());
+      status = CaughtStatus();
+    }
+  });
   if (!ccx.answered) {
     WriteErrorMessage(ccx, status);
     SendRCAndMessages(ccx, status);

@@ -92,8 +92,9 @@ GridLock::GridLock(std::recursive_mutex& mutex, Communicator& request) : lock(mu
   grid.Barrier();
 }
 
+// Nobody else has thrown, so nobody else comes here.
 GridLock::~GridLock() {
-  grid.Barrier();
+  if (std::uncaught_exceptions() == exceptions) grid.Barrier();
   lock.unlock();
 }
 

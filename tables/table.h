@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <exception>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -39,6 +40,7 @@ class GridLock {
  private:
   std::recursive_mutex& lock;
   Communicator& grid;
+  const int exceptions = std::uncaught_exceptions();
 };
 
 // What a table keeps through all its changes.

@@ -25,4 +25,8 @@ Status CaughtStatus() {
   }
 }
 
+void LeaveOthersBehind(Communicator& grid) {
+  if (grid.Size() > 1) grid.Abort(GetMessageText(CaughtStatus()));
+}
+
 }  // namespace zolt

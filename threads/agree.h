@@ -16,6 +16,9 @@ namespace zolt {
 // The status of the exception that is being handled. What is no failure of a step is thrown on.
 Status CaughtStatus();
 
+// For whoever is handling an exception while the others have gone on. Ends the grid, if there are others.
+void LeaveOthersBehind(Communicator& grid);
+
 // Runs a step and turns what it throws, faults included, into a status.
 template <typename Step>
 Status Attempt(Step&& step) {
@@ -26,10 +29,19 @@ Status Attempt(Step&& step) {
   }
 }
 
-// Runs the step in every process and gives all of them the same outcome.
+// Runs the step in every process and gives all of them the same outcome. A step may have agreements of its
+// own, but after one of them nothing may be thrown: the others would wait for the next one for ever.
 template <typename Step>
 Status Agreed(Communicator& grid, Step&& step) {
-  return ReconcileStatus(grid, Attempt(std::forward<Step>(step)));
+  const std::uint64_t before = grid.agreements;
+  return ReconcileStatus(grid, Attempt([&]() -> Status {
+                           try {
+                             return std::forward<Step>(step)();
+                           } catch (...) {
+                             if (grid.agreements != before) LeaveOthersBehind(grid);
+                             throw;
+                           }
+                         }));
 }
 
 // Merges what the processes have found, record by record; all get the result. Records are plain bytes with a

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "tables/table.h"
+#include "threads/forced_failure.h"
 #include "threads/pool.h"
 #include "threads/program_log.h"
 
@@ -39,6 +40,7 @@ WorkerPool& RequestContext::Workers() {
 
 void RequestContext::Join(std::shared_ptr<Communicator> members) {
   grid = std::move(members);
+  ForceFailure(instance.host, *grid);
   client.Share(*grid);
 }
 

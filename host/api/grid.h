@@ -40,6 +40,8 @@ class Communicator {
   virtual int Rank() const = 0;
   virtual int Size() const = 0;
   virtual std::unique_ptr<Communicator> Duplicate() = 0;
+  // Ends all processes of the grid at once. For a member that can't go on without leaving others waiting.
+  [[noreturn]] virtual void Abort(std::string_view reason) = 0;
 
   // Messages between two members on one tag arrive in order. The receiver's room is as large as the message.
   virtual void Send(Bytes data, int to, int tag) = 0;
@@ -62,6 +64,9 @@ class Communicator {
   // Called several times a second while a call of this member waits for others. It must not use the
   // communicator.
   std::function<void()> onLongWait;
+  // May turn the status that this member brings to an agreement into another one.
+  std::function<Status(Status)> onAgreement;
+  std::uint64_t agreements = 0;  // that this member has taken part in
 
   template <typename Record>
   requires std::is_trivially_copyable_v<Record>
@@ -76,7 +81,6 @@ class QJGrid {
   virtual ~QJGrid() = default;
   virtual Communicator& World() = 0;
   virtual std::string ProcessorName() const = 0;
-  [[noreturn]] virtual void Abort(int code, std::string_view reason) = 0;
 };
 
 // The grid of one process.
@@ -89,6 +93,8 @@ std::unique_ptr<QJGrid> JoinGrid(QJHandle& host);
 // Every process succeeds or all get the same failure: the smallest code, as signed numbers. Whoever has
 // failed still takes part, so no return stands between a step that can fail and its agreement.
 inline Status ReconcileStatus(Communicator& grid, Status mine) {
+  ++grid.agreements;
+  if (grid.onAgreement) mine = grid.onAgreement(mine);
   const auto smallest = grid.Minimum(static_cast<std::int32_t>(mine.Code()));
   return Status(static_cast<std::uint32_t>(smallest));
 }

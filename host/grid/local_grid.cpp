@@ -19,6 +19,10 @@ class LocalCommunicator final : public Communicator {
   int Rank() const override { return 0; }
   int Size() const override { return 1; }
   std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<LocalCommunicator>(); }
+  void Abort(std::string_view reason) override {
+    std::fprintf(stderr, "%.*s\n", static_cast<int>(reason.size()), reason.data());
+    std::_Exit(1);
+  }
 
   void Send(Bytes data, int, int tag) override {
     const std::lock_guard guard(lock);
@@ -81,11 +85,6 @@ class LocalGrid final : public QJGrid {
   std::string ProcessorName() const override {
     char name[64] = {};
     return gethostname(name, sizeof(name) - 1) == 0 ? name : "localhost";
-  }
-
-  void Abort(int code, std::string_view reason) override {
-    std::fprintf(stderr, "%.*s\n", static_cast<int>(reason.size()), reason.data());
-    std::_Exit(code);
   }
 
  private:

@@ -1,56 +1,32 @@
 // Table actions that several processes carry out together. Threads stand for the processes.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 #include <cstring>
+#include <random>
 #include <set>
 #include <thread>
 
+#include "client/statistics.h"
 #include "client/tables.h"
-#include "server/captain.h"
 #include "server/records.h"
-#include "server/server.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
-#include "tests/threads/thread_grid.h"
+#include "tests/server/grid_fixture.h"
 #include "threads/tables.h"
 
 namespace zolt {
 namespace {
 
-constexpr int kWorkers = 3;
 constexpr std::uint64_t kSigningKey = 4711;
 
-class GridTest : public testing::Test {
+class GridTablesTest : public GridTest {
  protected:
-  GridTest() {
-    const auto group = std::make_shared<ThreadCommunicator::Shared>(kWorkers + 1);
-    const ServerOptions options{.signingKey = kSigningKey, .memoryPercent = 100};
-    for (int rank = 0; rank <= kWorkers; ++rank) grids.push_back(std::make_unique<ThreadGrid>(group, rank));
-    for (int rank = 0; rank < kWorkers; ++rank) {
-      captains.push_back(std::make_unique<Captain>(*host, *grids[static_cast<std::size_t>(rank)], options));
-    }
-    general = std::make_unique<Server>(*host, *grids.back(), options);
-    std::vector<std::jthread> starting;
-    for (const auto& captain : captains) starting.emplace_back([&] { EXPECT_TRUE(captain->Start().Ok()); });
-    EXPECT_TRUE(general->Start().Ok());
-    address.port = general->Port();
-  }
-  ~GridTest() override { general.reset(); }
-
-  InstanceState& Process(std::size_t rank) {
-    return rank < kWorkers ? captains[rank]->Instance() : general->Instance();
-  }
+  GridTablesTest() { Start({.signingKey = kSigningKey, .memoryPercent = 100}); }
   std::vector<SharedTable> Tables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All(); }
-
-  const std::unique_ptr<QJHandle> host = CreateHostHandle();
-  std::vector<std::unique_ptr<ThreadGrid>> grids;
-  std::vector<std::unique_ptr<Captain>> captains;
-  std::unique_ptr<Server> general;
-  ServerAddress address;
 };
 
-TEST_F(GridTest, SpreadsTheRowsOfATable) {
+TEST_F(GridTablesTest, SpreadsTheRowsOfATable) {
   constexpr int kRows = 100'000;
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -84,7 +60,7 @@ TEST_F(GridTest, SpreadsTheRowsOfATable) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_TRUE(Tables(rank).empty());
 }
 
-TEST_F(GridTest, LimitsASignedRequestInAllProcesses) {
+TEST_F(GridTablesTest, LimitsASignedRequestInAllProcesses) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   {
@@ -107,7 +83,7 @@ TEST_F(GridTest, LimitsASignedRequestInAllProcesses) {
   }
 }
 
-TEST_F(GridTest, ChangesASettingInAllProcesses) {
+TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
   constexpr std::int32_t kSetParm = 49;
   QJPLIM_SETPARM parameters{};
   parameters.kind = QJPLIM_SETPARM::kMemoryPercent;
@@ -128,7 +104,7 @@ TEST_F(GridTest, ChangesASettingInAllProcesses) {
 }
 
 // Or the test never ends.
-TEST_F(GridTest, KeepsNothingOfAnUploadThatFails) {
+TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   {
@@ -139,6 +115,53 @@ TEST_F(GridTest, KeepsNothingOfAnUploadThatFails) {
     TableList::Reservation name;
     while (Process(rank).Kept<LoadedTables>().list.Reserve("ROWS", name).Failed()) std::this_thread::yield();
   }
+}
+
+// Fifty at once, who load and drop each other's tables: a thousand rounds without a deadlock.
+TEST_F(GridTablesTest, ServesACrowd) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  const auto load = [&](const std::string& name, int rows) {
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
+    for (int row = 0; row < rows; ++row) upload.Send(RowWriter(layout).Add(1.0).Take());
+    upload.Finish();
+  };
+  std::atomic<int> answered = 0;
+  {
+    std::vector<std::jthread> clients;
+    for (unsigned client = 0; client < 50; ++client) {
+      clients.emplace_back([&, client] {
+        std::mt19937 random(client);
+        for (int round = 0; round < 20; ++round) {
+          const std::string name = "T" + std::to_string(random() % 10);
+          try {
+            switch (random() % 4) {
+              case 0: load(name, static_cast<int>(random() % 5)); break;
+              case 1: AskDrop(address, name); break;
+              case 2: EXPECT_LT(AskNumRows(address, {name}), 5); break;
+              default: AskTables(address);
+            }
+            ++answered;
+          } catch (const RequestFailed& failed) {
+            EXPECT_THAT(failed.reply.status,
+                        testing::AnyOf(ZOLT_E_TABLE_EXISTS, ZOLT_E_TABLE_NOT_FOUND, ZOLT_E_804));
+          }
+        }
+      });
+    }
+  }
+  EXPECT_GT(answered, 300);
+  for (std::size_t rank = 0; rank < kWorkers; ++rank) EXPECT_EQ(Tables(rank).size(), Tables(kWorkers).size());
+}
+
+TEST(HeldLocks, AreNoticedWhereProcessesMeet) {
+  if (!HeldLocks) GTEST_SKIP() << "Nobody counts locks in this build.";
+  const auto group = std::make_shared<ThreadCommunicator::Shared>(1);
+  const auto request = ThreadCommunicator(group, 0).Duplicate();
+  request->Barrier();
+  std::mutex own;
+  const std::lock_guard guard(own);
+  EXPECT_DEATH(request->Barrier(), "with a lock of its own");
 }
 
 }  // namespace

@@ -5,11 +5,14 @@
 #include <condition_variable>
 #include <cstring>
 #include <deque>
+#include <iostream>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 #include "host/api/grid.h"
+
+extern "C" __attribute__((weak)) int HeldLocks();  // a test program may be able to count them
 
 namespace zolt {
 
@@ -22,14 +25,15 @@ class ThreadCommunicator final : public Communicator {
       std::vector<std::byte> data;
     };
 
-    explicit Shared(int members) : size(members) {}
+    explicit Shared(int members, bool child = false) : size(members), isChild(child) {}
     std::shared_ptr<Shared> Child(std::size_t number) {
       const std::lock_guard guard(lock);
-      while (children.size() <= number) children.push_back(std::make_shared<Shared>(size));
+      while (children.size() <= number) children.push_back(std::make_shared<Shared>(size, true));
       return children[number];
     }
 
     const int size;
+    const bool isChild;
     std::mutex lock;
     std::condition_variable arrived;
     std::deque<Message> messages;
@@ -42,6 +46,10 @@ class ThreadCommunicator final : public Communicator {
   int Size() const override { return shared->size; }
   std::unique_ptr<Communicator> Duplicate() override {
     return std::make_unique<ThreadCommunicator>(shared->Child(duplicates++), rank);
+  }
+  void Abort(std::string_view reason) override {
+    std::cerr << "Process " << rank << ": " << reason << '\n';
+    std::abort();
   }
 
   void Send(Bytes data, int to, int tag) override {
@@ -71,6 +79,8 @@ class ThreadCommunicator final : public Communicator {
     AllToAll(out, in);
   }
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
+    // The world's members meet one at a time, under a lock; others never hold one that is theirs alone.
+    if (shared->isChild && HeldLocks && HeldLocks() > 0) Abort("meets others with a lock of its own");
     for (int to = 0; to < Size(); ++to) Send(out[static_cast<std::size_t>(to)], to, kCollective);
     for (int from = 0; from < Size(); ++from) Receive(in[static_cast<std::size_t>(from)], from, kCollective);
   }
@@ -126,7 +136,6 @@ class ThreadGrid final : public QJGrid {
   ThreadGrid(std::shared_ptr<ThreadCommunicator::Shared> group, int rank) : world(std::move(group), rank) {}
   Communicator& World() override { return world; }
   std::string ProcessorName() const override { return "thread" + std::to_string(world.Rank()); }
-  [[noreturn]] void Abort(int, std::string_view) override { std::abort(); }
 
  private:
   ThreadCommunicator world;

@@ -89,6 +89,11 @@ class MpiCommunicator final : public Communicator {
   int Rank() const override { return rank; }
   int Size() const override { return size; }
   std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<MpiCommunicator>(messages); }
+  void Abort(std::string_view reason) override {
+    std::fprintf(stderr, "Process %d: %.*s\n", rank, static_cast<int>(reason.size()), reason.data());
+    MPI_Abort(MPI_COMM_WORLD, 1);
+    std::_Exit(1);
+  }
 
   void Send(Bytes data, int to, int tag) override { (void)Finish(PostSend(messages, data, to, tag)); }
   Envelope Receive(Room data, int from, int tag) override {
@@ -206,12 +211,6 @@ class MpiGrid final : public QJGrid {
     int length;
     MPI_Get_processor_name(name.data(), &length);
     return {name.data(), static_cast<std::size_t>(length)};
-  }
-
-  void Abort(int code, std::string_view reason) override {
-    std::fprintf(stderr, "Process %d: %.*s\n", world.Rank(), static_cast<int>(reason.size()), reason.data());
-    MPI_Abort(MPI_COMM_WORLD, code);
-    std::_Exit(code);
   }
 
  private:

@@ -1,0 +1,80 @@
+// One process fails where nobody expects it: the client hears of it once, and the next request works.
+#include <cstdio>
+#include <fstream>
+
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/grid_fixture.h"
+#include "threads/tables.h"
+
+namespace zolt {
+namespace {
+
+class ForcedFailures : public GridTest {
+ protected:
+  static constexpr int kRows = 10;
+
+  ForcedFailures() {
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_FORCE_FAILURE", FromAscii(file)).Ok());
+    layout.AddNumVar(U"x");
+    Start();
+  }
+  ~ForcedFailures() override { std::remove(file.c_str()); }
+
+  void Load(const std::string& name) {
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
+    for (int row = 0; row < kRows; ++row) upload.Send(RowWriter(layout).Add(row + 0.0).Take());
+    upload.Finish();
+  }
+
+  // Fails each process at each step in turn, until the request has no more of them.
+  template <typename Request>
+  void Walk(Status forced, Request request) {
+    for (int rank = 0; rank <= kWorkers; ++rank) {
+      for (int step = 1;; ++step) {
+        SCOPED_TRACE("process " + std::to_string(rank) + ", step " + std::to_string(step));
+        std::ofstream(file) << rank << ' ' << step << ' ' << forced.Code();
+        const bool isDone = !Fails(request, forced);
+        std::remove(file.c_str());
+        EXPECT_EQ(AskNumRows(address, {"OLD"}), kRows);
+        if (isDone || HasFatalFailure()) {
+          EXPECT_GT(step, 3);
+          break;
+        }
+      }
+    }
+  }
+
+  template <typename Request>
+  bool Fails(Request request, Status forced) {
+    try {
+      request();
+    } catch (const RequestFailed& failed) {
+      EXPECT_EQ(failed.reply.status, forced);
+      return true;
+    }
+    return false;
+  }
+
+  const std::string file = testing::TempDir() + "force_failure_" + std::to_string(getpid());
+  RowLayout layout;
+};
+
+TEST_F(ForcedFailures, EndARequestInAllProcesses) {
+  Load("OLD");
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_WHERE_INVALID, ZOLT_E_CLIENT_IO}) {
+    Walk(forced, [&] { AskSummary(address, {"OLD", U"x > 3"}); });
+    Walk(forced, [&] { AskTable(address, "OLD"); });
+    Walk(forced, [&] {
+      Load("NEW");
+      AskDrop(address, "NEW");
+    });
+  }
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1u);
+  }
+}
+
+}  // namespace
+}  // namespace zolt

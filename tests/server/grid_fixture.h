@@ -1,0 +1,46 @@
+// A grid whose processes are threads of the test, reached over TCP as any other server.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "client/connection.h"
+#include "server/captain.h"
+#include "server/server.h"
+#include "tests/threads/thread_grid.h"
+
+namespace zolt {
+
+class GridTest : public testing::Test {
+ protected:
+  static constexpr int kWorkers = 3;
+
+  void Start(const ServerOptions& options = {.memoryPercent = 100}) {
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(kWorkers + 1);
+    for (int rank = 0; rank <= kWorkers; ++rank) grids.push_back(std::make_unique<ThreadGrid>(group, rank));
+    for (int rank = 0; rank < kWorkers; ++rank) {
+      captains.push_back(std::make_unique<Captain>(*host, *grids[static_cast<std::size_t>(rank)], options));
+    }
+    general = std::make_unique<Server>(*host, *grids.back(), options);
+    std::vector<std::jthread> starting;
+    for (const auto& captain : captains) starting.emplace_back([&] { EXPECT_TRUE(captain->Start().Ok()); });
+    EXPECT_TRUE(general->Start().Ok());
+    address.port = general->Port();
+  }
+  ~GridTest() override { general.reset(); }
+
+  InstanceState& Process(std::size_t rank) {
+    return rank < kWorkers ? captains[rank]->Instance() : general->Instance();
+  }
+
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::vector<std::unique_ptr<ThreadGrid>> grids;
+  std::vector<std::unique_ptr<Captain>> captains;
+  std::unique_ptr<Server> general;
+  ServerAddress address;
+};
+
+}  // namespace zolt

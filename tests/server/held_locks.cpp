@@ -1,0 +1,43 @@
+// Counts the locks that a thread holds, for the grids of these tests: who waits for other processes with a
+// lock that only this one has can wait for ever. Locks that all processes take together are recursive ones.
+#include <dlfcn.h>
+#include <pthread.h>
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have mutexes of their own
+
+namespace {
+
+thread_local int held = 0;
+
+using Call = int (*)(pthread_mutex_t*);
+
+template <const char* name>
+int Forward(pthread_mutex_t* mutex) {
+  static const auto call = reinterpret_cast<Call>(dlsym(RTLD_NEXT, name));
+  return call(mutex);
+}
+
+bool IsOwn(const pthread_mutex_t* mutex) { return (mutex->__data.__kind & 3) != PTHREAD_MUTEX_RECURSIVE_NP; }
+
+constexpr char kLock[] = "pthread_mutex_lock";
+constexpr char kUnlock[] = "pthread_mutex_unlock";
+
+}  // namespace
+
+extern "C" {
+
+int HeldLocks() { return held; }
+
+__attribute__((visibility("default"))) int pthread_mutex_lock(pthread_mutex_t* mutex) noexcept {
+  const int result = Forward<kLock>(mutex);
+  held += IsOwn(mutex);
+  return result;
+}
+
+__attribute__((visibility("default"))) int pthread_mutex_unlock(pthread_mutex_t* mutex) noexcept {
+  held -= IsOwn(mutex);
+  return Forward<kUnlock>(mutex);
+}
+}
+
+#endif
