@@ -22,7 +22,7 @@ double RoundedNormal(ZrandStream& stream, double mean, double deviation, double 
     const double radius = std::sqrt(-2 * std::log(Uniform(stream)));
     const double angle = 2 * std::numbers::pi * Uniform(stream);
     const double x = std::trunc(0.5 + mean + deviation * radius * std::cos(angle));
-    if (x >= 0 && x <= most) return x;
+    if (x >= 0 && x <= most) return std::fabs(x);  // not -0
   }
 }
 

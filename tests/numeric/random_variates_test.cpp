@@ -387,6 +387,18 @@ TEST(Variates, HoldAtTheEdgesOfTheirParameters) {
   }
 }
 
+// Texts and keys made of a count would tell a negative zero from zero.
+TEST(Variates, CountsHaveOneZero) {
+  MRStruct random = Start("MTHYBRID", 1);
+  int zeros = 0;
+  for (int i = 0; i < 10'000; ++i) {
+    const double count = GetOneVariateBINOMIAL(&random, 1000, 0.0051);
+    ASSERT_FALSE(std::signbit(count));
+    zeros += count == 0;
+  }
+  EXPECT_GT(zeros, 0);
+}
+
 // A buffer holds what single calls would have given, and nothing is drawn without one.
 TEST(Variates, FillBuffersAsSingleCallsWould) {
   for (const char* engine : {"MTHYBRID", "RANUNI", "XOR128"}) {
