@@ -150,23 +150,23 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
     if (!(*s.f <= oldF)) GoBack();
     return End(kLbfgsEvaluationLimit);
   }
-  if (search == Search::Failed) {
+  const double decrease = std::abs(oldF - *s.f) <= kEps ? kEps : oldF - *s.f;
+  if (search == Search::Failed || decrease <= 0) {
     GoBack();
     if (memory.Pairs() == 0) return End(kLbfgsSearchFailed);
-    --evaluations;
     s.status = kLbfgsForgot;
     Forget();
-    return Pass::GoesOn;
+    if (search == Search::Failed) {
+      --evaluations;
+      return Pass::GoesOn;
+    }
+    restarted = true;
+    return Pass::Rose;
   }
 
   s.status = kLbfgsMoved;
+  s.decrease = decrease;
   s.projGradNorm = ProjectedGradient();
-  s.decrease = std::abs(oldF - *s.f) <= kEps ? kEps : oldF - *s.f;
-  if (s.decrease <= 0) {
-    restarted = true;
-    Forget();
-    return Pass::Rose;
-  }
   ++s.iter;
   Report();
   if (s.iter >= LimitOf(s.maxIter)) return End(kLbfgsIterationLimit);
@@ -214,7 +214,7 @@ LbfgsRun::Search LbfgsRun::zlbfgsl() {
   oldSlope = hzvdot11(s.g, d.data(), s.n);
 
   // Nothing is known of the function's scale yet, unless the bounds tell it.
-  const double first = s.iter == 0 && !isBoxed ? 1 / std::sqrt(hzvdot11(d.data(), d.data(), s.n)) : 1;
+  const double first = memory.Pairs() == 0 && !isBoxed ? 1 / std::sqrt(hzvdot11(d.data(), d.data(), s.n)) : 1;
   LineSearch search({0, oldF, oldSlope}, first, LargestStep());
   if (!search.CanStart()) return Search::Failed;
   for (int trials = 0; trials < kMaxTrials && s.evals < LimitOf(s.maxEvals); ++trials) {

@@ -37,7 +37,7 @@ enum LbfgsStatus : std::int32_t {
 
 struct LbfgsReport {
   void* user;
-  bool restarted;  // the function has risen since the last report, and the method has begun anew
+  bool restarted;  // a search has ended higher since the last report, and the method begun anew
   std::int32_t iteration;
   std::int32_t evaluations;
   std::int32_t activeCount;  // variables at their bounds

@@ -38,7 +38,7 @@ LineSearch::LineSearch(const Trial& start, double firstStep, double largestStep)
   state.best = state.other = start;
   state.stepMax = largestStep;
   // Where the first gradient is huge, even a step of unit length may have to be shortened a lot.
-  state.stepMin = firstStep < kSmallestStep ? firstStep * kSmallestStep : kSmallestStep;
+  state.stepMin = std::min(firstStep, 1.0) * kSmallestStep;
   width = state.stepMax - state.stepMin;
   previousWidth = 2 * width;
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <limits>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -197,6 +198,41 @@ TEST(Lbfgs, GradientsOfAnySize) {
       EXPECT_TRUE(HasConverged(problem)) << problem.state.status;
       for (const double x : problem.x) EXPECT_NEAR(x, 1, 1e-6);
     }
+  }
+}
+
+// Near the solution rounding hides the slope: searches fail and the method begins anew, without a model of a
+// function whose scale is far from 1. None of that may lose what was reached.
+TEST(Lbfgs, RoundingDoesNotLeadAway) {
+  constexpr std::size_t n = 12, rows = 60;
+  constexpr double kScale = 1e8;
+  for (int seed = 1; seed <= 50; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> uniform(-1, 1);
+    std::vector<double> regressors(rows * n), response(rows);
+    for (double& each : regressors) each = uniform(random);
+    for (double& each : response) each = uniform(random);
+    double least = std::numeric_limits<double>::infinity();
+    Problem problem(
+        [&](const std::vector<double>& x, std::vector<double>& g) {
+          double f = 0;
+          g.assign(n, 0);
+          for (std::size_t row = 0; row < rows; ++row) {
+            const double* values = &regressors[row * n];
+            const double error = std::inner_product(x.begin(), x.end(), values, -response[row]);
+            f += kScale * Square(error) / 2;
+            for (std::size_t i = 0; i < n; ++i) g[i] += kScale * error * values[i];
+          }
+          least = std::min(least, f);
+          return f;
+        },
+        std::vector<double>(n, 1));
+    problem.state.factr = 0;
+    problem.state.maxIter = 300;
+    EXPECT_EQ(problem.Run(), 0);
+    EXPECT_LE(problem.f, least * (1 + 1e-14));
+    EXPECT_LT(problem.state.projGradNorm, 1e-5 * kScale);
   }
 }
 
