@@ -1,6 +1,7 @@
 // The classic multiplicative congruential generator modulo 2^31 - 1.
 #include "numeric/random/engine.h"
 #include "numeric/random/engines.h"
+#include "runtime/util/random.h"
 
 namespace zolt {
 namespace {
@@ -16,8 +17,9 @@ struct Ranuni : EngineTraits<std::uint32_t> {
 
   void Seed(std::uint32_t seed) { word = seed; }
   std::uint32_t Next() {
-    (void)zranuni(&word);
-    return static_cast<std::uint32_t>(word);
+    const std::uint32_t next = NextCongruential(static_cast<std::uint32_t>(word));
+    word = next;
+    return next;
   }
   double Crude() { return zranuni(&word); }
 };
@@ -28,11 +30,7 @@ constinit const ZrngEngine kRANUNI = MakeEngine<Ranuni>();
 
 }  // namespace zolt
 
-// The modulus is 2^31 - 1, so the bits from 31 up fold onto the lower ones.
 double zranuni(std::uint64_t* word) {
-  constexpr std::uint64_t modulus = 0x7FFFFFFF;
-  const std::uint64_t product = (*word & 0xFFFFFFFF) * 397204094;
-  const std::uint64_t sum = (product & modulus) + (product >> 31);
-  *word = sum >= modulus ? sum - modulus : sum;
+  *word = zolt::NextCongruential(static_cast<std::uint32_t>(*word));
   return static_cast<double>(*word) / 2147483647.0;
 }
