@@ -6,6 +6,7 @@
 
 #include "numeric/random/messages.h"
 #include "runtime/host/named_values.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -28,18 +29,9 @@ constexpr MethodName kMethodNames[] = {
     {U"THREEFRY4X64", &kFRY4X64},
 };
 
-QJChar Upper(QJChar c) { return c >= U'a' && c <= U'z' ? c - U'a' + U'A' : c; }
-
-TextView Trim(TextView text) {
-  const std::size_t first = text.find_first_not_of(U' ');
-  return first == text.npos ? TextView() : text.substr(first, text.find_last_not_of(U' ') - first + 1);
-}
-
 const ZrngEngine* FindEngine(TextView name) {
-  const auto same = [name](const MethodName& entry) {
-    return std::ranges::equal(name, entry.name, {}, Upper);
-  };
-  const auto* found = std::ranges::find_if(kMethodNames, same);
+  const auto* found = std::ranges::find_if(
+      kMethodNames, [name](const MethodName& entry) { return IsSameName(name, entry.name); });
   return found != std::end(kMethodNames) ? found->engine : nullptr;
 }
 
@@ -75,7 +67,8 @@ Text MethodText(const void* name, std::int32_t length, std::uint64_t flags) {
 }
 
 EngineChoice ChooseEngine(TextView name, bool hardware) {
-  const EngineChoice choice = Choose(Trim(name), hardware);
+  name.remove_prefix(std::min(name.find_first_not_of(U' '), name.size()));
+  const EngineChoice choice = Choose(name, hardware);
   ReportEngine(*choice.engine);
   return choice;
 }
