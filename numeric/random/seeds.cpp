@@ -3,24 +3,20 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <thread>
 
 #include "numeric/random/hardware.h"
 #include "numeric/random/hash.h"
 #include "numeric/random/messages.h"
+#include "runtime/host/clock.h"
 #include "runtime/host/named_values.h"
 
 namespace {
 
-double Seconds() {
-  return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
-}
-
 // The first reading that differs from `start`, or the last one if the clock stands still.
 double NextTick(double start) {
   double now = start;
-  for (int i = 0; i < 10'000'000 && now == start; ++i) now = Seconds();
+  for (int i = 0; i < 10'000'000 && now == start; ++i) now = bkztod();
   return now;
 }
 
@@ -29,7 +25,7 @@ std::uint64_t FixedSeed() { return zolt::TruncateToWord(zolt::qjnrdget(U"qjbug.R
 }  // namespace
 
 std::int32_t zrngt32() {
-  const double start = Seconds();
+  const double start = bkztod();
   const double now = NextTick(start);
   const double mixed = now == start ? now : now * (1 + 0x1p-50) / (now - start);
   const auto seed = static_cast<std::uint32_t>(std::fmod(mixed, 0x1p32));
@@ -38,7 +34,7 @@ std::int32_t zrngt32() {
 
 std::uint64_t zrngt64() {
   const std::uint64_t thread = std::hash<std::thread::id>()(std::this_thread::get_id());
-  const auto nanoseconds = static_cast<std::uint64_t>(NextTick(Seconds()) * 1e9);
+  const auto nanoseconds = static_cast<std::uint64_t>(NextTick(bkztod()) * 1e9);
   return zolt::fmix64(nanoseconds + static_cast<std::uint64_t>(getpid()) + 2 * thread + 1);
 }
 
