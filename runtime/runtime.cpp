@@ -1,1 +1,0 @@
-#include "host/api/missing.h"
