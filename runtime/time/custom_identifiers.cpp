@@ -84,11 +84,6 @@ bool Relate(const QJIntervalIdRequest& request, double reference, const std::int
   return origin.has_value();
 }
 
-template <typename Value>
-void Store(Value* output, Value value) {
-  if (output) *output = value;
-}
-
 }  // namespace
 }  // namespace zolt
 

@@ -173,12 +173,6 @@ std::int16_t FormatWidth(std::int32_t width) {
   return width > 0 ? static_cast<std::int16_t>(std::min(width, INT16_MAX)) : std::int16_t{-1};
 }
 
-// Outputs of exported functions may be null.
-template <typename Value>
-void Store(Value* output, Value value) {
-  if (output) *output = value;
-}
-
 double FieldAfter(const QJIntervalDesc& interval, double value, double n, double CustomInterval::*field) {
   const auto found = StepCustom(interval, value, n);
   return found ? *found.*field : kMissing;

@@ -35,6 +35,12 @@ std::optional<CustomInterval> StepCustom(const QJIntervalDesc& interval, double 
 
 std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval);
 
+// Outputs of exported functions may be null.
+template <typename Value>
+void Store(Value* output, Value value) {
+  if (output) *output = value;
+}
+
 }  // namespace zolt
 
 // Whatever can't be had is -1 as a status, and as a value the missing value ".".
