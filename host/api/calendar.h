@@ -9,6 +9,7 @@ namespace zolt {
 
 inline constexpr std::int32_t kFirstDay = -138061;  // 1 January 1582
 inline constexpr std::int32_t kLastDay = 6589335;   // 31 December 20000
+inline constexpr double kDayLength = 86400;         // in datetimes, which count seconds
 
 struct CalendarDate {
   std::int32_t year;

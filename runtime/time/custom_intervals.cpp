@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "host/api/calendar.h"
 #include "host/api/kernel.h"
 #include "runtime/time/weeks.h"
 
@@ -231,7 +232,6 @@ std::optional<CustomInterval> StepCustom(const QJIntervalDesc& interval, double 
 }
 
 std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval) {
-  constexpr double kDay = 86400;
   const QJCustomIntervalDefs* const rows = DefinitionsOf(interval);
   if (!rows) return {};
   if (!rows->FormatName().empty()) {
@@ -241,7 +241,7 @@ std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval) {
   // A table without a format holds datetimes as soon as one of its bounds lies a day or more from 0.
   const double low = LowBound(*rows).value, high = HighBound(*rows).value;
   if (IsMissing(low)) return {};
-  if (std::abs(low) >= kDay || std::abs(high) >= kDay) return IntervalFormat{U"DATETIME", 16, 16};
+  if (std::abs(low) >= kDayLength || std::abs(high) >= kDayLength) return IntervalFormat{U"DATETIME", 16, 16};
   return IntervalFormat{U"DATE", 9, 7};
 }
 

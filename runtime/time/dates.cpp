@@ -213,7 +213,6 @@ std::int32_t qjzidmdydf(double date, std::int32_t* month, std::int32_t* day, std
 }
 
 double qjztimprt(double datetime) {
-  constexpr double kDay = 86400;
-  if (!(datetime >= kFirstDay * kDay && datetime < (kLastDay + 1) * kDay)) return kMissing;
-  return std::fmod(datetime > 0 ? datetime : datetime - kFirstDay * kDay, kDay);
+  if (!(datetime >= kFirstDay * kDayLength && datetime < (kLastDay + 1) * kDayLength)) return kMissing;
+  return std::fmod(datetime > 0 ? datetime : datetime - kFirstDay * kDayLength, kDayLength);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/api/calendar.h"
 #include "runtime/time/custom_intervals.h"
 #include "runtime/time/interval_types.h"
 
@@ -64,7 +65,7 @@ constexpr struct {
 
 // Larger values are datetimes, not times of day.
 double LastTime(const QJIntervalDesc& interval) {
-  return interval.multiplier * 86400.0 + interval.shiftIndex;
+  return interval.multiplier * kDayLength + interval.shiftIndex;
 }
 
 // One less than the digits of a number.

@@ -10,8 +10,6 @@
 namespace zolt {
 namespace {
 
-constexpr double kDayLength = 86400;
-
 // A standard interval as arithmetic sees it: stretches of one length on a scale. All is kept in doubles,
 // which hold the product of any multiplier and scale exactly. A missing value, or one that isn't in the
 // calendar or of another kind, makes numbers and beginnings missing.
