@@ -53,9 +53,10 @@ class Connection {
   const ServerHello& Hello() const { return hello; }
 
   void Write(std::span<const std::byte> data);
-  template <typename Record>
-  requires std::is_trivially_copyable_v<Record>
-  void Write(const Record& record) { Write(std::as_bytes(std::span(&record, 1))); }
+  template <WireRecord Record>
+  void Write(const Record& record) {
+    Write(std::as_bytes(std::span(&record, 1)));
+  }
   void EndWriting() { (void)socket->ShutdownWrite(); }  // a lost server shows when it is read
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
 

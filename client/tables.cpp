@@ -1,5 +1,7 @@
 #include "client/tables.h"
 
+#include <algorithm>
+
 #include "runtime/host/keys.h"
 #include "runtime/varlist/blob.h"
 
@@ -81,6 +83,18 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
+  connection.Expect();
+}
+
+void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name) {
+  QJPLIM_ACTION header = MakeHeader(55, temporary);
+  // The new name stands behind the old one.
+  const std::size_t place = std::min(temporary.size() + 1, sizeof header.tableName);
+  std::copy_n(name.begin(), std::min(name.size(), sizeof header.tableName - place), header.tableName + place);
+  Connection connection(server);
+  connection.Write(header);
+  connection.ProveRight();
+  connection.ProveRight();  // to add tables
   connection.Expect();
 }
 

@@ -25,6 +25,8 @@ struct TableDescription {
 std::vector<TableDescription> AskTables(const ServerAddress& server);
 TableDescription AskTable(const ServerAddress& server, std::string_view name);
 void AskDrop(const ServerAddress& server, std::string_view name);
+// Makes a temporary table a lasting one.
+void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name);
 
 // A column that the table works out from its others by a program such as `ratio = a / b`.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);

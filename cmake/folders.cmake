@@ -25,6 +25,7 @@ find_package(GTest REQUIRED)
 find_library(DEFLATE deflate REQUIRED)
 set(MPI_CXX_SKIP_MPICXX ON)  # its C functions are all we need
 find_package(MPI REQUIRED COMPONENTS CXX)
+find_program(FLATC flatc REQUIRED)
 # The serial build: it runs inside our own threads.
 find_library(OPENBLAS_SERIAL openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-serial REQUIRED NO_DEFAULT_PATH)
 
@@ -45,15 +46,25 @@ if(ZOLT_FUZZ)
   add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
   add_link_options(-fsanitize=address,undefined)
 endif()
-include_directories(${PROJECT_SOURCE_DIR})
+include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_BINARY_DIR})
 
 set(ZOLT_FOLDERS "")
 
-# zolt_folder(NAME [LIBRARIES ...]): the object library of folder NAME and, below it, of its subfolders.
+# zolt_folder(NAME [LIBRARIES ...]): the object library of folder NAME and, below it, of its subfolders. What a
+# FORMAT.fbs describes is included as FORMAT_generated.h, from the same place.
 function(zolt_folder name)
   cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${name}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "host/grid/mpi/")  # a module of its own
+  file(GLOB_RECURSE formats CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${name}/*.fbs)
+  foreach(format ${formats})
+    cmake_path(GET format PARENT_PATH place)
+    cmake_path(GET format STEM stem)
+    set(header ${PROJECT_BINARY_DIR}/${place}/${stem}_generated.h)
+    add_custom_command(OUTPUT ${header} DEPENDS ${format}
+      COMMAND ${FLATC} --cpp --scoped-enums -o ${place} ${PROJECT_SOURCE_DIR}/${format})
+    list(APPEND sources ${header})
+  endforeach()
   add_library(${name} OBJECT ${sources})
   target_link_libraries(${name} PUBLIC ${ARG_LIBRARIES} Threads::Threads)
   list(APPEND ZOLT_FOLDERS ${name})

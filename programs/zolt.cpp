@@ -11,6 +11,7 @@ int main(int argc, char** argv) {
   app.add_option("--port", server.port, "Port of the server")->envname("ZOLT_PORT")->required();
   zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);
+  zolt::AddCompress(app, server);
   zolt::AddCount(app, server);
   zolt::AddDrop(app, server);
   zolt::AddInfo(app, server);

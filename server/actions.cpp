@@ -36,6 +36,8 @@ constexpr Action kActions[] = {
     {66, "PurgeTemptables", Counted, PurgeTemptables},
     {67, "Settablelifetime", Counted, Settablelifetime, TableUse::Modify},
     {77, "CreateTable", Counted, CreateTable},
+    {80, "Compress", Counted, CompressUncompress, TableUse::Read},
+    {81, "Uncompress", Counted, CompressUncompress, TableUse::Read},
 };
 
 }  // namespace

@@ -10,10 +10,11 @@
 namespace zolt {
 namespace {
 
+// Nothing when the stream isn't shorter than the rows.
 RowMemory Pack(std::span<const std::byte> rows) {
-  RowMemory room(CompressBound(rows.size()));
-  RowMemory stream(Compress(rows, {room.data(), room.size()}));
-  std::memcpy(stream.data(), room.data(), stream.size());
+  RowMemory room(rows.size());
+  RowMemory stream(Compress(rows, {room.data(), room.size() - 1}));
+  if (stream) std::memcpy(stream.data(), room.data(), stream.size());
   return stream;
 }
 
@@ -46,20 +47,10 @@ Status CopyKeptRows(const FileBlock& block, std::span<const RowMark> marks, Tabl
 }  // namespace
 
 Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
-  const std::size_t bytes = rows.size() - rows.size() % rowLength;
-  if (bytes == 0) return {};
   return WithMemory([&] {
-    FileBlock block;
-    if (compress) {
-      block.stored = Pack(rows.first(bytes));
-    } else {
-      RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
-      block.stored = RowMemory(bytes);
-      std::memcpy(block.stored.data(), rows.data(), bytes);
-    }
-    block.bytes = bytes;
-    block.compressed = compress;
-    return Link(std::move(block));
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));
+    if (auto block = MakeBlock(rows)) ShareBlock(std::move(block));
+    return Status();
   });
 }
 
@@ -70,13 +61,27 @@ Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes) {
   return WithMemory([&] { return Link({std::move(rows), 0, bytes, false}); });
 }
 
+std::shared_ptr<const FileBlock> TableFile::MakeBlock(std::span<const std::byte> rows) const {
+  const std::size_t count = rows.size() / rowLength;
+  if (count == 0) return nullptr;
+  FileBlock block{{}, static_cast<std::int64_t>(count), count * rowLength, false};
+  if (compress) block.stored = Pack(rows.first(block.bytes));
+  block.compressed = static_cast<bool>(block.stored);
+  if (!block.compressed) {
+    block.stored = RowMemory(block.bytes);
+    std::memcpy(block.stored.data(), rows.data(), block.bytes);
+  }
+  return std::make_shared<const FileBlock>(std::move(block));
+}
+
 Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes) {
   if (plainBytes == 0 || plainBytes % rowLength != 0) return ZOLT_E_INVALID_OPTION;
   return WithMemory([&] {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::max(stream.size(), plainBytes))));
     RowMemory rows(plainBytes);
     if (!Uncompress(stream, {rows.data(), plainBytes})) return ZOLT_E_INVALID_OPTION;
-    if (!compress) return Link({std::move(rows), 0, plainBytes, false});
+    const bool isShorter = stream.size() < plainBytes;
+    if (!compress || !isShorter) return Link({std::move(rows), 0, plainBytes, false});
     RowMemory copy(stream.size());
     std::memcpy(copy.data(), stream.data(), stream.size());
     return Link({std::move(copy), 0, plainBytes, true});

@@ -20,7 +20,7 @@
 namespace zolt {
 
 struct FileBlock {
-  RowMemory stored;  // the rows, or one zlib stream of them
+  RowMemory stored;  // the rows, or one zlib stream of them that is shorter
   std::int64_t rows = 0;
   std::size_t bytes = 0;  // of the plain rows
   bool compressed = false;
@@ -40,7 +40,7 @@ class TableFile {
     std::int64_t firstRow;  // its number within the process
   };
 
-  // Rows are kept compressed when `compressRows` is set.
+  // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.
   TableFile(std::size_t bytesPerRow, const MemoryLimit& memoryLimit, bool compressRows = false)
       : rowLength(bytesPerRow), limit(memoryLimit), compress(compressRows) {}
 
@@ -52,6 +52,9 @@ class TableFile {
   // Refused when the stream doesn't hold exactly `plainBytes` bytes.
   Status AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes);
   void ShareBlock(std::shared_ptr<const FileBlock> block);
+  // A block as this file keeps them, for threads whose blocks are to be shared in an order of their own. Null
+  // without rows; throws std::bad_alloc.
+  std::shared_ptr<const FileBlock> MakeBlock(std::span<const std::byte> rows) const;
 
   std::size_t RowLength() const { return rowLength; }
   bool IsCompressed() const { return compress; }

@@ -15,7 +15,9 @@ constexpr std::size_t kStage = 16 * 1024;  // bytes that are collected before th
 ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
     : socket(std::move(connection)),
       endReading(end.reading.get_token(), EndReading{socket.get()}),
-      endWriting(end.writing.get_token(), EndWriting{socket.get()}) {}
+      endWriting(end.writing.get_token(), EndWriting{socket.get()}) {
+  if (socket) stage.reserve(kStage);  // so that an answer that has begun can be finished
+}
 
 void ClientLink::EndReading::operator()() const noexcept {
   if (socket) ::shutdown(socket->Descriptor(), SHUT_RD);

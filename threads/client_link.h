@@ -23,6 +23,7 @@
 #include "host/api/sockets.h"
 #include "host/api/text.h"
 #include "threads/agree.h"
+#include "threads/wire.h"
 
 namespace zolt {
 
@@ -74,9 +75,10 @@ class ClientLink {
   // Small pieces are collected and leave before the next read or with Flush, whose status tells about all
   // writes before it. After a failure they do nothing.
   void Write(std::span<const std::byte> data);
-  template <typename Record>
-  requires std::is_trivially_copyable_v<Record>
-  void Write(const Record& record) { Write(std::as_bytes(std::span(&record, 1))); }
+  template <WireRecord Record>
+  void Write(const Record& record) {
+    Write(std::as_bytes(std::span(&record, 1)));
+  }
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();

@@ -5,12 +5,17 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <ranges>
 #include <string_view>
 #include <type_traits>
 
 #include "host/api/text.h"
 
 namespace zolt {
+
+// What is sent as it lies in memory. A view would send the address of what it shows.
+template <typename Record>
+concept WireRecord = std::is_trivially_copyable_v<Record> && !std::ranges::view<Record>;
 
 // Where the writer of a record kept an address of its own. Nobody else has a use for it, so it can't be read.
 class Slot {

@@ -10,6 +10,7 @@ namespace zolt {
 
 void AddColumn(CLI::App& app, const ServerAddress& server);
 void AddColumns(CLI::App& app, const ServerAddress& server);
+void AddCompress(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "host/api/formats.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -59,8 +60,29 @@ void TextTable::Print() const {
   }
 }
 
+void Print(const QJTable& table) {
+  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+  std::vector<std::string> headings;
+  for (const QJTabColumn& column : table.Columns()) {
+    const std::string heading = utf8.Encode(column.Label().empty() ? column.Name() : column.Label());
+    headings.push_back(column.IsNumeric() ? ">" + heading : heading);
+  }
+  TextTable lines(headings);
+  for (std::size_t row = 0; row < table.Rows(); ++row) {
+    std::vector<std::string> cells;
+    for (const QJTabColumn& column : table.Columns()) {
+      cells.push_back(column.IsNumeric() ? NumberText(column.Numbers()[row])
+                                         : std::string(column.TextAt(row)));
+    }
+    lines.AddRow(cells);
+  }
+  if (!table.label.empty()) std::printf("%s\n\n", utf8.Encode(table.label).c_str());
+  lines.Print();
+  for (const Text& note : table.notes) std::printf("\n%s\n", utf8.Encode(note).c_str());
+}
+
 std::string NumberText(double value) {
-  if (IsMissing(value)) return ".";
+  if (IsMissing(value)) return NumberToText(value, 2);
   const bool isWhole = value == std::trunc(value);
   const bool isLong = std::abs(value) >= 1e5 && std::abs(value) < 1e15;
   char text[64];

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "host/api/results.h"
+
 namespace zolt {
 
 class TextTable {
@@ -26,7 +28,10 @@ class TextTable {
   std::vector<Column> columns;
 };
 
-// With six digits, or all of a whole number; a point for a missing value.
+// A result table with its label and notes. Columns have their labels above them, or their names.
+void Print(const QJTable& table);
+
+// With six digits, or all of a whole number; a missing value as it is written elsewhere.
 std::string NumberText(double value);
 
 }  // namespace zolt

@@ -1,0 +1,42 @@
+#include "client/results.h"
+
+namespace zolt {
+namespace {
+
+QJTable ReadBlob(Connection& connection) {
+  const auto length = connection.Read<std::int32_t>();
+  if (length <= 0) throw std::runtime_error("A result table is too large for the server to send.");
+  const auto blob = connection.Read<std::vector<std::byte>>(length);
+  std::optional<QJTable> table = ReadTableBlob(blob);
+  if (!table) throw std::runtime_error("A result table arrived damaged.");
+  return std::move(*table);
+}
+
+}  // namespace
+
+std::optional<QJTable> ReadQJTab(Connection& connection) {
+  const auto nameLength = connection.Read<std::int32_t>();
+  if (nameLength <= 0) return {};
+  (void)connection.Read<Text>(nameLength);  // the table knows it too
+  return ReadBlob(connection);
+}
+
+std::vector<QJTable> ReadQJTabs(Connection& connection) {
+  std::vector<QJTable> tables;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) tables.push_back(ReadBlob(connection));
+  return tables;
+}
+
+PackedTable AskPacking(const ServerAddress& server, std::string_view table, Packing packing) {
+  Connection connection(server);
+  connection.Write(MakeHeader(static_cast<std::int32_t>(packing), table));
+  connection.ProveRight();
+  connection.Expect();
+  (void)connection.Read<std::array<std::int32_t, 5>>();
+  std::optional<QJTable> report = ReadQJTab(connection);
+  if (!report) throw std::runtime_error("The server sent no result table.");
+  const bool hasCopy = connection.Read<std::int32_t>() != 0;
+  return {std::move(*report), hasCopy ? connection.Read<std::string>(connection.Read<std::int32_t>()) : ""};
+}
+
+}  // namespace zolt

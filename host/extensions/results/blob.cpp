@@ -1,0 +1,141 @@
+// Writes tables as Arrow streams.
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+
+#include "host/api/results.h"
+#include "host/extensions/results/arrow_generated.h"
+#include "host/extensions/results/framing.h"
+
+static_assert(std::endian::native == std::endian::little, "streams say that they are");
+
+namespace zolt {
+namespace {
+
+using flatbuffers::FlatBufferBuilder;
+using flatbuffers::Offset;
+using Metadata = Offset<flatbuffers::Vector<Offset<arrow::KeyValue>>>;
+
+std::string Utf8(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
+
+// Leaves out what is empty.
+Metadata Describe(FlatBufferBuilder& builder,
+                  std::initializer_list<std::pair<const char*, std::string>> facts) {
+  std::vector<Offset<arrow::KeyValue>> entries;
+  for (const auto& [key, value] : facts) {
+    if (!value.empty()) entries.push_back(arrow::CreateKeyValueDirect(builder, key, value.c_str()));
+  }
+  return builder.CreateVector(entries);
+}
+
+Offset<arrow::Field> DescribeColumn(FlatBufferBuilder& builder, const QJTabColumn& column) {
+  const auto name = builder.CreateString(Utf8(column.Name()));
+  const Metadata metadata =
+      Describe(builder, {{"label", Utf8(column.Label())}, {"width", std::to_string(column.Width())}});
+  const auto children = builder.CreateVector(std::vector<Offset<arrow::Field>>());
+  if (column.IsNumeric()) {
+    const auto type = arrow::CreateFloatingPoint(builder, arrow::Precision::DOUBLE).Union();
+    return arrow::CreateField(builder, name, true, arrow::Type::FloatingPoint, type, children, metadata);
+  }
+  const auto type = arrow::CreateUtf8(builder).Union();
+  return arrow::CreateField(builder, name, true, arrow::Type::Utf8, type, children, metadata);
+}
+
+// A message behind its length. The next one begins at a multiple of 8 again.
+std::string Frame(FlatBufferBuilder& builder, arrow::Header type, Offset<void> header,
+                  std::int64_t bodyLength) {
+  constexpr std::int16_t kVersion = 4;  // the fifth
+  builder.Finish(arrow::CreateMessage(builder, kVersion, type, header, bodyLength));
+  const MessagePrefix prefix{.length = static_cast<std::int32_t>(Padded(builder.GetSize()))};
+  std::string message(reinterpret_cast<const char*>(&prefix), sizeof prefix);
+  message.append(reinterpret_cast<const char*>(builder.GetBufferPointer()), builder.GetSize());
+  message.resize(Padded(message.size()));
+  return message;
+}
+
+std::string FrameSchema(const QJTable& table) {
+  FlatBufferBuilder builder;
+  std::vector<Offset<arrow::Field>> fields;
+  for (const QJTabColumn& column : table.Columns()) fields.push_back(DescribeColumn(builder, column));
+  Text notes;
+  for (const Text& note : table.notes) (notes += notes.empty() ? U"" : U"\n") += note;
+  const Metadata metadata =
+      Describe(builder, {{"name", Utf8(table.Name())}, {"label", Utf8(table.label)}, {"notes", Utf8(notes)}});
+  const auto schema = arrow::CreateSchema(builder, 0, builder.CreateVector(fields), metadata);
+  return Frame(builder, arrow::Header::Schema, schema.Union(), 0);
+}
+
+void WriteZeros(std::size_t count, const std::function<void(std::span<const std::byte>)>& write) {
+  static constexpr std::array<std::byte, 8> kZeros{};
+  if (count > 0) write(std::span(kZeros).first(count));
+}
+
+// A bit for every number, the first one the lowest of its byte.
+void WriteBitmap(std::span<const double> numbers,
+                 const std::function<void(std::span<const std::byte>)>& write) {
+  std::array<std::byte, 1024> bits;
+  while (!numbers.empty()) {
+    const auto part = numbers.first(std::min(numbers.size(), 8 * bits.size()));
+    numbers = numbers.subspan(part.size());
+    std::fill(bits.begin(), bits.end(), std::byte{0});
+    for (std::size_t i = 0; i < part.size(); ++i) {
+      bits[i / 8] |= std::byte(!IsMissing(part[i]) << i % 8);
+    }
+    write(std::span(bits).first((part.size() + 7) / 8));
+  }
+}
+
+}  // namespace
+
+TableBlob::TableBlob(const QJTable& table, Part part) {
+  const std::size_t rows = part == Part::Columns ? 0 : table.Rows();
+  std::vector<arrow::FieldNode> nodes;
+  for (const QJTabColumn& column : table.Columns()) {
+    std::int64_t nulls = 0;
+    if (column.IsNumeric()) {
+      const std::span<const double> numbers = column.Numbers().first(rows);
+      nulls = std::ranges::count_if(numbers, IsMissing);
+      body.push_back({.numbers = nulls > 0 ? numbers : std::span<const double>()});
+      body.push_back({.bytes = std::as_bytes(numbers)});
+    } else {
+      const std::span<const std::int32_t> ends = column.Ends().first(rows + 1);
+      body.push_back({});
+      body.push_back({.bytes = std::as_bytes(ends)});
+      body.push_back({.bytes = std::as_bytes(
+                          std::span(column.Texts().substr(0, static_cast<std::size_t>(ends.back()))))});
+    }
+    nodes.emplace_back(static_cast<std::int64_t>(rows), nulls);
+  }
+
+  std::vector<arrow::Buffer> buffers;
+  std::size_t length = 0;
+  for (const Piece& piece : body) {
+    buffers.emplace_back(static_cast<std::int64_t>(length), static_cast<std::int64_t>(piece.Length()));
+    length += Padded(piece.Length());
+  }
+  FlatBufferBuilder builder;
+  const auto batch =
+      arrow::CreateRecordBatchDirect(builder, static_cast<std::int64_t>(rows), &nodes, &buffers);
+  head = FrameSchema(table) +
+         Frame(builder, arrow::Header::RecordBatch, batch.Union(), static_cast<std::int64_t>(length));
+}
+
+std::size_t TableBlob::Length() const {
+  std::size_t length = head.size() + sizeof(MessagePrefix);
+  for (const Piece& piece : body) length += Padded(piece.Length());
+  return length;
+}
+
+void TableBlob::Write(const std::function<void(std::span<const std::byte>)>& write) const {
+  write(std::as_bytes(std::span(head)));
+  for (const Piece& piece : body) {
+    if (!piece.bytes.empty()) write(piece.bytes);
+    WriteBitmap(piece.numbers, write);
+    WriteZeros(Padded(piece.Length()) - piece.Length(), write);
+  }
+  const MessagePrefix end{.length = 0};
+  write(std::as_bytes(std::span(&end, 1)));
+}
+
+}  // namespace zolt

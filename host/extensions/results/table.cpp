@@ -1,0 +1,94 @@
+#include <algorithm>
+#include <stdexcept>
+
+#include "host/api/messages.h"
+#include "host/api/results.h"
+
+namespace zolt {
+namespace {
+
+std::string_view WithoutTrailingBlanks(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+bool IsAscii(std::string_view text) {
+  return std::ranges::none_of(text, [](char byte) { return byte & 0x80; });
+}
+
+}  // namespace
+
+QJTabColumn::QJTabColumn(const cDesc& description)
+    : name(description.name),
+      label(description.label),
+      type(description.type),
+      width(IsNumeric() ? sizeof(double) : description.width) {}
+
+void QJTabColumn::Set(std::size_t row, std::span<const double> values) {
+  numbers.resize(row, kMissing);
+  numbers.insert(numbers.end(), values.begin(), values.end());
+}
+
+void QJTabColumn::Set(std::size_t row, std::string_view text) {
+  constexpr auto kMostBytes = static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max());
+  if (ends.size() != row + 1) ends.resize(row + 1, ends.back());
+  texts.resize(static_cast<std::size_t>(ends.back()));
+  text = WithoutTrailingBlanks(text);
+  if (text.size() > kMostBytes - texts.size()) throw std::length_error("texts of a result column");
+  texts += text;
+  ends.push_back(static_cast<std::int32_t>(texts.size()));
+  width = std::max(width, text.size());
+}
+
+void QJTabColumn::Resize(std::size_t rows) {
+  if (IsNumeric()) return numbers.resize(rows, kMissing);
+  ends.resize(rows + 1, ends.back());
+}
+
+void QJTable::AddColumns(std::span<const cDesc> descriptions) {
+  for (const cDesc& description : descriptions) {
+    places.push_back(description.isWanted ? columns.size() : kDropped);
+    if (description.isWanted) columns.emplace_back(description);
+  }
+}
+
+void QJTable::BeginRowsWith(const std::vector<Text>& cells) {
+  firstCells.clear();
+  for (const Text& cell : cells) firstCells.push_back(CreateTranscoder(kUtf8)->Encode(cell));
+  next = firstCells.size();
+}
+
+void QJTable::Add(std::string_view text) {
+  if (QJTabColumn* column = Next()) Set(*column, rows, text);
+}
+
+void QJTable::Add(TextView text) {
+  if (QJTabColumn* column = Next()) column->Set(rows, CreateTranscoder(kUtf8)->Encode(text));
+}
+
+void QJTable::Add(Status catalogText) { Add(TextView(RenderMessage(catalogText))); }
+
+void QJTable::Add(std::span<const double> numbers) {
+  if (QJTabColumn* column = Next()) column->Set(rows, numbers);
+}
+
+void QJTable::Add(std::span<const std::string_view> texts) {
+  QJTabColumn* const column = Next();
+  for (std::size_t i = 0; column && i < texts.size(); ++i) Set(*column, rows + i, texts[i]);
+}
+
+// UTF-8 is read like any other encoding: it may come from outside and be none.
+void QJTable::Set(QJTabColumn& column, std::size_t row, std::string_view text) {
+  if (IsAscii(text)) return column.Set(row, text);
+  column.Set(row, CreateTranscoder(kUtf8)->Encode(encoding->Decode(text)));
+}
+
+void QJTable::EndRows(std::size_t count) {
+  for (std::size_t i = 0; i < firstCells.size(); ++i) {
+    for (std::size_t row = rows; row < rows + count; ++row) columns[i].Set(row, firstCells[i]);
+  }
+  for (QJTabColumn& column : columns) column.Resize(rows + count);
+  rows += count;
+  next = firstCells.size();
+}
+
+}  // namespace zolt

@@ -1,0 +1,87 @@
+#include "results/send.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "results/row_records.h"
+
+namespace zolt {
+namespace {
+
+// The rows of a table, each behind its length, and a length of 0.
+class RecordSender {
+ public:
+  explicit RecordSender(const QJTable& itsTable)
+      : table(itsTable), layout(LayOutRecords(table)), records(kAtOnce * layout.RowLength()) {}
+
+  void Send(ClientLink& client) {
+    const std::size_t length = layout.RowLength();
+    const RecordFormat format{*layout.Columns(), length, *CreateTranscoder(kUtf8)};
+    for (std::size_t row = 0; row < table.Rows(); row += kAtOnce) {
+      const std::size_t count = std::min(kAtOnce, table.Rows() - row);
+      WriteRecords(table, row, count, format, records.data());
+      for (std::size_t i = 0; i < count; ++i) {
+        client.Write(static_cast<std::int32_t>(length));
+        client.Write(std::span(records).subspan(i * length, length));
+      }
+    }
+    client.Write(std::int32_t{0});
+  }
+
+ private:
+  static constexpr std::size_t kAtOnce = 64;
+
+  const QJTable& table;
+  const RowLayout layout;
+  std::vector<std::byte> records;
+};
+
+// A table ready to be sent: what could fail for want of memory is done.
+struct Parcel {
+  std::optional<TableBlob> blob;
+  std::optional<RecordSender> records;
+};
+
+Status Pack(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std::size_t largest,
+            Parcel& parcel) {
+  TableBlob blob(table, rowsSeparately ? TableBlob::Part::Columns : TableBlob::Part::Everything);
+  if (blob.Length() > largest) {
+    ccx.journal->Message(StatusLevel::Error, U"The table " + table.Name() + U" is too large to be sent.");
+    return {};
+  }
+  if (rowsSeparately) parcel.records.emplace(table);
+  parcel.blob = std::move(blob);
+  return {};
+}
+
+void Send(RequestContext& ccx, const QJTable& table, TableSetForm form, std::size_t largest) {
+  Parcel parcel;
+  const Status status = Attempt([&] { return Pack(ccx, table, form.rowsSeparately, largest, parcel); });
+  if (status.Failed()) (void)ccx.journal->Report(status);
+
+  if (form.withNames) {
+    ccx.client.Write(static_cast<std::int32_t>(table.Name().size()));
+    ccx.client.WriteText(table.Name());
+  }
+  if (!parcel.blob) return ccx.client.Write(std::int32_t{0});
+  ccx.client.Write(static_cast<std::int32_t>(parcel.blob->Length()));
+  parcel.blob->Write([&](std::span<const std::byte> bytes) { ccx.client.Write(bytes); });
+  if (parcel.records) parcel.records->Send(ccx.client);
+}
+
+}  // namespace
+
+void SendQJTabTable(RequestContext& ccx, const QJTable* table, std::size_t largestBlob) {
+  if (!ccx.instance.TalksToClients()) return;
+  if (!table) return ccx.client.Write(std::int32_t{0});
+  Send(ccx, *table, {.withNames = true}, largestBlob);
+}
+
+void SendQJTabs(RequestContext& ccx, std::span<const QJTable> tables, TableSetForm form) {
+  if (!ccx.instance.TalksToClients()) return;
+  ccx.client.Write(static_cast<std::int32_t>(tables.size()));
+  for (const QJTable& table : tables) Send(ccx, table, form, kLargestBlob);
+}
+
+}  // namespace zolt

@@ -1,0 +1,31 @@
+#include "tests/results/failing_memory.h"
+
+#include <cstdlib>
+#include <new>
+
+namespace {
+
+thread_local int left = -1;  // before the failure; -1 for none
+
+void* Allocate(std::size_t bytes) {
+  if (left >= 0 && left-- == 0) throw std::bad_alloc();
+  if (void* memory = std::malloc(bytes)) return memory;
+  throw std::bad_alloc();
+}
+
+}  // namespace
+
+void* operator new(std::size_t bytes) { return Allocate(bytes); }
+void* operator new[](std::size_t bytes) { return Allocate(bytes); }
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete[](void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+void operator delete[](void* memory, std::size_t) noexcept { std::free(memory); }
+
+namespace zolt {
+
+FailingMemory::FailingMemory(int successes) { left = successes; }
+FailingMemory::~FailingMemory() { left = -1; }
+bool FailingMemory::HasFailed() { return left < 0; }
+
+}  // namespace zolt
