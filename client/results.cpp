@@ -27,10 +27,9 @@ std::vector<QJTable> ReadQJTabs(Connection& connection) {
   return tables;
 }
 
-PackedTable AskPacking(const ServerAddress& server, std::string_view table, Packing packing) {
+PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing) {
   Connection connection(server);
-  connection.Write(MakeHeader(static_cast<std::int32_t>(packing), table));
-  connection.ProveRight();
+  Ask(connection, static_cast<std::int32_t>(packing), rows);
   connection.Expect();
   (void)connection.Read<std::array<std::int32_t, 5>>();
   std::optional<QJTable> report = ReadQJTab(connection);

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "client/connection.h"
+#include "client/selection.h"
 #include "host/api/results.h"
 
 namespace zolt {
@@ -17,6 +17,7 @@ std::optional<QJTable> ReadQJTab(Connection& connection);
 // A set without names, its tables whole.
 std::vector<QJTable> ReadQJTabs(Connection& connection);
 
+// Copies rows into a temporary table that keeps them compressed or plain.
 enum class Packing { Compress = 80, Uncompress = 81 };
 
 struct PackedTable {
@@ -24,6 +25,6 @@ struct PackedTable {
   std::string copy;  // the name of a temporary table; none when the table was as wanted before
 };
 
-PackedTable AskPacking(const ServerAddress& server, std::string_view table, Packing packing);
+PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing);
 
 }  // namespace zolt

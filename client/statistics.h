@@ -7,18 +7,9 @@
 #include <vector>
 
 #include "actions/stats/wire.h"
-#include "client/connection.h"
+#include "client/selection.h"
 
 namespace zolt {
-
-// Rows of a table: all of them without a clause.
-struct Selection {
-  std::string table;
-  Text where{};
-  // Columns that exist for this question alone, and the program that works them out.
-  std::vector<Text> columns{};
-  Text program{};
-};
 
 struct ColumnInfo {
   QJPLIM_COLINFO record;

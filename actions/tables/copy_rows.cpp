@@ -1,5 +1,6 @@
 #include "actions/tables/copy_rows.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <utility>
@@ -7,6 +8,7 @@
 
 #include "tables/partitions.h"
 #include "threads/columns.h"
+#include "threads/computed.h"
 #include "threads/pool.h"
 #include "threads/row_reader.h"
 #include "threads/tables.h"
@@ -58,36 +60,52 @@ class RowMover {
   bool staysInPlace = true;
 };
 
-struct CopiedBlock {
-  std::shared_ptr<const FileBlock> block;  // null when no row was taken
-  TableSize bytes;
+// Rows of a block of the source, and the new block that takes them.
+struct Piece {
+  RowRun rows;
+  std::shared_ptr<const FileBlock> copy{};  // null when no row was taken
+  TableSize size{};
 };
+
+// Blocks that are compressed go as a whole. Others are cut, so that threads share the work, now and whenever
+// the copy is read.
+std::vector<Piece> CutBlocks(const TableFile& source) {
+  constexpr std::size_t kBytes = std::size_t{1} << 20;
+  const auto most = static_cast<std::int64_t>(std::max(kBytes / source.RowLength(), std::size_t{1}));
+  std::vector<Piece> pieces;
+  for (const TableFile::Place& place : source.Blocks()) {
+    const std::int64_t rows = place.block->rows, step = place.block->compressed ? rows : most;
+    for (std::int64_t begin = 0; begin < rows; begin += step) {
+      pieces.push_back({{&place, begin, std::min(begin + step, rows)}});
+    }
+  }
+  return pieces;
+}
 
 // Serves one worker.
 class BlockCopier {
  public:
-  BlockCopier(RequestContext& ccx, const ServerTable& target)
+  BlockCopier(RequestContext& ccx, const RowSource& source, const ServerTable& target)
       : limit(TablesOf(ccx).limit),
-        reader({ccx.work.file.get(), ccx.work.clause.get()}),
+        reader(source),
         mover(*ccx.work.table, target),
         file(*target.file),
         packer(file.RowLength(), limit, true) {}
 
-  Status Copy(Worker& worker, const TableFile::Place& place, CopiedBlock& copied) {
-    const FileBlock& source = *place.block;
-    const std::size_t most = static_cast<std::size_t>(source.rows) * file.RowLength();
+  Status Copy(Worker& worker, Piece& piece) {
+    const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * file.RowLength();
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(most)));
-    if (rows.size() < most) rows = RowMemory(most);
+    if (buffer.size() < most) buffer = RowMemory(most);
 
-    std::byte* end = rows.data();
-    RETURN_IF_FAILED(reader.Open({&place, 0, source.rows}));
+    std::byte* end = buffer.data();
+    RETURN_IF_FAILED(reader.Open(piece.rows));
     while (const SelectedRows* some = reader.Next()) {
       if (worker.MustStop()) return {};
       end = mover.Move(*some, end);
     }
-    const std::span<const std::byte> taken(rows.data(), end);
-    copied.block = file.MakeBlock(taken);
-    if (copied.block) copied.bytes = Measure(source, taken, *copied.block);
+    const std::span<const std::byte> taken(buffer.data(), end);
+    piece.copy = file.MakeBlock(taken);
+    if (piece.copy) piece.size = Measure(*piece.rows.place->block, taken, *piece.copy);
     return {};
   }
 
@@ -104,7 +122,7 @@ class BlockCopier {
   const RowMover mover;
   const TableFile& file;
   const TableFile packer;  // tells how long blocks would be
-  RowMemory rows;
+  RowMemory buffer;
 };
 
 // Those that the request works on, by the blocks of its file.
@@ -120,17 +138,18 @@ std::vector<Partition> PartitionsOf(const RequestContext& ccx) {
 
 // Each partition consists of the blocks that were made from its own.
 std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx,
-                                                     const std::vector<CopiedBlock>& copies) {
+                                                     std::span<const Piece> pieces) {
+  const TableFile::Place* const places = ccx.work.file->Blocks().data();
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = ccx.work.table->partitions->keyLength;
   std::size_t nextBlock = 0;
   for (Partition partition : PartitionsOf(ccx)) {
-    const std::span blocks = std::span(copies).subspan(partition.firstBlock, partition.blockCount);
+    const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
     partition.firstBlock = nextBlock;
     partition.rows = 0;
-    for (const CopiedBlock& copy : blocks) {
-      if (!copy.block) continue;
-      partition.rows += copy.block->rows;
+    for (; !pieces.empty() && pieces.front().rows.place < end; pieces = pieces.subspan(1)) {
+      if (!pieces.front().copy) continue;
+      partition.rows += pieces.front().copy->rows;
       ++nextBlock;
     }
     partition.blockCount = nextBlock - partition.firstBlock;
@@ -140,33 +159,34 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx,
 }
 
 Status CopyHere(RequestContext& ccx, ServerTable& target, TableSize& copied) {
-  const std::span<const TableFile::Place> blocks = ccx.work.file->Blocks();
-  std::vector<CopiedBlock> copies(blocks.size());
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  std::vector<Piece> pieces = CutBlocks(*ccx.work.file);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
-    BlockCopier copier(ccx, target);
-    for (std::size_t i; (i = next++) < blocks.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(copier.Copy(worker, blocks[i], copies[i]));
+    BlockCopier copier(ccx, source, target);
+    for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(copier.Copy(worker, pieces[i]));
     }
     return {};
   };
-  RETURN_IF_FAILED(ccx.Workers().Run(task));
-  for (const CopiedBlock& copy : copies) {
-    if (copy.block) target.file->ShareBlock(copy.block);
-    copied.plain += copy.bytes.plain;
-    copied.compressed += copy.bytes.compressed;
+  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size()), task));
+  for (const Piece& piece : pieces) {
+    if (piece.copy) target.file->ShareBlock(piece.copy);
+    copied.plain += piece.size.plain;
+    copied.compressed += piece.size.compressed;
   }
-  if (ccx.work.table->partitions) target.partitions = CopyPartitions(ccx, copies);
+  if (ccx.work.table->partitions) target.partitions = CopyPartitions(ccx, pieces);
   return {};
 }
 
 }  // namespace
 
 Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
-  const ServerTable& source = *ccx.work.table;
-  if (AllColumns(ccx).size() < source.columns->size()) return ZOLT_E_NOT_AUTHORIZED;
-  for (const qjVar& column : *source.columns) {
-    if (IsStored(column)) layout.AddRawVar(column);
+  for (const qjVar& column : *ccx.work.table->columns) {
+    if (!IsStored(column)) continue;
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+    layout.AddRawVar(column);
   }
   return {};
 }

@@ -13,7 +13,7 @@ struct Names {
 };
 
 void Run(const ServerAddress& server, const Names& names, Packing packing) {
-  const PackedTable packed = AskPacking(server, names.table, packing);
+  const PackedTable packed = AskPacking(server, {names.table}, packing);
   Print(packed.report);
   if (packed.copy.empty()) {
     std::printf("\nNothing to do: %s is %s already.\n", names.table.c_str(),
