@@ -8,7 +8,7 @@ namespace zolt {
 namespace {
 
 Status MakeRoom(RequestContext& ccx, std::size_t bytes, RowMemory& rows) {
-  RETURN_IF_FAILED(TablesOf(ccx).limit.CheckMemLimit(static_cast<double>(bytes)));
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(bytes)));
   rows = RowMemory(bytes);
   return {};
 }

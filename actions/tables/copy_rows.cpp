@@ -86,7 +86,7 @@ std::vector<Piece> CutBlocks(const TableFile& source) {
 class BlockCopier {
  public:
   BlockCopier(RequestContext& ccx, const RowSource& source, const ServerTable& target)
-      : limit(TablesOf(ccx).limit),
+      : limit(TablesOf(ccx).Limit()),
         reader(source),
         mover(*ccx.work.table, target),
         file(*target.file),
@@ -117,7 +117,7 @@ class BlockCopier {
     return {static_cast<std::int64_t>(taken.size()), static_cast<std::int64_t>(size)};
   }
 
-  const MemoryLimit& limit;
+  const MemoryLimit limit;
   RowReader reader;
   const RowMover mover;
   const TableFile& file;

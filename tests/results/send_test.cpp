@@ -187,7 +187,7 @@ TEST(SaveResultTables, AsBlocksOfATemporaryTable) {
   QJTable table = MakeTable(1);
   const RowLayout layout = LayOutRecords(table);
   temporary.columns = layout.Columns();
-  temporary.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(request.ccx).limit);
+  temporary.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(request.ccx).Limit());
   EXPECT_EQ((*temporary.columns)[0].length, 8);
 
   EXPECT_TRUE(SaveQJTabToTempTbl(request.ccx, table, temporary, -1).Ok());
