@@ -7,7 +7,6 @@
 #include "results/layout.h"
 #include "results/save.h"
 #include "results/send.h"
-#include "server/serve.h"
 #include "tests/results/failing_memory.h"
 #include "tests/results/local_request.h"
 #include "threads/reply.h"
@@ -149,16 +148,15 @@ TEST(SendResultTables, WholeOrNotAtAllWhenMemoryRunsOut) {
     for (int successes = 0; hasFailed; ++successes) {
       SCOPED_TRACE(successes);
       LocalRequest request;
-      const std::function<Status()> action = [&]() -> Status {
-        const std::array tables{MakeTable(100)};
-        SendRCAndMessages(request.ccx, {});
-        SendQJTabs(request.ccx, tables, {.withNames = true, .rowsSeparately = rowsSeparately});
-        return request.ccx.client.Flush();
-      };
-      request.host->Trap([] {});  // makes what the thread needs for it once
       {
         const FailingMemory failing(successes);
-        (void)Perform(request.ccx, action);
+        const Status status = Attempt([&] {
+          const std::array tables{MakeTable(100)};
+          SendRCAndMessages(request.ccx, {});
+          SendQJTabs(request.ccx, tables, {.withNames = true, .rowsSeparately = rowsSeparately});
+          return request.ccx.client.Flush();
+        });
+        if (!request.ccx.answered) SendRCAndMessages(request.ccx, status);
         hasFailed = FailingMemory::HasFailed();
       }
       (void)request.End();
