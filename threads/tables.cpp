@@ -54,6 +54,18 @@ Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
   return PartitionTable(table, locale, collation, TablesOf(ccx).Limit(), compress);
 }
 
+Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
+  TableList& tables = TablesOf(ccx).list;
+  const SharedTable found = ccx.work.table;
+  const Status status = Agreed(ccx, [&] { return tables.Replace(*found, next); });
+  if (status.Ok()) {
+    ccx.instance.lastTableChange = qjzdttme();
+  } else {
+    (void)tables.Replace(*next, found);  // fails where nothing was replaced
+  }
+  return status;
+}
+
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
   const auto tables = LockTables(ccx);
   tables->Publish(std::move(name), std::move(table));

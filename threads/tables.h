@@ -40,6 +40,10 @@ std::int64_t CountLiveRows(const TableFile& file);
 // texts.
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress);
 
+// Puts another state of the request's table into the place of the one that it has found: in all processes or
+// in none. Collective.
+Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next);
+
 // Lets other requests use a finished table. Collective.
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
 

@@ -52,13 +52,6 @@ Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next)
   return compiled;
 }
 
-Status ReplaceTable(RequestContext& ccx, std::shared_ptr<ServerTable> next) {
-  next->modified = qjzdttme();
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).list.Replace(*ccx.work.table, next); }));
-  ccx.instance.lastTableChange = next->modified;
-  return {};
-}
-
 }  // namespace
 
 Status ComputedColumn(RequestContext& ccx) {
@@ -73,7 +66,8 @@ Status ComputedColumn(RequestContext& ccx) {
 
   auto next = std::make_shared<ServerTable>(*ccx.work.table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, std::move(formula), *next); }));
-  return ReplaceTable(ccx, std::move(next));
+  next->modified = qjzdttme();
+  return ReplaceTable(ccx, next);
 }
 
 Status RemoveComputedColumn(RequestContext& ccx) {
@@ -86,7 +80,8 @@ Status RemoveComputedColumn(RequestContext& ccx) {
 
   auto next = std::make_shared<ServerTable>(table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return RemoveColumn(ccx, *column, *next); }));
-  return ReplaceTable(ccx, std::move(next));
+  next->modified = qjzdttme();
+  return ReplaceTable(ccx, next);
 }
 
 }  // namespace zolt

@@ -1,6 +1,5 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
-#include "runtime/host/clock.h"
 #include "threads/protection.h"
 #include "threads/reply.h"
 #include "threads/tables.h"
@@ -55,8 +54,7 @@ Status Promote(RequestContext& ccx) {
   const bool handOver = ccx.header.flags2 & kHandOverKeys;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).list.Replace(*ccx.work.table, table); }));
-  ccx.instance.lastTableChange = qjzdttme();
+  RETURN_IF_FAILED(ReplaceTable(ccx, table));
 
   SendRCAndMessages(ccx, {});
   if (ccx.header.actionCount == kTellAll) TellAll(ccx.client, *table);

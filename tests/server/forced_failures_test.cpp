@@ -70,6 +70,10 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
       Load("NEW");
       AskDrop(address, "NEW");
     });
+    Walk(forced, [&] {
+      AskAddColumn(address, "OLD", U"y", U"y = x");
+      AskRemoveColumn(address, "OLD", U"y");
+    });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1u);

@@ -164,5 +164,33 @@ TEST(HeldLocks, AreNoticedWhereProcessesMeet) {
   EXPECT_DEATH(request->Barrier(), "with a lock of its own");
 }
 
+// Each process works out the values of its rows; what fails in one of them fails in all.
+TEST_F(GridTablesTest, HasTheSameColumnsInAllProcesses) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  {
+    TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
+    for (int row = 0; row < 1000; ++row) upload.Send(RowWriter(layout).Add(row + 0.0).Take());
+    upload.Finish();
+  }
+  const auto expectColumns = [&](std::size_t count) {
+    for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+      EXPECT_EQ(Tables(rank).front()->columns->size(), count);
+    }
+  };
+  AskAddColumn(address, "rows", U"twice", U"twice = 2 * x");
+  expectColumns(2);
+  EXPECT_EQ(AskNumRows(address, {"rows", U"twice < 100"}), 50);
+  EXPECT_EQ(AskNumRows(address, {"rows", U"rest < 100", {U"rest"}, U"rest = 1000 - twice / 2"}), 99);
+
+  const TextView failsOnce = U"array t{1} _temporary_; if x = 777 then t{2} = 1; bad = 1;";
+  EXPECT_THROW(AskAddColumn(address, "rows", U"bad", failsOnce), RequestFailed);
+  EXPECT_THROW(AskNumRows(address, {"rows", U"bad = 1", {U"bad"}, Text(failsOnce)}), RequestFailed);
+  expectColumns(2);
+  AskRemoveColumn(address, "rows", U"twice");
+  expectColumns(1);
+  EXPECT_EQ(AskNumRows(address, {"rows", U"x < 10"}), 10);
+}
+
 }  // namespace
 }  // namespace zolt
