@@ -176,7 +176,11 @@ Status CopyHere(RequestContext& ccx, ServerTable& target, TableSize& copied) {
     copied.plain += piece.size.plain;
     copied.compressed += piece.size.compressed;
   }
-  if (ccx.work.table->partitions) target.partitions = CopyPartitions(ccx, pieces);
+  const ServerTable& table = *ccx.work.table;
+  if (!table.partitions) return {};
+  target.partitionBy = table.partitionBy;
+  target.orderBy = table.orderBy;
+  target.partitions = CopyPartitions(ccx, pieces);
   return {};
 }
 
@@ -192,8 +196,6 @@ Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
 }
 
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
-  target.partitionBy = ccx.work.table->partitionBy;
-  target.orderBy = ccx.work.table->orderBy;
   const Status status = Agreed(ccx, [&] { return CopyHere(ccx, target, copied); });
   RETURN_IF_FAILED(status);
   copied.plain = ccx.Grid().Sum(copied.plain);

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <fstream>
 
+#include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
@@ -74,6 +75,10 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
       AskAddColumn(address, "OLD", U"y", U"y = x");
       AskRemoveColumn(address, "OLD", U"y");
     });
+    Walk(forced, [&] { AskPacking(address, {"OLD"}, Packing::Compress); });
+  }
+  for (const SharedTable& table : Process(kWorkers).Kept<LoadedTables>().list.All()) {
+    if (table->isTemporary) AskDrop(address, table->name);
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1u);
