@@ -127,6 +127,12 @@ bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
   return false;
 }
 
+PartitionKey KeyOf(const ServerTable& table) {
+  Formatter formats(*table.encoding);
+  for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
+  return {FindColumns(*table.columns, table.partitionBy), formats};
+}
+
 Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
                  PartitionIndex& index) {
   index = {.keyLength = key.Length(), .partitions = {}};
@@ -142,19 +148,16 @@ Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrde
 
 Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
                       bool compress) {
-  const auto columns = FindColumns(*table.columns, table.partitionBy);
-  if (columns.empty()) return ZOLT_E_INVALID_OPTION;
+  if (FindColumns(*table.columns, table.partitionBy).empty()) return ZOLT_E_INVALID_OPTION;
   const double bytes =
       static_cast<double>(table.file->LocalRows()) * static_cast<double>(table.file->RowLength());
   RETURN_IF_FAILED(limit.CheckMemLimit(bytes));
-  Formatter formats(*table.encoding);
-  for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
   const RowOrder order(FindColumns(*table.columns, table.orderBy),
                        CreateCollator(locale, table.encoding->Id(), collation));
 
   auto index = std::make_shared<PartitionIndex>();
   auto grouped = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
-  RETURN_IF_FAILED(GroupRows(*table.file, PartitionKey(columns, formats), order, *grouped, *index));
+  RETURN_IF_FAILED(GroupRows(*table.file, KeyOf(table), order, *grouped, *index));
   table.file = std::move(grouped);
   table.partitions = std::move(index);
   return {};

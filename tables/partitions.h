@@ -74,6 +74,9 @@ class RowOrder {
   std::unique_ptr<const Collator> collator;
 };
 
+// The key of a table that says by which columns it is partitioned.
+PartitionKey KeyOf(const ServerTable& table);
+
 // Copies the rows of a plain file into an empty one, grouped and ordered.
 Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
                  PartitionIndex& index);

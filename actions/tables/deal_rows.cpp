@@ -1,5 +1,6 @@
 #include "actions/tables/deal_rows.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "threads/agree.h"
@@ -23,13 +24,52 @@ Record Receive(Communicator& grid, int from) {
 
 }  // namespace
 
+RowDealer::RowDealer(Communicator& processes, const ServerTable& table)
+    : grid(processes), workers(grid.Size() - 1), file(*table.file) {
+  if (!KeepsRows() && !table.partitionBy.empty()) key = KeyOf(table);
+}
+
 Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
   if (KeepsRows()) return file.AddBlockToFile(std::move(rows), bytes);
-  const int worker = next;
-  next = (next + 1) % workers;
-  Send(grid, static_cast<std::int64_t>(bytes), worker);
+  std::vector<Hand> hands(static_cast<std::size_t>(workers));
+  for (std::size_t at = 0; at < bytes; at += file.RowLength()) {
+    const std::byte* const row = rows.data() + at;
+    hands[static_cast<std::size_t>(Choose(row))].push_back(row);
+  }
+  for (int worker = 0; worker < workers; ++worker) {
+    const Hand& hand = hands[static_cast<std::size_t>(worker)];
+    if (!hand.empty()) RETURN_IF_FAILED(Deal(hand, worker));
+  }
+  return {};
+}
+
+int RowDealer::Choose(const std::byte* row) {
+  if (!key) {
+    const int worker = next;
+    next = worker + 1 < workers ? worker + 1 : 0;
+    return worker;
+  }
+  raw.clear();
+  key->AppendRaw(row, raw);
+  const auto [owner, isNew] = owners.try_emplace(raw);
+  if (isNew) {
+    const std::string text = key->Write(row);
+    owner->second = static_cast<int>(
+        getHash(text.data(), static_cast<std::int32_t>(text.size()), static_cast<std::uint32_t>(workers)));
+  }
+  return owner->second;
+}
+
+Status RowDealer::Deal(const Hand& hand, int worker) {
+  const std::size_t rowLength = file.RowLength();
+  RowMemory block(hand.size() * rowLength);
+  std::byte* target = block.data();
+  for (const std::byte* row : hand) target = std::copy_n(row, rowLength, target);
+  const Communicator::Bytes bytes(block.data(), hand.size() * rowLength);
+
+  Send(grid, static_cast<std::int64_t>(bytes.size()), worker);
   const Status room(Receive<std::uint32_t>(grid, worker));
-  if (room.Ok()) grid.Send({rows.data(), bytes}, worker, kTag);
+  if (room.Ok()) grid.Send(bytes, worker, kTag);
   return room;
 }
 

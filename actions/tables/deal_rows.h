@@ -1,16 +1,22 @@
 // Rows of an upload on their way to the processes that keep them. In a grid the process that talks to the
-// client has none of its own: it deals them out block by block.
+// client has none of its own: it deals them out, one to each worker in turn. Of a partitioned table all rows
+// of a partition go to the same one.
 #pragma once
 
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
 #include "host/api/grid.h"
-#include "tables/file.h"
+#include "tables/partitions.h"
+#include "tables/table.h"
 
 namespace zolt {
 
 class RowDealer {
  public:
-  RowDealer(Communicator& processes, TableFile& ownFile)
-      : grid(processes), workers(grid.Size() - 1), file(ownFile) {}
+  RowDealer(Communicator& processes, const ServerTable& table);
   ~RowDealer();  // tells the workers that there are no more rows
   RowDealer(const RowDealer&) = delete;
   RowDealer& operator=(const RowDealer&) = delete;
@@ -19,10 +25,19 @@ class RowDealer {
   Status Add(RowMemory rows, std::size_t bytes);
 
  private:
+  using Hand = std::vector<const std::byte*>;  // the rows that one worker gets
+
+  int Choose(const std::byte* row);
+  Status Deal(const Hand& hand, int worker);
+
   Communicator& grid;
   const int workers;
   TableFile& file;
   int next = 0;
+
+  std::optional<PartitionKey> key;
+  std::unordered_map<std::string, int> owners;  // by what decides the key
+  std::string raw;
 };
 
 // What a worker does meanwhile.

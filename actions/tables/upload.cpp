@@ -116,12 +116,12 @@ qjVarList Settle(const qjVarList& received, std::int32_t recordLength, bool plai
 // Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
 class RowReceiver {
  public:
-  RowReceiver(RequestContext& ccx, TableFile& file)
+  RowReceiver(RequestContext& ccx, const ServerTable& owner)
       : client(ccx.client),
         limit(TablesOf(ccx).Limit()),
-        dealer(ccx.Grid(), file),
-        table(file),
-        rowLength(static_cast<std::int64_t>(file.RowLength())) {}
+        dealer(ccx.Grid(), owner),
+        table(*owner.file),
+        rowLength(static_cast<std::int64_t>(table.RowLength())) {}
 
   Status Receive(std::int64_t bytes) {
     if (bytes % rowLength != 0 || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
@@ -183,8 +183,8 @@ void Acknowledge(RequestContext& ccx, Status status) {
   if (ccx.header.flags2 & upload::acknowledge) ccx.client.Write(status.Code());
 }
 
-Status ReceiveRows(RequestContext& ccx, TableFile& file, bool compressed) {
-  RowReceiver receiver(ccx, file);
+Status ReceiveRows(RequestContext& ccx, const ServerTable& table, bool compressed) {
+  RowReceiver receiver(ccx, table);
   for (;;) {
     std::int64_t bytes, plainBytes = 0;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
@@ -197,10 +197,10 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file, bool compressed) {
 }
 
 // The rows and the client's last word on them.
-Status ReceiveFile(RequestContext& ccx, TableFile& file, bool compressed) {
-  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), file);
+Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compressed) {
+  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), *table.file);
   const ClientLink::Alone alone(ccx.client);
-  const Status status = Attempt([&] { return ReceiveRows(ccx, file, compressed); });
+  const Status status = Attempt([&] { return ReceiveRows(ccx, table, compressed); });
   if (status.Failed()) {
     Acknowledge(ccx, status);
     return status;
@@ -240,7 +240,7 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
                                            TablesOf(ccx).Limit(), compress && !isPartitioned);
   RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return ReceiveFile(ccx, *table.file, definition.flags & upload::compressed); }));
+      Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });
 }

@@ -8,11 +8,14 @@
 #include "host/api/missing.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
+#include "tests/service_fixture.h"
 
 namespace zolt {
 namespace {
 
-using StatisticsTest = ActionsTest;
+using StatisticsTest = ServiceTest;
+using StatisticsInside = ActionsTest;
+INSTANTIATE_TEST_SUITE_P(Processes, StatisticsTest, kProcesses);
 using testing::ElementsAre;
 
 constexpr double QJPLIM_VARINFO::*kStatistics[] = {
@@ -21,7 +24,7 @@ constexpr double QJPLIM_VARINFO::*kStatistics[] = {
     &QJPLIM_VARINFO::css, &QJPLIM_VARINFO::cv,     &QJPLIM_VARINFO::t,    &QJPLIM_VARINFO::prT,
 };
 
-TEST_F(StatisticsTest, SummarizesNumericColumns) {
+TEST_P(StatisticsTest, SummarizesNumericColumns) {
   AddTable("T", {{U"a", {1, 2, kMissing, 3, 4}}, {U"b", {5, 5, 5, 5, 5}}});
   const auto found = AskSummary(address, {"t"});
   ASSERT_EQ(found.size(), 2u);
@@ -37,17 +40,16 @@ TEST_F(StatisticsTest, SummarizesNumericColumns) {
   EXPECT_EQ(found[1].std, 0);
 }
 
-TEST_F(StatisticsTest, FindsTheCertifiedValues) {
+TEST_P(StatisticsTest, FindsTheCertifiedValues) {
   for (const nist::DataSet& set : nist::kUnivariate) {
-    UseThreads(4);
-    AddTable("T", {{U"y", set.values}});
-    const QJPLIM_VARINFO found = AskSummary(address, {"T"}).at(0);
+    AddTable(set.name, {{U"y", set.values}});
+    const QJPLIM_VARINFO found = AskSummary(address, {set.name}).at(0);
     EXPECT_NEAR(found.mean, set.mean, std::abs(set.mean) * 1e-14) << set.name;
     EXPECT_NEAR(found.std, set.std, set.std * std::pow(10, -set.stdDigits)) << set.name;
   }
 }
 
-TEST_F(StatisticsTest, AnswersTheSameWithAnyNumberOfThreads) {
+TEST_F(StatisticsInside, AreTheSameWithAnyNumberOfThreads) {
   std::mt19937_64 random;
   std::normal_distribution normal(1e6, 1.0);
   std::vector<double> values(100'000);
@@ -61,9 +63,9 @@ TEST_F(StatisticsTest, AnswersTheSameWithAnyNumberOfThreads) {
   }
 }
 
-TEST_F(StatisticsTest, SeesTheRowsThatThereAre) {
+TEST_P(StatisticsTest, SeesTheRowsThatThereAre) {
   constexpr double no = kMissing;
-  TableFile& file = AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"nothing", {no, no, no, no, no, no}}});
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"nothing", {no, no, no, no, no, no}}});
   AddTable("EMPTY", {{U"x", {}}});
   const struct {
     Selection rows;
@@ -87,14 +89,19 @@ TEST_F(StatisticsTest, SeesTheRowsThatThereAre) {
   EXPECT_EQ(nothing.nMiss, 6);
   for (const auto statistic : kStatistics)
     EXPECT_EQ(std::bit_cast<std::uint64_t>(nothing.*statistic), kMissingBits);
-
-  file.MakeMarks()[4] = RowMark::Deleted;
-  file.liveRows = 5;
-  expect({"T"}, 5, 16);
-  expect({"T", U"x > 3"}, 2, 10);
 }
 
-TEST_F(StatisticsTest, CountsTwelveBins) {
+TEST_F(StatisticsInside, LeaveOutDeletedRows) {
+  TableFile& file = AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
+  file.MakeMarks()[4] = RowMark::Deleted;
+  file.liveRows = 5;
+  EXPECT_EQ(AskNumRows(address, {"T"}), 5);
+  EXPECT_EQ(AskSummary(address, {"T"}).at(0).sum, 16);
+  EXPECT_EQ(AskNumRows(address, {"T", U"x > 3"}), 2);
+  EXPECT_EQ(AskSummary(address, {"T", U"x > 3"}).at(0).sum, 10);
+}
+
+TEST_P(StatisticsTest, CountsTwelveBins) {
   std::vector<double> values;
   for (int i = 0; i <= 24; ++i) values.push_back(i);
   AddTable(
@@ -120,7 +127,7 @@ TEST_F(StatisticsTest, CountsTwelveBins) {
   EXPECT_EQ(chosen[1].binWidth, 2);
 }
 
-TEST_F(StatisticsTest, RefusesWhatItCannotDo) {
+TEST_P(StatisticsTest, RefusesWhatItCannotDo) {
   AddTable("T", {{U"x", {1}}});
   const auto expectFailure = [](const auto& ask, Status status) {
     try {
@@ -138,7 +145,7 @@ TEST_F(StatisticsTest, RefusesWhatItCannotDo) {
 }
 
 // What is left of an answer after a failure keeps the client's reader in step.
-TEST_F(StatisticsTest, EndsAnswersThatFailed) {
+TEST_P(StatisticsTest, EndsAnswersThatFailed) {
   AddTable("T", {{U"x", {1}}});
   const auto ask = [&](std::int32_t action, auto nothing) {
     QJPLIM_ACTION header = MakeHeader(action, "T");
@@ -157,7 +164,7 @@ TEST_F(StatisticsTest, EndsAnswersThatFailed) {
 }
 
 // A client that speaks of groups gets their names first, also when there are none.
-TEST_F(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
+TEST_P(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   QJPLIM_ACTION header = MakeHeader(8, "T");
   header.flags2 |= flag2::groupBySpecification;
@@ -172,7 +179,7 @@ TEST_F(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
   EXPECT_EQ(connection.Read<QJPLIM_VARINFO>().sum, 6);
 }
 
-TEST_F(StatisticsTest, DescribesColumns) {
+TEST_P(StatisticsTest, DescribesColumns) {
   AddTable("T", {{U"x", {}}, {U"y", {}}});
   const auto found = AskColumnInfo(address, "T");
   ASSERT_EQ(found.size(), 3u);

@@ -197,8 +197,9 @@ TEST_F(CollectiveSlow, SendsMessagesOfAnySize) {
 class Grid : public testing::TestWithParam<int> {};
 
 void RunOnGrid(int processes, const std::string& suite) {
-  const std::string self = std::filesystem::read_symlink("/proc/self/exe");
-  const std::string command = MpiExec(processes) + self + " --gtest_brief=1 --gtest_filter=" + suite + ".*";
+  std::string command;
+  for (const std::string& word : CommandLine(processes, "test_host")) command += word + ' ';
+  command += "--gtest_brief=1 --gtest_filter=" + suite + ".*";
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
 

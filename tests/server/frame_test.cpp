@@ -3,18 +3,21 @@
 #include <functional>
 #include <limits>
 
-#include "tests/server/server_fixture.h"
+#include "host/api/messages.h"
+#include "tests/service_fixture.h"
 
 namespace zolt {
 namespace {
 
 using std::literals::operator""sv;
 
+using FrameTest = ServiceTest;
+INSTANTIATE_TEST_SUITE_P(Processes, FrameTest, kProcesses);
+
 constexpr std::int32_t kServerVersion = 60;
 constexpr std::int32_t kHuge = std::numeric_limits<std::int32_t>::max();
 
-TEST_F(ServerTest, AnswersItsVersion) {
-  Start();
+TEST_P(FrameTest, AnswersItsVersion) {
   Connection connection = Ask(MakeHeader(kServerVersion));
   EXPECT_EQ(connection.Hello().version, 13);
   EXPECT_EQ(connection.Hello().serverFlags, 0x80000000u);
@@ -22,8 +25,7 @@ TEST_F(ServerTest, AnswersItsVersion) {
   EXPECT_EQ((connection.Read<std::array<std::int32_t, 6>>()), (std::array{0, 16, 1, 0, 9, 13}));
 }
 
-TEST_F(ServerTest, RefusesUnknownActions) {
-  Start();
+TEST_P(FrameTest, RefusesUnknownActions) {
   for (const std::int32_t action : {99, 1, 0, -1, 98}) {
     const StatusReply reply = Ask(MakeHeader(action)).ReadStatus();
     EXPECT_EQ(reply.status.Code(), 0x84BFC807u);
@@ -32,15 +34,13 @@ TEST_F(ServerTest, RefusesUnknownActions) {
   }
 }
 
-TEST_F(ServerTest, LeavesTheMessageOutWhenTheClientWantsNone) {
-  Start();
+TEST_P(FrameTest, LeavesTheMessageOutWhenTheClientWantsNone) {
   QJPLIM_ACTION header = MakeHeader(99);
   header.flags |= flag::noJournal;
   EXPECT_EQ(Ask(header).ReadStatus().message, U"");
 }
 
-TEST_F(ServerTest, ReadsEveryPieceOfTheBody) {
-  Start();
+TEST_P(FrameTest, ReadsEveryPieceOfTheBody) {
   QJPLIM_ACTION header = MakeHeader(kServerVersion);
   header.flags |= flag::whereLengthFollows | flag::orderBy | flag::computedColumns;
   header.flags2 = flag2::representationFollows | flag2::comment | flag2::partitionKey | flag2::clientLocale |
@@ -75,8 +75,7 @@ TEST_F(ServerTest, ReadsEveryPieceOfTheBody) {
   connection.Expect();
 }
 
-TEST_F(ServerTest, ReadsWhichGroupsAreWanted) {
-  Start();
+TEST_P(FrameTest, ReadsWhichGroupsAreWanted) {
   QJPLIM_ACTION header = MakeHeader(kServerVersion);
   header.flags2 = flag2::groupBySpecification;
   GroupBySpec groups{};
@@ -101,8 +100,7 @@ struct BadInput {
   std::uint32_t status;
 };
 
-TEST_F(ServerTest, RefusesBadLengths) {
-  Start();
+TEST_P(FrameTest, RefusesBadLengths) {
   const auto flags = [](std::uint32_t bits) { return [=](QJPLIM_ACTION& header) { header.flags |= bits; }; };
   const auto flags2 = [](std::uint32_t bits) {
     return [=](QJPLIM_ACTION& header) { header.flags2 |= bits; };
@@ -131,8 +129,7 @@ TEST_F(ServerTest, RefusesBadLengths) {
   ExpectService();
 }
 
-TEST_F(ServerTest, RefusesSignaturesWhileNoKeyIsSet) {
-  Start();
+TEST_P(FrameTest, RefusesSignaturesWhileNoKeyIsSet) {
   QJPLIM_ACTION header = MakeHeader(6);
   header.flags |= flag::isSigned;
   Connection connection = Ask(header);
@@ -141,8 +138,7 @@ TEST_F(ServerTest, RefusesSignaturesWhileNoKeyIsSet) {
   EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC867u);
 }
 
-TEST_F(ServerTest, SurvivesClientsThatLeave) {
-  Start();
+TEST_P(FrameTest, SurvivesClientsThatLeave) {
   { Connection connection(address); }
   {
     Connection connection(address);

@@ -70,24 +70,6 @@ class TablesTest : public ServerTest {
   RowLayout layout;
 };
 
-TEST_F(TablesTest, DescribesWhatItHolds) {
-  Start();
-  EXPECT_THAT(Names(), IsEmpty());
-  Load("sales");
-  Load("stock");
-  EXPECT_THAT(Names(), ElementsAre("SALES", "STOCK"));
-  const TableDescription table = AskTable(address, "Stock");
-  EXPECT_EQ(table.info.rows, 10);
-  EXPECT_EQ(table.info.columns, 2);
-  EXPECT_EQ(table.info.encoding, kUtf8);
-  EXPECT_FALSE(FieldText(table.info.owner).empty());
-
-  AskDrop(address, "sales");
-  EXPECT_THAT(Names(), ElementsAre("STOCK"));
-  EXPECT_EQ(FailureOf([&] { AskDrop(address, "sales"); }), ZOLT_E_TABLE_NOT_FOUND);
-  EXPECT_EQ(FailureOf([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
-}
-
 // Every byte, whatever pieces it comes in.
 void ExpectRows(const TableFile& file, std::span<const std::byte> rows) {
   BlockReader reader;
@@ -122,19 +104,6 @@ TEST_F(TablesTest, KeepsRowsAsTheyWereSent) {
     EXPECT_EQ(table->file->liveRows, 300'000);
     EXPECT_EQ(table->file->StoredBytes() < rows.size() * 2 / 3, compress);
   }
-}
-
-TEST_F(TablesTest, GivesANameToOneOfTwo) {
-  Start();
-  TableUpload first = Begin("sales");
-  EXPECT_EQ(FailureOf([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
-  EXPECT_EQ(FailureOf([&] { AskTable(address, "sales"); }), ZOLT_E_804);
-  EXPECT_THAT(Names(), IsEmpty());
-  TableUpload other = Begin("stock");
-  other.Finish();
-  first.Finish();
-  EXPECT_THAT(Names(), ElementsAre("SALES", "STOCK"));
-  EXPECT_EQ(FailureOf([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
 }
 
 TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
@@ -199,53 +168,6 @@ TEST_F(TablesTest, AsksForTheKeyOfATable) {
   EXPECT_TRUE(tryKey(kDrop, changing).Ok());
 }
 
-TEST_F(TablesTest, AClientThatDoesNotReadStopsNobody) {
-  Start();
-  for (int i = 0; i < 30; ++i) Load("table" + std::to_string(i));
-  std::vector<Connection> silent;
-  for (int i = 0; i < 15; ++i) silent.push_back(Ask(MakeHeader(7)));
-  Load("another");
-  AskDrop(address, "another");
-}
-
-TEST_F(TablesTest, KeepsPartitions) {
-  Start();
-  TableUpload upload(
-      address, "sales", *layout.Columns(),
-      {.recordLength = kRecordLength, .partitionBy = {U"name\0", 5}, .orderBy = {U"-id\0", 4}});
-  for (const double id : {1.0, 2.0, 3.0, 4.0, 5.0}) {
-    upload.Send(RowWriter(layout).Add(id).Add(id < 4 ? "low" : "high").Take());
-  }
-  upload.Finish();
-
-  Connection connection = Ask(MakeHeader(43, "sales"));
-  connection.ProveRight();
-  connection.Expect();
-  EXPECT_EQ(connection.Read<std::int32_t>(), 1);  // process
-  EXPECT_EQ(connection.Read<std::int32_t>(), 2);
-  connection.Read<std::array<char, 64>>();
-  for (const auto& [key, rows] : {std::pair("high ", 2), std::pair("low  ", 3)}) {
-    const auto info = connection.Read<QJPLIM_PARTITIONINFO>();
-    EXPECT_EQ(connection.Read<std::string>(info.keyLength), key);
-    EXPECT_EQ(info.rows, rows);
-    EXPECT_EQ(info.bytes, rows * kRecordLength);
-  }
-
-  const auto countRows = [&](std::string_view key) {
-    QJPLIM_ACTION header = MakeHeader(44, "sales");
-    header.flags2 |= flag2::partitionKey;
-    Connection one = Ask(header);
-    one.Write(static_cast<std::int32_t>(key.size()));
-    one.Write(std::as_bytes(std::span(key)));
-    one.ProveRight();
-    one.Expect();
-    one.Read<std::int32_t>();
-    return one.Read<QJPLIM_DISTRIBUTIONINFO>().rows;
-  };
-  EXPECT_EQ(countRows("low"), 3);
-  EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
-}
-
 TEST_F(TablesTest, TakesManyColumns) {
   Start();
   constexpr std::int32_t kColumns = 50'000;
@@ -280,85 +202,6 @@ TEST_F(TablesTest, CountsTheValuesOfNumericColumns) {
   std::vector<std::int32_t> values;
   for (const qjVar& column : *table->columns) values.push_back(column.attrA);
   EXPECT_THAT(values, ElementsAre(4, 0, 0, 0, 0, 3));
-}
-
-// What a client may get wrong between its definition and its last word.
-struct BadUpload {
-  std::int64_t listLength = -2;  // -2: as it is
-  std::int32_t recordLength = 16;
-  std::uint32_t flags = 0;
-  std::int32_t labelLength = 0;
-  std::int64_t blockLength = 0;
-  std::int64_t plainLength = 0;
-  std::int32_t columnOffset = 0;
-  std::int64_t columnLength = 8;
-  std::int32_t end = 0;
-};
-
-TEST_F(TablesTest, RefusesBadUploads) {
-  Start();
-  const BadUpload bad[] = {
-      {.listLength = -1},
-      {.listLength = 0},
-      {.listLength = std::int64_t{1} << 40},
-      {.recordLength = 0},
-      {.recordLength = -16},
-      {.recordLength = 8, .columnOffset = 1},
-      {.flags = 0x1},
-      {.flags = 0x20},
-      {.labelLength = -1},
-      {.labelLength = 0x7FFFFFFF},
-      {.blockLength = 17},
-      {.blockLength = std::int64_t{1} << 50},
-      {.flags = upload::compressed, .blockLength = 16, .plainLength = 16},
-      {.flags = upload::compressed, .blockLength = 16, .plainLength = -16},
-      {.flags = upload::compressed, .blockLength = 16, .plainLength = std::int64_t{1} << 50},
-      {.columnOffset = 12},
-      {.columnOffset = -8},
-      {.columnLength = 4},
-      {.columnLength = std::int64_t{1} << 31},
-      {.end = 1},
-  };
-  for (const BadUpload& sent : bad) {
-    SCOPED_TRACE(&sent - bad);
-    Connection connection = Ask(MakeHeader(2, "BAD"));
-    connection.ProveRight();
-    for (int entry = 0; entry < 3; ++entry) {
-      connection.Read<Text>(connection.Read<std::int32_t>());
-      connection.Read<std::uint64_t>();
-    }
-    connection.Write(std::int32_t{0});
-
-    qjVarList columns;
-    qjVar column;
-    column.length = sent.columnLength;
-    column.offset = sent.columnOffset;
-    columns.AddVar(column);
-    const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
-    connection.Write(sent.listLength == -2 ? static_cast<std::int64_t>(list.size()) : sent.listLength);
-    try {
-      connection.Write(std::span(list));
-      connection.Write(std::int64_t{0});
-      connection.Write(kUtf8);
-      connection.Write(sent.recordLength);
-      connection.Write(sent.flags);
-      connection.Write(sent.labelLength);
-      connection.Write(std::int32_t{0});
-      if (sent.blockLength) connection.Write(sent.blockLength);
-      if (sent.plainLength) connection.Write(sent.plainLength);
-      if (sent.blockLength) connection.Write(std::array<std::byte, 16>{});
-      connection.Write(std::int64_t{0});
-      connection.Write(sent.end);
-      connection.EndWriting();
-    } catch (const ConnectionLost&) {
-      // It has heard enough.
-    }
-    const StatusReply reply = connection.ReadStatus();
-    EXPECT_TRUE(reply.status.Failed());
-    EXPECT_NE(reply.status, ZOLT_E_EXCEPTION_1);
-  }
-  EXPECT_THAT(Names(), IsEmpty());
-  ExpectService();
 }
 
 TEST_F(TablesTest, HasAllColumnsThatManyAddAtOnce) {

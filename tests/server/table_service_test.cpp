@@ -1,0 +1,225 @@
+// Tables as their clients see them.
+#include <gmock/gmock.h>
+
+#include "actions/tables/wire.h"
+#include "runtime/varlist/blob.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+
+template <typename Call>
+Status FailureOf(Call call) {
+  try {
+    call();
+  } catch (const RequestFailed& failed) {
+    return failed.reply.status;
+  }
+  return {};
+}
+
+class TableServiceTest : public ServiceTest {
+ protected:
+  TableServiceTest() {
+    layout.AddNumVar(U"id");
+    layout.AddChrVar(U"name", 5);
+  }
+
+  TableUpload Begin(std::string_view name) {
+    return {address, name, *layout.Columns(), {.recordLength = kRecordLength}};
+  }
+  void Load(std::string_view name) {
+    TableUpload upload = Begin(name);
+    upload.Send(std::vector<std::byte>(10 * kRecordLength));
+    upload.Finish();
+  }
+  std::vector<std::string> Names() const {
+    std::vector<std::string> names;
+    for (const TableDescription& table : AskTables(address)) names.push_back(table.name);
+    return names;
+  }
+
+  // The rest of an answer to DistributionInfo.
+  static std::vector<std::int64_t> ReadRowCounts(Connection& connection) {
+    std::vector<std::int64_t> rows;
+    for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+      rows.push_back(connection.Read<QJPLIM_DISTRIBUTIONINFO>().rows);
+    }
+    return rows;
+  }
+
+  static constexpr std::int32_t kRecordLength = 16;
+  RowLayout layout;
+};
+INSTANTIATE_TEST_SUITE_P(Processes, TableServiceTest, kProcesses);
+
+TEST_P(TableServiceTest, DescribesWhatItHolds) {
+  EXPECT_THAT(Names(), IsEmpty());
+  Load("sales");
+  Load("stock");
+  EXPECT_THAT(Names(), ElementsAre("SALES", "STOCK"));
+  const TableDescription table = AskTable(address, "Stock");
+  EXPECT_EQ(table.info.rows, 10);
+  EXPECT_EQ(table.info.columns, 2);
+  EXPECT_EQ(table.info.encoding, kUtf8);
+  EXPECT_FALSE(FieldText(table.info.owner).empty());
+
+  AskDrop(address, "sales");
+  EXPECT_THAT(Names(), ElementsAre("STOCK"));
+  EXPECT_EQ(FailureOf([&] { AskDrop(address, "sales"); }), ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
+}
+
+TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
+  TableUpload first = Begin("sales");
+  EXPECT_EQ(FailureOf([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(FailureOf([&] { AskTable(address, "sales"); }), ZOLT_E_804);
+  EXPECT_THAT(Names(), IsEmpty());
+  TableUpload other = Begin("stock");
+  other.Finish();
+  first.Finish();
+  EXPECT_THAT(Names(), ElementsAre("SALES", "STOCK"));
+  EXPECT_EQ(FailureOf([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
+}
+
+TEST_P(TableServiceTest, AClientThatDoesNotReadStopsNobody) {
+  for (int i = 0; i < 30; ++i) Load("table" + std::to_string(i));
+  std::vector<Connection> silent;
+  for (int i = 0; i < 15; ++i) silent.push_back(Ask(MakeHeader(7)));
+  Load("another");
+  AskDrop(address, "another");
+}
+
+TEST_P(TableServiceTest, KeepsPartitions) {
+  TableUpload upload(
+      address, "sales", *layout.Columns(),
+      {.recordLength = kRecordLength, .partitionBy = {U"name\0", 5}, .orderBy = {U"-id\0", 4}});
+  for (const double id : {1.0, 2.0, 3.0, 4.0, 5.0}) {
+    upload.Send(RowWriter(layout).Add(id).Add(id < 4 ? "low" : "high").Take());
+  }
+  upload.Finish();
+
+  // Every partition lies in one process.
+  Connection connection = Ask(MakeHeader(43, "sales"));
+  connection.ProveRight();
+  connection.Expect();
+  std::vector<std::pair<std::string, std::int64_t>> partitions;
+  for (auto process = connection.Read<std::int32_t>(); process > 0; --process) {
+    auto left = connection.Read<std::int32_t>();
+    connection.Read<std::array<char, 64>>();
+    for (; left > 0; --left) {
+      const auto info = connection.Read<QJPLIM_PARTITIONINFO>();
+      partitions.emplace_back(connection.Read<std::string>(info.keyLength), info.rows);
+      EXPECT_EQ(info.bytes, info.rows * kRecordLength);
+    }
+  }
+  EXPECT_THAT(partitions, UnorderedElementsAre(Pair("high ", 2), Pair("low  ", 3)));
+
+  const auto countRows = [&](std::string_view key) {
+    QJPLIM_ACTION header = MakeHeader(44, "sales");
+    header.flags2 |= flag2::partitionKey;
+    Connection one = Ask(header);
+    one.Write(static_cast<std::int32_t>(key.size()));
+    one.Write(std::as_bytes(std::span(key)));
+    one.ProveRight();
+    one.Expect();
+    return std::ranges::max(ReadRowCounts(one));
+  };
+  EXPECT_EQ(countRows("low"), 3);
+  EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
+}
+
+TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
+  Load("sales");
+  Connection connection = Ask(MakeHeader(44, "sales"));
+  connection.ProveRight();
+  connection.Expect();
+  const std::vector<std::int64_t> expected[] = {{}, {10}, {10}, {}, {}, {3, 3, 2, 2}};
+  EXPECT_EQ(ReadRowCounts(connection), expected[GetParam()]);
+}
+
+// What a client may get wrong between its definition and its last word.
+struct BadUpload {
+  std::int64_t listLength = -2;  // -2: as it is
+  std::int32_t recordLength = 16;
+  std::uint32_t flags = 0;
+  std::int32_t labelLength = 0;
+  std::int64_t blockLength = 0;
+  std::int64_t plainLength = 0;
+  std::int32_t columnOffset = 0;
+  std::int64_t columnLength = 8;
+  std::int32_t end = 0;
+};
+
+TEST_P(TableServiceTest, RefusesBadUploads) {
+  const BadUpload bad[] = {
+      {.listLength = -1},
+      {.listLength = 0},
+      {.listLength = std::int64_t{1} << 40},
+      {.recordLength = 0},
+      {.recordLength = -16},
+      {.recordLength = 8, .columnOffset = 1},
+      {.flags = 0x1},
+      {.flags = 0x20},
+      {.labelLength = -1},
+      {.labelLength = 0x7FFFFFFF},
+      {.blockLength = 17},
+      {.blockLength = std::int64_t{1} << 50},
+      {.flags = upload::compressed, .blockLength = 16, .plainLength = 16},
+      {.flags = upload::compressed, .blockLength = 16, .plainLength = -16},
+      {.flags = upload::compressed, .blockLength = 16, .plainLength = std::int64_t{1} << 50},
+      {.columnOffset = 12},
+      {.columnOffset = -8},
+      {.columnLength = 4},
+      {.columnLength = std::int64_t{1} << 31},
+      {.end = 1},
+  };
+  for (const BadUpload& sent : bad) {
+    SCOPED_TRACE(&sent - bad);
+    Connection connection = Ask(MakeHeader(2, "BAD"));
+    connection.ProveRight();
+    for (int entry = 0; entry < 3; ++entry) {
+      connection.Read<Text>(connection.Read<std::int32_t>());
+      connection.Read<std::uint64_t>();
+    }
+    connection.Write(std::int32_t{0});
+
+    qjVarList columns;
+    qjVar column;
+    column.length = sent.columnLength;
+    column.offset = sent.columnOffset;
+    columns.AddVar(column);
+    const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
+    connection.Write(sent.listLength == -2 ? static_cast<std::int64_t>(list.size()) : sent.listLength);
+    try {
+      connection.Write(std::span(list));
+      connection.Write(std::int64_t{0});
+      connection.Write(kUtf8);
+      connection.Write(sent.recordLength);
+      connection.Write(sent.flags);
+      connection.Write(sent.labelLength);
+      connection.Write(std::int32_t{0});
+      if (sent.blockLength) connection.Write(sent.blockLength);
+      if (sent.plainLength) connection.Write(sent.plainLength);
+      if (sent.blockLength) connection.Write(std::array<std::byte, 16>{});
+      connection.Write(std::int64_t{0});
+      connection.Write(sent.end);
+      connection.EndWriting();
+    } catch (const ConnectionLost&) {
+      // It has heard enough.
+    }
+    const StatusReply reply = connection.ReadStatus();
+    EXPECT_TRUE(reply.status.Failed());
+    EXPECT_NE(reply.status, ZOLT_E_EXCEPTION_1);
+  }
+  EXPECT_THAT(Names(), IsEmpty());
+  ExpectService();
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,73 @@
+// The server as people start it: one process, or a grid of several.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/connection.h"
+#include "tests/mpiexec.h"
+
+namespace zolt {
+
+class ServerProgram {
+ public:
+  explicit ServerProgram(int processes = 1, const std::vector<std::string>& options = {}) {
+    std::vector<std::string> words = CommandLine(processes, "zoltserver");
+    words.insert(words.end(), options.begin(), options.end());
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    int output[2];
+    EXPECT_EQ(pipe(output), 0);
+    process = fork();
+    if (process == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // a test that crashes leaves nobody behind
+      dup2(output[1], STDOUT_FILENO);
+      execvp(arguments[0], arguments.data());
+      _exit(127);
+    }
+    close(output[1]);
+    lines.reset(fdopen(output[0], "r"));
+    EXPECT_EQ(std::fscanf(lines.get(), "port %hu", &address.port), 1);
+  }
+  ~ServerProgram() {
+    if (process != 0) Stop();
+  }
+  ServerProgram(const ServerProgram&) = delete;
+  ServerProgram& operator=(const ServerProgram&) = delete;
+
+  pid_t Process() const { return process; }
+  const ServerAddress& Address() const { return address; }
+
+  // As a client does that may.
+  void Stop() {
+    Connection connection(address);
+    connection.Write(MakeHeader(6));
+    connection.AnswerChallenge();
+    connection.Expect();
+    connection.Expect();
+    const int status = Wait();
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+  }
+  int Wait() {
+    int status = 0;
+    EXPECT_EQ(waitpid(std::exchange(process, 0), &status, 0) > 0, true);
+    return status;
+  }
+
+ private:
+  pid_t process = 0;
+  std::unique_ptr<FILE, int (*)(FILE*)> lines{nullptr, fclose};
+  ServerAddress address;
+};
+
+}  // namespace zolt

@@ -1,0 +1,67 @@
+// A server as its clients see it. One process and a grid answer alike, so these tests run with each.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server_program.h"
+
+namespace zolt {
+
+class ServiceTest : public testing::TestWithParam<int> {
+ protected:
+  struct Column {
+    TextView name;
+    std::vector<double> values;
+  };
+
+  ~ServiceTest() override {
+    for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
+  }
+
+  // Opens a connection for a request and sends its header.
+  Connection Ask(const QJPLIM_ACTION& header) const {
+    Connection connection(address);
+    connection.Write(header);
+    return connection;
+  }
+  // Asks for the version, which any server tells as long as it works.
+  void ExpectService() const { Ask(MakeHeader(60)).Expect(); }
+
+  // Uploads a table with an empty text column `kind` in front of the given ones.
+  void AddTable(const std::string& name, const std::vector<Column>& columns) const {
+    RowLayout layout;
+    layout.AddChrVar(U"kind", 3);
+    for (const Column& column : columns) layout.AddNumVar(column.name);
+    const auto length = static_cast<std::int32_t>(layout.RowLength());
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = length});
+    for (std::size_t row = 0; row < columns.front().values.size(); ++row) {
+      RowWriter writer(layout);
+      writer.Add("");
+      for (const Column& column : columns) writer.Add(column.values[row]);
+      upload.Send(writer.Take());
+    }
+    upload.Finish();
+  }
+
+  const ServerAddress address = Server(GetParam()).Address();
+
+ private:
+  // One of each kind for all tests that a program runs.
+  static ServerProgram& Server(int processes) {
+    static std::map<int, ServerProgram> servers;
+    return servers.try_emplace(processes, processes).first->second;
+  }
+};
+
+// Alone, a General with one worker, one with more workers than some tables have rows.
+inline const auto kProcesses = testing::Values(1, 2, 5);
+
+}  // namespace zolt
