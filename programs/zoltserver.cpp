@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <thread>
 
@@ -77,6 +78,17 @@ int main(int argc, char** argv) {
   app.add_option("--access", options.access,
                  "Who may read, add tables (w) and administer (x), as for a file: 0750, for example")
       ->check(CLI::Range(0, 0777));
+  using Form = ActionLogOptions::Form;
+  const std::map<std::string, Form> forms{
+      {"standard", Form::Standard}, {"common", Form::Common}, {"none", Form::None}};
+  options.log.form = Form::Standard;
+  app.add_option(
+         "--log", options.log.form,
+         "Form of the action log, a file ZOLT.*.log in ZOLT_LOG_DIR or /tmp: standard, common or none")
+      ->transform(CLI::Transformer(forms).description(""))
+      ->type_name("FORM")
+      ->default_str("standard");
+  app.add_flag("--keep-log", options.log.keep, "Leave the log there when the server ends");
   CLI11_PARSE(app, argc, argv);
   return Run(options);
 }

@@ -35,7 +35,7 @@ constexpr Action kActions[] = {
     {60, "ServerVersion", Counted, ServerVersion},
     {66, "PurgeTemptables", Counted, PurgeTemptables},
     {67, "Settablelifetime", Counted, Settablelifetime, TableUse::Modify},
-    {77, "CreateTable", Counted, CreateTable},
+    {77, "", Counted, CreateTable},
     {80, "Compress", Counted, CompressUncompress, TableUse::Read},
     {81, "Uncompress", Counted, CompressUncompress, TableUse::Read},
 };

@@ -14,7 +14,7 @@ struct Action {
   enum class Admission { Counted, FreeWithoutBody, Free };
 
   std::int32_t code;
-  std::string_view name;
+  std::string_view name;  // in the action log; without one the code stands there
   Admission admission;
   // Answers the client, or leaves that to the caller, who replies the status. All processes of the request
   // run it; only one of them has a client to talk to.

@@ -8,7 +8,9 @@
 #include <ctime>
 #include <span>
 
+#include "actionlog/items.h"
 #include "runtime/host/clock.h"
+#include "runtime/host/named_values.h"
 #include "server/records.h"
 #include "threads/protection.h"
 #include "threads/reply.h"
@@ -25,14 +27,6 @@ void Fill(Character (&field)[capacity], std::basic_string_view<Character> text) 
   std::copy_n(text.begin(), std::min(text.size(), capacity - 1), field);
 }
 
-// The text of an option, empty when it isn't set.
-Text Option(const QJHandle& host, TextView name) {
-  NamedValue value;
-  if (host.GetNamedValue(name, value).Failed()) return {};
-  const Text* text = std::get_if<Text>(&value);
-  return text ? *text : Text();
-}
-
 Text InstallationDirectory(const QJHandle& host) {
   for (const TextView name : {U"OSENV.QJMPI_TOPDIR", U"OSENV.QJMPI_DIR"}) {
     if (Text directory = Option(host, name); !directory.empty()) return directory;
@@ -43,10 +37,7 @@ Text InstallationDirectory(const QJHandle& host) {
 
 std::string StartText(const InstanceState& instance) {
   const std::time_t start = std::time(nullptr) - static_cast<std::time_t>(qjzdttme() - instance.startTime);
-  std::array<char, 64> text;
-  tm local;
-  return {text.data(),
-          std::strftime(text.data(), text.size(), "%a %b %e %T %Y", localtime_r(&start, &local))};
+  return TimeText(start);
 }
 
 std::string UserName() {
@@ -138,6 +129,12 @@ Status SetParm(RequestContext& ccx) {
   Text text;
   RETURN_IF_FAILED(ccx.client.Read(parameters));
   RETURN_IF_FAILED(ccx.client.Read(text, parameters.textLength));
+  const LoggedParameters logged(ccx, [&](LogItems& items) {
+    items.Add("type=", parameters.kind);
+    items.Add("stringValue=", TextView(text));
+    items.Add("intValue=", parameters.number);
+    items.Add("dobuleValue=", parameters.value);
+  });
   return Apply(parameters, ccx.instance);
 }
 

@@ -113,6 +113,7 @@ Status ReadGroups(RequestContext& ccx) {
 Status ReceiveHeader(RequestContext& ccx) {
   QJPLIM_ACTION& header = ccx.header;
   RETURN_IF_FAILED(ccx.client.Read(header));
+  ccx.logRecord.Begin(header);
   ccx.work.action = header.action;
   if (header.flags2 & flag2::representationFollows)
     RETURN_IF_FAILED(ccx.client.Read(ccx.body.representation));

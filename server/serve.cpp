@@ -95,9 +95,8 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
   {
     Admission::Place place;
     RequestContext ccx(instance, client);
-    const double started = qjzdttme();
     const Status status = Perform(ccx, [&] { return Run(ccx, admission, place); });
-    if (instance.log) instance.log(ccx, status, started);
+    if (instance.log) instance.log(ccx, status);
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.Finish(kPatience);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "runtime/host/clock.h"
+#include "server/actions.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -48,9 +49,19 @@ Status Server::Open() {
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   RETURN_IF_FAILED(keys.Publish(options.access, Port()));
   instance.protection = keys.Entries();
+  StartLog();
   figures.Set(&RuntimeStatusBlock::port, Port());
   figures.Set(&RuntimeStatusBlock::startTime, std::time(nullptr));
   return {};
+}
+
+void Server::StartLog() {
+  if (instance.options.log.form == ActionLogOptions::Form::None || !instance.TalksToClients()) return;
+  log = std::make_unique<ZoltSysLog>(instance, keys.Entries().front().name, Port());
+  instance.log = [this](const RequestContext& ccx, Status status) {
+    const Action* const action = FindAction(ccx.header.action);
+    log->Write(ccx, status, action ? action->name : "");
+  };
 }
 
 Status Server::SocketServer() {

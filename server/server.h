@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 
+#include "actionlog/log.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "runtime/host/keys.h"
@@ -29,6 +30,7 @@ class Server final : public ServerExtension {
 
  private:
   Status Open();
+  void StartLog();
   Status SocketServer();
   Status ServeClients();
   std::shared_ptr<QJSocket> NextClient();
@@ -41,6 +43,7 @@ class Server final : public ServerExtension {
   StatusBlock figures;
   Admission admission;
   PublishedKeys keys;
+  std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;
   std::mutex turn;  // held by the thread that waits for the next client
 

@@ -35,7 +35,7 @@ using Find = Status(RequestContext& ccx, TextView name, const qjVar*& column);
 
 Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
                  std::vector<const qjVar*>& columns) {
-  Text names;
+  Text& names = ccx.logRecord.varNames;
   RETURN_IF_FAILED(ccx.client.Read(names, characters));
   for (TextView rest = names; !rest.empty();) {
     const TextView name = rest.substr(0, rest.find(U'\0'));
@@ -109,7 +109,7 @@ Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vec
 Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
                             bool force, std::vector<FormattedColumn>& columns) {
   std::vector<const qjVar*> named;
-  Text formats;
+  Text& formats = ccx.logRecord.formatNames;
   RETURN_IF_FAILED(ReadColumnNames(ccx, characters, named));
   RETURN_IF_FAILED(ccx.client.Read(formats, formatCharacters));
 

@@ -62,8 +62,8 @@ class InstanceState {
   const RepresentationDescriptor representation;
   std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
   EndOfService end;
-  // Told of every request once it has been answered.
-  std::function<void(const RequestContext& ccx, Status status, double started)> log;
+  // Told of every request once it has been answered; empty when there is no action log.
+  std::function<void(const RequestContext& ccx, Status status)> log;
 
   // What clients may set while the server runs.
   std::atomic<int> maxConcurrent;
@@ -71,6 +71,7 @@ class InstanceState {
   std::atomic<double> memoryPercent;
   std::atomic<double> virtualBytes;
 
+  std::atomic<std::int64_t> connections = 0;
   const double startTime;
   std::atomic<double> lastTableChange;
   std::atomic<double> lastConnection;

@@ -26,8 +26,7 @@ void WriteErrorMessage(RequestContext& ccx, Status status) {
                                          [status](const auto& entry) { return entry.status == status; });
   if (explanation != std::end(kExplanations)) {
     (void)ccx.journal->Report(status, {explanation->argument(ccx)});
-  } else if (GetMessageText(status).find('%') ==
-             std::string_view::npos) {  // else it asks for what nobody knows here
+  } else if (!NeedsArguments(status)) {  // else it asks for what nobody knows here
     (void)ccx.journal->Report(StatusLevel::Error, status);
   }
 }

@@ -24,6 +24,7 @@ std::size_t ThreadCount(const ServerOptions& options) {
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
     : instance(process),
       client(itsClient),
+      id(++process.connections),
       journal(process.host.CreateJournal("plimJnl")),
       grid(process.alone->World().Duplicate()) {}
 
@@ -57,8 +58,7 @@ Status ReconcileStatus(RequestContext& ccx, Status mine) {
   const Status agreed = ReconcileStatus(ccx.Grid(), mine);
   const bool isOthers = agreed.Failed() && agreed != mine && agreed != QJ_E_QUIET_843FE804;
   // Only the process that failed knows the arguments of its message.
-  const bool isWhole = GetMessageText(agreed).find('%') == std::string_view::npos;
-  if (isOthers && isWhole && ccx.instance.TalksToClients()) {
+  if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {
     return ccx.journal->Report(StatusLevel::Error, agreed);
   }
   return agreed;

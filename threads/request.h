@@ -16,6 +16,7 @@
 #include "threads/agree.h"
 #include "threads/client_link.h"
 #include "threads/instance.h"
+#include "threads/log_record.h"
 #include "threads/wire.h"
 
 namespace zolt {
@@ -101,6 +102,7 @@ class RequestContext {
 
   InstanceState& instance;
   ClientLink& client;
+  const std::int64_t id;                     // counts the connections of the server
   const std::unique_ptr<QJJournal> journal;  // its first message is the one that the client sees
   bool answered = false;                     // the client has its status, or an answer that has none
 
@@ -111,6 +113,7 @@ class RequestContext {
   std::vector<Work> furtherTables;         // in the order in which the client names them
   std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
   std::unique_ptr<HeldTable> changing;     // when the request changes its table
+  ZoltLogRecord logRecord;
 
  private:
   std::shared_ptr<Communicator> grid;

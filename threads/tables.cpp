@@ -1,25 +1,12 @@
 #include "threads/tables.h"
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 #include <utility>
 
 #include "runtime/host/clock.h"
 
 namespace zolt {
-namespace {
-
-// As people read the time in a letter.
-std::string TimeText() {
-  const std::time_t now = std::time(nullptr);
-  std::array<char, 64> text;
-  tm local;
-  return {text.data(), std::strftime(text.data(), text.size(), "%a %b %e %T %Y", localtime_r(&now, &local))};
-}
-
-}  // namespace
-
 void LoadedTables::Housekeep() {
   const double now = qjzdttme();
   for (const SharedTable& table : list.All()) {
@@ -32,7 +19,7 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name) {
   table.name = name;
   table.wideName = instance.transcoder.Decode(name);
   table.encoding = &instance.transcoder;
-  table.creationText = TimeText();
+  table.creationText = TimeText(std::time(nullptr));
   table.created = table.modified = table.life->lastUsed = qjzdttme();
   return table;
 }

@@ -76,7 +76,7 @@ struct QJPLIM_ACTION {
   std::uint32_t flags2;
   std::int32_t actionCount;
   std::int32_t subAction;
-  std::int32_t reserved;
+  std::int32_t mergeBins;
   std::int32_t resultLimit;
   std::int32_t importFlags;
   std::int64_t clientLevel;
@@ -115,6 +115,7 @@ inline constexpr std::uint32_t wholePartitions = 0x8;
 inline constexpr std::uint32_t firstRecordOnly = 0x80;
 inline constexpr std::uint32_t clientLocale = 0x200;
 inline constexpr std::uint32_t restricted = 0x400;
+inline constexpr std::uint32_t timePhases = 0x800;  // and show them in the action log
 inline constexpr std::uint32_t hasRowMarks = 0x4000;
 inline constexpr std::uint32_t debugTable = 0x200000;
 inline constexpr std::uint32_t groupBySpecification = 0x400000;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "actionlog/items.h"
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "numeric/statistics/twelve_bins.h"
@@ -50,6 +51,11 @@ TwelveBins ChooseBins(const Question& question, std::size_t column, const Summar
 
 Status Compute(RequestContext& ccx, Question& question, Results& results) {
   RETURN_IF_FAILED(Read(ccx, question));
+  const LoggedParameters logged(ccx, [&](LogItems& items) {
+    items.Add("SummaryFlags=", question.summaryFlags);
+    items.Add("Min12bin=", question.from);
+    items.Add("Max12bin=", question.to);
+  });
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   std::vector<SummaryStats> stats(places.size());
   RETURN_IF_FAILED(ScanColumns(ccx, places, stats));

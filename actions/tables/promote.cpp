@@ -1,3 +1,4 @@
+#include "actionlog/items.h"
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
 #include "threads/protection.h"
@@ -11,13 +12,11 @@ constexpr std::uint32_t kHandOverKeys = 0x1000;  // in flags2
 constexpr std::int32_t kTellAll = 1;             // in actionCount
 
 // It follows the name of the temporary table in the same field, after a NUL.
-std::string NewName(const RequestContext& ccx) {
+std::string_view NewName(const RequestContext& ccx) {
   const std::string_view field(ccx.header.tableName, sizeof ccx.header.tableName);
   std::string_view rest = field.substr(ccx.header.TableName().size());
   if (!rest.empty()) rest.remove_prefix(1);
-  std::string name(rest.substr(0, rest.find('\0')));
-  UpperCaseText(name, ccx.instance.transcoder.Id());
-  return name;
+  return rest.substr(0, rest.find('\0'));
 }
 
 Status CheckNewName(RequestContext& ccx, const std::string& name) {
@@ -40,7 +39,9 @@ void TellAll(ClientLink& client, const ServerTable& table) {
 }  // namespace
 
 Status Promote(RequestContext& ccx) {
-  const std::string name = NewName(ccx);
+  std::string name(NewName(ccx));
+  const LoggedParameters logged(ccx, [&](LogItems& items) { items.Add("tag=", NewName(ccx)); });
+  UpperCaseText(name, ccx.instance.transcoder.Id());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewName(ccx, name); }));
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));

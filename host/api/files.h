@@ -30,6 +30,7 @@ class AppendedFile {
   AppendedFile& operator=(const AppendedFile&) = delete;
 
   Status Append(std::string_view data);
+  std::int64_t Size() const;
 
  private:
   int descriptor;

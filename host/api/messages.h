@@ -22,6 +22,7 @@ inline constexpr std::size_t kLongestMessage = 512;  // characters, when rendere
 // The text of the catalogue as statuses.def has it. Texts without arguments hold no "%".
 std::string_view GetMessageText(Status status);
 StatusLevel GetMessageLevel(Status status);
+bool NeedsArguments(Status status);
 
 // The text with its arguments. Missing ones are empty, surplus ones ignored, and long texts among them are
 // cut so that the sentence around them stays whole.

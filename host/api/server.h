@@ -12,6 +12,20 @@
 
 namespace zolt {
 
+// The action log has a line for each request. It is a file of the server's own.
+struct ActionLogOptions {
+  enum class Form { None, Standard, Common };  // Common: as web servers write it, without the parameters
+
+  Form form = Form::None;
+  bool keep = false;  // after the server has ended
+  // Empty: ZOLT_LOG_DIR of the environment, /tmp or HOME, whichever is there first.
+  Text directory;
+  EncodingId encoding = kUtf8;
+  // A larger file gets a number instead of its place; the numbers start again after the last one.
+  std::int64_t largestFile = std::int64_t{100} << 20;
+  int oldFiles = 10;
+};
+
 struct ServerOptions {
   std::uint16_t port = 0;   // 0: any free one
   int maxConcurrent = 20;   // requests that run at once
@@ -25,6 +39,7 @@ struct ServerOptions {
   std::uint64_t signingKey = 0;  // of signed requests; 0: none are served
   double memoryPercent = 75;     // of the machine that may be in use when rows are added; 100: no limit
   double virtualBytes = 0;       // that the process may have when rows are added; 0: no limit
+  ActionLogOptions log{};
 };
 
 class ServerExtension {

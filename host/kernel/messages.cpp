@@ -68,6 +68,8 @@ StatusLevel GetMessageLevel(Status status) {
   return entry ? entry->level : StatusLevel::Error;
 }
 
+bool NeedsArguments(Status status) { return GetMessageText(status).find('%') != std::string_view::npos; }
+
 Text RenderMessage(Status status, MessageArguments arguments) {
   const std::string_view message = GetMessageText(status);
   const std::vector<Text> texts = ToTexts(message, arguments);

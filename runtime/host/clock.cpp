@@ -2,6 +2,7 @@
 
 #include <sys/time.h>
 
+#include <array>
 #include <cstdio>
 #include <ctime>
 
@@ -61,3 +62,13 @@ void bkzGetLogTime(char* buffer) {
   const std::tm local = LocalTime(Now().tv_sec);
   std::snprintf(buffer, kStampSize, "[%02d:%02d:%02d] ", local.tm_hour, local.tm_min, local.tm_sec);
 }
+
+namespace zolt {
+
+std::string TimeText(std::time_t time, const char* form) {
+  const std::tm local = LocalTime(time);
+  std::array<char, 64> text;
+  return {text.data(), std::strftime(text.data(), text.size(), form, &local)};
+}
+
+}  // namespace zolt

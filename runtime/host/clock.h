@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
+#include <string>
 
 #include "host/api/export.h"
 
@@ -19,3 +21,10 @@ ZOLT_EXPORT std::uint64_t qjzTimeUsec(std::uint64_t mask);
 
 // Writes the local time as "[hh:mm:ss] " with a final NUL, 12 bytes.
 ZOLT_EXPORT void bkzGetLogTime(char* buffer);
+
+namespace zolt {
+
+// A local time in the form that strftime takes; without one as people write it in a letter.
+std::string TimeText(std::time_t time, const char* form = "%a %b %e %T %Y");
+
+}  // namespace zolt

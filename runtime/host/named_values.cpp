@@ -38,6 +38,13 @@ Status Get(TextView name, Value& value) {
 
 }  // namespace
 
+Text Option(const QJHandle& host, TextView name) {
+  NamedValue value;
+  if (host.GetNamedValue(name, value).Failed()) return {};
+  const Text* text = std::get_if<Text>(&value);
+  return text ? *text : Text();
+}
+
 Text qjnrtget(TextView name) {
   if (Exported_QJHandle == nullptr) return {};
   Text value;

@@ -13,6 +13,9 @@
 
 namespace zolt {
 
+// The text of an option of this host, empty when there is none. Quiet.
+Text Option(const QJHandle& host, TextView name);
+
 Text qjnrtget(TextView name);  // empty when missing
 double qjnrdget(TextView name, double fallback);
 std::int64_t qjnrlget(TextView name, std::int64_t fallback);  // reads texts of whole numbers too

@@ -41,7 +41,7 @@ class ServerProgram : public testing::Test {
     for (const char* directory : {"/tmp", "/dev/shm"}) {
       for (const auto& file : std::filesystem::directory_iterator(directory)) {
         const std::string name = file.path().filename();
-        EXPECT_FALSE(name.ends_with("_" + mark) || name.ends_with(mark + ".ulbzolt")) << name;
+        EXPECT_FALSE(name.ends_with("_" + mark) || name.find(mark + ".ulbzolt") != std::string::npos) << name;
       }
     }
   }

@@ -65,6 +65,11 @@ Status AppendedFile::Open(TextView path, std::unique_ptr<AppendedFile>& file) {
 
 AppendedFile::~AppendedFile() { close(descriptor); }
 
+std::int64_t AppendedFile::Size() const {
+  struct stat found {};
+  return fstat(descriptor, &found) == 0 ? found.st_size : 0;
+}
+
 Status AppendedFile::Append(std::string_view data) {
   while (!data.empty()) {
     const ssize_t written = write(descriptor, data.data(), data.size());

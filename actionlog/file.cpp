@@ -1,0 +1,74 @@
+#include "actionlog/file.h"
+
+#include <utility>
+
+#include "runtime/host/named_values.h"
+
+namespace zolt {
+namespace {
+
+Text FileName(TextView serverName) {
+  const std::size_t slash = serverName.find_last_of(U'/');
+  return Text(slash == TextView::npos ? U"zolt" : serverName.substr(slash + 1)) + U".log";
+}
+
+std::vector<Text> Directories(const QJHandle& host, const Text& chosen) {
+  if (!chosen.empty()) return {chosen};
+  std::vector<Text> directories{Option(host, U"OSENV.ZOLT_LOG_DIR"), U"/tmp", Option(host, U"OSENV.HOME")};
+  std::erase(directories, Text());
+  return directories;
+}
+
+bool IsMissingPath(TextView path) {
+  const Status status = CheckPath(path);
+  return status == QJ_E_FILE_801 || status == QJ_E_FILE_816;
+}
+
+}  // namespace
+
+LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName)
+    : settings(options),
+      name(FileName(serverName)),
+      directories(Directories(host, options.directory)),
+      isKept(options.keep) {}
+
+LogFile::~LogFile() {
+  if (isKept || path.empty()) return;
+  (void)RemovePath(path);  // what is gone already needn't go
+  for (int number = 1; number <= settings.oldFiles; ++number) (void)RemovePath(OldFile(number));
+}
+
+Status LogFile::Append(std::string line) {
+  const std::lock_guard guard(lock);
+  std::unique_ptr<AppendedFile> file;
+  RETURN_IF_FAILED(Open(file));
+  if (file->Size() > settings.largestFile) {
+    lastOld = lastOld % settings.oldFiles + 1;
+    (void)RenamePath(path, OldFile(lastOld));  // else the file goes on growing
+    RETURN_IF_FAILED(Open(file));
+  }
+  if (isTorn) line.insert(0, 1, '\n');
+  const Status status = file->Append(line);
+  isTorn = status.Failed();
+  return status;
+}
+
+Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
+  if (!path.empty() && AppendedFile::Open(path, file).Ok()) return {};
+  RETURN_IF_FAILED(CheckZoltLogPath());
+  return AppendedFile::Open(path, file).Ok() ? Status() : ZOLT_E_LOG_851;
+}
+
+// The first directory that is there has the log, even if it can't be written to.
+Status LogFile::CheckZoltLogPath() {
+  for (const Text& directory : directories) {
+    if (IsMissingPath(directory)) continue;
+    path = directory + U'/' + name;
+    return {};
+  }
+  return QJ_E_FILE_816;
+}
+
+Text LogFile::OldFile(int number) const { return path + U'.' + FromAscii(std::to_string(number)); }
+
+}  // namespace zolt

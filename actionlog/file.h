@@ -1,0 +1,42 @@
+// The file of the action log. It is opened for each line, which costs little and makes the log go on when
+// somebody moves the file or its folder away.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/api/files.h"
+#include "host/api/server.h"
+
+namespace zolt {
+
+class LogFile {
+ public:
+  // Named after the server. Nothing is made before the first line.
+  LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName);
+  ~LogFile();  // removes the file and its predecessors unless they are to be kept
+  LogFile(const LogFile&) = delete;
+  LogFile& operator=(const LogFile&) = delete;
+
+  void Keep() { isKept = true; }
+  Status Append(std::string line);  // from any thread
+
+ private:
+  Status Open(std::unique_ptr<AppendedFile>& file);
+  Status CheckZoltLogPath();
+  Text OldFile(int number) const;
+
+  const ActionLogOptions settings;
+  const Text name;
+  std::vector<Text> directories;  // where the file may lie, the best first
+  std::atomic<bool> isKept;
+
+  std::mutex lock;
+  Text path;
+  int lastOld = 0;
+  bool isTorn = false;  // the last line may have no end
+};
+
+}  // namespace zolt

@@ -1,0 +1,31 @@
+// A request as a line of the action log.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "threads/request.h"
+
+namespace zolt {
+
+class LineMaker {
+ public:
+  LineMaker(const InstanceState& server, TextView serverName, std::uint16_t port);
+
+  // With its end, in the encoding of the log. Actions without a name are shown by their codes.
+  std::string Make(const RequestContext& ccx, Status status, std::string_view actionName) const;
+
+ private:
+  Text StandardLine(const RequestContext& ccx, Status status, TextView action) const;
+  Text CommonLine(const RequestContext& ccx, Status status, TextView action) const;
+
+  const ActionLogOptions::Form form;
+  const Transcoder& encoding;
+  const Text name;
+  const Text user;
+  const std::string machine;
+  const std::uint16_t port;
+};
+
+}  // namespace zolt

@@ -1,0 +1,27 @@
+// What a line of the action log costs the server, after the client has its answer.
+#include <benchmark/benchmark.h>
+
+#include "actionlog/log.h"
+#include "client/connection.h"
+
+namespace zolt {
+namespace {
+
+void WriteLine(benchmark::State& state) {
+  const auto host = CreateHostHandle();
+  const auto grid = CreateLocalGrid();
+  ServerOptions options;
+  options.log.form = ActionLogOptions::Form::Standard;
+  InstanceState instance(*host, *grid, Role::Soloist, options);
+  ZoltSysLog log(instance, U"/bench", 1);
+  ClientLink nobody(nullptr, instance.end);
+  RequestContext ccx(instance, nobody);
+  ccx.header = MakeHeader(8, "SALES");
+  ccx.work.where = U"price > 100 and kind = 'new'";
+  ccx.logRecord.Begin(ccx.header);
+  for (auto _ : state) log.Write(ccx, {}, "Summary");
+}
+BENCHMARK(WriteLine);
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,47 @@
+// Where the log lies.
+#include "actionlog/file.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace zolt {
+namespace {
+
+class LogFileTest : public testing::Test {
+ protected:
+  LogFileTest() { std::filesystem::create_directories(home / "chosen"); }
+  ~LogFileTest() override { std::filesystem::remove_all(home); }
+
+  // The status of a first line, which must lie in `expected` then.
+  Status Write(const std::filesystem::path& chosen, TextView serverName, const std::string& expected) {
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_LOG_DIR", chosen.u32string()).Ok());
+    LogFile file(*host, {}, serverName);
+    const Status status = file.Append("line\n");
+    EXPECT_EQ(std::filesystem::exists(expected), status.Ok()) << expected;
+    return status;
+  }
+
+  const std::string mark = "log_file_test_" + std::to_string(getpid());
+  const std::filesystem::path home = std::filesystem::temp_directory_path() / mark;
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+};
+
+TEST_F(LogFileTest, IsNamedAfterItsServer) {
+  const std::string chosen = home / "chosen";
+  EXPECT_TRUE(Write(chosen, U"/x/y/srv", chosen + "/srv.log").Ok());
+  EXPECT_TRUE(Write(chosen + "/", U"srv", chosen + "/zolt.log").Ok());
+}
+
+TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
+  const Text name = U"/" + FromAscii(mark);
+  EXPECT_TRUE(Write(home / "missing", name, "/tmp/" + mark + ".log").Ok());
+  EXPECT_TRUE(Write({}, name, "/tmp/" + mark + ".log").Ok());
+  std::ofstream(home / "file");
+  EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_851);
+}
+
+}  // namespace
+}  // namespace zolt

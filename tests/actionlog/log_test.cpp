@@ -1,0 +1,256 @@
+// The log of a server after real clients have used it.
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+
+#include <fstream>
+#include <map>
+#include <thread>
+
+#include "server/records.h"
+#include "server/serve.h"
+#include "tests/server/server_fixture.h"
+
+namespace zolt {
+namespace {
+
+using std::literals::operator""sv;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr std::int32_t kNumRows = 18;
+constexpr std::int32_t kSetParm = 49;
+constexpr std::int32_t kServerVersion = 60;
+
+class ActionLogTest : public ServerTest {
+ protected:
+  ActionLogTest() {
+    std::filesystem::create_directories(logs);
+    options.log.form = ActionLogOptions::Form::Standard;
+    options.log.keep = true;
+    options.log.directory = logs.u32string();
+  }
+  ~ActionLogTest() override { std::filesystem::remove_all(logs); }
+
+  // The lines of all files, in the order of the requests. Ends the server, whose last line comes after its
+  // answer.
+  std::vector<std::string> Lines() {
+    server.reset();
+    std::map<int, std::string> lines;
+    for (const auto& file : std::filesystem::directory_iterator(logs)) {
+      std::ifstream text(file.path());
+      for (std::string line; std::getline(text, line);) {
+        const int id = line.starts_with("ID=") ? std::atoi(line.c_str() + 3) : static_cast<int>(lines.size());
+        EXPECT_TRUE(lines.emplace(id, line).second) << line;
+      }
+    }
+    std::vector<std::string> ordered;
+    for (auto& [id, line] : lines) ordered.push_back(std::move(line));
+    return ordered;
+  }
+
+  std::filesystem::path File() const { return std::filesystem::directory_iterator(logs)->path(); }
+  std::size_t CountFiles() const {
+    const std::filesystem::directory_iterator files(logs);
+    return static_cast<std::size_t>(std::distance(begin(files), end(files)));
+  }
+
+  const std::filesystem::path logs = directory.string() + "_log";
+  ServerOptions options;
+};
+
+// What stands in a line after `key`, up to the next field.
+std::string Field(const std::string& line, const std::string& key, const std::string& next) {
+  const std::size_t start = line.find(key + "=") + key.size() + 1;
+  return line.substr(start, line.find("," + next + "=", start) - start);
+}
+
+TEST_F(ActionLogTest, TellsWhatWasAskedAndHowItEnded) {
+  Start(options);
+  ExpectService();
+  QJPLIM_ACTION header = MakeHeader(kNumRows, "sales");
+  header.flags |= flag::orderBy;
+  header.flags2 |= flag2::comment;
+  header.whereLength = 5;
+  header.value1 = 0.1;
+  header.value2 = std::numeric_limits<double>::quiet_NaN();
+  header.timeLimit = 9;
+  FillField(header.firstColumn, U"x");
+  {
+    Connection connection = Ask(header);
+    connection.Write(std::int32_t{4});
+    connection.Write(std::array{'w', 'h', 'y', '?'});
+    connection.WriteText(U"a > 1");
+    connection.Write(std::array{3, 6});
+    connection.WriteText(U"a\0b\0c\0"sv);
+    connection.Write(std::array<std::int8_t, 3>{0, 1, 5});
+    connection.Write(std::array{0, 1, 0});
+    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_TABLE_NOT_FOUND);
+  }
+  EXPECT_TRUE(Ask(MakeHeader(99)).ReadStatus().status.Failed());
+  { const Connection silent(address); }
+
+  const auto lines = Lines();
+  ASSERT_EQ(lines.size(), 3u);
+  EXPECT_THAT(lines[0], HasSubstr(",Port=" + std::to_string(address.port) + ",RawCmd=action=ServerVersion "));
+  EXPECT_THAT(lines[0], HasSubstr(",JnlMsg=,StatusMsg=Success.,RunTime=        0.0"));
+  const std::string command =
+      "action=NumRows \"name=SALES\" \"WhereClause=a > 1\" \"OrderByVarnames=a,b,c\" \"SortOrder=0,1,3\""
+      " \"OrderByAggregators=0,1,0\" \"Flags=65568\" \"Flags2=16777216\" \"Parm1=0.1\" \"XVar=x\""
+      " \"timeout=9\" \"comment=why?\"";
+  EXPECT_EQ(Field(lines[1], "RawCmd", "ExeCmd"), command);
+  EXPECT_EQ(Field(lines[1], "ExeCmd", "JnlMsg"), command);
+  EXPECT_EQ(Field(lines[1], "JnlMsg", "StatusMsg"), "1-4:Table \"SALES\" was not found.");
+  EXPECT_EQ(Field(lines[1], "StatusMsg", "RunTime"), "Table \"SALES\" was not found.");
+  EXPECT_THAT(lines[2], HasSubstr("RawCmd=action=UNKNOWN(ID=99) "));
+  EXPECT_THAT(lines[2], HasSubstr(",StatusMsg=" + std::string(GetMessageText(ZOLT_E_TABLE_STATE_807))));
+}
+
+TEST_F(ActionLogTest, ShowsTheParametersOfActions) {
+  Start(options);
+  Connection connection = Ask(MakeHeader(kSetParm));
+  connection.AnswerChallenge();
+  connection.Expect();
+  QJPLIM_SETPARM parameters{};
+  parameters.kind = QJPLIM_SETPARM::kMaxConcurrent;
+  parameters.textLength = 2;
+  parameters.number = 7;
+  connection.Write(parameters);
+  connection.WriteText(U"ab");
+  connection.Expect();
+  const std::string items = R"( "type=1" "stringValue=ab" "intValue=7" "dobuleValue=0")";
+  const std::string line = Lines().at(0);
+  EXPECT_THAT(Field(line, "RawCmd", "ExeCmd"), HasSubstr(items));
+  EXPECT_THAT(Field(line, "ExeCmd", "JnlMsg"), HasSubstr(items));
+}
+
+TEST_F(ActionLogTest, TellsHowACrashEnded) {
+  Start(options);
+  InstanceState& instance = server->Instance();
+  ClientLink nobody(nullptr, instance.end);
+  RequestContext ccx(instance, nobody);
+  ccx.logRecord.Begin(MakeHeader(kServerVersion));
+  const volatile int* const forbidden =
+      static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  instance.log(ccx, Perform(ccx, [&] { return Status(*forbidden); }));
+  EXPECT_THAT(Lines().at(0), HasSubstr("StatusMsg=" + std::string(GetMessageText(ZOLT_E_EXCEPTION_1))));
+}
+
+TEST_F(ActionLogTest, KeepsClientsWithinTheirLines) {
+  Start(options);
+  const Text hostile = U"a\nID=7,\r\n\v\f\x1B[2J\x85\x2028\x2029\x9B\xFFFFFFFF\xD800";
+  QJPLIM_ACTION header = MakeHeader(kNumRows, "T\nID=8");
+  header.whereLength = static_cast<std::int32_t>(hostile.size());
+  header.flags2 |= flag2::comment;
+  FillField(header.firstColumn, hostile);
+  Connection connection = Ask(header);
+  connection.Write(std::int32_t{5});
+  connection.Write(std::array{'\n', 'I', 'D', '=', '9'});
+  connection.WriteText(hostile);
+  EXPECT_TRUE(connection.ReadStatus().status.Failed());
+  ExpectService();
+
+  const auto lines = Lines();
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_THAT(lines[0], HasSubstr("WhereClause=a ID=7,    "));
+  EXPECT_TRUE(std::ranges::none_of(lines[0], [](unsigned char byte) { return byte < ' ' || byte == 0x7F; }));
+  for (const char* control : {"\u0085", "\u009B", "\u2028", "\u2029"}) {
+    EXPECT_EQ(lines[0].find(control), std::string::npos);
+  }
+}
+
+// The name is all that it takes to use such a table.
+TEST_F(ActionLogTest, HidesTheNamesOfTemporaryTables) {
+  for (const bool isShown : {false, true}) {
+    Start(options);
+    server->Instance().showTemporaryNames = isShown;
+    QJPLIM_ACTION header = MakeHeader(kNumRows, "_t_5a_3f");
+    FillField(header.firstColumn, U"MAX_T_5");
+    EXPECT_TRUE(Ask(header).ReadStatus().status.Failed());
+    const std::string line = Lines().at(0);
+    EXPECT_EQ(line.find("5A") != std::string::npos, isShown);
+    EXPECT_THAT(line, HasSubstr(isShown ? "\"name=_T_5A_3F\"" : "Table \"_T_XXXX\" was"));
+    EXPECT_THAT(line, HasSubstr("\"XVar=MAX_T_5\""));
+    std::filesystem::remove(File());
+  }
+}
+
+TEST_F(ActionLogTest, WritesAsWebServersDo) {
+  options.log.form = ActionLogOptions::Form::Common;
+  Start(options);
+  ExpectService();
+  EXPECT_TRUE(Ask(MakeHeader(kNumRows, "sales")).ReadStatus().status.Failed());
+  EXPECT_THAT(
+      Lines(),
+      ElementsAre(testing::MatchesRegex(R"(- - .*\[../.../....:..:..:.. .....\] "GET /ServerVersion" 200 0)"),
+                  testing::EndsWith("\"GET /NumRows/SALES\" 500 0")));
+}
+
+TEST_F(ActionLogTest, HasAWholeLineForEachOfManyClients) {
+  constexpr int kClients = 8, kRequests = 50;
+  options.log.largestFile = 5000;
+  options.log.oldFiles = 1000;
+  Start(options);
+  {
+    std::vector<std::jthread> clients;
+    for (int client = 0; client < kClients; ++client) {
+      clients.emplace_back([this] {
+        for (int request = 0; request < kRequests; ++request) ExpectService();
+      });
+    }
+  }
+  const auto lines = Lines();
+  EXPECT_EQ(lines.size(), std::size_t{kClients * kRequests});
+  for (const std::string& line : lines) EXPECT_THAT(line, testing::MatchesRegex("ID=.*RunTime= +[0-9.]+"));
+  EXPECT_GT(CountFiles(), 10u);
+}
+
+TEST_F(ActionLogTest, KeepsTheLastFiles) {
+  options.log.largestFile = 0;  // so that each line gets a file
+  options.log.oldFiles = 3;
+  Start(options);
+  for (int request = 0; request < 9; ++request) ExpectService();
+  const auto lines = Lines();
+  EXPECT_EQ(CountFiles(), 4u);
+  ASSERT_EQ(lines.size(), 4u);
+  EXPECT_TRUE(lines[0].starts_with("ID=6,"));
+  EXPECT_TRUE(lines[3].starts_with("ID=9,"));
+}
+
+TEST_F(ActionLogTest, GoesWithTheServerUnlessAClientWantsToRead) {
+  options.log.keep = false;
+  options.log.largestFile = 0;
+  for (const bool isWanted : {false, true}) {
+    Start(options);
+    std::ofstream(logs / "other.log.1");
+    QJPLIM_ACTION header = MakeHeader(kServerVersion);
+    if (isWanted) header.flags |= flag::keepLogFiles;
+    for (int request = 0; request < 3; ++request) Ask(header).Expect();
+    server.reset();
+    EXPECT_EQ(CountFiles(), isWanted ? 4u : 1u);
+  }
+}
+
+TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
+  Start(options);
+  const auto troubles = [&] { return host->Journal().Lines().size(); };
+  std::filesystem::remove(logs);
+  while (troubles() < 1) ExpectService();
+  std::filesystem::create_directories(logs);
+  while (CountFiles() == 0) ExpectService();
+
+  const std::filesystem::path file = File(), aside = directory.string() + "_aside";
+  std::filesystem::rename(file, aside);
+  std::filesystem::create_symlink("/dev/full", file);
+  while (troubles() < 2) ExpectService();
+  for (int request = 0; request < 5; ++request) ExpectService();
+  std::filesystem::remove(file);
+  std::filesystem::rename(aside, file);
+  ExpectService();
+  server.reset();
+  EXPECT_EQ(troubles(), 2u);  // not one for each line
+  std::ifstream text(file);
+  for (std::string line; std::getline(text, line);) EXPECT_TRUE(line.empty() || line.starts_with("ID="));
+}
+
+}  // namespace
+}  // namespace zolt
