@@ -17,13 +17,6 @@ using Values = std::shared_ptr<const ComputedValues>;
 
 char* Writable(const char* address) { return const_cast<char*>(address); }  // programs leave inputs alone
 
-std::string Repeat(std::string_view text, std::size_t times) {
-  std::string repeated;
-  repeated.reserve(text.size() * times);
-  for (; times > 0; --times) repeated += text;
-  return repeated;
-}
-
 // Runs the program of computed columns on one thread.
 class ColumnProgram {
  public:
@@ -33,7 +26,6 @@ class ColumnProgram {
         thread(itsThread),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         program(columns.program->CreateProgram({journal.get(), [] { return true; }})),
-        start(Repeat(columns.start, SelectedRows::kMost)),
         firstInPartition(Find(U"__first_in_partition")),
         lastInPartition(Find(U"__last_in_partition")) {
     if (double* const number = Find(U"__threadid")) *number = static_cast<double>(thread);
@@ -65,7 +57,6 @@ class ColumnProgram {
   const std::size_t thread;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
-  const std::string start;  // of as many rows as come at once
   double* const firstInPartition;
   double* const lastInPartition;
   bool isPartition = false;
@@ -75,10 +66,13 @@ class ColumnProgram {
 
 // Every row begins with what the table keeps.
 void ColumnProgram::Prepare(const SelectedRows& rows, char* values) const {
-  std::copy_n(start.begin(), rows.count * columns.RowLength(), values);
+  const std::size_t length = columns.RowLength();
+  const std::size_t bytes = rows.count * length;
+  for (std::size_t done = columns.start.copy(values, length); done < bytes; done *= 2) {
+    std::copy_n(values, std::min(done, bytes - done), values + done);
+  }
   for (std::size_t i = 0; i < rows.count && rows.computedLength > 0; ++i) {
-    std::copy_n(rows.computed + i * rows.computedLength, rows.computedLength,
-                values + i * columns.RowLength());
+    std::copy_n(rows.computed + i * rows.computedLength, rows.computedLength, values + i * length);
   }
 }
 

@@ -34,6 +34,7 @@ class FormulaCompiler {
 
  private:
   static constexpr std::size_t kSlot = 8;  // bytes
+  static constexpr std::size_t kLongestRow = 16 << 20;
 
   Status Run(ComputedColumns& made);
   void BindInputs();
@@ -127,18 +128,15 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   }
   start.append(slots * kSlot, isText ? ' ' : '\0');
   columns->AddVar(std::move(column));
-  return {};
+  return start.size() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
 }
 
 // The client sees the first message: what is wrong rather than what is doubtful.
 void FormulaCompiler::PassOnMessage() {
   const std::vector<JournalLine> lines = journal->Lines();
   const auto error = std::ranges::find(lines, StatusLevel::Error, &JournalLine::level);
-  if (error != lines.end()) {
-    ccx.journal->Message(StatusLevel::Error, error->text);
-  } else if (!lines.empty()) {
-    ccx.journal->Message(StatusLevel::Error, lines.front().text);
-  }
+  if (lines.empty()) return;
+  ccx.journal->Message(StatusLevel::Error, error == lines.end() ? lines.front().text : error->text);
 }
 
 }  // namespace

@@ -1,9 +1,8 @@
 // Columns that programs work out from the other columns of each row, and what they have worked out.
 //
 // Values stand beside the blocks of rows that they belong to, so a table that grows or loses blocks keeps
-// those of the others. In each row they lie in slots of 8 bytes; a column that begins in slot s has the
-// offset
-// -(s + 1).
+// those of the others. In each row they lie in slots of 8 bytes; the offset of a column that begins in slot s
+// is -(s + 1).
 #pragma once
 
 #include <cstddef>

@@ -223,6 +223,63 @@ TEST_F(ColumnsTest, SeePartitions) {
   EXPECT_EQ(Count(U"n > 0"), 10'000);
 }
 
+Text CatalogOf(const char* name, const char* from) {
+  const std::string xml = std::string("<formats><format name=\"") + name +
+                          "\" type=\"number\"><range from=\"" + from +
+                          "\" label=\"big\"/></format></formats>";
+  return {xml.begin(), xml.end()};
+}
+
+// A request may define formats that its table doesn't have, or has in another way.
+TEST_F(ColumnsTest, AreFormattedAsTheTableOrTheRequestSays) {
+  const auto table = Publish("T", layout, {MakeRows(0, 1000)});
+  table->formatCatalogs = {CatalogOf("SIZE", "100"), CatalogOf("OTHER", "200")};
+  const auto count = [&](TextView where, const Text& catalog = {}) {
+    QJPLIM_ACTION header = MakeHeader(18, "T");
+    header.whereLength = static_cast<std::int32_t>(where.size());
+    header.formatCatalogLength = static_cast<std::int32_t>(catalog.size());
+    Connection connection(address);
+    connection.Write(header);
+    connection.WriteText(where);
+    connection.WriteText(catalog);
+    connection.ProveRight();
+    connection.Expect();
+    return connection.Read<std::int64_t>();
+  };
+  EXPECT_EQ(count(U"put(a, size3.) = 'big'"), Count(U"a >= 100"));
+  EXPECT_EQ(count(U"put(a, size3.) = 'big'", CatalogOf("SIZE", "500")), Count(U"a >= 500"));
+  EXPECT_EQ(count(U"put(a, other3.) = 'big'", CatalogOf("SIZE", "500")), Count(U"a >= 200"));
+
+  AskAddColumn(address, "T", U"size", U"size = put(a, size3.)");
+  EXPECT_EQ(count(U"size = 'big'", CatalogOf("SIZE", "500")), Count(U"a >= 100"));
+}
+
+// Who asks for them gets the lines of `put` and the warnings as a table, named behind the answer.
+TEST_F(ColumnsTest, TellWhatTheirProgramsSay) {
+  Publish("T", layout, {MakeRows(0, 5000)});
+  AskAddColumn(address, "T", U"quiet", U"quiet = i; put 'not for you';");
+  const TextView program = U"x = i + nothing; put 'row ' i;";
+  QJPLIM_ACTION header = MakeHeader(18, "T");
+  header.flags |= flag::computedColumns;
+  header.flags2 |= flag2::debugTable;
+  header.whereLength = 5;
+  std::string log;
+  {
+    Connection connection(address);
+    connection.Write(header);
+    connection.WriteText(U"x = .");
+    connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'x'}, static_cast<std::int32_t>(program.size()), {}});
+    connection.WriteText(program);
+    connection.ProveRight();
+    connection.Expect();
+    EXPECT_EQ(connection.Read<std::int64_t>(), 5000);
+    log = connection.Read<std::string>(connection.Read<std::int32_t>());
+  }
+  EXPECT_EQ(AskNumRows(address, {log}), 5001);
+  EXPECT_EQ(AskNumRows(address, {log, U"text = 'row 4711'"}), 1);
+  EXPECT_EQ(AskNumRows(address, {log, U"index(text, 'never gets a value') > 0"}), 1);
+}
+
 TEST_F(ColumnsTest, HaveNoSortOrders) {
   Publish("T", layout, {MakeRows(0, 10)});
   Connection connection(address);
