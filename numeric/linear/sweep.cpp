@@ -158,7 +158,7 @@ bool SweepObject::Prepare(int32_t k, int earlier) {
 
   const double reciprocal = 1 / line[k];
   for (int64_t i = 0; i < k; ++i) {
-    row[i] = -line[i] * reciprocal;
+    row[i] = 0 - line[i] * reciprocal;  // never -0
     factor[i] = -signs[i] * row[i];
   }
   for (int64_t i = k + 1; i < order; ++i) {
@@ -209,7 +209,7 @@ void qjzsweep(double* matrix, int32_t k, int32_t n, char* flags, double* work, d
     const double factor = i < k ? row[i] : matrix[PackedRow(i) + k];
     if (i != k) zolt::SubtractFromRow(matrix + PackedRow(i), i + 1, work, 0, &factor, 1);
   }
-  for (int64_t i = 0; i < k; ++i) row[i] *= -signs[i];
+  for (int64_t i = 0; i < k; ++i) row[i] = 0 - signs[i] * row[i];
   row[k] = reciprocal;
   zolt::Toggle(flags[k]);
 }

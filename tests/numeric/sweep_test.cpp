@@ -106,6 +106,32 @@ TEST(SweepObject, SameBitsWithThreadsAndTogether) {
   }
 }
 
+// Estimates of columns that have nothing in common with the response are 0, however they were swept.
+TEST(SweepObject, ZerosHaveNoSign) {
+  constexpr int n = 9;
+  std::mt19937 random(1);
+  std::vector<double> start(PackedRow(n));
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < i; ++j) start[PackedRow(i) + j] = static_cast<int>(random() % 3) - 1;
+    start[PackedRow(i) + i] = 2 * n;
+  }
+  for (const int together : {1, 3, n}) {
+    std::vector<double> matrix = start;
+    SweepParms parms;
+    parms.n = n;
+    parms.matrix = matrix.data();
+    SweepObject object(parms);
+    Swept single(start, n);
+    for (int k = 0; k < n; k += together) {
+      object.Sweep(k, k + together);
+      for (int each = k; each < k + together; ++each) single.Sweep(each, 1e-6);
+      for (const auto& values : {matrix, single.matrix}) {
+        for (const double value : values) ASSERT_FALSE(value == 0 && std::signbit(value)) << together;
+      }
+    }
+  }
+}
+
 TEST(SweepObject, RowTolerances) {
   std::vector<double> matrix = {1, 0, 1, 0, 0, 1};
   const std::vector<double> base = {1e9, 1, 1}, limit = {1};
