@@ -33,15 +33,17 @@ void Tilt(Trial& trial, double slope) {
 
 }  // namespace
 
+// Where the first gradient is huge, even a step of unit length may have to be shortened a lot.
 LineSearch::LineSearch(const Trial& start, double firstStep, double largestStep)
-    : origin(start), decrease(kDecrease * start.slope), step(std::min(firstStep, largestStep)) {
-  state.best = state.other = start;
-  state.stepMax = largestStep;
-  // Where the first gradient is huge, even a step of unit length may have to be shortened a lot.
-  state.stepMin = std::min(firstStep, 1.0) * kSmallestStep;
-  width = state.stepMax - state.stepMin;
-  previousWidth = 2 * width;
-}
+    : origin(start),
+      best(start),
+      other(start),
+      decrease(kDecrease * start.slope),
+      stepMin(std::min(firstStep, 1.0) * kSmallestStep),
+      stepMax(largestStep),
+      step(std::min(firstStep, largestStep)),
+      width(stepMax - stepMin),
+      previousWidth(2 * width) {}
 
 bool LineSearch::Examine(double value, double slope) {
   if (!std::isfinite(value) || !std::isfinite(slope)) {
@@ -58,60 +60,56 @@ bool LineSearch::Examine(double value, double slope) {
 
 // The function ends before this step: nothing beyond the next one is tried any more.
 void LineSearch::Shorten() {
-  const double best = state.best.step;
-  const bool isBeyond = step > best;
-  step = best + 0.1 * (step - best);
-  if (isBeyond) state.stepMax = step;
-  state.stepMin = std::min(state.stepMin, step);
+  const bool isBeyond = step > best.step;
+  step = best.step + 0.1 * (step - best.step);
+  if (isBeyond) stepMax = step;
+  stepMin = std::min(stepMin, step);
 }
 
 bool LineSearch::IsGoodEnough(const Trial& trial, double limit) const {
   const bool isLow = trial.value <= limit;
-  if (state.bracketed) {
+  if (bracketed) {
     if (trial.step <= intervalMin || trial.step >= intervalMax) return true;
     if (intervalMax - intervalMin <= kNarrow * intervalMax) return true;
   }
-  if (trial.step == state.stepMax && isLow && trial.slope <= decrease) return true;
-  if (trial.step == state.stepMin && (!isLow || trial.slope >= decrease)) return true;
+  if (trial.step == stepMax && isLow && trial.slope <= decrease) return true;
+  if (trial.step == stepMin && (!isLow || trial.slope >= decrease)) return true;
   return isLow && std::abs(trial.slope) <= kFlattening * -origin.slope;
 }
 
 void LineSearch::FindNextStep(const Trial& trial, double limit) {
-  state.trial = trial;
-  state.newStep = 0;
   // Until the function has passed a minimum low enough, it is taken without the line that it must stay under.
-  const bool tilted = !passedMinimum && trial.value <= state.best.value && trial.value > limit;
-  if (tilted) {
-    for (Trial* each : {&state.best, &state.other, &state.trial}) Tilt(*each, -decrease);
-  }
-  // Without a step the safeguards below find one.
-  (void)ComputeNextStepFromCubic(&state);
-  if (tilted) {
-    for (Trial* each : {&state.best, &state.other}) Tilt(*each, decrease);
-  }
-  step = state.newStep;
+  const double tilt = !passedMinimum && trial.value <= best.value && trial.value > limit ? decrease : 0;
+  Trial latest = trial;
+  for (Trial* each : {&best, &other, &latest}) Tilt(*each, -tilt);
+  CubicStepArgs args{bracketed, 0, &stepMax, &stepMin, &best, &other, &latest};
+  (void)ComputeNextStepFromCubic(&args);  // without a step the safeguards below find one
+  for (Trial* each : {&best, &other}) Tilt(*each, tilt);
+  step = args.newStep;
+  bracketed = args.bracketed != 0;
 
-  const double best = state.best.step, other = state.other.step;
-  if (state.bracketed) {
-    if (std::abs(other - best) >= kShrink * previousWidth) step = best + 0.5 * (other - best);
+  if (bracketed) {
+    if (std::abs(other.step - best.step) >= kShrink * previousWidth) {
+      step = best.step + 0.5 * (other.step - best.step);
+    }
     previousWidth = width;
-    width = std::abs(other - best);
-    intervalMin = std::min(best, other);
-    intervalMax = std::max(best, other);
+    width = std::abs(other.step - best.step);
+    intervalMin = std::min(best.step, other.step);
+    intervalMax = std::max(best.step, other.step);
   }
-  step = std::min(std::max(step, state.stepMin), state.stepMax);
-  if (state.bracketed &&
+  step = std::min(std::max(step, stepMin), stepMax);
+  if (bracketed &&
       (step <= intervalMin || step >= intervalMax || intervalMax - intervalMin <= kNarrow * intervalMax)) {
-    step = best;
+    step = best.step;
   }
 }
 
 }  // namespace zolt
 
 std::int32_t ComputeNextStepFromCubic(zolt::CubicStepArgs* args) {
-  zolt::Trial &best = args->best, &other = args->other;
-  const zolt::Trial& trial = args->trial;
-  const double stepMin = args->stepMin, stepMax = args->stepMax;
+  zolt::Trial &best = *args->best, &other = *args->other;
+  const zolt::Trial& trial = *args->trial;
+  const double stepMin = *args->stepMin, stepMax = *args->stepMax;
   if (std::abs(best.slope) < 1e-12 * std::abs(best.value)) return 1;
 
   const auto inBounds = [&](double step) { return std::max(std::min(step, stepMax), stepMin); };

@@ -19,12 +19,12 @@ struct Trial {
 };
 
 struct CubicStepArgs {
-  std::int32_t bracketed = 0;  // a minimiser lies between `best` and `other`
-  double newStep = 0;
-  double stepMin = 0, stepMax = 0;
-  Trial best;   // the lowest so far
-  Trial other;  // the other end of the interval
-  Trial trial;  // the latest
+  std::int32_t bracketed;  // a minimiser lies between `best` and `other`
+  double newStep;
+  const double *stepMax, *stepMin;
+  Trial* best;         // the lowest so far
+  Trial* other;        // the other end of the interval
+  const Trial* trial;  // the latest
 };
 
 class LineSearch {
@@ -33,7 +33,7 @@ class LineSearch {
   LineSearch(const Trial& start, double firstStep, double largestStep);
 
   // False when the direction doesn't lead down or leaves no room.
-  bool CanStart() const { return origin.slope < 0 && step > 0 && state.stepMax >= state.stepMin; }
+  bool CanStart() const { return origin.slope < 0 && step > 0 && stepMax >= stepMin; }
   double Step() const { return step; }
 
   // Takes the function at Step(). True when that trial is accepted; otherwise Step() is the next one.
@@ -44,10 +44,10 @@ class LineSearch {
   bool IsGoodEnough(const Trial& trial, double limit) const;
   void FindNextStep(const Trial& trial, double limit);
 
-  Trial origin;
+  Trial origin, best, other;
   double decrease;  // the slope that the function must stay under
-  CubicStepArgs state;
-  double step;
+  double stepMin, stepMax, step;
+  bool bracketed = false;
   double intervalMin = 0, intervalMax = 0;  // while bracketed
   double width, previousWidth;
   bool passedMinimum = false;

@@ -10,6 +10,8 @@
 #include <random>
 #include <vector>
 
+#include "numeric/optimize/line_search.h"
+
 namespace zolt {
 namespace {
 
@@ -163,6 +165,18 @@ std::vector<Curve> Curves() {
       Yanai("4", 0.001, 0.001),
       Yanai("5", 0.01, 0.001),
       Yanai("6", 0.001, 0.01)};
+}
+
+TEST(CubicStep, FindsTheMinimumOfAParabolaBetweenTrials) {
+  const double stepMin = 0, stepMax = 10;
+  Trial best{0, 4, -4}, other = best;  // of (step - 2)^2
+  const Trial trial{3, 1, 2};
+  CubicStepArgs args{0, 0, &stepMax, &stepMin, &best, &other, &trial};
+  EXPECT_EQ(ComputeNextStepFromCubic(&args), 0);
+  EXPECT_EQ(args.newStep, 2);
+  EXPECT_EQ(args.bracketed, 1);
+  EXPECT_EQ(best.step, 3);
+  EXPECT_EQ(other.step, 0);
 }
 
 TEST(Lbfgs, MoreAndThuentesFunctions) {
