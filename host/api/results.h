@@ -1,6 +1,5 @@
-// Tables of results on their way to a client: named columns of numbers and texts that are filled row by row
-// or a column at a time, and the form in which they travel, an Apache Arrow IPC stream that common tools
-// read.
+// Tables of results on their way to a client: named columns of numbers and texts, filled row by row or a
+// column at a time, and the form in which they travel, an Apache Arrow IPC stream that common tools read.
 //
 //   QJTable table(U"Levels");
 //   table.AddColumns({{U"Level", CellType::Character, U"Level of the variable"}, {U"Count"}});
@@ -147,18 +146,19 @@ class QJTable {
 };
 
 // A table as a self-contained Arrow stream: its schema, one batch of all rows, the end. The schema also tells
-// the name, the label and the notes of the table, and the labels and widths of its columns. Missing numbers
-// are null to readers; beneath that their bytes are kept, which tell the kind. The table must stay as it is
-// meanwhile.
+// the name, the label and the notes of the table, the labels of its columns and the widths of texts. Missing
+// numbers are null to readers; beneath that their bytes are kept, which tell the kind. The table must stay as
+// it is meanwhile.
 class TableBlob {
  public:
   enum class Part { Everything, Columns };
+  using Writer = std::function<void(std::span<const std::byte>)>;
 
   explicit TableBlob(const QJTable& table, Part part = Part::Everything);
 
   std::size_t Length() const;
   // Hands out the bytes piece by piece. Nothing is allocated, so what has begun can be finished.
-  void Write(const std::function<void(std::span<const std::byte>)>& write) const;
+  void Write(const Writer& write) const;
 
  private:
   // Bytes that lie somewhere, or a bitmap that tells which of some numbers aren't missing.

@@ -131,6 +131,19 @@ TEST_F(CompressTest, KeepsPlainWhatDoesNotCompress) {
   EXPECT_THAT(Values(plain.report), ElementsAre(packed.copy, plain.copy, "2MB", "2MB", "1"));
 }
 
+TEST_F(CompressTest, OnlyTellsTheSizeWhenAsked) {
+  Upload("T", MakeRows(1000));
+  QJPLIM_ACTION header = MakeHeader(80, "T");
+  header.actionCount = 1;
+  Connection connection(address);
+  connection.Write(header);
+  connection.ProveRight();
+  connection.Expect();
+  EXPECT_THAT((connection.Read<std::array<std::int32_t, 5>>()), ElementsAre(1, 1, 0, 0, 0));
+  EXPECT_THAT(Values(ReadQJTab(connection).value()), ElementsAre("T", "T", "14.6KB", ".", "."));
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+}
+
 TEST_F(CompressTest, TakesTheRowsThatTheRequestSees) {
   Upload("T", MakeRows(9));
   RowMark* const marks = Find("T")->file->MakeMarks();

@@ -41,9 +41,9 @@ TEST(ArrowStream, IsReadByAStockLibrary) {
   table.AddRow("日本", skMissVal('M'), 3);
   EXPECT_EQ(ReadWithStockLibrary(table), R"({"name":"Größen","label":"Wie groß?","notes":"First\nSecond"}
 ["Név","Utf8",{"label":"Ahogy hívják","width":"8"},["größer","","日本"]]
-["Length","Float64",{"width":"8"},[1.5,null,null]]
+["Length","Float64",{},[1.5,null,null]]
 ["fffffe0000000000","fffff10000000000"]
-["Weight","Float64",{"label":"in kg","width":"8"},[1,2,3]]
+["Weight","Float64",{"label":"in kg"},[1,2,3]]
 []
 )");
 }

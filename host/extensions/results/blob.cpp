@@ -31,8 +31,8 @@ Metadata Describe(FlatBufferBuilder& builder,
 
 Offset<arrow::Field> DescribeColumn(FlatBufferBuilder& builder, const QJTabColumn& column) {
   const auto name = builder.CreateString(Utf8(column.Name()));
-  const Metadata metadata =
-      Describe(builder, {{"label", Utf8(column.Label())}, {"width", std::to_string(column.Width())}});
+  const std::string width = column.IsNumeric() ? "" : std::to_string(column.Width());
+  const Metadata metadata = Describe(builder, {{"label", Utf8(column.Label())}, {"width", width}});
   const auto children = builder.CreateVector(std::vector<Offset<arrow::Field>>());
   if (column.IsNumeric()) {
     const auto type = arrow::CreateFloatingPoint(builder, arrow::Precision::DOUBLE).Union();
@@ -66,14 +66,13 @@ std::string FrameSchema(const QJTable& table) {
   return Frame(builder, arrow::Header::Schema, schema.Union(), 0);
 }
 
-void WriteZeros(std::size_t count, const std::function<void(std::span<const std::byte>)>& write) {
+void WriteZeros(std::size_t count, const TableBlob::Writer& write) {
   static constexpr std::array<std::byte, 8> kZeros{};
   if (count > 0) write(std::span(kZeros).first(count));
 }
 
 // A bit for every number, the first one the lowest of its byte.
-void WriteBitmap(std::span<const double> numbers,
-                 const std::function<void(std::span<const std::byte>)>& write) {
+void WriteBitmap(std::span<const double> numbers, const TableBlob::Writer& write) {
   std::array<std::byte, 1024> bits;
   while (!numbers.empty()) {
     const auto part = numbers.first(std::min(numbers.size(), 8 * bits.size()));
@@ -127,7 +126,7 @@ std::size_t TableBlob::Length() const {
   return length;
 }
 
-void TableBlob::Write(const std::function<void(std::span<const std::byte>)>& write) const {
+void TableBlob::Write(const Writer& write) const {
   write(std::as_bytes(std::span(head)));
   for (const Piece& piece : body) {
     if (!piece.bytes.empty()) write(piece.bytes);

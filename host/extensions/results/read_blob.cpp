@@ -102,7 +102,7 @@ std::optional<std::vector<std::string_view>> TakeTexts(Buffers& buffers, std::si
 // Missing numbers are what they are, whether or not the bitmap says so too.
 bool AddRows(const arrow::RecordBatch& batch, std::span<const std::byte> body, QJTable& table) {
   const auto rows = static_cast<std::uint64_t>(batch.length());
-  if (rows > body.size()) return false;
+  if (rows > (table.Columns().empty() ? 0 : body.size())) return false;
   Buffers buffers(batch, body);
   for (const QJTabColumn& column : table.Columns()) {
     buffers.Skip();
