@@ -72,7 +72,8 @@ class Buffers {
   }
   std::optional<std::span<const std::byte>> Take() {
     if (!batch.buffers() || next >= batch.buffers()->size()) return {};
-    const arrow::Buffer& buffer = *batch.buffers()->Get(next++);
+    arrow::Buffer buffer;  // a damaged one may lie anywhere
+    std::memcpy(&buffer, batch.buffers()->Data() + next++ * sizeof buffer, sizeof buffer);
     const auto offset = static_cast<std::uint64_t>(buffer.offset());
     const auto length = static_cast<std::uint64_t>(buffer.length());
     if (offset > body.size() || length > body.size() - offset || offset % 8 != 0) return {};
