@@ -177,6 +177,13 @@ void qjzsjls(QJChar* field, std::int32_t length, QJChar mode, std::int32_t* text
   if (start != nullptr) *start = static_cast<std::int32_t>(after);
 }
 
+std::int32_t Stringjl(char* field, std::int32_t length) {
+  char* const end = field + std::max(length, 0);
+  char* const text = std::find_if(field, end, [](char byte) { return byte != ' '; });
+  std::fill(std::copy(text, end, field), end, ' ');
+  return static_cast<std::int32_t>(text - field);
+}
+
 std::int32_t qjzsCompare(const QJChar* a, std::int64_t aLength, const QJChar* b, std::int64_t bLength) {
   return View(a, aLength) == View(b, bLength);
 }

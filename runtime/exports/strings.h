@@ -49,6 +49,8 @@ ZOLT_EXPORT std::int64_t qjzsStripBlanks(const zolt::QJChar* text, std::int64_t 
 // its own length and where it begins.
 ZOLT_EXPORT void qjzsjls(zolt::QJChar* field, std::int32_t length, zolt::QJChar mode,
                          std::int32_t* textLength, std::int32_t* start);
+// Moves an 8-bit text to the left of its field and gives the number of blanks that were there.
+ZOLT_EXPORT std::int32_t Stringjl(char* field, std::int32_t length);
 // 1 when the texts are as long and the same, in the last two apart from their case.
 ZOLT_EXPORT std::int32_t qjzsCompare(const zolt::QJChar* a, std::int64_t aLength, const zolt::QJChar* b,
                                      std::int64_t bLength);

@@ -44,6 +44,13 @@ TEST(ExportedStrings, JustifyInAField) {
   Text odd = U"abc   ";
   ::qjzsjls(odd.data(), 6, 'C', nullptr, nullptr);
   EXPECT_EQ(odd, U" abc  ");
+
+  std::string bytes = "  ab c";
+  EXPECT_EQ(::Stringjl(bytes.data(), 5), 2);
+  EXPECT_EQ(bytes, "ab   c");
+  EXPECT_EQ(::Stringjl(bytes.data() + 2, 3), 3);
+  EXPECT_EQ(::Stringjl(bytes.data(), -1), 0);
+  EXPECT_EQ(bytes, "ab   c");
 }
 
 TEST(ExportedStrings, SearchAndCompare) {
