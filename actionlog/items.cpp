@@ -40,4 +40,15 @@ Text LogItems::ToText(double value) const {
   return FromAscii(NumberToText(value, kExactWidth));
 }
 
+void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
+  std::string text = options.flags != 0 ? "flags=" + std::to_string(options.flags) : "";
+  const auto add = [&text](const char* key, std::int32_t value) {
+    if (value != 0) text += key + std::to_string(value);
+  };
+  add(" lineSize=", options.lineSize);
+  add(" fmtwdth=", options.formatWidth);
+  add(" indentSize=", options.indentSize);
+  items.Add("scoringCodeOptions=", std::string_view(text));
+}
+
 }  // namespace zolt

@@ -48,6 +48,15 @@ class LogItems {
   Text run;
 };
 
+// How an action is to write its score code; 0 where it may choose.
+struct CodeGenOptions {
+  std::int32_t flags;
+  std::int32_t lineSize;
+  std::int32_t formatWidth;
+  std::int32_t indentSize;
+};
+void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options);
+
 // Shows what an action was asked for, then what it made of it. The parameters are listed once, when they have
 // been read: the log gets them as they are now, and again as they are when this object ends.
 //

@@ -32,6 +32,17 @@ TEST(LogItemsTest, ShowsEachKindOfValueInItsWay) {
   EXPECT_EQ(Show(std::vector<double>()), "");
 }
 
+TEST(LogItemsTest, PutsOptionsOfScoreCodeIntoOneItem) {
+  const auto show = [](const CodeGenOptions& options) {
+    LogItems items(*CreateTranscoder(kUtf8));
+    SaveCodeGenParamToZoltLog(items, options);
+    return items.Take();
+  };
+  EXPECT_EQ(show({1, 80, 0, 2}), U" \"scoringCodeOptions=flags=1 lineSize=80 indentSize=2\"");
+  EXPECT_EQ(show({0, 80, 0, 0}), U" \"scoringCodeOptions= lineSize=80\"");
+  EXPECT_EQ(show({0, 0, 0, 0}), U"");
+}
+
 // A client may send a gigabyte.
 TEST(LogItemsTest, CutsLongTexts) {
   EXPECT_EQ(Show("é" + std::string(1000, 'x')), " \"k=é" + std::string(255, 'x') + "\"");

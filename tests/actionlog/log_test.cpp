@@ -6,6 +6,9 @@
 #include <map>
 #include <thread>
 
+#include "actionlog/items.h"
+#include "client/load.h"
+#include "client/statistics.h"
 #include "server/records.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
@@ -121,6 +124,36 @@ TEST_F(ActionLogTest, ShowsTheParametersOfActions) {
   const std::string line = Lines().at(0);
   EXPECT_THAT(Field(line, "RawCmd", "ExeCmd"), HasSubstr(items));
   EXPECT_THAT(Field(line, "ExeCmd", "JnlMsg"), HasSubstr(items));
+}
+
+TEST_F(ActionLogTest, NamesColumns) {
+  Start(options);
+  const std::string path = logs.string() + ".csv";
+  std::ofstream(path) << "a,b\n1,2\n";
+  LoadCsv(address, path, "t");
+  std::filesystem::remove(path);
+  AskTwelveBins(address, {"t", {}}, std::vector<Text>{U"b", U"A"});
+  EXPECT_EQ(Field(Lines().at(1), "RawCmd", "ExeCmd"),
+            R"(action=Summary "name=T" "timeout=-1" "SummaryFlags=4" "VarNames=b,A")");
+}
+
+TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
+  Start(options);
+  InstanceState& instance = server->Instance();
+  ClientLink nobody(nullptr, instance.end);
+  RequestContext ccx(instance, nobody);
+  ccx.header = MakeHeader(kServerVersion);
+  ccx.logRecord.Begin(ccx.header);
+  {
+    int bins = 0;
+    const LoggedParameters logged(ccx, [&](LogItems& items) { items.Add("bins=", bins); });
+    ccx.header.resultLimit = 9;
+    bins = 12;
+  }
+  instance.log(ccx, {});
+  const std::string line = Lines().at(0);
+  EXPECT_EQ(Field(line, "RawCmd", "ExeCmd"), "action=ServerVersion \"timeout=-1\"");
+  EXPECT_EQ(Field(line, "ExeCmd", "JnlMsg"), "action=ServerVersion \"Limit=9\" \"timeout=-1\" \"bins=12\"");
 }
 
 TEST_F(ActionLogTest, TellsHowACrashEnded) {
