@@ -106,7 +106,7 @@ Status ServerInfo(RequestContext& ccx) {
   client.Write(std::int32_t{1});
   client.Write(info);
   if (ccx.header.flags & flag::shortServerInfo) return {};
-  WriteCounted(client, instance.grid.ProcessorName());
+  for (const std::string& name : instance.hosts) WriteCounted(client, name);
   client.Write(std::array<std::int32_t, 2>{});  // ports of a process that reads Hadoop's files
   WriteCounted(client, instance.transcoder.Encode(Option(instance.host, U"OSENV.QJMPI_MAPRHDFSPREFIX")));
   return {};

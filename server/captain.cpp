@@ -88,7 +88,7 @@ void Captain::Stop() {
 }
 
 Status Captain::Start() {
-  RETURN_IF_FAILED(ReconcileStatus(instance.grid.World(), {}));
+  RETURN_IF_FAILED(Assemble(instance, {}));
   thread = instance.host.CreateThread("mpiThread", [this] {
     const Status status = Attempt([this] { return Listen(); });
     if (status.Failed()) instance.grid.World().Abort(GetMessageText(status));

@@ -4,6 +4,21 @@
 
 namespace zolt {
 
+Status Assemble(InstanceState& instance, Status mine) {
+  Communicator& world = instance.grid.World();
+  RETURN_IF_FAILED(ReconcileStatus(world, mine));
+  struct Host {
+    char name[128];
+  };
+  Host own{};
+  FillField(own.name, instance.grid.ProcessorName());
+  std::vector<Host> all(static_cast<std::size_t>(world.Size()));
+  world.AllGather(std::as_bytes(std::span(&own, 1)), std::as_writable_bytes(std::span(all)));
+  instance.hosts.clear();
+  for (const Host& host : all) instance.hosts.emplace_back(FieldText(host.name));
+  return {};
+}
+
 Status Lines::Open(const QJPLIM_ACTION& header, const RepresentationDescriptor& representation,
                    std::function<bool()> isWanted, std::shared_ptr<Communicator>& members) {
   const auto place = std::make_shared<Place>(*this);

@@ -29,6 +29,9 @@ struct Call {
   RepresentationDescriptor representation{};
 };
 
+// Ends the start of every process: all succeed and know each other, or none does.
+Status Assemble(InstanceState& instance, Status mine);
+
 class Lines final : public KeptState {
  public:
   explicit Lines(InstanceState& instance) : grid(instance.grid) {}

@@ -3,6 +3,7 @@
 #include "actions/tables/log_table.h"
 #include "runtime/host/clock.h"
 #include "server/actions.h"
+#include "server/direct_connections.h"
 #include "server/lines.h"
 #include "server/receive.h"
 #include "server/signature.h"
@@ -33,10 +34,16 @@ void NormalizeTableName(RequestContext& ccx) {
   UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
 }
 
+// Whether the client still waits for the answer, as long as it has none.
+bool IsWanted(RequestContext& ccx) {
+  if (ccx.answered) return true;
+  return ccx.client.AwaitsAnswer() ? CheckPatience(ccx).Ok() : !ccx.client.HasClosed();
+}
+
 Status Gather(RequestContext& ccx) {
   std::shared_ptr<Communicator> members;
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
-      ccx.header, ccx.body.representation, [&ccx] { return CheckPatience(ccx).Ok(); }, members));
+      ccx.header, ccx.body.representation, [&ccx] { return IsWanted(ccx); }, members));
   ccx.Join(std::move(members));
   ShareGrant(ccx);
   return {};
@@ -44,6 +51,7 @@ Status Gather(RequestContext& ccx) {
 
 // The same in all processes of the request.
 Status RunAction(RequestContext& ccx, const Action& action) {
+  RETURN_IF_FAILED(ConnectWorkers(ccx));
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(CheckAccess(ccx, action.use));
@@ -114,6 +122,7 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
     ShareGrant(ccx);
     return RunAction(ccx, *FindAction(call.header.action));
   });
+  client.Finish(kNoPatience);
 }
 
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket) {

@@ -35,7 +35,7 @@ Status Server::Start() {
     const std::int64_t port = instance.options.port;
     (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
   }
-  RETURN_IF_FAILED(ReconcileStatus(instance.grid.World(), status));
+  RETURN_IF_FAILED(Assemble(instance, status));
   instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
   const std::lock_guard guard(threadLock);

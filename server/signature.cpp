@@ -97,14 +97,6 @@ Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view
   return ZOLT_E_AUTH_FAILED;
 }
 
-void Share(Communicator& grid, Text& text) {
-  const int general = grid.Size() - 1;
-  std::uint64_t length = text.size();
-  grid.Broadcast(length, general);
-  text.resize(length);
-  grid.Broadcast(std::as_writable_bytes(std::span(text)), general);
-}
-
 }  // namespace
 
 std::string MakeToken(std::uint64_t signingKey, const GrantTerms& terms) {
@@ -155,8 +147,9 @@ void ShareGrant(RequestContext& ccx) {
     rowFilter = grant->rowFilter;
     for (const Text& name : grant->columns) (columns += name) += U'\0';
   }
-  Share(ccx.Grid(), rowFilter);
-  Share(ccx.Grid(), columns);
+  const int general = ccx.Grid().Size() - 1;
+  BroadcastWhole(ccx.Grid(), general, rowFilter);
+  BroadcastWhole(ccx.Grid(), general, columns);
   ccx.work.grant = std::make_shared<const Grant>(Grant{std::move(rowFilter), SplitNames(columns)});
 }
 

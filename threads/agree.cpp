@@ -1,5 +1,7 @@
 #include "threads/agree.h"
 
+#include <algorithm>
+#include <array>
 #include <new>
 #include <stdexcept>
 
@@ -23,6 +25,27 @@ Status CaughtStatus() {
     }
     return ZOLT_E_EXCEPTION;
   }
+}
+
+Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data) {
+  constexpr std::size_t kSmall = 4096;
+  const bool isMine = grid.Rank() == from;
+  if (isMine && grid.onAgreement) status = grid.onAgreement(status);
+  ++grid.agreements;
+
+  std::uint32_t code = status.Code();
+  std::array<std::byte, sizeof code + kSmall> message;
+  const auto head = std::span(message).first(sizeof code + std::min(data.size(), kSmall));
+  if (isMine) {
+    std::memcpy(head.data(), &code, sizeof code);
+    std::copy_n(data.begin(), head.size() - sizeof code, head.begin() + sizeof code);
+  }
+  grid.Broadcast(head, from);
+  std::memcpy(&code, head.data(), sizeof code);
+  if (code != 0) return Status(code);
+  std::ranges::copy(head.subspan(sizeof code), data.begin());
+  if (data.size() > kSmall) grid.Broadcast(data.subspan(kSmall), from);
+  return {};
 }
 
 void LeaveOthersBehind(Communicator& grid) {

@@ -44,6 +44,19 @@ Status Agreed(Communicator& grid, Step&& step) {
                          }));
 }
 
+// What one member has received, for all: the status and, unless that is a failure, the data. The others can't
+// fail here, so there is one message and no agreement.
+Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data);
+
+// Gives all members the text or vector of one of them.
+template <typename Container>
+void BroadcastWhole(Communicator& grid, int from, Container& values) {
+  auto count = static_cast<std::int64_t>(values.size());
+  grid.Broadcast(count, from);
+  values.resize(static_cast<std::size_t>(count));
+  grid.Broadcast(std::as_writable_bytes(std::span(values)), from);
+}
+
 // Merges what the processes have found, record by record; all get the result. Records are plain bytes with a
 // Merge of their own.
 template <typename Record>

@@ -27,20 +27,36 @@ void ClientLink::EndWriting::operator()() const noexcept {
   if (socket) socket->Shutdown();
 }
 
-Status ClientLink::Agree(Status mine) {
-  const Status agreed = group ? ReconcileStatus(*group, mine) : mine;
-  if (agreed.Failed()) readFailure = agreed;
-  return agreed;
+void ClientLink::Connect(std::shared_ptr<QJSocket> own) {
+  isReadByAll = true;
+  if (!own) return;
+  const std::lock_guard guard(connecting);
+  socket = std::move(own);
 }
 
-void ClientLink::PassOn(std::span<std::byte> data) {
-  if (group && !data.empty()) group->Broadcast(data, group->Size() - 1);
+void ClientLink::GiveUp() {
+  isGivenUp = true;
+  const std::lock_guard guard(connecting);
+  EndReading{socket.get()}();
+}
+
+Status ClientLink::Agree(Status mine, std::span<std::byte> data) {
+  if (!group) return mine;
+  // Nobody relies on a client that says the same to all.
+  if (isReadByAll) RETURN_IF_FAILED(ReconcileStatus(*group, mine));
+  return PassOn(*group, group->Size() - 1, mine, data);
+}
+
+Status ClientLink::Fail(Status status) {
+  readFailure = status;
+  return status;
 }
 
 Status ClientLink::Read(std::span<std::byte> target) {
-  const Status status = Agree(ReadHere(target));
-  if (status.Ok()) PassOn(target);
-  return status;
+  if (target.empty()) return {};
+  awaitsAnswer = false;
+  const Status status = Agree(ReadHere(target), target);
+  return status.Ok() ? status : Fail(status);
 }
 
 Status ClientLink::ReadHere(std::span<std::byte> target) {
@@ -51,7 +67,7 @@ Status ClientLink::ReadHere(std::span<std::byte> target) {
 }
 
 void ClientLink::Write(std::span<const std::byte> data) {
-  if (!socket) return;
+  if (!socket || isSilent) return;
   if (stage.size() + data.size() >= kStage) (void)Flush();  // it will tell again
   if (data.size() >= kStage) return Send(data);
   stage.insert(stage.end(), data.begin(), data.end());

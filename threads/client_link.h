@@ -3,8 +3,8 @@
 // that have really arrived.
 //
 // On a grid reads are collective: all processes make the same calls in the same order and get the same status
-// and the bytes that the General has read. A Captain with a connection of its own takes the same bytes from
-// it.
+// and the bytes that the General has read. Some clients connect to the Captains too and send the same bytes
+// to each of them.
 #pragma once
 
 #include <algorithm>
@@ -12,6 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <stop_token>
 #include <string_view>
@@ -46,6 +47,8 @@ class ClientLink {
 
   // From now on reads are shared by the members of `group`, the General being the last.
   void Share(Communicator& members) { group = &members; }
+  // Gives a Captain a connection of its own. All processes of the request must know that there are such.
+  void Connect(std::shared_ptr<QJSocket> own);
 
   // While this lives the process reads without the others.
   class Alone {
@@ -83,13 +86,23 @@ class ClientLink {
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();
 
+  std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
+
+  // For a Captain: the rest is for the General to say.
+  void BeSilent() { isSilent = true; }
+
   // Whether the client has closed its side or said something although nothing was asked: both mean that it
   // doesn't want the answer any more.
   bool HasGivenUp() const {
     return isGivenUp || (socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0));
   }
+  bool HasClosed() const { return socket && socket->PeerHasClosed(); }
   // What another process has found out. From any thread.
-  void GiveUp() { isGivenUp = true; }
+  void GiveUp();
+
+  // Whether nothing is read until the answer, so that the above can be told from an ordinary request.
+  bool AwaitsAnswer() const { return awaitsAnswer; }
+  void AwaitAnswer() { awaitsAnswer = true; }
 
   // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
   void Finish(Milliseconds patience);
@@ -106,17 +119,21 @@ class ClientLink {
     void operator()() const noexcept;
   };
 
-  // Gives all processes the worst outcome of a read, then the bytes.
-  Status Agree(Status mine);
-  void PassOn(std::span<std::byte> data);
+  // The outcome for all processes.
+  Status Agree(Status mine, std::span<std::byte> data);
+  Status Fail(Status status);
   Status ReadHere(std::span<std::byte> target);
   void Send(std::span<const std::byte> data);
 
-  const std::shared_ptr<QJSocket> socket;
+  std::shared_ptr<QJSocket> socket;
   const std::stop_callback<EndReading> endReading;
   const std::stop_callback<EndWriting> endWriting;
   Communicator* group = nullptr;
+  std::mutex connecting;  // of a socket that another thread may end
   std::atomic<bool> isGivenUp = false;
+  bool isReadByAll = false;  // each from its own connection
+  bool isSilent = false;
+  bool awaitsAnswer = false;
   std::int64_t largest = kLargestAtFirst;
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
   Status writeFailure;
@@ -129,10 +146,16 @@ Status ClientLink::Read(Container& target, std::int64_t count) {
   static_assert(std::is_trivially_copyable_v<Value>);
   constexpr std::size_t kFirstCount = kFirstPiece / sizeof(Value);
 
-  const Status status = Agree(Attempt([&]() -> Status {
-    if (count < 0 || count > largest / std::int64_t{sizeof(Value)}) return ZOLT_E_NO_MEMORY;
-    const auto wanted = static_cast<std::size_t>(count);
-    target.clear();
+  target.clear();
+  if (count < 0 || count > largest / std::int64_t{sizeof(Value)}) return Fail(ZOLT_E_NO_MEMORY);
+  const auto wanted = static_cast<std::size_t>(count);
+  if (wanted <= kFirstCount) {
+    target.resize(wanted);
+    const Status status = Read(std::as_writable_bytes(std::span(target)));
+    if (status.Failed()) target.clear();
+    return status;
+  }
+  const auto take = [&]() -> Status {
     if (!socket) target.resize(wanted);
     while (target.size() < wanted) {
       const std::size_t have = target.size();
@@ -140,12 +163,11 @@ Status ClientLink::Read(Container& target, std::int64_t count) {
       RETURN_IF_FAILED(ReadHere(std::as_writable_bytes(std::span(target).subspan(have))));
     }
     return {};
-  }));
-  if (status.Failed()) {
-    target.clear();
-  } else {
-    PassOn(std::as_writable_bytes(std::span(target)));
-  }
+  };
+  // Memory for so much may be missing in any process.
+  const Status taken = group ? Agreed(*group, take) : Attempt(take);
+  const Status status = taken.Ok() ? Agree({}, std::as_writable_bytes(std::span(target))) : Fail(taken);
+  if (status.Failed()) target.clear();
   return status;
 }
 

@@ -25,6 +25,7 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
       role(itsRole),
       options(itsOptions),
       transcoder(*CreateTranscoder(options.encoding)),
+      hosts{grid.ProcessorName()},
       alone(CreateLocalGrid()),
       representation(Describe(options.encoding)),
       maxConcurrent(options.maxConcurrent >= 1 && options.maxConcurrent <= kMostConcurrent

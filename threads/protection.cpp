@@ -14,6 +14,8 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
 }
 
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+  if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
   const Status status = AskForKey(ccx, entry);
   if (status != ZOLT_E_NOT_AUTHORIZED) return status;
   return ccx.header.flags & flag::isSigned ? Status() : ccx.journal->Report(refusal);

@@ -18,6 +18,18 @@ constexpr struct {
     {ZOLT_E_WHERE_834, Where},
 };
 
+void WriteStatus(RequestContext& ccx, Status status) {
+  ccx.client.Write(status.Code());
+  if (status.Ok()) return;
+
+  const auto lines = ccx.header.flags & flag::noJournal ? std::vector<JournalLine>() : ccx.journal->Lines();
+  if (lines.empty()) return ccx.client.Write(std::int32_t{0});
+  const JournalLine& first = lines.front();
+  ccx.client.Write(static_cast<std::int32_t>(first.text.size()));
+  ccx.client.Write(static_cast<std::int32_t>(first.level));
+  ccx.client.WriteText(first.text);
+}
+
 }  // namespace
 
 void WriteErrorMessage(RequestContext& ccx, Status status) {
@@ -33,15 +45,8 @@ void WriteErrorMessage(RequestContext& ccx, Status status) {
 
 void SendRCAndMessages(RequestContext& ccx, Status status) {
   ccx.answered = true;
-  ccx.client.Write(status.Code());
-  if (status.Ok()) return;
-
-  const auto lines = ccx.header.flags & flag::noJournal ? std::vector<JournalLine>() : ccx.journal->Lines();
-  if (lines.empty()) return ccx.client.Write(std::int32_t{0});
-  const JournalLine& first = lines.front();
-  ccx.client.Write(static_cast<std::int32_t>(first.text.size()));
-  ccx.client.Write(static_cast<std::int32_t>(first.level));
-  ccx.client.WriteText(first.text);
+  WriteStatus(ccx, status);
+  if (!ccx.instance.TalksToClients()) ccx.client.BeSilent();
 }
 
 Status Answer(RequestContext& ccx, Status status) {

@@ -32,6 +32,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 RequestContext::~RequestContext() { changing.reset(); }
 
 WorkerPool& RequestContext::Workers() {
+  client.AwaitAnswer();
   if (!workers) {
     workers = std::make_unique<WorkerPool>(instance.Kept<ThreadCache>(), ThreadCount(instance.options),
                                            [this] { return CheckPatience(*this); });

@@ -113,13 +113,16 @@ qjVarList Settle(const qjVarList& received, std::int32_t recordLength, bool plai
   return columns;
 }
 
+// Otherwise each process has a client that sends it the rows that it is to keep.
+bool IsDealt(const RequestContext& ccx) { return ccx.header.flags & flag::readByGeneral; }
+
 // Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
 class RowReceiver {
  public:
   RowReceiver(RequestContext& ccx, const ServerTable& owner)
       : client(ccx.client),
         limit(TablesOf(ccx).Limit()),
-        dealer(ccx.Grid(), owner),
+        dealer(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner),
         table(*owner.file),
         rowLength(static_cast<std::int64_t>(table.RowLength())) {}
 
@@ -198,7 +201,8 @@ Status ReceiveRows(RequestContext& ccx, const ServerTable& table, bool compresse
 
 // The rows and the client's last word on them.
 Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compressed) {
-  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), *table.file);
+  if (IsDealt(ccx) && !ccx.instance.TalksToClients())
+    return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), *table.file);
   const ClientLink::Alone alone(ccx.client);
   const Status status = Attempt([&] { return ReceiveRows(ccx, table, compressed); });
   if (status.Failed()) {

@@ -9,6 +9,7 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "runtime/varlist/blob.h"
 #include "server/records.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
@@ -101,6 +102,96 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
   stranger.Write(MakeHeader(kSetParm));
   stranger.AnswerChallenge(0);
   EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_REQUEST_872);
+}
+
+TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
+  Connection connection(address);
+  connection.Write(MakeHeader(37));
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
+  EXPECT_EQ(connection.Read<QJPLIM_SERVERINFO>().workerCount, kWorkers);
+  for (int rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(connection.Read<std::string>(connection.Read<std::int32_t>()), "thread" + std::to_string(rank));
+  }
+}
+
+// A client with a connection to every process, the General's being the last.
+class DirectClient {
+ public:
+  DirectClient(const ServerAddress& server, QJPLIM_ACTION header) : general(server) {
+    header.flags &= ~flag::readByGeneral;
+    general.Write(header);
+    const auto workers = general.Read<std::int32_t>();
+    for (const auto port : general.Read<std::vector<std::int32_t>>(workers + 1)) {
+      if (port != 0) captains.push_back(QJSocket::Connect(server.host, static_cast<std::uint16_t>(port)));
+    }
+  }
+
+  template <typename Record>
+  void WriteToAll(const Record& record) {
+    general.Write(record);
+    for (const auto& captain : captains) Write(*captain, record);
+  }
+  template <typename Record>
+  static void Write(QJSocket& captain, const Record& record) {
+    EXPECT_TRUE(captain.WriteAll(std::as_bytes(std::span(&record, 1))).status.Ok());
+  }
+  template <typename Record>
+  static Record Read(QJSocket& captain) {
+    Record record;
+    EXPECT_TRUE(captain.ReadExactly(std::as_writable_bytes(std::span(&record, 1))).status.Ok());
+    return record;
+  }
+
+  Connection general;
+  std::vector<std::unique_ptr<QJSocket>> captains;
+};
+
+TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  std::array<std::uint64_t, 3> keys;
+  {
+    DirectClient client(address, MakeHeader(2, "ROWS"));
+    ASSERT_EQ(client.captains.size(), kWorkers);
+    client.general.ProveRight();
+    for (std::uint64_t& key : keys) {
+      client.general.Read<Text>(client.general.Read<std::int32_t>());
+      key = client.general.Read<std::uint64_t>();
+    }
+    const auto list = zqjvCreateBlobFromVarList(*layout.Columns());
+    client.WriteToAll(std::int32_t{0});
+    client.WriteToAll(static_cast<std::int64_t>(list.size()));
+    for (const std::byte byte : list) client.WriteToAll(byte);
+    client.WriteToAll(std::int64_t{0});
+    client.WriteToAll(std::array<std::int32_t, 5>{kUtf8, 8, 0, 0, 0});
+    for (std::size_t rank = 0; rank < kWorkers; ++rank) {
+      for (std::size_t row = 0; row <= rank; ++row) {
+        DirectClient::Write(*client.captains[rank], std::int64_t{8});
+        DirectClient::Write(*client.captains[rank], 1.0);
+      }
+    }
+    client.WriteToAll(std::int64_t{0});
+    client.WriteToAll(std::int32_t{0});
+    client.general.Expect();
+  }
+  for (std::size_t rank = 0; rank < kWorkers; ++rank) {
+    EXPECT_EQ(Tables(rank).at(0)->file->LocalRows(), static_cast<std::int64_t>(rank) + 1);
+  }
+
+  // The others ask for the key too, but only the General answers.
+  DirectClient client(address, MakeHeader(18, "ROWS"));
+  for (const auto& captain : client.captains) {
+    EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);  // a status and the length of no name
+    DirectClient::Write(*captain, std::uint64_t{0});
+  }
+  client.general.AnswerChallenge(keys[0]);
+  client.general.Expect();
+  client.general.Expect();
+  EXPECT_EQ(client.general.Read<std::int64_t>(), 1 + 2 + 3);
+  for (const auto& captain : client.captains) {
+    EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);  // the right and the answer
+    EXPECT_EQ(captain->BytesAvailable(), 0u);
+  }
 }
 
 // Or the test never ends.

@@ -1,0 +1,76 @@
+#include "server/direct_connections.h"
+
+#include <ifaddrs.h>
+#include <netdb.h>
+
+#include <algorithm>
+#include <array>
+
+#include "threads/agree.h"
+
+namespace zolt {
+namespace {
+
+constexpr Milliseconds kPatience{30'000};
+
+// Addresses stand between blanks. A client on this machine has all of them.
+std::string AddressesOf(const std::string& client) {
+  std::string addresses = ' ' + client + ' ';
+  ifaddrs* first = nullptr;
+  const bool isHere = client.starts_with("127.") || client == "::1";
+  if (!isHere || getifaddrs(&first) != 0) return addresses;
+  for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+    if (!entry->ifa_addr) continue;
+    const int family = entry->ifa_addr->sa_family;
+    if (family != AF_INET && family != AF_INET6) continue;
+    const auto length =
+        static_cast<socklen_t>(family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6));
+    std::array<char, NI_MAXHOST> text;
+    if (getnameinfo(entry->ifa_addr, length, text.data(), text.size(), nullptr, 0, NI_NUMERICHOST) == 0) {
+      (addresses += text.data()) += ' ';
+    }
+  }
+  freeifaddrs(first);
+  return addresses;
+}
+
+// Whoever else finds the port is no client of ours.
+Status AcceptClient(QJListener& listener, const std::string& addresses, std::shared_ptr<QJSocket>& client) {
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  for (;;) {
+    const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
+    if (left <= kNoLimit) return ZOLT_E_CLIENT_IO;
+    client = listener.Accept(left);
+    if (client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos) return {};
+  }
+}
+
+}  // namespace
+
+Status ConnectWorkers(RequestContext& ccx) {
+  Communicator& grid = ccx.Grid();
+  if (grid.Size() == 1 || ccx.header.flags & flag::readByGeneral) return {};
+  const int general = grid.Size() - 1;
+  const bool isWorker = grid.Rank() != general;
+
+  std::unique_ptr<QJListener> listener;
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    const bool isReady = !isWorker || QJListener::Listen(0, QJListener::Reach::Everywhere, listener).Ok();
+    return isReady ? Status() : ZOLT_E_CLIENT_IO;
+  }));
+  const std::int32_t port = isWorker ? listener->Port() : 0;
+  std::vector<std::int32_t> ports(static_cast<std::size_t>(grid.Size()));
+  grid.AllGather(std::as_bytes(std::span(&port, 1)), std::as_writable_bytes(std::span(ports)));
+  ccx.client.Write(general);
+  ccx.client.Write(std::as_bytes(std::span(ports)));
+
+  std::string addresses = isWorker ? "" : AddressesOf(ccx.client.PeerAddress());
+  BroadcastWhole(grid, general, addresses);
+  std::shared_ptr<QJSocket> own;
+  const Status status =
+      Agreed(ccx, [&] { return isWorker ? AcceptClient(*listener, addresses, own) : ccx.client.Flush(); });
+  ccx.client.Connect(std::move(own));
+  return status;
+}
+
+}  // namespace zolt
