@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "actionlog/items.h"
 #include "actions/tables/actions.h"
 #include "runtime/host/clock.h"
 #include "threads/columns.h"
@@ -28,14 +29,14 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
 }
 
 // Works the values out before anybody sees the table, so that a formula that fails there is refused too.
-Status AddColumn(RequestContext& ccx, Formula formula, ServerTable& next) {
+Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next) {
   RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
   const Text& catalog = ccx.body.formatCatalog;  // the formula needs it whenever it is compiled
   const bool isNew = !catalog.empty() && std::ranges::count(next.formatCatalogs, catalog) == 0;
   if (isNew) next.formatCatalogs.push_back(catalog);
   std::vector<Formula> formulas;
   if (next.computed) formulas = next.computed->formulas;
-  formulas.push_back(std::move(formula));
+  formulas.push_back(formula);
   RETURN_IF_FAILED(compileFormulas(ccx, next, std::move(formulas)));
   return ComputeColumns(ccx, next);
 }
@@ -63,9 +64,13 @@ Status ComputedColumn(RequestContext& ccx) {
   }
   RETURN_IF_FAILED(ccx.client.Read(formula.program, parameters.expressionLength));
   formula.names.emplace_back(FieldText(parameters.name));
+  const LoggedParameters logged(ccx, [&](LogItems& items) {
+    items.Add("VarNames=", TextView(formula.names.front()));
+    items.Add("ExpressionScript=", TextView(formula.program));
+  });
 
   auto next = std::make_shared<ServerTable>(*ccx.work.table);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, std::move(formula), *next); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, formula, *next); }));
   next->modified = qjzdttme();
   return ReplaceTable(ccx, next);
 }

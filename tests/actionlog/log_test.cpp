@@ -9,6 +9,7 @@
 #include "actionlog/items.h"
 #include "client/load.h"
 #include "client/statistics.h"
+#include "client/tables.h"
 #include "server/records.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
@@ -133,8 +134,11 @@ TEST_F(ActionLogTest, NamesColumns) {
   LoadCsv(address, path, "t");
   std::filesystem::remove(path);
   AskTwelveBins(address, {"t", {}}, std::vector<Text>{U"b", U"A"});
-  EXPECT_EQ(Field(Lines().at(1), "RawCmd", "ExeCmd"),
+  AskAddColumn(address, "t", U"c", U"c = a");
+  const auto lines = Lines();
+  EXPECT_EQ(Field(lines.at(1), "RawCmd", "ExeCmd"),
             R"(action=Summary "name=T" "timeout=-1" "SummaryFlags=4" "VarNames=b,A")");
+  EXPECT_THAT(lines.at(2), HasSubstr(R"( "VarNames=c" "ExpressionScript=c = a")"));
 }
 
 TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
