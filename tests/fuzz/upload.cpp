@@ -1,37 +1,16 @@
 // Whatever a client sends as a table, the server takes it whole or refuses it.
-#include <sys/socket.h>
-
-#include <array>
 #include <cstdlib>
-#include <cstring>
 
 #include "actions/tables/wire.h"
 #include "client/connection.h"
 #include "runtime/varlist/blob.h"
-#include "server/serve.h"
 #include "tables/columns/row_layout.h"
+#include "tests/fuzz/served.h"
 #include "threads/tables.h"
 
 namespace {
 
 using namespace zolt;
-
-struct Process {
-  Process() {
-    instance.log = [](const RequestContext&, Status status, double) {
-      for (const Status fault : {ZOLT_E_EXCEPTION, ZOLT_E_EXCEPTION_1, ZOLT_E_EXCEPTION_2, ZOLT_E_EXCEPTION_3,
-                                 ZOLT_E_EXCEPTION_6}) {
-        if (status == fault) std::abort();
-      }
-    };
-  }
-
-  std::unique_ptr<QJHandle> host = CreateHostHandle();
-  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  InstanceState instance{*host, *grid, Role::Soloist, {.memoryPercent = 100}};
-  StatusBlock figures;
-  Admission admission{instance.maxConcurrent, figures};
-};
 
 // Reads every value of every row, as an action would.
 void ReadAll(const ServerTable& table) {
@@ -51,35 +30,35 @@ void ReadAll(const ServerTable& table) {
   asm volatile("" : : "r"(sum));
 }
 
+// A sound list of columns with its length before it, which inputs seldom hold.
+std::vector<std::byte> MakeColumnList() {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  layout.AddChrVar(U"s", 3);
+  const auto blob = zqjvCreateBlobFromVarList(*layout.Columns());
+  const auto length = static_cast<std::int64_t>(blob.size());
+  const auto prefix = std::as_bytes(std::span(&length, 1));
+  std::vector<std::byte> list(prefix.begin(), prefix.end());
+  list.insert(list.end(), blob.begin(), blob.end());
+  return list;
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static Process process;
+  static FuzzedServer server;
+  static const std::vector<std::byte> columnList = MakeColumnList();
   if (size < 1) return 0;
   QJPLIM_ACTION header = MakeHeader(2, "T");
   if (data[0] & 1) header.flags2 |= upload::acknowledge;
 
-  int ends[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) std::abort();
-  QJSocket client(ends[0]);
-  (void)client.WriteAll(std::as_bytes(std::span(&header, 1)));
-  (void)client.WriteAll(std::as_bytes(std::span(&ProtectionEntry::kNoKey, 1)));  // the right to add tables
-  (void)client.WriteAll(std::array<std::byte, 4>{});                             // the keys have been kept
-  if (data[0] & 2) {  // a sound list of columns, which inputs seldom hold
-    RowLayout layout;
-    layout.AddNumVar(U"x");
-    layout.AddChrVar(U"s", 3);
-    const auto list = zqjvCreateBlobFromVarList(*layout.Columns());
-    const auto length = static_cast<std::int64_t>(list.size());
-    (void)client.WriteAll(std::as_bytes(std::span(&length, 1)));
-    (void)client.WriteAll(list);
-  }
-  (void)client.WriteAll(std::as_bytes(std::span(data, size).subspan(1)));
-  (void)client.WriteAll(std::array<std::byte, 2048>{});  // completes what the input only begins
-  (void)client.ShutdownWrite();
-  Serve(process.instance, process.admission, std::make_shared<QJSocket>(ends[1]));
+  const std::array<std::byte, 4> keysAreKept{};
+  server.Answer({std::as_bytes(std::span(&header, 1)),
+                 std::as_bytes(std::span(&ProtectionEntry::kNoKey, 1)),  // the right to add tables
+                 keysAreKept, std::span(columnList).first(data[0] & 2 ? columnList.size() : 0),
+                 std::as_bytes(std::span(data, size).subspan(1))});
 
-  TableList& tables = process.instance.Kept<LoadedTables>().list;
+  TableList& tables = server.instance.Kept<LoadedTables>().list;
   for (const SharedTable& table : tables.All()) {
     ReadAll(*table);
     (void)tables.Remove(*table);

@@ -1,0 +1,47 @@
+// A server without a port, for fuzzers that are its clients.
+#pragma once
+
+#include <sys/socket.h>
+
+#include <array>
+#include <cstdlib>
+#include <memory>
+#include <span>
+
+#include "host/api/sockets.h"
+#include "server/serve.h"
+#include "threads/request.h"
+
+namespace zolt {
+
+struct FuzzedServer {
+  FuzzedServer() {
+    instance.log = [](const RequestContext&, Status status) {
+      // A fault became a status: for a fuzzer it is still one.
+      for (const Status fault : {ZOLT_E_EXCEPTION, ZOLT_E_EXCEPTION_1, ZOLT_E_EXCEPTION_2, ZOLT_E_EXCEPTION_3,
+                                 ZOLT_E_EXCEPTION_6}) {
+        if (status == fault) std::abort();
+      }
+    };
+  }
+
+  // Sends each piece, then zeros that complete a record which the input only begins, and serves the client.
+  void Answer(std::initializer_list<std::span<const std::byte>> pieces) {
+    instance.end = {};  // the last input may have stopped the server
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) std::abort();
+    QJSocket client(ends[0]);
+    for (const auto piece : pieces) (void)client.WriteAll(piece);
+    (void)client.WriteAll(std::array<std::byte, 2048>{});
+    (void)client.ShutdownWrite();
+    Serve(instance, admission, std::make_shared<QJSocket>(ends[1]));
+  }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  InstanceState instance{*host, *grid, Role::Soloist, {.memoryPercent = 100}};
+  StatusBlock figures;
+  Admission admission{instance.maxConcurrent, figures};
+};
+
+}  // namespace zolt
