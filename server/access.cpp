@@ -57,6 +57,7 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
     case TableUse::Look: return open;
     case TableUse::Read: return table.Right(0);
     case TableUse::Modify:
+    case TableUse::Manage:
     case TableUse::Change: return table.Right(1);
     case TableUse::Test: return table.Right(asked == 1 ? 0 : asked == 2 ? 2 : 1);
   }
@@ -178,7 +179,8 @@ bool HasMarks(const Work& work) { return work.file->Marks() != nullptr; }
 }  // namespace
 
 Status CheckAccess(RequestContext& ccx, TableUse use) {
-  if (use == TableUse::None || (use == TableUse::Look && ccx.header.TableName().empty())) return {};
+  const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
+  if (use == TableUse::None || (!needsTable && ccx.header.TableName().empty())) return {};
   RETURN_IF_FAILED(BindTable(ccx, use));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});

@@ -11,7 +11,8 @@ enum class TableUse {
   Look,    // tells what everybody may know; needs no table when none is named
   Read,    // the right that key 0 gives
   Modify,  // the right that key 1 gives
-  Change,  // the same; one such request at a time changes the rows or columns of a table
+  Manage,  // the same, but needs no table when none is named
+  Change,  // the right that key 1 gives; one such request at a time changes the rows or columns of a table
   Test,    // the right that the request asks about
 };
 

@@ -34,7 +34,7 @@ constexpr Action kActions[] = {
     {55, "Promote", Counted, Promote, TableUse::Change},
     {60, "ServerVersion", Counted, ServerVersion},
     {66, "PurgeTemptables", Counted, PurgeTemptables},
-    {67, "Settablelifetime", Counted, Settablelifetime, TableUse::Modify},
+    {67, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
     {77, "", Counted, CreateTable},
     {80, "Compress", Counted, CompressUncompress, TableUse::Read},
     {81, "Uncompress", Counted, CompressUncompress, TableUse::Read},

@@ -125,6 +125,17 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   client.Finish(kNoPatience);
 }
 
+void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
+  ClientLink nobody(nullptr, instance.end);
+  RequestContext ccx(instance, nobody);
+  (void)Perform(ccx, [&] {
+    ccx.header = header;
+    ccx.work.action = header.action;
+    RETURN_IF_FAILED(Gather(ccx));
+    return RunAction(ccx, *FindAction(header.action));
+  });
+}
+
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket) {
   ClientLink client(std::move(socket), instance.end);
   client.Write(ServerHello{.representation = instance.representation, .serverFlags = 0});

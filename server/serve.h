@@ -16,6 +16,9 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members);
 
+// A request that nobody waits for.
+void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header);
+
 // Runs a request and answers for it, whatever happens in there: a failure, an exception or a fault.
 Status Perform(RequestContext& ccx, const std::function<Status()>& request);
 

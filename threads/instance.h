@@ -64,6 +64,8 @@ class InstanceState {
   const RepresentationDescriptor representation;
   std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
   EndOfService end;
+  // Runs a request of the server's own, in all processes. Set before the server starts.
+  std::function<void(const QJPLIM_ACTION& header)> request;
   // Told of every request once it has been answered; empty when there is no action log.
   std::function<void(const RequestContext& ccx, Status status)> log;
 

@@ -8,10 +8,13 @@
 
 namespace zolt {
 void LoadedTables::Housekeep() {
-  const double now = qjzdttme();
-  for (const SharedTable& table : list.All()) {
-    if (table->life->IsOver(now) && list.Remove(*table)) server.lastTableChange = now;
-  }
+  const auto isOver = [now = qjzdttme()](const SharedTable& table) { return table->life->IsOver(now); };
+  if (std::ranges::none_of(list.All(), isOver)) return;
+  QJPLIM_ACTION header{};
+  header.action = 67;
+  header.flags = flag::readByGeneral;
+  header.subAction = kDropExpired;
+  server.request(header);
 }
 
 ServerTable NewTable(const InstanceState& instance, std::string_view name) {

@@ -12,8 +12,8 @@ class LoadedTables final : public KeptState {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
-  // Drops the tables whose lifetime is over. The processes of a grid do so at nearly the same time; in
-  // between a request is told that the table isn't there.
+  // The server asks itself to drop the tables whose lifetime is over: by this sub-action of Settablelifetime.
+  static constexpr std::int32_t kDropExpired = 0x8776;
   void Housekeep() override;
 
   MemoryLimit Limit() const { return {server.memoryPercent, server.virtualBytes}; }

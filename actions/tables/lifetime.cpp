@@ -34,8 +34,34 @@ Status PurgeTemptables(RequestContext& ccx) {
   return {};
 }
 
+namespace {
+
+// The General decides, because the processes don't use a table at quite the same time.
+Status DropExpiredTables(RequestContext& ccx) {
+  std::vector<SharedTable> dropped;
+  std::string names;
+  const auto tables = LockTables(ccx);
+  const double now = qjzdttme();
+  for (const SharedTable& table : tables->All()) {
+    if (table->life->IsOver(now)) (names += table->name) += '\0';
+  }
+  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
+  for (std::string_view rest = names; !rest.empty(); rest.remove_prefix(rest.find('\0') + 1)) {
+    SharedTable table;
+    if (tables->Find(rest.substr(0, rest.find('\0')), table).Ok()) dropped.push_back(tables->Remove(*table));
+  }
+  ccx.instance.lastTableChange = now;
+  return {};
+}
+
+}  // namespace
+
 // From 1 on the seconds that the table has left, from -1 down those that it may stay without use.
 Status Settablelifetime(RequestContext& ccx) {
+  if (!ccx.work.table) {
+    return ccx.header.subAction == LoadedTables::kDropExpired ? DropExpiredTables(ccx)
+                                                              : ZOLT_E_TABLE_NOT_FOUND;
+  }
   const double value = ccx.header.value1;
   if (value >= 1) ccx.work.table->life->lifetime = qjzdttme() + value;
   if (value <= -1) ccx.work.table->life->lifetime = value;

@@ -114,6 +114,46 @@ TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
   }
 }
 
+TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  for (const char* name : {"a", "b", "c"}) {
+    TableUpload(address, name, *layout.Columns(), {.recordLength = 8}).Finish();
+  }
+  for (const std::size_t table : {0, 2}) Tables(kWorkers)[table]->life->lifetime = 2;  // long ago
+  general->Instance().Housekeep();
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    while (Tables(rank).size() > 1) std::this_thread::yield();
+    EXPECT_EQ(Tables(rank).at(0)->name, "B");
+  }
+}
+
+// Else the second client waits for minutes.
+TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
+  upload.Send(std::vector<std::byte>(8'000'000));
+  upload.Finish();
+  Process(kWorkers).maxConcurrent = 1;
+  {
+    QJPLIM_ACTION header = MakeHeader(18, "rows");
+    header.flags |= flag::computedColumns;
+    header.whereLength = 5;
+    const TextView program = U"y = x; do i = 1 to 100000; y = y + i; end;";
+    Connection connection(address);
+    connection.Write(header);
+    connection.WriteText(U"y > 1");
+    connection.Write(QJPLIM_COMPUTEDCOL_PARMS{
+        .name = {}, .expressionLength = static_cast<std::int32_t>(program.size()), .expression = {}});
+    connection.WriteText(program);
+    connection.Write(std::array{1, 2});
+    connection.WriteText(TextView(U"y\0", 2));
+    connection.AnswerChallenge();
+  }
+  EXPECT_EQ(AskNumRows(address, {"rows"}), 1'000'000);
+}
+
 // A client with a connection to every process, the General's being the last.
 class DirectClient {
  public:

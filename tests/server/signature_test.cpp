@@ -25,7 +25,8 @@ class SignatureTest : public ServerTest {
     table->columns = layout.Columns();
     table->file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
     for (int id = 0; id < 100; ++id) {
-      ASSERT_TRUE(table->file->AddBufToFile(RowWriter(layout).Add(id).Add(id).Add(1000 - 10 * id).Take()).Ok());
+      ASSERT_TRUE(
+          table->file->AddBufToFile(RowWriter(layout).Add(id).Add(id).Add(1000 - 10 * id).Take()).Ok());
     }
     auto keys = std::make_shared<PublishedKeys>();
     ASSERT_TRUE(keys->Create(*host, directory.u32string(), "STAFF").Ok());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <deque>
@@ -105,10 +106,16 @@ class ThreadCommunicator final : public Communicator {
     };
     auto& messages = shared->messages;
     auto found = messages.end();
-    shared->arrived.wait(guard, [&] {
+    const auto hasCome = [&] {
       found = std::find_if(messages.begin(), messages.end(), isIt);
       return found != messages.end();
-    });
+    };
+    while (!shared->arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome)) {
+      if (!onLongWait) continue;
+      guard.unlock();
+      onLongWait();
+      guard.lock();
+    }
     return found;
   }
 
