@@ -3,11 +3,13 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <unicode/utf8.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cerrno>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -25,6 +27,7 @@ constexpr std::size_t kPiece = std::size_t{2} << 20;  // bytes
 struct Field {
   std::string_view text;
   bool hasQuotes = false;  // doubled ones
+  bool isOpen = false;     // the text ends before the quotes are closed
 };
 
 // Texts are read in words of eight characters, the first in the lowest byte. A
@@ -59,7 +62,7 @@ const char* FindFieldEnd(const char* at, const char* end) {
 bool NextField(const char*& at, const char* end, Field& field) {
   const char* begin = at;
   const char* last;
-  field.hasQuotes = false;
+  field.hasQuotes = field.isOpen = false;
   if (at < end && *at == '"') {
     ++begin;
     for (++at; at < end; ++at) {
@@ -69,6 +72,7 @@ bool NextField(const char*& at, const char* end, Field& field) {
       ++at;
     }
     last = at;
+    field.isOpen = at == end;
     at = FindFieldEnd(at, end);
   } else {
     at = FindFieldEnd(at, end);
@@ -167,35 +171,29 @@ bool IsBlankLine(const char* at, const char* end) {
   return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
 
-// Calls visit(column, field) for every field of the rows and tells how many
-// rows there were. A row may end early, but not have more fields than there are
-// columns.
-template <typename Visit, typename EndRow>
-std::size_t ReadRows(std::string_view lines, std::size_t columnCount, Visit visit, EndRow endRow) {
-  const char* at = lines.data();
-  const char* const end = at + lines.size();
-  std::size_t rows = 0;
-  while (at < end) {
-    if (columnCount > 1 && IsBlankLine(at, end)) {
-      at = std::find(at, end, '\n') + 1;
+// The first byte that belongs to no character, or null.
+const char* FindForeignByte(std::string_view text) {
+  const char* at = text.data();
+  for (std::size_t left = text.size(); left > 0;) {
+    if (left >= sizeof(Word) && !(ReadWord(at) & Repeat('\x80'))) {
+      at += sizeof(Word);
+      left -= sizeof(Word);
       continue;
     }
-    Field field;
-    std::size_t column = 0;
-    bool another = true;
-    while (another) {
-      another = NextField(at, end, field);
-      if (column == columnCount) {
-        throw std::runtime_error("A line has more fields than there are columns: \"" +
-                                 std::string(field.text.substr(0, 40)) + "\" is one too many.");
-      }
-      visit(column++, field);
-    }
-    endRow(column);
-    ++rows;
+    int length = 0;
+    UChar32 character;
+    U8_NEXT(at, length, static_cast<int>(std::min<std::size_t>(left, U8_MAX_LENGTH)), character);
+    if (character < 0) return at;
+    at += length;
+    left -= static_cast<std::size_t>(length);
   }
-  return rows;
+  return nullptr;
 }
+
+// Thrown where quotes are open at the end of a piece.
+struct OpenQuotes : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
 
 // What is true of the fields of a column.
 struct Finding {
@@ -238,13 +236,69 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 CsvFile::CsvFile(const std::string& path, QJPuddle& threads) : text(path) {
   ReadNames();
   Divide(threads);
-  Learn(threads);
+  try {
+    Learn(threads);
+  } catch (const OpenQuotes&) {
+    // Quotes inside of a field without quotes (a 5" pipe) have led to a cut inside of another one.
+    DivideRowByRow();
+    Learn(threads);
+  }
+}
+
+std::string CsvFile::LineOf(const char* place) const {
+  return "Line " + std::to_string(std::count(text.View().data(), place, '\n') + 1);
+}
+
+void CsvFile::CheckCharacters(std::string_view lines) const {
+  if (const char* foreign = FindForeignByte(lines)) {
+    throw std::runtime_error(LineOf(foreign) +
+                             " is not in UTF-8. Convert the file first, for example with iconv.");
+  }
+}
+
+// Calls visit(column, field) for every field of the rows and tells how many rows there were. A row may end
+// early, but not have more fields than there are columns.
+template <typename Visit, typename EndRow>
+std::size_t CsvFile::ReadRows(std::string_view lines, Visit visit, EndRow endRow) const {
+  const std::size_t columnCount = columns.size();
+  const char* at = lines.data();
+  const char* const end = at + lines.size();
+  std::size_t rows = 0;
+  while (at < end) {
+    if (columnCount > 1 && IsBlankLine(at, end)) {
+      at = std::find(at, end, '\n') + 1;
+      continue;
+    }
+    Field field;
+    std::size_t column = 0;
+    bool another = true;
+    while (another) {
+      another = NextField(at, end, field);
+      if (column == columnCount) {
+        throw std::runtime_error(LineOf(field.text.data()) + " has more fields than there are columns: \"" +
+                                 std::string(field.text.substr(0, 40)) + "\" is one too many.");
+      }
+      if (field.isOpen) {
+        throw OpenQuotes(LineOf(field.text.data()) + " has a field whose quotes are never closed.");
+      }
+      visit(column++, field);
+    }
+    endRow(column);
+    ++rows;
+  }
+  return rows;
 }
 
 CsvFile::MappedText::MappedText(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   struct stat status;
-  if (file < 0 || fstat(file, &status) != 0) throw std::runtime_error("Can't read " + path + ".");
+  if (file < 0 || fstat(file, &status) != 0) {
+    throw std::runtime_error("Can't read " + path + ": " + std::strerror(errno) + ".");
+  }
+  if (!S_ISREG(status.st_mode)) {
+    close(file);
+    throw std::runtime_error(path + " is no file but a folder, a pipe or a device.");
+  }
   size = static_cast<std::size_t>(status.st_size);
   const auto margin = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
   areaSize = (size + margin - 1) / margin * margin + 2 * margin;
@@ -273,8 +327,17 @@ void CsvFile::ReadNames() {
     another = NextField(at, end, field);
     columns.push_back({.name = std::string(Length(field), ' ')});
     Copy(field, columns.back().name.data(), columns.back().name.size());
+    if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
   }
-  data.remove_prefix(static_cast<std::size_t>(at - data.data()));
+  const std::string_view names = data.substr(0, static_cast<std::size_t>(at - data.data()));
+  CheckCharacters(names);
+  if (columns.size() == 1 && columns[0].name.empty()) {
+    throw std::runtime_error("Line 1 is empty, but should name the columns.");
+  }
+  if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
+    throw std::runtime_error("The lines end in carriage returns alone. Turn them into line feeds first.");
+  }
+  data.remove_prefix(names.size());
 }
 
 // A line end ends a row only outside of quotes, that is after an even number of
@@ -302,13 +365,28 @@ void CsvFile::Divide(QJPuddle& threads) {
   if (begin < data.size()) pieces.push_back({data.substr(begin)});
 }
 
+void CsvFile::DivideRowByRow() {
+  pieces.clear();
+  const char* begin = data.data();
+  const char* const end = begin + data.size();
+  for (const char* at = begin; at < end;) {
+    for (Field field; NextField(at, end, field);) {
+    }
+    const auto size = static_cast<std::size_t>(at - begin);
+    if (size < kPiece && at < end) continue;
+    pieces.push_back({{begin, size}});
+    begin = at;
+  }
+}
+
 void CsvFile::Learn(QJPuddle& threads) {
   std::vector<std::vector<Finding>> findings(pieces.size(), std::vector<Finding>(columns.size()));
   RunAll(threads, pieces.size(), [&](std::size_t i) {
+    CheckCharacters(pieces[i].lines);
     std::vector<Finding>& found = findings[i];
     pieces[i].rows = ReadRows(
-        pieces[i].lines, columns.size(),
-        [&](std::size_t column, const Field& field) { found[column].Add(field); }, [](std::size_t) {});
+        pieces[i].lines, [&](std::size_t column, const Field& field) { found[column].Add(field); },
+        [](std::size_t) {});
   });
   for (std::size_t i = 0; i < columns.size(); ++i) {
     Finding all;
@@ -333,7 +411,7 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     for (; column < columns.size(); ++column) write(column, {});
     rows += rowLength;
   };
-  ReadRows(piece.lines, columns.size(), write, endRow);
+  ReadRows(piece.lines, write, endRow);
 }
 
 }  // namespace zolt

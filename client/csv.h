@@ -58,7 +58,12 @@ class CsvFile {
 
   void ReadNames();
   void Divide(QJPuddle& threads);
+  void DivideRowByRow();
   void Learn(QJPuddle& threads);
+  template <typename Visit, typename EndRow>
+  std::size_t ReadRows(std::string_view lines, Visit visit, EndRow endRow) const;
+  void CheckCharacters(std::string_view lines) const;
+  std::string LineOf(const char* place) const;
 
   const MappedText text;
   std::string_view data;  // after the names

@@ -116,10 +116,45 @@ TEST_F(LoadTest, DividesLargeFilesBetweenRows) {
   }
 }
 
+// Quotes count only where a field begins with them.
+TEST_F(LoadTest, DividesFilesWithQuotesInsideOfFields) {
+  constexpr int kRows = 300'000;
+  std::string text = "size,text\n5\" pipe,x\n";
+  for (int row = 1; row < kRows; ++row) text += "7,\"two\nlines\"\n";
+  const SharedTable table = Load(text);
+  const auto rows = Rows(*table);
+  ASSERT_EQ(rows.size(), kRows);
+  EXPECT_EQ(rows[0], "5\" pipe|x        |");
+  EXPECT_EQ(std::ranges::count(rows, "7      |two\nlines|"), kRows - 1);
+}
+
 TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
-  EXPECT_THROW(Load("a,b\n1,2,3\n"), std::runtime_error);
-  EXPECT_THROW(Load(""), std::runtime_error);
+  const struct {
+    const char* text;
+    const char* message;
+  } cases[] = {
+      {"", "is empty"},
+      {"\n\n", "Line 1 is empty"},
+      {"a,b\n1,2\n\n1,2,3\n", "Line 4 has more fields"},
+      {"a,b\n1,\"x\n2,y\n", "Line 2 has a field whose quotes are never closed"},
+      {"a,b\n1,gr\xF6\xDF"
+       "e\n",
+       "Line 2 is not in UTF-8"},
+      {"\xFF\xFE"
+       "a,b\n",
+       "Line 1 is not in UTF-8"},
+      {"a,b\r1,2\r", "carriage returns"},
+  };
+  for (const auto& [text, message] : cases) {
+    try {
+      Load(text);
+      ADD_FAILURE() << "loaded: " << text;
+    } catch (const std::runtime_error& error) {
+      EXPECT_THAT(error.what(), testing::HasSubstr(message));
+    }
+  }
   EXPECT_THROW(LoadCsv(address, path + ".missing", "x"), std::runtime_error);
+  EXPECT_THROW(LoadCsv(address, "/", "x"), std::runtime_error);
   EXPECT_EQ(Load("a,b\n")->file->LocalRows(), 0);
 }
 
