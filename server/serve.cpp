@@ -80,18 +80,13 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
 
 Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
   Status status;
-  ccx.instance.host.Trap([&] {
-    try {
-      status = request();
-    } catch (...) {
-      LeaveOthersBehind(ccx.Grid());
-      status = CaughtStatus();
-    }
-  });
-  if (!ccx.answered) {
-    WriteErrorMessage(ccx, status);
-    SendRCAndMessages(ccx, status);
+  try {
+    ccx.instance.host.Trap([&] { status = request(); });
+  } catch (...) {
+    LeaveOthersBehind(ccx.Grid());
+    status = CaughtStatus();
   }
+  if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Flush());
   return status;

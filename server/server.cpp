@@ -79,11 +79,11 @@ Status Server::SocketServer() {
 
 Status Server::ServeClients() {
   while (std::shared_ptr<QJSocket> client = NextClient()) {
-    if (HasSuccessor()) {
-      Serve(instance, admission, std::move(client));
-    } else {
-      Refuse(instance, std::move(client));
-    }
+    // A client for whom there is no memory finds its connection closed; the others needn't know.
+    (void)Attempt([&] {
+      HasSuccessor() ? Serve(instance, admission, std::move(client)) : Refuse(instance, std::move(client));
+      return Status();
+    });
     figures.Count(&RuntimeStatusBlock::completed);
     const std::lock_guard guard(threadLock);
     if (idle >= kMostIdle) return {};

@@ -19,10 +19,10 @@ constexpr struct {
 };
 
 void WriteStatus(RequestContext& ccx, Status status) {
-  ccx.client.Write(status.Code());
-  if (status.Ok()) return;
+  if (status.Ok()) return ccx.client.Write(status.Code());
 
   const auto lines = ccx.header.flags & flag::noJournal ? std::vector<JournalLine>() : ccx.journal->Lines();
+  ccx.client.Write(status.Code());
   if (lines.empty()) return ccx.client.Write(std::int32_t{0});
   const JournalLine& first = lines.front();
   ccx.client.Write(static_cast<std::int32_t>(first.text.size()));

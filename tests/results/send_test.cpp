@@ -7,6 +7,7 @@
 #include "results/layout.h"
 #include "results/save.h"
 #include "results/send.h"
+#include "server/serve.h"
 #include "tests/results/failing_memory.h"
 #include "tests/results/local_request.h"
 #include "threads/reply.h"
@@ -176,6 +177,28 @@ TEST(SendResultTables, WholeOrNotAtAllWhenMemoryRunsOut) {
     EXPECT_GT(refusals, 10);
     EXPECT_GT(gaps, 10);
   }
+}
+
+// Threads are new here, since the first request of a thread needs more memory.
+TEST(Perform, SurvivesAFailedAllocation) {
+  bool hasFailed = true;
+  int answers = 0;
+  for (int successes = 0; hasFailed; ++successes) {
+    SCOPED_TRACE(successes);
+    LocalRequest request;
+    std::thread([&] {
+      const FailingMemory failing(successes);
+      (void)Perform(request.ccx, [] { return ZOLT_E_TABLE_NOT_FOUND; });
+      hasFailed = FailingMemory::HasFailed();
+    }).join();
+    (void)request.End();
+    const std::vector<std::byte> bytes = request.ReadAll();
+    if (bytes.empty()) continue;
+    const auto status = Status(Answer(bytes).Take<std::uint32_t>());
+    EXPECT_TRUE(status == ZOLT_E_NO_MEMORY || status == ZOLT_E_TABLE_NOT_FOUND);
+    ++answers;
+  }
+  EXPECT_GT(answers, 1);
 }
 
 TEST(SaveResultTables, AsBlocksOfATemporaryTable) {
