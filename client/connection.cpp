@@ -21,11 +21,12 @@ RequestFailed::RequestFailed(StatusReply answer)
 
 QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
   QJPLIM_ACTION header{};
+  if (tableName.size() >= sizeof header.tableName) throw std::runtime_error("The table name is too long.");
   header.action = action;
   header.flags = flag::readByGeneral;
   header.clientLevel = 0x10009;
   header.timeLimit = -1;
-  std::copy_n(tableName.begin(), std::min(tableName.size(), sizeof header.tableName), header.tableName);
+  std::ranges::copy(tableName, header.tableName);
   return header;
 }
 

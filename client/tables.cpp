@@ -89,8 +89,9 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name) {
   QJPLIM_ACTION header = MakeHeader(55, temporary);
   // The new name stands behind the old one.
-  const std::size_t place = std::min(temporary.size() + 1, sizeof header.tableName);
-  std::copy_n(name.begin(), std::min(name.size(), sizeof header.tableName - place), header.tableName + place);
+  const std::size_t place = temporary.size() + 1;
+  if (place + name.size() > sizeof header.tableName) throw std::runtime_error("The table name is too long.");
+  std::ranges::copy(name, header.tableName + place);
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();

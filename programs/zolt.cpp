@@ -3,12 +3,34 @@
 
 #include "programs/commands/command.h"
 
+namespace {
+
+// What the library doesn't check, or not in words that help.
+void CheckCommandLine(const CLI::App& app, const zolt::ServerAddress& server) {
+  const auto fail = [](const std::string& message) {
+    throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
+  };
+  const std::vector<std::string> unknown = app.remaining();
+  const bool hasCommand = !app.get_subcommands().empty();
+  if (!unknown.empty()) {
+    fail((hasCommand || unknown[0].starts_with('-') ? "Not understood: \"" : "There is no command \"") +
+         unknown[0] + "\".");
+  }
+  if (!hasCommand) fail("No command was given.");
+  if (server.port == 0) fail("Which port does the server listen on? Tell it with --port or in ZOLT_PORT.");
+}
+
+}  // namespace
+
+// Ends with 1 when a command has failed and with 2 when it was wrongly written.
 int main(int argc, char** argv) {
-  CLI::App app("Talks to a zolt server.");
-  app.require_subcommand(1);
+  CLI::App app("Talks to a zolt server.", "zolt");
   zolt::ServerAddress server;
   app.add_option("--host", server.host, "Machine of the server")->capture_default_str();
-  app.add_option("--port", server.port, "Port of the server")->envname("ZOLT_PORT")->required();
+  app.add_option("--port", server.port, "Port of the server")
+      ->envname("ZOLT_PORT")
+      ->check(CLI::Range(1, 65535).description(""));
+  app.fallthrough();  // these options may stand behind the command, too
   zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);
   zolt::AddCompress(app, server);
@@ -20,12 +42,19 @@ int main(int argc, char** argv) {
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);
   zolt::AddVersion(app, server);
+  app.require_subcommand(0, 1);
+  app.allow_extras();  // after the commands, which take none
+  app.parse_complete_callback([&] { CheckCommandLine(app, server); });
   try {
     app.parse(argc, argv);
+    if (std::fflush(stdout) == 0) return 0;
+    std::perror("The output can't be written");
   } catch (const CLI::ParseError& error) {
-    return app.exit(error);
+    return app.exit(error) == 0 ? 0 : 2;
+  } catch (const std::bad_alloc&) {
+    std::fputs("There is not enough memory here.\n", stderr);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
-    return 1;
   }
+  return 1;
 }

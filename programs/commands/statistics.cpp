@@ -40,8 +40,14 @@ std::string Picture(const QJPLIM_VARINFO_12BIN& record) {
 }
 
 void PrintMain(const std::vector<QJPLIM_VARINFO_12BIN>& records) {
-  TextTable table(
-      {"Column", ">Values", ">Missing", ">Mean", ">Std dev", ">Minimum", "Distribution", ">Maximum"});
+  TextTable table({{"Column"},
+                   {"Values", kNumbers},
+                   {"Missing", kNumbers},
+                   {"Mean", kNumbers},
+                   {"Std dev", kNumbers},
+                   {"Minimum", kNumbers},
+                   {"Distribution"},
+                   {"Maximum", kNumbers}});
   for (const QJPLIM_VARINFO_12BIN& record : records) {
     table.AddRow({Name(record), NumberText(record.n), NumberText(record.nMiss), NumberText(record.mean),
                   NumberText(record.std), NumberText(record.min), Picture(record), NumberText(record.max)});
@@ -69,8 +75,8 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
       {"t of mean 0", &QJPLIM_VARINFO::t},
       {"  Pr > |t|", &QJPLIM_VARINFO::prT},
   };
-  std::vector<std::string> headings{""};
-  for (const QJPLIM_VARINFO& record : records) headings.push_back(">" + Name(record));
+  std::vector<Heading> headings{{""}};
+  for (const QJPLIM_VARINFO& record : records) headings.push_back({Name(record), kNumbers});
   TextTable table(headings);
   for (const auto& [name, value] : kStatistics) {
     std::vector<std::string> cells{name};
@@ -115,7 +121,7 @@ void AddColumns(CLI::App& app, const ServerAddress& server) {
   CLI::App* command = app.add_subcommand("columns", "Describe the columns of a table");
   command->add_option("table", *name)->required();
   command->callback([&server, name] {
-    TextTable table({"Column", "Type", ">Bytes", "Format", "Label"});
+    TextTable table({{"Column"}, {"Type"}, {"Bytes", kNumbers}, {"Format"}, {"Label"}});
     for (const auto& [record, label] : AskColumnInfo(server, *name)) {
       const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
       table.AddRow({Name(record), isNumeric ? "number" : "text", std::to_string(record.length),

@@ -38,13 +38,13 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
     Progress progress;
     loaded = LoadCsv(server, file, table, [&](double part) { progress.Show(part); });
   }
-  std::printf("%s has %lld rows of %zu columns.\n", table.c_str(), static_cast<long long>(loaded.rows),
-              loaded.columns);
+  std::printf("%s has %lld row%s of %zu column%s.\n", table.c_str(), static_cast<long long>(loaded.rows),
+              loaded.rows == 1 ? "" : "s", loaded.columns, loaded.columns == 1 ? "" : "s");
 }
 
 void PrintTables(const std::vector<TableDescription>& tables) {
   if (tables.empty()) return static_cast<void>(std::puts("The server holds no tables."));
-  TextTable lines({"Table", ">Rows", ">Columns", "Modified"});
+  TextTable lines({{"Table"}, {"Rows", kNumbers}, {"Columns", kNumbers}, {"Modified"}});
   for (const TableDescription& table : tables) {
     lines.AddRow({table.name, std::to_string(table.info.rows), std::to_string(table.info.columns),
                   DateTimeText(table.info.modified)});
@@ -63,7 +63,9 @@ void AddLoad(CLI::App& app, const ServerAddress& server) {
   const auto names = std::make_shared<Names>();
   CLI::App* command = app.add_subcommand("load", "Load a CSV file into a new table");
   command->add_option("file", names->file, "Its first line names the columns")->required();
-  command->add_option("table", names->table)->required();
+  command->add_option("table", names->table)->required()->check([](const std::string& name) {
+    return name.empty() ? "A new table needs a name." : "";
+  });
   command->callback([&server, names] { Load(server, names->file, names->table); });
 }
 

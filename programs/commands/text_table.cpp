@@ -1,19 +1,37 @@
 #include "programs/commands/text_table.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 
 #include "host/api/formats.h"
+#include "host/api/language.h"
 #include "host/api/missing.h"
 
 namespace zolt {
 namespace {
 
-// Characters, not bytes.
+const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
+
+// Texts come from anywhere: none may break the lines of a table or give orders to a terminal.
+std::string WithoutControls(const std::string& text) {
+  Text characters = Utf8().Decode(text);
+  std::ranges::replace_if(
+      characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
+  return Utf8().Encode(characters);
+}
+
+// Places on a terminal.
 std::size_t Width(const std::string& text) {
-  return static_cast<std::size_t>(
-      std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xC0) != 0x80; }));
+  std::size_t width = 0;
+  for (const QJChar each : Utf8().Decode(text)) {
+    const auto kind = u_getIntPropertyValue(static_cast<UChar32>(each), UCHAR_EAST_ASIAN_WIDTH);
+    const bool isCombined = u_getCombiningClass(static_cast<UChar32>(each)) != 0;
+    width += isCombined ? 0 : kind == U_EA_WIDE || kind == U_EA_FULLWIDTH ? 2 : 1;
+  }
+  return width;
 }
 
 // Of the part that begins with the point.
@@ -23,19 +41,19 @@ std::size_t FractionWidth(const std::string& number) {
 
 }  // namespace
 
-TextTable::TextTable(const std::vector<std::string>& headings) {
-  for (const std::string& heading : headings) {
-    const bool isNumeric = heading.starts_with('>');
-    columns.push_back({heading.substr(isNumeric), isNumeric, {}});
+TextTable::TextTable(const std::vector<Heading>& headings) {
+  for (const auto& [text, isOverNumbers] : headings) {
+    columns.push_back({{WithoutControls(text), isOverNumbers}, {}});
   }
 }
 
 void TextTable::AddRow(const std::vector<std::string>& cells) {
-  for (std::size_t i = 0; i < columns.size(); ++i) columns[i].cells.push_back(cells.at(i));
+  for (std::size_t i = 0; i < columns.size(); ++i) columns[i].cells.push_back(WithoutControls(cells.at(i)));
 }
 
 std::vector<std::string> TextTable::Column::Layout() const {
-  std::vector<std::string> lines{heading};
+  const bool isNumeric = heading.isOverNumbers;
+  std::vector<std::string> lines{heading.text};
   std::size_t fraction = 0;
   for (const std::string& cell : cells) fraction = std::max(fraction, FractionWidth(cell));
   for (const std::string& cell : cells) {
@@ -61,11 +79,10 @@ void TextTable::Print() const {
 }
 
 void Print(const QJTable& table) {
-  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
-  std::vector<std::string> headings;
+  std::vector<Heading> headings;
   for (const QJTabColumn& column : table.Columns()) {
-    const std::string heading = utf8.Encode(column.Label().empty() ? column.Name() : column.Label());
-    headings.push_back(column.IsNumeric() ? ">" + heading : heading);
+    const Text& heading = column.Label().empty() ? column.Name() : column.Label();
+    headings.push_back({Utf8().Encode(heading), column.IsNumeric()});
   }
   TextTable lines(headings);
   for (std::size_t row = 0; row < table.Rows(); ++row) {
@@ -76,9 +93,9 @@ void Print(const QJTable& table) {
     }
     lines.AddRow(cells);
   }
-  if (!table.label.empty()) std::printf("%s\n\n", utf8.Encode(table.label).c_str());
+  if (!table.label.empty()) std::printf("%s\n\n", Utf8().Encode(table.label).c_str());
   lines.Print();
-  for (const Text& note : table.notes) std::printf("\n%s\n", utf8.Encode(note).c_str());
+  for (const Text& note : table.notes) std::printf("\n%s\n", Utf8().Encode(note).c_str());
 }
 
 std::string NumberText(double value) {

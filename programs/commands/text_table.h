@@ -8,18 +8,22 @@
 
 namespace zolt {
 
+struct Heading {
+  std::string text;
+  bool isOverNumbers = false;
+};
+inline constexpr bool kNumbers = true;
+
 class TextTable {
  public:
-  // A heading that begins with '>' stands over numbers, others over texts.
-  explicit TextTable(const std::vector<std::string>& headings);
+  explicit TextTable(const std::vector<Heading>& headings);
 
   void AddRow(const std::vector<std::string>& cells);
   void Print() const;
 
  private:
   struct Column {
-    std::string heading;
-    bool isNumeric;
+    Heading heading;
     std::vector<std::string> cells;
 
     // The heading and the cells, padded to one width.
