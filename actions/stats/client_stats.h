@@ -3,10 +3,12 @@
 
 #include "actions/stats/wire.h"
 #include "numeric/statistics/summary_stats.h"
+#include "numeric/statistics/twelve_bins.h"
 #include "runtime/varlist/varlist.h"
 
 namespace zolt {
 
 QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats);
+QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stats, const TwelveBins& bins);
 
 }  // namespace zolt

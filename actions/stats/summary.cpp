@@ -5,7 +5,6 @@
 #include "actionlog/items.h"
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
-#include "numeric/statistics/twelve_bins.h"
 #include "threads/columns.h"
 #include "threads/reply.h"
 #include "threads/scan.h"
@@ -68,22 +67,6 @@ Status Compute(RequestContext& ccx, Question& question, Results& results) {
   }
   results.stats = std::move(stats);
   return {};
-}
-
-QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stats, const TwelveBins& bins) {
-  const SimpleStats simple = FinishSimpleStats(stats);
-  QJPLIM_VARINFO_12BIN info{};
-  info.nameLength = FillField(info.name, column.name);
-  info.min = simple.min;
-  info.max = simple.max;
-  info.n = simple.n;
-  info.nMiss = simple.nMiss;
-  info.mean = simple.mean;
-  info.std = simple.std;
-  info.binStart = bins.start;
-  info.binWidth = bins.width;
-  std::ranges::copy(bins.counts, info.binCounts);
-  return info;
 }
 
 }  // namespace
