@@ -35,6 +35,10 @@ Connection::Connection(const ServerAddress& server) : socket(QJSocket::Connect(s
     throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");
   }
   hello = Read<ServerHello>();
+  if (hello.version != ServerHello().version) {
+    throw ConnectionLost("What answers at " + server.host + ":" + std::to_string(server.port) +
+                         " is no zolt server, or one of another version.");
+  }
 }
 
 void Connection::Write(std::span<const std::byte> data) {

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "tests/server_program.h"
 
@@ -72,6 +73,19 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
   }
   EXPECT_THAT(Run("tables", 0).text, testing::HasSubstr("ZOLT_PORT"));
+}
+
+TEST_F(ClientProgram, KnowsWhoAnswers) {
+  std::unique_ptr<QJListener> listener;
+  ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+  const std::jthread other([&] {
+    const auto client = listener->Accept();
+    const std::string greeting(640, 'S');
+    (void)client->WriteAll(std::as_bytes(std::span(greeting)));
+  });
+  const Answer answer = Run("tables", listener->Port());
+  EXPECT_EQ(answer.exitCode, 1);
+  EXPECT_THAT(answer.text, testing::HasSubstr("is no zolt server"));
 }
 
 }  // namespace
