@@ -43,7 +43,10 @@ int Run(const ServerOptions& options) {
   const auto grid = JoinGrid(*host);
   if (!grid) return 1;
   const auto module = host->LoadLibrary(ModulePath());
-  if (!module) return std::fputs("The server module can't be loaded.\n", stderr), 1;
+  if (!module) {
+    std::fprintf(stderr, "%s can't be loaded.\n", CreateTranscoder(kUtf8)->Encode(ModulePath()).c_str());
+    return 1;
+  }
   Find<HostEntry>(*module, "qjextent")(host.get());
   const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
   if (server->Start().Failed()) return 1;
@@ -64,20 +67,23 @@ int Run(const ServerOptions& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  CLI::App app("Serves tables until a signal or a client ends it.");
+  CLI::App app("Serves tables until a signal or a client ends it.", "zoltserver");
   ServerOptions options;
-  app.add_option("--port", options.port, "Port to listen on; any free one by default");
+  app.add_option("--port", options.port, "Port to listen on; any free one by default")
+      ->check(CLI::Range(0, 65535).description(""));
   app.add_option("--threads", options.threads,
                  "Threads that work for one request; all processors by default");
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
   app.add_option("--memory", options.memoryPercent, "Percent of the machine's memory that tables may fill")
-      ->capture_default_str();
+      ->capture_default_str()
+      ->check(CLI::Range(0.0, 100.0).description(""));
   app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")
       ->capture_default_str()
-      ->check(CLI::Range(1, 10'000));
+      ->check(CLI::Range(1, 10'000).description(""));
   app.add_option("--access", options.access,
                  "Who may read, add tables (w) and administer (x), as for a file: 0750, for example")
-      ->check(CLI::Range(0, 0777));
+      ->check(CLI::Range(0, 0777).description(""))
+      ->type_name("MODE");
   using Form = ActionLogOptions::Form;
   const std::map<std::string, Form> forms{
       {"standard", Form::Standard}, {"common", Form::Common}, {"none", Form::None}};
@@ -89,6 +95,10 @@ int main(int argc, char** argv) {
       ->type_name("FORM")
       ->default_str("standard");
   app.add_flag("--keep-log", options.log.keep, "Leave the log there when the server ends");
-  CLI11_PARSE(app, argc, argv);
+  try {
+    app.parse(argc, argv);
+  } catch (const CLI::ParseError& error) {
+    return app.exit(error) == 0 ? 0 : 2;
+  }
   return Run(options);
 }
