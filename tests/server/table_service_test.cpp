@@ -3,6 +3,7 @@
 
 #include "actions/tables/wire.h"
 #include "runtime/varlist/blob.h"
+#include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -13,37 +14,8 @@ using testing::IsEmpty;
 using testing::Pair;
 using testing::UnorderedElementsAre;
 
-template <typename Call>
-Status FailureOf(Call call) {
-  try {
-    call();
-  } catch (const RequestFailed& failed) {
-    return failed.reply.status;
-  }
-  return {};
-}
-
-class TableServiceTest : public ServiceTest {
+class TableServiceTest : public SmallTables<ServiceTest> {
  protected:
-  TableServiceTest() {
-    layout.AddNumVar(U"id");
-    layout.AddChrVar(U"name", 5);
-  }
-
-  TableUpload Begin(std::string_view name) {
-    return {address, name, *layout.Columns(), {.recordLength = kRecordLength}};
-  }
-  void Load(std::string_view name) {
-    TableUpload upload = Begin(name);
-    upload.Send(std::vector<std::byte>(10 * kRecordLength));
-    upload.Finish();
-  }
-  std::vector<std::string> Names() const {
-    std::vector<std::string> names;
-    for (const TableDescription& table : AskTables(address)) names.push_back(table.name);
-    return names;
-  }
-
   // The rest of an answer to DistributionInfo.
   static std::vector<std::int64_t> ReadRowCounts(Connection& connection) {
     std::vector<std::int64_t> rows;
@@ -52,9 +24,6 @@ class TableServiceTest : public ServiceTest {
     }
     return rows;
   }
-
-  static constexpr std::int32_t kRecordLength = 16;
-  RowLayout layout;
 };
 INSTANTIATE_TEST_SUITE_P(Processes, TableServiceTest, kProcesses);
 

@@ -7,10 +7,9 @@
 #include <thread>
 
 #include "client/statistics.h"
-#include "client/tables.h"
 #include "runtime/varlist/blob.h"
-#include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
+#include "tests/server/small_tables.h"
 #include "threads/tables.h"
 
 namespace zolt {
@@ -19,37 +18,8 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-template <typename Call>
-Status FailureOf(Call call) {
-  try {
-    call();
-  } catch (const RequestFailed& failed) {
-    return failed.reply.status;
-  }
-  return {};
-}
-
-class TablesTest : public ServerTest {
+class TablesTest : public SmallTables<ServerTest> {
  protected:
-  TablesTest() {
-    layout.AddNumVar(U"id");
-    layout.AddChrVar(U"name", 5);
-  }
-
-  TableUpload Begin(std::string_view name) {
-    return {address, name, *layout.Columns(), {.recordLength = kRecordLength}};
-  }
-  void Load(std::string_view name) {
-    TableUpload upload = Begin(name);
-    upload.Send(std::vector<std::byte>(10 * kRecordLength));
-    upload.Finish();
-  }
-
-  std::vector<std::string> Names() const {
-    std::vector<std::string> names;
-    for (const TableDescription& table : AskTables(address)) names.push_back(table.name);
-    return names;
-  }
   TableList& Tables() { return server->Instance().Kept<LoadedTables>().list; }
   SharedTable Find(std::string_view name) {
     SharedTable table;
@@ -65,9 +35,6 @@ class TablesTest : public ServerTest {
     }
     return false;
   }
-
-  static constexpr std::int32_t kRecordLength = 16;
-  RowLayout layout;
 };
 
 // Every byte, whatever pieces it comes in.
