@@ -16,7 +16,7 @@ void TwelveBins::Add(std::span<const double> values) {
   for (const double value : values) {
     if (IsMissing(value)) continue;
     const double distance = width == 0 ? 0 : std::abs((value - start) / width) + kTolerance;
-    ++counts[static_cast<std::size_t>(std::min(distance, last))];
+    ++counts[static_cast<std::size_t>(distance < last ? distance : last)];  // the last one for a NaN, too
   }
 }
 

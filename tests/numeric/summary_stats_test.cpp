@@ -1,4 +1,5 @@
 #include "numeric/statistics/summary_stats.h"
+#include "numeric/statistics/twelve_bins.h"
 
 #include <gtest/gtest.h>
 
@@ -86,6 +87,12 @@ TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   EXPECT_EQ(same.cv, 0);
   EXPECT_TRUE(isMissing(same.t));
   EXPECT_EQ(Summarize({1e15 + 1, 1e15 + 3}).var, 2);
+}
+
+TEST(TwelveBinsTest, CountsValuesWhoseDistanceIsNoNumber) {
+  TwelveBins bins = TwelveBins::Between(-INFINITY, INFINITY);
+  bins.Add(Values{-INFINITY, 0, INFINITY});
+  EXPECT_EQ(bins.counts.back(), 3);
 }
 
 }  // namespace
