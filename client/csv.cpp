@@ -22,7 +22,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPiece = std::size_t{2} << 20;  // bytes
+constexpr std::size_t kPiece = std::size_t{2} << 20;         // bytes of text
+constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the rows made of it
 
 struct Field {
   std::string_view text;
@@ -240,7 +241,15 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads) : text(path) {
     Learn(threads);
   } catch (const OpenQuotes&) {
     // Quotes inside of a field without quotes (a 5" pipe) have led to a cut inside of another one.
-    DivideRowByRow();
+    DivideRowByRow(data.size());
+    Learn(threads);
+  }
+  // One long text makes all rows long, and those of a piece are in memory together.
+  std::size_t rowLength = 0;
+  for (const Column& column : columns) rowLength += column.isNumeric ? sizeof(double) : column.width;
+  const std::size_t mostRows = std::max(kLargestRows / rowLength, std::size_t{1});
+  if (std::ranges::any_of(pieces, [&](const Piece& piece) { return piece.rows > mostRows; })) {
+    DivideRowByRow(mostRows);
     Learn(threads);
   }
 }
@@ -365,17 +374,19 @@ void CsvFile::Divide(QJPuddle& threads) {
   if (begin < data.size()) pieces.push_back({data.substr(begin)});
 }
 
-void CsvFile::DivideRowByRow() {
+void CsvFile::DivideRowByRow(std::size_t mostRows) {
   pieces.clear();
+  std::size_t rows = 0;
   const char* begin = data.data();
   const char* const end = begin + data.size();
   for (const char* at = begin; at < end;) {
     for (Field field; NextField(at, end, field);) {
     }
     const auto size = static_cast<std::size_t>(at - begin);
-    if (size < kPiece && at < end) continue;
+    if (++rows < mostRows && size < kPiece && at < end) continue;
     pieces.push_back({{begin, size}});
     begin = at;
+    rows = 0;
   }
 }
 

@@ -58,7 +58,7 @@ class CsvFile {
 
   void ReadNames();
   void Divide(QJPuddle& threads);
-  void DivideRowByRow();
+  void DivideRowByRow(std::size_t mostRows);
   void Learn(QJPuddle& threads);
   template <typename Visit, typename EndRow>
   std::size_t ReadRows(std::string_view lines, Visit visit, EndRow endRow) const;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "client/csv.h"
 #include "client/load.h"
 #include "host/api/missing.h"
 #include "tests/server/server_fixture.h"
@@ -126,6 +127,19 @@ TEST_F(LoadTest, DividesFilesWithQuotesInsideOfFields) {
   ASSERT_EQ(rows.size(), kRows);
   EXPECT_EQ(rows[0], "5\" pipe|x        |");
   EXPECT_EQ(std::ranges::count(rows, "7      |two\nlines|"), kRows - 1);
+}
+
+TEST_F(LoadTest, NeedsLittleMemoryForRowsThatOneTextMakesLong) {
+  constexpr std::size_t kRows = 2000, kLength = 100'000;
+  std::ofstream(path) << "n,text\n1," << std::string(kLength, 'x') << '\n';
+  for (std::size_t row = 1; row < kRows; ++row) std::ofstream(path, std::ios::app) << "1,a\n";
+  const CsvFile file(path, *CreatePuddle(2));
+  std::size_t rows = 0;
+  for (const CsvFile::Piece& piece : file.Pieces()) {
+    EXPECT_LT(piece.rows * kLength, std::size_t{32} << 20);
+    rows += piece.rows;
+  }
+  EXPECT_EQ(rows, kRows);
 }
 
 TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
