@@ -12,16 +12,24 @@ struct Names {
   std::string table, copy;
 };
 
+void Keep(const ServerAddress& server, const std::string& temporary, const std::string& name) {
+  try {
+    AskPromote(server, temporary, name);
+  } catch (...) {
+    AskDrop(server, temporary);  // nobody else knows of it
+    throw;
+  }
+}
+
 void Run(const ServerAddress& server, const Names& names, Packing packing) {
   const PackedTable packed = AskPacking(server, {names.table}, packing);
+  const bool isKept = !packed.copy.empty() && !names.copy.empty();
+  if (isKept) Keep(server, packed.copy, names.copy);
   Print(packed.report);
-  if (packed.copy.empty()) {
-    std::printf("\nNothing to do: %s is %s already.\n", names.table.c_str(),
-                packing == Packing::Compress ? "compressed" : "uncompressed");
-  } else if (!names.copy.empty()) {
-    AskPromote(server, packed.copy, names.copy);
-    std::printf("\nThe copy is now %s.\n", names.copy.c_str());
-  }
+  if (isKept) std::printf("\nThe copy is now %s.\n", names.copy.c_str());
+  if (!packed.copy.empty()) return;
+  std::printf("\nNothing to do: %s is %s already.\n", names.table.c_str(),
+              packing == Packing::Compress ? "compressed" : "uncompressed");
 }
 
 void Add(CLI::App& app, const ServerAddress& server, const char* name, const char* help, Packing packing) {
