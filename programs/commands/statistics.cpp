@@ -80,7 +80,10 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   TextTable table(headings);
   for (const auto& [name, value] : kStatistics) {
     std::vector<std::string> cells{name};
-    for (const QJPLIM_VARINFO& record : records) cells.push_back(NumberText(record.*value));
+    for (const QJPLIM_VARINFO& record : records) {
+      const bool isTiny = value == &QJPLIM_VARINFO::prT && record.*value < 0.0001;
+      cells.push_back(isTiny ? "<0.0001" : NumberText(record.*value));
+    }
     table.AddRow(cells);
   }
   table.Print();

@@ -1,10 +1,13 @@
 #include "programs/commands/text_table.h"
 
+#include <sys/ioctl.h>
 #include <unicode/uchar.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <limits>
 
 #include "host/api/formats.h"
 #include "host/api/language.h"
@@ -39,6 +42,13 @@ std::size_t FractionWidth(const std::string& number) {
   return number.size() - std::min(number.size(), number.find_first_of(".e"));
 }
 
+// Without end unless a terminal shows it.
+std::size_t OutputWidth() {
+  winsize size{};
+  const bool isKnown = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0;
+  return isKnown ? size.ws_col : std::numeric_limits<std::size_t>::max();
+}
+
 }  // namespace
 
 TextTable::TextTable(const std::vector<Heading>& headings) {
@@ -66,16 +76,22 @@ std::vector<std::string> TextTable::Column::Layout() const {
 }
 
 void TextTable::Print() const {
-  std::vector<std::string> lines;
-  for (const Column& column : columns) {
-    const std::vector<std::string> added = column.Layout();
-    lines.resize(added.size());
-    for (std::size_t i = 0; i < added.size(); ++i) lines[i] += (lines[i].empty() ? "" : "  ") + added[i];
-  }
-  for (std::string& line : lines) {
-    line.erase(line.find_last_not_of(' ') + 1);
-    std::puts(line.c_str());
-  }
+  if (columns.empty()) return;
+  const std::size_t room = OutputWidth();
+  std::size_t next = 1;
+  do {
+    if (next > 1) std::puts("");
+    std::vector<std::string> lines = columns[0].Layout();
+    for (const std::size_t first = next; next < columns.size(); ++next) {
+      const std::vector<std::string> added = columns[next].Layout();
+      if (next > first && Width(lines[0]) + 2 + Width(added[0]) > room) break;
+      for (std::size_t i = 0; i < lines.size(); ++i) lines[i] += "  " + added[i];
+    }
+    for (std::string& line : lines) {
+      line.erase(line.find_last_not_of(' ') + 1);
+      std::puts(line.c_str());
+    }
+  } while (next < columns.size());
 }
 
 void Print(const QJTable& table) {

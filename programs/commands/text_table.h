@@ -19,6 +19,7 @@ class TextTable {
   explicit TextTable(const std::vector<Heading>& headings);
 
   void AddRow(const std::vector<std::string>& cells);
+  // What is too wide for the terminal stands in parts below each other, each with the first column.
   void Print() const;
 
  private:
