@@ -13,12 +13,10 @@
 namespace zolt {
 namespace {
 
-enum ActionCode : std::int32_t { kDistinctCount = 22, kDirectZolt = 34, kAssess = 75 };
-
 std::string TableName(const RequestContext& ccx) {
   constexpr std::string_view kEnding = ".ulbhdat";
   std::string name(ccx.header.TableName());
-  const bool isFile = ccx.header.action == kDirectZolt && !name.empty();
+  const bool isFile = ccx.header.action == action::directZolt && !name.empty();
   if (isFile && name.find(kEnding) == std::string::npos) name += kEnding;
   return name;
 }
@@ -59,7 +57,7 @@ void AddHeader(LogItems& items, const RequestContext& ccx, const QJPLIM_ACTION& 
   items.Add("MergeBins=", header.mergeBins);
   items.Add("UserDefinedFormatXmlContents=", TextView(body.formatCatalog));
   items.Add("XVar=", FieldText(header.firstColumn));
-  if (header.action != kAssess) items.Add("YVar=", FieldText(header.secondColumn));
+  if (header.action != action::assess) items.Add("YVar=", FieldText(header.secondColumn));
   if (body.locale) items.Add("ServerLocale=", TextView(body.locale->Name()));
   if (body.tables) {
     items.Add("SecondaryTableNames=", body.tables->names);
@@ -78,7 +76,7 @@ Text GenerateZoltCmd(const RequestContext& ccx, TextView action, const QJPLIM_AC
   SaveCCXParamToZoltLog(first, ccx);
   AddHeader(first, ccx, header);
   last.Add("VarNames=", TextView(record.varNames));
-  last.Add(header.action == kDistinctCount ? "VarFormatNames=" : "Formatnames=",
+  last.Add(header.action == action::distinctCount ? "VarFormatNames=" : "Formatnames=",
            TextView(record.formatNames));
   last.Add("comment=", std::string_view(ccx.body.comment));
   return U"action=" + Text(action) + first.Take() + parameters + last.Take();

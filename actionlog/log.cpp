@@ -1,17 +1,13 @@
 #include "actionlog/log.h"
 
 namespace zolt {
-namespace {
-
-constexpr std::int32_t kCheckWritePerm = 41;
-
-}  // namespace
 
 ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port)
     : instance(server), lines(server, serverName, port), file(server.host, server.options.log, serverName) {}
 
 void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_view actionName) {
-  if (!ccx.logRecord.header || ccx.header.action == kCheckWritePerm) return;  // clients ask that all the time
+  // Clients ask for the right to write all the time.
+  if (!ccx.logRecord.header || ccx.header.action == action::checkWritePerm) return;
   if (ccx.header.flags & flag::keepLogFiles) file.Keep();
   const Status written = Attempt([&] { return file.Append(lines.Make(ccx, status, actionName)); });
   if (isFailing.exchange(written.Failed()) || written.Ok()) return;

@@ -1,7 +1,7 @@
 // The client's end of a request. One connection carries one request:
 //
 //   Connection connection(server);
-//   connection.Write(MakeHeader(60));
+//   connection.Write(MakeHeader(action::serverVersion));
 //   connection.Expect();  // the status, which must be 0
 //   const auto count = connection.Read<std::int32_t>();
 //

@@ -16,7 +16,7 @@ std::vector<Record> Summarize(const ServerAddress& server, const Selection& rows
   parameters.max12binCount = static_cast<std::int32_t>(to.size());
 
   Connection connection(server);
-  Ask(connection, 8, rows);
+  Ask(connection, action::summary, rows);
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::as_bytes(from));
@@ -30,14 +30,14 @@ std::vector<Record> Summarize(const ServerAddress& server, const Selection& rows
 
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {
   Connection connection(server);
-  Ask(connection, 18, rows);
+  Ask(connection, action::numRows, rows);
   connection.Expect();
   return connection.Read<std::int64_t>();
 }
 
 std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table) {
   Connection connection(server);
-  Ask(connection, 13, {table});
+  Ask(connection, action::columnInfo, {table});
   connection.Expect();
   std::vector<ColumnInfo> columns(static_cast<std::size_t>(connection.Read<std::int32_t>()));
   for (auto& [record, label] : columns) {

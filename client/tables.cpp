@@ -39,7 +39,7 @@ void WriteText(Connection& connection, TextView text) {
 
 std::vector<TableDescription> AskTables(const ServerAddress& server) {
   Connection connection(server);
-  connection.Write(MakeHeader(7));
+  connection.Write(MakeHeader(action::tableInfo));
   const StatusReply reply = connection.ReadStatus();
   if (reply.status == ZOLT_E_REQUEST_815) return {};  // it holds none
   if (reply.status.Failed()) throw RequestFailed(reply);
@@ -50,7 +50,7 @@ std::vector<TableDescription> AskTables(const ServerAddress& server) {
 
 TableDescription AskTable(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
-  connection.Write(MakeHeader(7, name));
+  connection.Write(MakeHeader(action::tableInfo, name));
   connection.ProveRight();
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // one table
@@ -59,14 +59,14 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name) {
 
 void AskDrop(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
-  connection.Write(MakeHeader(4, name));
+  connection.Write(MakeHeader(action::dropTable, name));
   connection.ProveRight();
   connection.Expect();
 }
 
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program) {
   Connection connection(server);
-  connection.Write(MakeHeader(26, table));
+  connection.Write(MakeHeader(action::computedColumn, table));
   connection.ProveRight();
   QJPLIM_COMPUTEDCOL_PARMS parameters{};
   FillField(parameters.name, name);
@@ -77,8 +77,8 @@ void AskAddColumn(const ServerAddress& server, std::string_view table, TextView 
 }
 
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name) {
-  QJPLIM_ACTION header = MakeHeader(27, table);
-  header.subAction = 26;
+  QJPLIM_ACTION header = MakeHeader(action::removeTable, table);
+  header.subAction = action::computedColumn;
   FillField(header.firstColumn, name);
   Connection connection(server);
   connection.Write(header);
@@ -87,7 +87,7 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 }
 
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name) {
-  QJPLIM_ACTION header = MakeHeader(55, temporary);
+  QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name stands behind the old one.
   const std::size_t place = temporary.size() + 1;
   if (place + name.size() > sizeof header.tableName) throw std::runtime_error("The table name is too long.");
@@ -102,7 +102,7 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
     : connection(server) {
-  QJPLIM_ACTION header = MakeHeader(2, name);
+  QJPLIM_ACTION header = MakeHeader(action::addTable, name);
   header.flags |= upload::plainTexts;
   connection.Write(header);
   connection.ProveRight();

@@ -9,7 +9,6 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLocaleLength = 5;
-constexpr std::int32_t kTerminate = 6;  // brings no columns, whatever its flags say
 
 template <typename Container>
 Status ReadCounted(ClientLink& client, Container& target) {
@@ -145,7 +144,8 @@ Status ReceiveWhereAndStuff(RequestContext& ccx) {
     }
   }
   if (header.flags2 & flag2::clientLocale) RETURN_IF_FAILED(ReadLocale(ccx));
-  if ((header.flags & flag::computedColumns) && header.action != kTerminate)
+  // Whatever its flags say, Terminate brings no columns.
+  if ((header.flags & flag::computedColumns) && header.action != action::terminate)
     RETURN_IF_FAILED(ReadColumns(ccx));
   if (header.flags2 & flag2::multiTable) RETURN_IF_FAILED(ReadTables(ccx));
   if (header.flags2 & flag2::groupBySpecification) RETURN_IF_FAILED(ReadGroups(ccx));

@@ -12,8 +12,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kDirectZolt = 34;
-
 // How long a client may take to read its reply and close. The accepting thread can't wait for anybody.
 constexpr Milliseconds kPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
@@ -29,7 +27,7 @@ bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
 
 // The names of tables are known in upper case; DirectZolt gives the path of a file instead.
 void NormalizeTableName(RequestContext& ccx) {
-  if (ccx.work.action == kDirectZolt) return;
+  if (ccx.work.action == action::directZolt) return;
   const std::size_t length = ccx.header.TableName().size();
   UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
 }

@@ -51,7 +51,7 @@ class ServerProgram {
   // As a client does that may.
   void Stop() {
     Connection connection(address);
-    connection.Write(MakeHeader(6));
+    connection.Write(MakeHeader(action::terminate));
     connection.AnswerChallenge();
     connection.Expect();
     connection.Expect();

@@ -33,7 +33,7 @@ class ServiceTest : public testing::TestWithParam<int> {
     return connection;
   }
   // Asks for the version, which any server tells as long as it works.
-  void ExpectService() const { Ask(MakeHeader(60)).Expect(); }
+  void ExpectService() const { Ask(MakeHeader(action::serverVersion)).Expect(); }
 
   // Uploads a table with an empty text column `kind` in front of the given ones.
   void AddTable(const std::string& name, const std::vector<Column>& columns) const {

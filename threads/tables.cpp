@@ -11,7 +11,7 @@ void LoadedTables::Housekeep() {
   const auto isOver = [now = qjzdttme()](const SharedTable& table) { return table->life->IsOver(now); };
   if (std::ranges::none_of(list.All(), isOver)) return;
   QJPLIM_ACTION header{};
-  header.action = 67;
+  header.action = action::setTableLifetime;
   header.flags = flag::readByGeneral;
   header.subAction = kDropExpired;
   server.request(header);

@@ -96,6 +96,34 @@ static_assert(offsetof(QJPLIM_ACTION, value1) == 0x248);
 static_assert(offsetof(QJPLIM_ACTION, clientLevel) == 0x270);
 static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
 
+namespace action {  // QJPLIM_ACTION::action
+inline constexpr std::int32_t addTable = 2;
+inline constexpr std::int32_t dropTable = 4;
+inline constexpr std::int32_t terminate = 6;
+inline constexpr std::int32_t tableInfo = 7;
+inline constexpr std::int32_t summary = 8;
+inline constexpr std::int32_t columnInfo = 13;
+inline constexpr std::int32_t numRows = 18;
+inline constexpr std::int32_t distinctCount = 22;
+inline constexpr std::int32_t computedColumn = 26;
+inline constexpr std::int32_t removeTable = 27;
+inline constexpr std::int32_t sortOrderInfo = 32;
+inline constexpr std::int32_t directZolt = 34;
+inline constexpr std::int32_t serverInfo = 37;
+inline constexpr std::int32_t checkWritePerm = 41;
+inline constexpr std::int32_t partitionInfo = 43;
+inline constexpr std::int32_t distributionInfo = 44;
+inline constexpr std::int32_t setParm = 49;
+inline constexpr std::int32_t promote = 55;
+inline constexpr std::int32_t serverVersion = 60;
+inline constexpr std::int32_t purgeTemptables = 66;
+inline constexpr std::int32_t setTableLifetime = 67;
+inline constexpr std::int32_t assess = 75;
+inline constexpr std::int32_t createTable = 77;
+inline constexpr std::int32_t compress = 80;
+inline constexpr std::int32_t uncompress = 81;
+}  // namespace action
+
 namespace flag {  // QJPLIM_ACTION::flags
 inline constexpr std::uint32_t whereLengthFollows = 0x10;
 inline constexpr std::uint32_t readByGeneral = 0x20;
@@ -115,7 +143,8 @@ inline constexpr std::uint32_t wholePartitions = 0x8;
 inline constexpr std::uint32_t firstRecordOnly = 0x80;
 inline constexpr std::uint32_t clientLocale = 0x200;
 inline constexpr std::uint32_t restricted = 0x400;
-inline constexpr std::uint32_t timePhases = 0x800;  // and show them in the action log
+inline constexpr std::uint32_t timePhases = 0x800;     // and show them in the action log
+inline constexpr std::uint32_t handOverKeys = 0x1000;  // of the new table
 inline constexpr std::uint32_t hasRowMarks = 0x4000;
 inline constexpr std::uint32_t debugTable = 0x200000;
 inline constexpr std::uint32_t groupBySpecification = 0x400000;

@@ -12,7 +12,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kCompress = 80;        // else 81, Uncompress
 constexpr std::int32_t kOnlyTellSizes = 0x1;  // in actionCount
 
 TableSize MeasureTable(RequestContext& ccx) {
@@ -34,7 +33,7 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
 
 // Copies the table unless it is as wanted already.
 Status Compute(RequestContext& ccx, TemporaryTable& made, std::optional<QJTable>& report) {
-  const bool compress = ccx.work.action == kCompress;
+  const bool compress = ccx.work.action == action::compress;
   TableSize size;
   if (ccx.work.file->IsCompressed() == compress || ccx.header.actionCount & kOnlyTellSizes) {
     size = MeasureTable(ccx);

@@ -12,8 +12,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint32_t kHandOverKeys = 0x1000;  // in flags2
-
 struct Definition {
   QJPLIM_CREATETABLE record;
   Text partitionBy;
@@ -95,7 +93,7 @@ Status CreateTable(RequestContext& ccx) {
   Definition definition;
   RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  const bool handOver = ccx.header.flags2 & kHandOverKeys;
+  const bool handOver = ccx.header.flags2 & flag2::handOverKeys;
   const Status status = Agreed(ccx, [&] {
     const Status defined = Define(ccx, definition, *table);
     return defined.Ok() ? MakeKeys(ccx, *table) : defined;

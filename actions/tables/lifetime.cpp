@@ -70,11 +70,11 @@ Status Settablelifetime(RequestContext& ccx) {
 
 // Undoes what another action has done.
 Status removeTable(RequestContext& ccx) {
-  enum Action : std::int32_t { kAddTable = 2, kAddTableToo = 3, kComputedColumn = 26 };
+  constexpr std::int32_t kAddTableToo = 3;  // another name for the same
   switch (ccx.header.subAction) {
-    case kAddTable:
+    case action::addTable:
     case kAddTableToo: return DropTable(ccx);
-    case kComputedColumn: return RemoveComputedColumn(ccx);
+    case action::computedColumn: return RemoveComputedColumn(ccx);
     default: return {};
   }
 }

@@ -8,8 +8,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint32_t kHandOverKeys = 0x1000;  // in flags2
-constexpr std::int32_t kTellAll = 1;             // in actionCount
+constexpr std::int32_t kTellAll = 1;  // in actionCount
 
 // It follows the name of the temporary table in the same field, after a NUL.
 std::string_view NewName(const RequestContext& ccx) {
@@ -52,7 +51,7 @@ Status Promote(RequestContext& ccx) {
   table->wideName = ccx.instance.transcoder.Decode(name);
   table->isTemporary = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
-  const bool handOver = ccx.header.flags2 & kHandOverKeys;
+  const bool handOver = ccx.header.flags2 & flag2::handOverKeys;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(ReplaceTable(ccx, table));

@@ -16,7 +16,7 @@ void WriteLine(benchmark::State& state) {
   ZoltSysLog log(instance, U"/bench", 1);
   ClientLink nobody(nullptr, instance.end);
   RequestContext ccx(instance, nobody);
-  ccx.header = MakeHeader(8, "SALES");
+  ccx.header = MakeHeader(action::summary, "SALES");
   ccx.work.where = U"price > 100 and kind = 'new'";
   ccx.logRecord.Begin(ccx.header);
   for (auto _ : state) log.Write(ccx, {}, "Summary");

@@ -22,7 +22,7 @@ struct Running {
 void ServerVersion(benchmark::State& state) {
   static Running running;
   const ServerAddress address{"127.0.0.1", running.server.Port()};
-  const QJPLIM_ACTION header = MakeHeader(60);
+  const QJPLIM_ACTION header = MakeHeader(action::serverVersion);
   for (auto _ : state) {
     Connection connection(address);
     connection.Write(header);

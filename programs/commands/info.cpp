@@ -24,7 +24,7 @@ void Show(const char* label, const std::string& value) {
 
 void DescribeServer(const ServerAddress& server) {
   Connection connection(server);
-  connection.Write(MakeHeader(37));
+  connection.Write(MakeHeader(action::serverInfo));
   (void)connection.Read<std::int32_t>();
   const auto info = connection.Read<QJPLIM_SERVERINFO>();
   const auto machine = connection.Read<std::string>(connection.Read<std::int32_t>());

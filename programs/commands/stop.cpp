@@ -7,7 +7,7 @@ namespace zolt {
 void AddStop(CLI::App& app, const ServerAddress& server) {
   app.add_subcommand("stop", "Stop the server")->callback([&server] {
     Connection connection(server);
-    connection.Write(MakeHeader(6));
+    connection.Write(MakeHeader(action::terminate));
     connection.AnswerChallenge();
     connection.Expect();
     connection.Expect();

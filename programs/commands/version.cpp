@@ -8,7 +8,7 @@ namespace zolt {
 void AddVersion(CLI::App& app, const ServerAddress& server) {
   app.add_subcommand("version", "Show the version of the server")->callback([&server] {
     Connection connection(server);
-    connection.Write(MakeHeader(60));
+    connection.Write(MakeHeader(action::serverVersion));
     connection.Expect();
     const auto size = connection.Read<std::int32_t>();
     const auto version = connection.Read<std::vector<std::int32_t>>(size / 4);

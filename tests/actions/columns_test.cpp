@@ -235,7 +235,7 @@ TEST_F(ColumnsTest, AreFormattedAsTheTableOrTheRequestSays) {
   const auto table = Publish("T", layout, {MakeRows(0, 1000)});
   table->formatCatalogs = {CatalogOf("SIZE", "100"), CatalogOf("OTHER", "200")};
   const auto count = [&](TextView where, const Text& catalog = {}) {
-    QJPLIM_ACTION header = MakeHeader(18, "T");
+    QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
     header.whereLength = static_cast<std::int32_t>(where.size());
     header.formatCatalogLength = static_cast<std::int32_t>(catalog.size());
     Connection connection(address);
@@ -259,7 +259,7 @@ TEST_F(ColumnsTest, TellWhatTheirProgramsSay) {
   Publish("T", layout, {MakeRows(0, 5000)});
   AskAddColumn(address, "T", U"quiet", U"quiet = i; put 'not for you';");
   const TextView program = U"x = i + nothing; put 'row ' i;";
-  QJPLIM_ACTION header = MakeHeader(18, "T");
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
   header.flags |= flag::computedColumns;
   header.flags2 |= flag2::debugTable;
   header.whereLength = 5;
@@ -283,7 +283,7 @@ TEST_F(ColumnsTest, TellWhatTheirProgramsSay) {
 TEST_F(ColumnsTest, HaveNoSortOrders) {
   Publish("T", layout, {MakeRows(0, 10)});
   Connection connection(address);
-  connection.Write(MakeHeader(32, "T"));
+  connection.Write(MakeHeader(action::sortOrderInfo, "T"));
   connection.ProveRight();
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int32_t>(), 0);

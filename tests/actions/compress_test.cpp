@@ -133,7 +133,7 @@ TEST_F(CompressTest, KeepsPlainWhatDoesNotCompress) {
 
 TEST_F(CompressTest, OnlyTellsTheSizeWhenAsked) {
   Upload("T", MakeRows(1000));
-  QJPLIM_ACTION header = MakeHeader(80, "T");
+  QJPLIM_ACTION header = MakeHeader(action::compress, "T");
   header.actionCount = 1;
   Connection connection(address);
   connection.Write(header);

@@ -166,7 +166,7 @@ TEST_P(StatisticsTest, EndsAnswersThatFailed) {
 // A client that speaks of groups gets their names first, also when there are none.
 TEST_P(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
   AddTable("T", {{U"x", {1, 2, 3}}});
-  QJPLIM_ACTION header = MakeHeader(8, "T");
+  QJPLIM_ACTION header = MakeHeader(action::summary, "T");
   header.flags2 |= flag2::groupBySpecification;
   Connection connection(address);
   connection.Write(header);
@@ -190,7 +190,7 @@ TEST_P(StatisticsTest, DescribesColumns) {
   EXPECT_EQ(found[2].record.type, QJPLIM_COLINFO::kNumeric);
   EXPECT_EQ(found[2].record.offset, 16);
 
-  QJPLIM_ACTION header = MakeHeader(13, "T");
+  QJPLIM_ACTION header = MakeHeader(action::columnInfo, "T");
   FillField(header.firstColumn, U"Y");
   Connection connection(address);
   connection.Write(header);

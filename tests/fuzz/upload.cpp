@@ -49,7 +49,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   static FuzzedServer server;
   static const std::vector<std::byte> columnList = MakeColumnList();
   if (size < 1) return 0;
-  QJPLIM_ACTION header = MakeHeader(2, "T");
+  QJPLIM_ACTION header = MakeHeader(action::addTable, "T");
   if (data[0] & 1) header.flags2 |= upload::acknowledge;
 
   const std::array<std::byte, 4> keysAreKept{};

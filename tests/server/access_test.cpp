@@ -67,7 +67,7 @@ TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
 }
 
 TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
-  QJPLIM_ACTION header = MakeHeader(7, "one");
+  QJPLIM_ACTION header = MakeHeader(action::tableInfo, "one");
   header.flags2 |= flag2::restricted;
   Connection connection = Ask(header);
   connection.AnswerChallenge(ProtectionEntry::kNoKey);
@@ -104,8 +104,9 @@ Status Create(Connection connection, const Creation& table) {
 }
 
 TEST_F(AccessTest, CreatesEmptyTables) {
-  EXPECT_TRUE(
-      Create(Ask(MakeHeader(77, "new")), {.partitionBy = {U"KIND\0", 5}, .orderBy = {U"id\0", 3}}).Ok());
+  EXPECT_TRUE(Create(Ask(MakeHeader(action::createTable, "new")),
+                     {.partitionBy = {U"KIND\0", 5}, .orderBy = {U"id\0", 3}})
+                  .Ok());
   const SharedTable table = Find("NEW");
   ASSERT_NE(table, nullptr);
   EXPECT_EQ(table->file->RowLength(), 16u);
@@ -114,15 +115,17 @@ TEST_F(AccessTest, CreatesEmptyTables) {
   EXPECT_NE(table->partitions, nullptr);
   EXPECT_EQ(getKeyFromStore(table->Right(1).name), table->Right(1).key);
 
-  EXPECT_EQ(Create(Ask(MakeHeader(77, "other")), {.partitionBy = {U"size\0", 5}}), ZOLT_E_TABLE_827);
-  EXPECT_EQ(Create(Ask(MakeHeader(77, "other")), {.orderBy = {U"id\0", 3}, .options = 1}), ZOLT_E_9E5);
-  EXPECT_EQ(Ask(MakeHeader(77, "new")).ReadStatus().status, ZOLT_E_870);
+  EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.partitionBy = {U"size\0", 5}}),
+            ZOLT_E_TABLE_827);
+  EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.orderBy = {U"id\0", 3}, .options = 1}),
+            ZOLT_E_9E5);
+  EXPECT_EQ(Ask(MakeHeader(action::createTable, "new")).ReadStatus().status, ZOLT_E_870);
   EXPECT_EQ(Find("OTHER"), nullptr);
 }
 
 TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
   const auto remove = [&](std::int32_t what, TextView column) {
-    QJPLIM_ACTION header = MakeHeader(27, "one");
+    QJPLIM_ACTION header = MakeHeader(action::removeTable, "one");
     header.subAction = what;
     std::copy(column.begin(), column.end(), header.firstColumn);
     Connection connection = Ask(header);

@@ -34,7 +34,7 @@ class CrowdTest : public ServerTest {
 
   // A request that keeps its place until it gets the end of its body.
   Connection Occupy() {
-    QJPLIM_ACTION header = MakeHeader(60);
+    QJPLIM_ACTION header = MakeHeader(action::serverVersion);
     header.whereLength = 1;
     return Ask(header);
   }
@@ -52,7 +52,7 @@ TEST_F(CrowdTest, ServesRequestsInTheOrderOfTheirArrival) {
     AwaitFigures(1, i);
   }
   // Who only looks at the server doesn't wait.
-  EXPECT_EQ(Ask(MakeHeader(37)).Read<std::int32_t>(), 1);
+  EXPECT_EQ(Ask(MakeHeader(action::serverInfo)).Read<std::int32_t>(), 1);
 
   for (std::int32_t i = 0; i < 4; ++i) {
     waiting[i].WriteText(U"x");

@@ -50,7 +50,7 @@ TEST_F(FailureTest, SendsTheFirstMessageOnly) {
 
 TEST_F(FailureTest, NamesTheTable) {
   const auto answer = AnswerOf([](RequestContext& ccx) {
-    ccx.header = MakeHeader(8, "SALES");
+    ccx.header = MakeHeader(action::summary, "SALES");
     return ZOLT_E_TABLE_NOT_FOUND;
   });
   EXPECT_EQ(Text(answer.begin() + 3, answer.end()), RenderMessage(ZOLT_E_TABLE_NOT_FOUND, {"SALES"}));

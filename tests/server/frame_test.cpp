@@ -130,7 +130,7 @@ TEST_P(FrameTest, RefusesBadLengths) {
 }
 
 TEST_P(FrameTest, RefusesSignaturesWhileNoKeyIsSet) {
-  QJPLIM_ACTION header = MakeHeader(6);
+  QJPLIM_ACTION header = MakeHeader(action::terminate);
   header.flags |= flag::isSigned;
   Connection connection = Ask(header);
   connection.Write(std::int32_t{44});

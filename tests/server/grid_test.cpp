@@ -106,7 +106,7 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
 
 TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
   Connection connection(address);
-  connection.Write(MakeHeader(37));
+  connection.Write(MakeHeader(action::serverInfo));
   EXPECT_EQ(connection.Read<std::int32_t>(), 1);
   EXPECT_EQ(connection.Read<QJPLIM_SERVERINFO>().workerCount, kWorkers);
   for (int rank = 0; rank <= kWorkers; ++rank) {
@@ -137,7 +137,7 @@ TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
   upload.Finish();
   Process(kWorkers).maxConcurrent = 1;
   {
-    QJPLIM_ACTION header = MakeHeader(18, "rows");
+    QJPLIM_ACTION header = MakeHeader(action::numRows, "rows");
     header.flags |= flag::computedColumns;
     header.whereLength = 5;
     const TextView program = U"y = x; do i = 1 to 100000; y = y + i; end;";
@@ -191,7 +191,7 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   layout.AddNumVar(U"x");
   std::array<std::uint64_t, 3> keys;
   {
-    DirectClient client(address, MakeHeader(2, "ROWS"));
+    DirectClient client(address, MakeHeader(action::addTable, "ROWS"));
     ASSERT_EQ(client.captains.size(), kWorkers);
     client.general.ProveRight();
     for (std::uint64_t& key : keys) {
@@ -219,7 +219,7 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   }
 
   // The others ask for the key too, but only the General answers.
-  DirectClient client(address, MakeHeader(18, "ROWS"));
+  DirectClient client(address, MakeHeader(action::numRows, "ROWS"));
   for (const auto& captain : client.captains) {
     EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);  // a status and the length of no name
     DirectClient::Write(*captain, std::uint64_t{0});

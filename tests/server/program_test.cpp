@@ -30,7 +30,7 @@ TEST(ServerProgram, EndsWhenAClientStopsIt) {
   ServerProgram server;
   const Connection silent(server.Address());
   Connection connection(server.Address());
-  connection.Write(MakeHeader(6));
+  connection.Write(MakeHeader(action::terminate));
   connection.AnswerChallenge();
   connection.Expect();
   connection.Expect();

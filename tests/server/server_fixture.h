@@ -36,7 +36,7 @@ class ServerTest : public testing::Test {
     return connection;
   }
   // Asks for the version, which any server tells as long as it works.
-  void ExpectService() { Ask(MakeHeader(60)).Expect(); }
+  void ExpectService() { Ask(MakeHeader(action::serverVersion)).Expect(); }
 
   static int ServerThreads() {
     int count = 0;

@@ -48,7 +48,7 @@ class SignatureTest : public ServerTest {
 
   // How many rows a signed request finds with a column `x` of its own, or why it can't.
   Status Count(const std::string& token, TextView where, TextView program, std::int64_t& rows) {
-    QJPLIM_ACTION header = MakeHeader(18, "STAFF");
+    QJPLIM_ACTION header = MakeHeader(action::numRows, "STAFF");
     header.flags |= flag::isSigned | flag::computedColumns;
     Connection connection(address);
     const Status status = Begin(connection, header, token, where, program);

@@ -59,7 +59,7 @@ TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
 TEST_P(TableServiceTest, AClientThatDoesNotReadStopsNobody) {
   for (int i = 0; i < 30; ++i) Load("table" + std::to_string(i));
   std::vector<Connection> silent;
-  for (int i = 0; i < 15; ++i) silent.push_back(Ask(MakeHeader(7)));
+  for (int i = 0; i < 15; ++i) silent.push_back(Ask(MakeHeader(action::tableInfo)));
   Load("another");
   AskDrop(address, "another");
 }
@@ -74,7 +74,7 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   upload.Finish();
 
   // Every partition lies in one process.
-  Connection connection = Ask(MakeHeader(43, "sales"));
+  Connection connection = Ask(MakeHeader(action::partitionInfo, "sales"));
   connection.ProveRight();
   connection.Expect();
   std::vector<std::pair<std::string, std::int64_t>> partitions;
@@ -90,7 +90,7 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   EXPECT_THAT(partitions, UnorderedElementsAre(Pair("high ", 2), Pair("low  ", 3)));
 
   const auto countRows = [&](std::string_view key) {
-    QJPLIM_ACTION header = MakeHeader(44, "sales");
+    QJPLIM_ACTION header = MakeHeader(action::distributionInfo, "sales");
     header.flags2 |= flag2::partitionKey;
     Connection one = Ask(header);
     one.Write(static_cast<std::int32_t>(key.size()));
@@ -105,7 +105,7 @@ TEST_P(TableServiceTest, KeepsPartitions) {
 
 TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
   Load("sales");
-  Connection connection = Ask(MakeHeader(44, "sales"));
+  Connection connection = Ask(MakeHeader(action::distributionInfo, "sales"));
   connection.ProveRight();
   connection.Expect();
   const std::vector<std::int64_t> expected[] = {{}, {10}, {10}, {}, {}, {3, 3, 2, 2}};
@@ -150,7 +150,7 @@ TEST_P(TableServiceTest, RefusesBadUploads) {
   };
   for (const BadUpload& sent : bad) {
     SCOPED_TRACE(&sent - bad);
-    Connection connection = Ask(MakeHeader(2, "BAD"));
+    Connection connection = Ask(MakeHeader(action::addTable, "BAD"));
     connection.ProveRight();
     for (int entry = 0; entry < 3; ++entry) {
       connection.Read<Text>(connection.Read<std::int32_t>());

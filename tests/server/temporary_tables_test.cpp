@@ -112,7 +112,7 @@ std::string MakeOne(InstanceState& instance, const RowLayout& layout) {
 
 TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
   const std::string temporary = MakeOne(server->Instance(), layout);
-  QJPLIM_ACTION header = MakeHeader(55, temporary);
+  QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   const std::string_view name = "results";
   std::copy(name.begin(), name.end(), header.tableName + temporary.size() + 1);
   const auto promote = [&] {
@@ -130,7 +130,7 @@ TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
   EXPECT_EQ(getKeyFromStore(table->Right(0).name), table->Right(0).key);
 
   const std::string other = MakeOne(server->Instance(), layout);
-  header = MakeHeader(55, other);
+  header = MakeHeader(action::promote, other);
   std::copy(name.begin(), name.end(), header.tableName + other.size() + 1);
   try {
     promote();
@@ -144,7 +144,7 @@ TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
 TEST_F(TemporaryTablesTest, GoTogetherWhenTheServerIsCleaned) {
   MakeOne(server->Instance(), layout);
   MakeOne(server->Instance(), layout);
-  Connection connection = Ask(MakeHeader(66));
+  Connection connection = Ask(MakeHeader(action::purgeTemptables));
   connection.ProveRight();
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int64_t>(), 2);
@@ -154,7 +154,7 @@ TEST_F(TemporaryTablesTest, GoTogetherWhenTheServerIsCleaned) {
 TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
   const std::string name = MakeOne(server->Instance(), layout);
   const auto setLifetime = [&](double value) {
-    QJPLIM_ACTION header = MakeHeader(67, name);
+    QJPLIM_ACTION header = MakeHeader(action::setTableLifetime, name);
     header.value1 = value;
     Connection connection = Ask(header);
     connection.ProveRight();
