@@ -9,43 +9,36 @@ namespace zolt {
 namespace {
 
 constexpr int kTag = 0;
-
-template <typename Record>
-void Send(Communicator& grid, const Record& record, int to) {
-  grid.Send(std::as_bytes(std::span(&record, 1)), to, kTag);
-}
-
-template <typename Record>
-Record Receive(Communicator& grid, int from) {
-  Record record;
-  grid.Receive(std::as_writable_bytes(std::span(&record, 1)), from, kTag);
-  return record;
-}
+constexpr std::int64_t kNoMore = -1;  // in the place of a number of bytes
 
 }  // namespace
 
 RowDealer::RowDealer(Communicator& processes, const ServerTable& table)
-    : grid(processes), workers(grid.Size() - 1), file(*table.file) {
+    : grid(processes), workers(static_cast<std::size_t>(grid.Size() - 1)), file(*table.file) {
   if (!KeepsRows() && !table.partitionBy.empty()) key = KeyOf(table);
 }
 
 Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
   if (KeepsRows()) return file.AddBlockToFile(std::move(rows), bytes);
-  std::vector<Hand> hands(static_cast<std::size_t>(workers));
-  for (std::size_t at = 0; at < bytes; at += file.RowLength()) {
-    const std::byte* const row = rows.data() + at;
-    hands[static_cast<std::size_t>(Choose(row))].push_back(row);
+  const std::size_t rowLength = file.RowLength(), count = bytes / rowLength;
+  std::vector<std::size_t> chosen(count), sizes(workers);
+  for (std::size_t i = 0; i < count; ++i) {
+    chosen[i] = Choose(rows.data() + i * rowLength);
+    sizes[chosen[i]] += rowLength;
   }
-  for (int worker = 0; worker < workers; ++worker) {
-    const Hand& hand = hands[static_cast<std::size_t>(worker)];
-    if (!hand.empty()) RETURN_IF_FAILED(Deal(hand, worker));
+  std::vector<RowMemory> hands;
+  std::vector<std::byte*> ends;
+  for (const std::size_t size : sizes) ends.push_back(hands.emplace_back(size).data());
+  for (std::size_t i = 0; i < count; ++i) {
+    std::byte*& end = ends[chosen[i]];
+    end = std::copy_n(rows.data() + i * rowLength, rowLength, end);
   }
-  return {};
+  return Deal(hands);
 }
 
-int RowDealer::Choose(const std::byte* row) {
+std::size_t RowDealer::Choose(const std::byte* row) {
   if (!key) {
-    const int worker = next;
+    const std::size_t worker = next;
     next = worker + 1 < workers ? worker + 1 : 0;
     return worker;
   }
@@ -54,46 +47,53 @@ int RowDealer::Choose(const std::byte* row) {
   const auto [owner, isNew] = owners.try_emplace(raw);
   if (isNew) {
     const std::string text = key->Write(row);
-    owner->second = static_cast<int>(
-        getHash(text.data(), static_cast<std::int32_t>(text.size()), static_cast<std::uint32_t>(workers)));
+    owner->second =
+        getHash(text.data(), static_cast<std::int32_t>(text.size()), static_cast<std::uint32_t>(workers));
   }
   return owner->second;
 }
 
-Status RowDealer::Deal(const Hand& hand, int worker) {
-  const std::size_t rowLength = file.RowLength();
-  RowMemory block(hand.size() * rowLength);
-  std::byte* target = block.data();
-  for (const std::byte* row : hand) target = std::copy_n(row, rowLength, target);
-  const Communicator::Bytes bytes(block.data(), hand.size() * rowLength);
-
-  Send(grid, static_cast<std::int64_t>(bytes.size()), worker);
-  const Status room(Receive<std::uint32_t>(grid, worker));
-  if (room.Ok()) grid.Send(bytes, worker, kTag);
-  return room;
+// In step with TakeDealtRows.
+Status RowDealer::Deal(std::span<const RowMemory> hands) {
+  std::vector<Communicator::Bytes> out;
+  for (const RowMemory& hand : hands) {
+    const auto bytes = static_cast<std::int64_t>(hand.size());
+    grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(out.size()), kTag);
+    out.emplace_back(hand.data(), hand.size());
+  }
+  RETURN_IF_FAILED(ReconcileStatus(grid, {}));
+  out.emplace_back();
+  grid.AllToAll(out, std::vector<Communicator::Room>(out.size()));
+  return {};
 }
 
 RowDealer::~RowDealer() {
-  for (int worker = 0; worker < workers; ++worker) Send(grid, std::int64_t{0}, worker);
+  for (std::size_t worker = 0; worker < workers; ++worker) {
+    grid.Send(std::as_bytes(std::span(&kNoMore, 1)), static_cast<int>(worker), kTag);
+  }
 }
 
 Status TakeDealtRows(Communicator& grid, const MemoryLimit& limit, TableFile& file) {
+  const auto size = static_cast<std::size_t>(grid.Size());
   const int general = grid.Size() - 1;
   Status status;
-  while (const auto bytes = static_cast<std::size_t>(Receive<std::int64_t>(grid, general))) {
+  for (;;) {
+    std::int64_t bytes;
+    grid.Receive(std::as_writable_bytes(std::span(&bytes, 1)), general, kTag);
+    if (bytes == kNoMore) return status;
     RowMemory rows;
-    const Status room = Attempt([&] {
+    const Status room = Agreed(grid, [&] {
       RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
-      rows = RowMemory(bytes);
+      rows = RowMemory(static_cast<std::size_t>(bytes));
       return Status();
     });
     KeepFirst(status, room);
-    Send(grid, room.Code(), general);
     if (room.Failed()) continue;
-    grid.Receive({rows.data(), bytes}, general, kTag);
-    KeepFirst(status, file.AddBlockToFile(std::move(rows), bytes));
+    std::vector<Communicator::Room> in(size);
+    in.back() = {rows.data(), rows.size()};
+    grid.AllToAll(std::vector<Communicator::Bytes>(size), in);
+    KeepFirst(status, file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(bytes)));
   }
-  return status;
 }
 
 }  // namespace zolt

@@ -22,21 +22,20 @@ class RowDealer {
   RowDealer& operator=(const RowDealer&) = delete;
 
   bool KeepsRows() const { return workers == 0; }
+  std::size_t Workers() const { return workers; }
   Status Add(RowMemory rows, std::size_t bytes);
 
  private:
-  using Hand = std::vector<const std::byte*>;  // the rows that one worker gets
-
-  int Choose(const std::byte* row);
-  Status Deal(const Hand& hand, int worker);
+  std::size_t Choose(const std::byte* row);
+  Status Deal(std::span<const RowMemory> hands);
 
   Communicator& grid;
-  const int workers;
+  const std::size_t workers;
   TableFile& file;
-  int next = 0;
+  std::size_t next = 0;
 
   std::optional<PartitionKey> key;
-  std::unordered_map<std::string, int> owners;  // by what decides the key
+  std::unordered_map<std::string, std::size_t> owners;  // by what decides the key
   std::string raw;
 };
 

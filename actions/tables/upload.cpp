@@ -162,7 +162,9 @@ class RowReceiver {
  private:
   Status MakeRoom(std::int64_t wanted) {
     RETURN_IF_FAILED(Finish());
-    const std::int64_t bytes = std::clamp(wanted, std::min(received, kUsualBlock), kLargestBlock);
+    const std::int64_t usual = std::min(
+        kUsualBlock * std::max(static_cast<std::int64_t>(dealer.Workers()), std::int64_t{1}), kLargestBlock);
+    const std::int64_t bytes = std::clamp(wanted, std::min(received, usual), kLargestBlock);
     const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(whole)));
     rows = RowMemory(static_cast<std::size_t>(whole));

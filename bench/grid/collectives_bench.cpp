@@ -1,29 +1,25 @@
-// What the processes of a grid pay for telling each other something. Run it as one:
-//   mpiexec -n 5 build/bin/bench_grid
+// What the processes of a grid pay for telling each other something.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
 #include <vector>
 
-#include "host/api/grid.h"
-#include "host/api/kernel.h"
+#include "bench/grid/grid.h"
 
 namespace zolt {
 namespace {
 
-std::unique_ptr<QJGrid> grid;
-
 // All processes must make the same calls, so the numbers of iterations are fixed.
 void SumOfOneNumber(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(grid->World().Sum(1));
+  for (auto _ : state) benchmark::DoNotOptimize(ownGrid->World().Sum(1));
 }
 BENCHMARK(SumOfOneNumber)->Iterations(5000)->UseRealTime();
 
 void Broadcast(benchmark::State& state) {
   std::vector<std::byte> data(static_cast<std::size_t>(state.range()), std::byte{1});
   for (auto _ : state) {
-    grid->World().Broadcast(data, grid->World().Size() - 1);
-    grid->World().Barrier();
+    ownGrid->World().Broadcast(data, ownGrid->World().Size() - 1);
+    ownGrid->World().Barrier();
   }
   state.SetBytesProcessed(state.iterations() * state.range());
 }
@@ -32,7 +28,7 @@ BENCHMARK(Broadcast)->Arg(1 << 30)->Iterations(3)->UseRealTime()->Unit(benchmark
 
 // Every process sends so many bytes in all.
 void AllToAll(benchmark::State& state) {
-  Communicator& world = grid->World();
+  Communicator& world = ownGrid->World();
   const auto size = static_cast<std::size_t>(world.Size());
   const std::size_t part = static_cast<std::size_t>(state.range()) / size;
   std::vector<std::byte> sent(part * size, std::byte{1}), received(part * size);
@@ -57,26 +53,11 @@ void SumOfManyNumbers(benchmark::State& state) {
       reinterpret_cast<double*>(into)[i] += reinterpret_cast<const double*>(from)[i];
     }
   };
-  for (auto _ : state) grid->World().Reduce(std::as_writable_bytes(std::span(numbers)), sizeof(double), add);
+  for (auto _ : state) ownGrid->World().Reduce(std::as_writable_bytes(std::span(numbers)), sizeof(double), add);
   state.SetBytesProcessed(state.iterations() * state.range() * 8);
 }
 BENCHMARK(SumOfManyNumbers)->Arg(10)->Iterations(2000)->UseRealTime();
 BENCHMARK(SumOfManyNumbers)->Arg(1 << 24)->Iterations(5)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-struct Silence final : benchmark::BenchmarkReporter {
-  bool ReportContext(const Context&) override { return true; }
-  void ReportRuns(const std::vector<Run>&) override {}
-};
-
 }  // namespace
 }  // namespace zolt
-
-int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  const auto host = zolt::CreateHostHandle();
-  zolt::grid = zolt::JoinGrid(*host);
-  zolt::Silence silence;
-  const bool isFirst = zolt::grid->World().Rank() == 0;
-  benchmark::RunSpecifiedBenchmarks(isFirst ? nullptr : &silence);
-  zolt::grid.reset();
-}

@@ -1,40 +1,72 @@
 // The program that hosts the server, as a person starts and ends it.
-#include <csignal>
-#include <filesystem>
+#include <fstream>
+#include <thread>
 
 #include "tests/server_program.h"
 
 namespace zolt {
 namespace {
 
-void ExpectCleanEnd(ServerProgram& server) {
-  const std::string mark = std::to_string(server.Process());
-  const int status = server.Wait();
-  EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+// The server itself, or what mpiexec has started for it.
+std::vector<pid_t> MembersOf(const ServerProgram& server) {
+  const std::string process = "/proc/" + std::to_string(server.Process());
+  std::vector<pid_t> children;
+  for (const auto& thread : std::filesystem::directory_iterator(process + "/task")) {
+    std::ifstream list(thread.path() / "children");
+    for (pid_t child; list >> child;) children.push_back(child);
+  }
+  return children.empty() ? std::vector{server.Process()} : children;
+}
+
+void AwaitEnd(const std::vector<pid_t>& members) {
+  for (const pid_t member : members) {
+    while (kill(member, 0) == 0) std::this_thread::yield();
+  }
+}
+
+void ExpectNothingLeft(const std::vector<pid_t>& members) {
+  AwaitEnd(members);
   for (const char* directory : {"/tmp", "/dev/shm"}) {
     for (const auto& file : std::filesystem::directory_iterator(directory)) {
       const std::string name = file.path().filename();
-      EXPECT_FALSE(name.ends_with("_" + mark) || name.find(mark + ".ulbzolt") != std::string::npos) << name;
+      for (const pid_t member : members) {
+        const std::string mark = std::to_string(member);
+        EXPECT_FALSE(name.ends_with("_" + mark) || name.find(mark + ".ulbzolt") != std::string::npos) << name;
+      }
     }
   }
 }
 
-TEST(ServerProgram, EndsAtASignalThoughAClientIsSilent) {
+bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 0; }
+
+TEST(ProgramTest, EndsAtASignalThoughAClientIsSilent) {
   ServerProgram server;
   const Connection silent(server.Address());
+  const auto members = MembersOf(server);
   kill(server.Process(), SIGTERM);
-  ExpectCleanEnd(server);
+  EXPECT_TRUE(IsSuccess(server.Wait()));
+  ExpectNothingLeft(members);
 }
 
-TEST(ServerProgram, EndsWhenAClientStopsIt) {
-  ServerProgram server;
-  const Connection silent(server.Address());
-  Connection connection(server.Address());
-  connection.Write(MakeHeader(action::terminate));
-  connection.AnswerChallenge();
-  connection.Expect();
-  connection.Expect();
-  ExpectCleanEnd(server);
+TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
+  for (const int processes : {1, 5}) {
+    ServerProgram server(processes);
+    const Connection silent(server.Address());
+    const auto members = MembersOf(server);
+    EXPECT_EQ(std::ssize(members), processes);
+    server.Stop();
+    ExpectNothingLeft(members);
+  }
+}
+
+TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
+  for (const std::size_t killed : {0, 2}) {  // a Captain, the General
+    ServerProgram server(3);
+    const auto members = MembersOf(server);
+    kill(members.at(killed), SIGKILL);
+    EXPECT_FALSE(IsSuccess(server.Wait()));
+    AwaitEnd(members);
+  }
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 // A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise.
 #include <mpi.h>
 #include <sched.h>
+#include <sys/prctl.h>
 
 #include <algorithm>
 #include <array>
@@ -13,6 +14,8 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <list>
+#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -24,7 +27,15 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::size_t kLargestLetter = 4096;          // bytes
 constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
+
+// In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
+// less often.
+std::chrono::nanoseconds NextSleep(std::chrono::nanoseconds waited) {
+  if (waited < 8ms) return std::max<std::chrono::nanoseconds>(waited / 8, 10us);
+  return std::min<std::chrono::nanoseconds>(1ms + waited / 1000, 5ms);
+}
 
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
 template <typename Test>
@@ -34,11 +45,13 @@ void Await(const std::function<void()>& onLongWait, Test test) {
     if (test()) return;
     sched_yield();
   }
+  // Threads sleep 50 us longer than they want to unless they say that it matters.
+  thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
+  (void)punctual;
   const auto start = std::chrono::steady_clock::now();
   for (auto next = start + 100ms; !test();) {
     const auto now = std::chrono::steady_clock::now();
-    // In proportion, so that a wait takes little longer than it must.
-    std::this_thread::sleep_for(std::clamp<std::chrono::nanoseconds>((now - start) / 8, 10us, 1ms));
+    std::this_thread::sleep_for(NextSleep(now - start));
     if (now < next || !onLongWait) continue;
     onLongWait();
     next = now + 100ms;
@@ -82,6 +95,7 @@ class MpiCommunicator final : public Communicator {
     MPI_Comm_size(messages, &size);
   }
   ~MpiCommunicator() override {
+    for (const Letter& letter : letters) (void)Finish(letter.request);
     MPI_Comm_free(&messages);
     MPI_Comm_free(&exchanges);
   }
@@ -95,7 +109,7 @@ class MpiCommunicator final : public Communicator {
     std::_Exit(1);
   }
 
-  void Send(Bytes data, int to, int tag) override { (void)Finish(PostSend(messages, data, to, tag)); }
+  void Send(Bytes data, int to, int tag) override { (void)Finish(BeginSend(messages, data, to, tag)); }
   Envelope Receive(Room data, int from, int tag) override {
     return Read(Finish(PostReceive(messages, data, from, tag)));
   }
@@ -135,7 +149,7 @@ class MpiCommunicator final : public Communicator {
     }
     for (std::size_t i = 1; i < out.size(); ++i) {
       const std::size_t to = (own + out.size() - i) % out.size();
-      if (!out[to].empty()) requests.push_back(PostSend(exchanges, out[to], static_cast<int>(to), 0));
+      if (!out[to].empty()) requests.push_back(BeginSend(exchanges, out[to], static_cast<int>(to), 0));
     }
     std::ranges::copy(out[own], in[own].begin());
     Await(onLongWait, [&] {
@@ -150,6 +164,11 @@ class MpiCommunicator final : public Communicator {
   std::int64_t Maximum(std::int64_t mine) override { return Combine(mine, MPI_MAX); }
 
  private:
+  struct Letter {
+    std::vector<std::byte> data;
+    MPI_Request request;
+  };
+
   static int Source(int from) { return from == kAnySource ? MPI_ANY_SOURCE : from; }
   static int Tag(int tag) { return tag == kAnyTag ? MPI_ANY_TAG : tag; }
 
@@ -169,6 +188,20 @@ class MpiCommunicator final : public Communicator {
     MPI_Comm_idup(parent, &copy, &request);
     Finish(request);
     return copy;
+  }
+
+  // A copy of a small message travels while the sender goes on: its receiver may be busy or asleep.
+  MPI_Request BeginSend(MPI_Comm group, Bytes data, int to, int tag) {
+    if (data.size() > kLargestLetter) return PostSend(group, data, to, tag);
+    const std::lock_guard guard(letterLock);
+    letters.remove_if([](Letter& letter) {
+      int done;
+      MPI_Test(&letter.request, &done, MPI_STATUS_IGNORE);
+      return done;
+    });
+    Letter& letter = letters.emplace_back(Letter{{data.begin(), data.end()}, MPI_REQUEST_NULL});
+    letter.request = PostSend(group, letter.data, to, tag);
+    return MPI_REQUEST_NULL;
   }
 
   static MPI_Request PostSend(MPI_Comm group, Bytes data, int to, int tag) {
@@ -200,6 +233,8 @@ class MpiCommunicator final : public Communicator {
   MPI_Comm messages;
   MPI_Comm exchanges;  // no caller's message gets between ours
   int rank, size;
+  std::mutex letterLock;
+  std::list<Letter> letters;
 };
 
 class MpiGrid final : public QJGrid {
