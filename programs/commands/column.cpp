@@ -1,4 +1,7 @@
 // Columns that a table works out from its others.
+#include <algorithm>
+#include <stdexcept>
+
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
@@ -16,8 +19,13 @@ struct Question {
 
 // Most formulas begin with the name of their column.
 Text NameIn(TextView formula) {
-  const std::size_t begin = formula.find_first_not_of(U" \t\n");
-  return begin == formula.npos ? Text() : Text(TrimRight(formula.substr(begin, formula.find(U'=') - begin)));
+  formula.remove_prefix(std::min(formula.find_first_not_of(U" \t\n"), formula.size()));
+  const TextView name = TrimRight(formula.substr(0, formula.find(U'=')));
+  const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
+  if (name.empty() || !std::ranges::all_of(name, isPart)) {
+    throw std::runtime_error("Which variable of the formula is the column? Tell it with --name.");
+  }
+  return Text(name);
 }
 
 }  // namespace

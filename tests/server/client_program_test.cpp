@@ -76,6 +76,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"env -u ZOLT_PORT zolt tables", 2, "in ZOLT_PORT"},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
+      {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 1, "--name"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "\"NOTHING\" was not found"},
       {"zolt tables > /dev/full", 1, "can't be written"},
