@@ -14,6 +14,7 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
   if (processes == 1) return {folder / program};
   setenv("OMPI_ALLOW_RUN_AS_ROOT", "1", true);
   setenv("OMPI_ALLOW_RUN_AS_ROOT_CONFIRM", "1", true);
+  setenv("ASAN_OPTIONS", "detect_leaks=0", true);  // the library leaves memory behind
   const std::string count = std::to_string(processes);
   return {"mpiexec", "--oversubscribe", "--bind-to", "none", "-n", count, folder / program};
 }
