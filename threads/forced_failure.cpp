@@ -1,6 +1,7 @@
 #include "threads/forced_failure.h"
 
 #include <fstream>
+#include <new>
 
 #include "host/api/files.h"
 
@@ -14,7 +15,10 @@ void ForceFailure(const QJHandle& host, Communicator& members) {
   std::uint32_t code;
   if (!(std::ifstream(ToSystemPath(std::get<Text>(file))) >> rank >> step >> code)) return;
   if (rank != members.Rank()) return;
-  members.onAgreement = [step, code](Status mine) mutable { return --step == 0 ? Status(code) : mine; };
+  members.onAgreement = [step, code](Status mine) mutable {
+    if (--step != 0) return mine;
+    return code == 0 ? throw std::bad_alloc() : Status(code);
+  };
 }
 
 }  // namespace zolt

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "client/results.h"
+#include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
@@ -64,24 +65,36 @@ class ForcedFailures : public GridTest {
 
 TEST_F(ForcedFailures, EndARequestInAllProcesses) {
   Load("OLD");
+  const auto compute = [&] { AskNumRows(address, {"OLD", U"y > 3", {U"y"}, U"y = x * 2;"}); };
+  const auto addColumn = [&] {
+    AskAddColumn(address, "OLD", U"z", U"z = x + 1");
+    AskRemoveColumn(address, "OLD", U"z");
+  };
+  const auto load = [&] {
+    Load("NEW");
+    AskDrop(address, "NEW");
+  };
+  // The copy goes when a process fails after the client has got its name.
+  const auto pack = [&](Status forced) {
+    const std::string copy = AskPacking(address, {"OLD"}, Packing::Compress).copy;
+    try {
+      AskDrop(address, copy);
+    } catch (const RequestFailed& failed) {
+      throw failed.reply.status == ZOLT_E_TABLE_NOT_FOUND ? RequestFailed({.status = forced, .message = {}}) : failed;
+    }
+  };
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_WHERE_INVALID, ZOLT_E_CLIENT_IO}) {
     Walk(forced, [&] { AskSummary(address, {"OLD", U"x > 3"}); });
     Walk(forced, [&] { AskTable(address, "OLD"); });
-    Walk(forced, [&] {
-      Load("NEW");
-      AskDrop(address, "NEW");
-    });
-    Walk(forced, [&] {
-      AskAddColumn(address, "OLD", U"y", U"y = x");
-      AskRemoveColumn(address, "OLD", U"y");
-    });
-    Walk(forced, [&] { AskPacking(address, {"OLD"}, Packing::Compress); });
-  }
-  for (const SharedTable& table : Process(kWorkers).Kept<LoadedTables>().list.All()) {
-    if (table->isTemporary) AskDrop(address, table->name);
+    Walk(forced, compute);
+    Walk(forced, addColumn);
+    Walk(forced, load);
+    Walk(forced, [&] { pack(forced); });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1u);
+    const auto tables = Process(rank).Kept<LoadedTables>().list.All();
+    ASSERT_EQ(tables.size(), 1u);
+    EXPECT_EQ(tables[0]->computed, nullptr);
   }
 }
 

@@ -13,6 +13,7 @@
 #include "server/records.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
+#include "tests/server/crowd.h"
 #include "tests/server/grid_fixture.h"
 #include "threads/tables.h"
 
@@ -248,40 +249,8 @@ TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
   }
 }
 
-// Fifty at once, who load and drop each other's tables: a thousand rounds without a deadlock.
 TEST_F(GridTablesTest, ServesACrowd) {
-  RowLayout layout;
-  layout.AddNumVar(U"x");
-  const auto load = [&](const std::string& name, int rows) {
-    TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
-    for (int row = 0; row < rows; ++row) upload.Send(RowWriter(layout).Add(1.0).Take());
-    upload.Finish();
-  };
-  std::atomic<int> answered = 0;
-  {
-    std::vector<std::jthread> clients;
-    for (unsigned client = 0; client < 50; ++client) {
-      clients.emplace_back([&, client] {
-        std::mt19937 random(client);
-        for (int round = 0; round < 20; ++round) {
-          const std::string name = "T" + std::to_string(random() % 10);
-          try {
-            switch (random() % 4) {
-              case 0: load(name, static_cast<int>(random() % 5)); break;
-              case 1: AskDrop(address, name); break;
-              case 2: EXPECT_LT(AskNumRows(address, {name}), 5); break;
-              default: AskTables(address);
-            }
-            ++answered;
-          } catch (const RequestFailed& failed) {
-            EXPECT_THAT(failed.reply.status,
-                        testing::AnyOf(ZOLT_E_TABLE_EXISTS, ZOLT_E_TABLE_NOT_FOUND, ZOLT_E_804));
-          }
-        }
-      });
-    }
-  }
-  EXPECT_GT(answered, 300);
+  ServeCrowd(address);
   for (std::size_t rank = 0; rank < kWorkers; ++rank) EXPECT_EQ(Tables(rank).size(), Tables(kWorkers).size());
 }
 

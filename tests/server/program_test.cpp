@@ -69,5 +69,20 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
   }
 }
 
+// Nobody can tell what the others are doing by then.
+TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
+  const std::string file = testing::TempDir() + "throw_" + std::to_string(getpid());
+  setenv("ZOLT_FORCE_FAILURE", file.c_str(), true);
+  std::ofstream(file) << "1 1 0";  // a Captain, at its first step
+  ServerProgram server(3);
+  const auto members = MembersOf(server);
+  Connection connection(server.Address());
+  connection.Write(MakeHeader(action::numRows, "NONE"));
+  EXPECT_FALSE(IsSuccess(server.Wait()));
+  AwaitEnd(members);
+  std::remove(file.c_str());
+  unsetenv("ZOLT_FORCE_FAILURE");
+}
+
 }  // namespace
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include "actions/tables/wire.h"
 #include "runtime/varlist/blob.h"
 #include "tests/server/small_tables.h"
+#include "tests/server/crowd.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -111,6 +112,8 @@ TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
   const std::vector<std::int64_t> expected[] = {{}, {10}, {10}, {}, {}, {3, 3, 2, 2}};
   EXPECT_EQ(ReadRowCounts(connection), expected[GetParam()]);
 }
+
+TEST_P(TableServiceTest, ServesACrowd) { ServeCrowd(address); }
 
 // What a client may get wrong between its definition and its last word.
 struct BadUpload {
