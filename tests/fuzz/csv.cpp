@@ -1,0 +1,43 @@
+// CSV files as people have them, which follow no rule.
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstdlib>
+#include <stdexcept>
+#include <vector>
+
+#include "client/csv.h"
+
+namespace {
+
+using namespace zolt;
+
+// As the loader does it, into memory that is just large enough.
+void FillAll(const CsvFile& file) {
+  std::vector<std::size_t> offsets;
+  std::size_t rowLength = 0;
+  for (const CsvFile::Column& column : file.Columns()) {
+    offsets.push_back(rowLength);
+    rowLength += column.isNumeric ? sizeof(double) : column.width;
+  }
+  for (const CsvFile::Piece& piece : file.Pieces()) {
+    if (piece.rows * rowLength > std::size_t{1} << 26) std::abort();
+    std::vector<std::byte> rows(piece.rows * rowLength);
+    file.Fill(piece, offsets, rowLength, rows.data());
+  }
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const int file = memfd_create("csv", 0);
+  static const std::string path = "/proc/self/fd/" + std::to_string(file);
+  static const auto threads = CreatePuddle(1);
+  if (ftruncate(file, 0) != 0 || pwrite(file, data, size, 0) != static_cast<ssize_t>(size)) std::abort();
+  try {
+    FillAll(CsvFile(path, *threads));
+  } catch (const std::runtime_error&) {  // what is wrong with the file
+  }
+  return 0;
+}
