@@ -62,4 +62,9 @@ void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable tab
   ccx.instance.lastTableChange = qjzdttme();
 }
 
+Status FreeName(RequestContext& ccx, TableList::Reservation name, Status status) {
+  name.reset();
+  return ReconcileStatus(ccx, status);  // when all processes have done it
+}
+
 }  // namespace zolt

@@ -46,5 +46,8 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
 
 // Lets other requests use a finished table. Collective.
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
+// Frees the name of a table that couldn't be made before the client learns of it, who may try again at once.
+// Returns the status.
+Status FreeName(RequestContext& ccx, TableList::Reservation name, Status status);
 
 }  // namespace zolt

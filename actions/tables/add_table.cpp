@@ -23,9 +23,10 @@ Status AddTable(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
 
   TableList::Reservation name;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return TablesOf(ccx).list.Reserve(ccx.header.TableName(), name); }));
+  Status status = Agreed(ccx, [&] { return TablesOf(ccx).list.Reserve(ccx.header.TableName(), name); });
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  RETURN_IF_FAILED(Upload(ccx, *table));
+  if (status.Ok()) status = Upload(ccx, *table);
+  if (status.Failed()) return FreeName(ccx, std::move(name), status);
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }

@@ -77,10 +77,7 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   return PartitionTable(ccx, table, compress);
 }
 
-}  // namespace
-
-Status CreateTable(RequestContext& ccx) {
-  TableList::Reservation name;
+Status Create(RequestContext& ccx, TableList::Reservation& name) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const std::string_view wanted = ccx.header.TableName();
     return TablesOf(ccx).list.Reserve(wanted, name).Ok() ? Status()
@@ -106,6 +103,14 @@ Status CreateTable(RequestContext& ccx) {
       Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
+}
+
+}  // namespace
+
+Status CreateTable(RequestContext& ccx) {
+  TableList::Reservation name;
+  const Status status = Create(ccx, name);
+  return status.Ok() ? status : FreeName(ccx, std::move(name), status);
 }
 
 }  // namespace zolt
