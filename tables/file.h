@@ -57,6 +57,7 @@ class TableFile {
   std::shared_ptr<const FileBlock> MakeBlock(std::span<const std::byte> rows) const;
 
   std::size_t RowLength() const { return rowLength; }
+  const MemoryLimit& Limit() const { return limit; }
   bool IsCompressed() const { return compress; }
   std::size_t StoredBytes() const { return storedBytes; }
   std::int64_t LocalRows() const { return localRows; }

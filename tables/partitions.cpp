@@ -27,8 +27,10 @@ std::string_view BytesAt(const std::byte* row, const qjVar& column) {
 using Rows = std::vector<const std::byte*>;
 
 // Partitions by their keys. Few rows have a key that none had before, so that few are formatted.
-std::map<std::string, Rows> CollectRows(const TableFile& source, const PartitionKey& key) {
-  std::map<std::string, Rows> partitions;
+Status CollectRows(const TableFile& source, const PartitionKey& key, const MemoryLimit& limit,
+                   std::map<std::string, Rows>& partitions) {
+  constexpr std::size_t kWorthACheck = std::size_t{16} << 20;  // bytes
+  std::size_t keyBytes = 0;
   std::unordered_map<std::string, Rows*> known;
   std::string raw, last;
   Rows* current = nullptr;
@@ -39,14 +41,20 @@ std::map<std::string, Rows> CollectRows(const TableFile& source, const Partition
       key.AppendRaw(row, raw);
       if (!current || raw != last) {
         Rows*& found = known[raw];
-        if (!found) found = &partitions[key.Write(row)];
+        if (!found) {
+          keyBytes += raw.size() + key.Length();
+          if (keyBytes >= kWorthACheck) {
+            RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::exchange(keyBytes, 0))));
+          }
+          found = &partitions[key.Write(row)];
+        }
         current = found;
         last = raw;
       }
       current->push_back(row);
     }
   }
-  return partitions;
+  return {};
 }
 
 Status AddRows(const Rows& rows, TableFile& target) {
@@ -136,7 +144,9 @@ PartitionKey KeyOf(const ServerTable& table) {
 Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
                  PartitionIndex& index) {
   index = {.keyLength = key.Length(), .partitions = {}};
-  for (auto& [text, rows] : CollectRows(source, key)) {
+  std::map<std::string, Rows> partitions;
+  RETURN_IF_FAILED(CollectRows(source, key, target.Limit(), partitions));
+  for (auto& [text, rows] : partitions) {
     if (order.IsNeeded()) std::stable_sort(rows.begin(), rows.end(), std::cref(order));
     const std::size_t firstBlock = target.Blocks().size();
     RETURN_IF_FAILED(AddRows(rows, target));

@@ -57,14 +57,12 @@ Status CheckNames(RequestContext& ccx, const qjVarList& columns, TextView names)
 }
 
 Status Define(RequestContext& ccx, const Definition& definition, ServerTable& table) {
-  const bool hasLengths = std::ranges::all_of(definition.columns, [](const QJPLIM_CREATECOLUMN& column) {
-    return column.type == qjVar::kNumeric || column.length > 0;
-  });
-  if (definition.columns.empty() || !hasLengths) return ZOLT_E_INVALID_OPTION;
+  const RowLayout layout = LayOut(definition.columns);
+  if (!FitInto(*layout.Columns(), static_cast<std::int64_t>(layout.RowLength())))
+    return ZOLT_E_INVALID_OPTION;
   const bool compress = definition.record.options & QJPLIM_CREATETABLE::kCompress;
   if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
 
-  const RowLayout layout = LayOut(definition.columns);
   table.columns = layout.Columns();
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.partitionBy));
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));

@@ -8,6 +8,7 @@
 #include "actions/tables/wire.h"
 #include "host/api/compression.h"
 #include "runtime/varlist/blob.h"
+#include "tables/columns/row_layout.h"
 #include "threads/tables.h"
 
 namespace zolt {
@@ -15,7 +16,6 @@ namespace {
 
 constexpr std::uint32_t kKnownFlags = upload::partitioned | upload::ordered | upload::placed |
                                       upload::compress | upload::compressed | upload::timesGiven;
-constexpr std::int64_t kLongestRow = std::int64_t{1} << 30;
 
 // What clients send in small blocks is kept in larger ones, so that passes over the rows find long runs.
 constexpr std::int64_t kUsualBlock = std::int64_t{8} << 20;
@@ -32,20 +32,13 @@ struct Definition {
   Text orderBy;
 };
 
-bool FitsInto(const qjVar& column, std::int64_t recordLength) {
-  const std::int64_t shortest = column.type == qjVar::kNumeric ? sizeof(double) : 1;
-  const std::int64_t widest = std::max<std::int64_t>(column.length, FormatText::kLargestWidth);
-  return column.length >= shortest && column.offset >= 0 && column.length <= recordLength - column.offset &&
-         column.formatWidth <= widest;
-}
-
 Status ReadColumns(ClientLink& client, qjVarList& columns) {
   std::int64_t length;
   std::vector<std::byte> blob;
   RETURN_IF_FAILED(client.Read(length));
   RETURN_IF_FAILED(client.Read(blob, length));
   auto list = zqjvCreateVarListFromBlob(blob);
-  if (!list || list->empty()) return ZOLT_E_INVALID_OPTION;
+  if (!list) return ZOLT_E_INVALID_OPTION;
   columns = std::move(*list);
   // A second list may follow, which nobody asks for.
   RETURN_IF_FAILED(client.Read(length));
@@ -63,11 +56,7 @@ Status ReadDefinition(ClientLink& client, Definition& table) {
   RETURN_IF_FAILED(client.Read(table.encoding));
   RETURN_IF_FAILED(client.Read(table.recordLength));
   RETURN_IF_FAILED(client.Read(table.flags));
-  if (table.flags & ~kKnownFlags || table.recordLength < 1 || table.recordLength > kLongestRow) {
-    return ZOLT_E_INVALID_OPTION;
-  }
-  const auto fits = [&](const qjVar& column) { return FitsInto(column, table.recordLength); };
-  if (!std::all_of(table.columns.begin(), table.columns.end(), fits)) return ZOLT_E_INVALID_OPTION;
+  if (table.flags & ~kKnownFlags || !FitInto(table.columns, table.recordLength)) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(ReadText(client, table.label));
   RETURN_IF_FAILED(ReadText(client, table.formatCatalog));
   if (table.flags & upload::partitioned) RETURN_IF_FAILED(ReadText(client, table.partitionBy));

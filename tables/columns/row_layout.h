@@ -15,6 +15,10 @@ namespace zolt {
 qjVar NumericColumn(TextView name);
 qjVar CharacterColumn(TextView name, std::int64_t width);  // bytes, at least one
 
+// Whether columns that a client describes can lie in rows of this length, and their formatted values in
+// memory.
+bool FitInto(const qjVarList& columns, std::int64_t rowLength);
+
 // Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32
 // characters.
 class RowLayout {

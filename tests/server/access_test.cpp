@@ -86,10 +86,11 @@ struct Creation {
   Text partitionBy{};
   Text orderBy{};
   std::int32_t options = 0;
+  std::int32_t kindLength = 3;
 };
 
 Status Create(Connection connection, const Creation& table) {
-  const QJPLIM_CREATECOLUMN columns[] = {Column(U"id", 1), Column(U"kind", 2, 3)};
+  const QJPLIM_CREATECOLUMN columns[] = {Column(U"id", 1), Column(U"kind", 2, table.kindLength)};
   connection.ProveRight();
   QJPLIM_CREATETABLE record{};
   record.options = table.options;
@@ -119,6 +120,10 @@ TEST_F(AccessTest, CreatesEmptyTables) {
             ZOLT_E_TABLE_827);
   EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.orderBy = {U"id\0", 3}, .options = 1}),
             ZOLT_E_9E5);
+  for (const std::int32_t length : {-1, 0, 0x7FFFFFFF}) {
+    EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.kindLength = length}),
+              ZOLT_E_INVALID_OPTION);
+  }
   EXPECT_EQ(Ask(MakeHeader(action::createTable, "new")).ReadStatus().status, ZOLT_E_870);
   EXPECT_EQ(Find("OTHER"), nullptr);
 }

@@ -125,6 +125,7 @@ struct BadUpload {
   std::int64_t plainLength = 0;
   std::int32_t columnOffset = 0;
   std::int64_t columnLength = 8;
+  std::int32_t formatW = 0;
   std::int32_t end = 0;
 };
 
@@ -149,6 +150,7 @@ TEST_P(TableServiceTest, RefusesBadUploads) {
       {.columnOffset = -8},
       {.columnLength = 4},
       {.columnLength = std::int64_t{1} << 31},
+      {.formatW = 0x7FFFFFFF},
       {.end = 1},
   };
   for (const BadUpload& sent : bad) {
@@ -165,6 +167,7 @@ TEST_P(TableServiceTest, RefusesBadUploads) {
     qjVar column;
     column.length = sent.columnLength;
     column.offset = sent.columnOffset;
+    column.formatW = sent.formatW;
     columns.AddVar(column);
     const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
     connection.Write(sent.listLength == -2 ? static_cast<std::int64_t>(list.size()) : sent.listLength);

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
+#include <numeric>
 #include <random>
 #include <set>
 
@@ -98,6 +100,27 @@ TEST(Hash, ChoosesTheProcessOfAKey) {
   EXPECT_EQ(getHash("abc", 3, 0), 0x589993F5u);
   EXPECT_EQ(getHash("abc", 3, 4), 1u);
   EXPECT_EQ(getHash("", 0, 4), 0u);
+}
+
+TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
+  qjVar wide = NumericColumn(U"code");
+  wide.formatWidth = FormatText::kLargestWidth;
+  RowLayout codes;
+  codes.AddVar(wide);
+  table.columns = codes.Columns();
+  table.partitionBy = Text(U"code\0", 5);
+  std::vector<double> rows(1000);
+  std::iota(rows.begin(), rows.end(), 0);
+
+  std::ifstream statistics("/proc/self/statm");
+  double pages = 0;
+  statistics >> pages;
+  const double free = 24 << 20;  // enough for the rows, but not for a thousand keys
+  const MemoryLimit limit{.percent = 100, .virtualBytes = pages * 4096 + free};
+  table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
+  ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
+  EXPECT_EQ(PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, limit, false),
+            ZOLT_E_MEMORY_LIMIT);
 }
 
 }  // namespace
