@@ -35,17 +35,13 @@ Status FindTable(RequestContext& ccx, std::string_view name) {
   return Agreed(ccx, [&] { return TablesOf(ccx).list.Find(name, ccx.work.table); });
 }
 
-// Whoever waits for a table to change finds it changed, or gone.
-Status FindTableToChange(RequestContext& ccx) {
-  std::shared_ptr<TableLife> life;
-  do {
-    ccx.changing.reset();
-    RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
-    life = ccx.work.table->life;
-    ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
-    RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
-  } while (ccx.Grid().Maximum(ccx.work.table->life != life) != 0);
-  return {};
+// Waits until nobody else changes the table, which has changed then, or gone. Comes after the proof of the
+// right to do so: a stranger must not keep others waiting.
+Status HoldTable(RequestContext& ccx) {
+  const std::shared_ptr<TableLife> life = ccx.work.table->life;
+  ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
+  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
+  return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
 }
 
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
@@ -113,11 +109,12 @@ Status BindTable(RequestContext& ccx, TableUse use) {
   if (SharedTable statistics = MakeStatisticsTable(ccx, name)) {
     ccx.work.table = std::move(statistics);
   } else {
-    RETURN_IF_FAILED(use == TableUse::Change ? FindTableToChange(ccx) : FindTable(ccx, name));
+    RETURN_IF_FAILED(FindTable(ccx, name));
   }
-  ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
   if (!IsAdmitted(ccx)) return ZOLT_E_SUMMARY_865;
+  if (use == TableUse::Change) RETURN_IF_FAILED(HoldTable(ccx));
+  ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(ChoosePartition(ccx));
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(BringColumns(ccx));
