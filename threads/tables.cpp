@@ -47,6 +47,7 @@ Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
 Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
   TableList& tables = TablesOf(ccx).list;
   const SharedTable found = ccx.work.table;
+  const auto lock = LockTables(ccx);
   const Status status = Agreed(ccx, [&] { return tables.Replace(*found, next); });
   if (status.Ok()) {
     ccx.instance.lastTableChange = qjzdttme();
@@ -56,15 +57,29 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   return status;
 }
 
-void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
+Status ReservedName::Take(std::string_view name) {
+  const auto tables = LockTables(ccx);  // of two clients with one name one gets it
+  const Status status = Agreed(ccx, [&] { return tables->Reserve(name, reservation); });
+  if (status.Failed()) reservation.reset();
+  return status;
+}
+
+void ReservedName::Show(SharedTable table) {
   const auto tables = LockTables(ccx);
-  tables->Publish(std::move(name), std::move(table));
+  tables->Publish(std::move(reservation), std::move(table));
   ccx.instance.lastTableChange = qjzdttme();
 }
 
-Status FreeName(RequestContext& ccx, TableList::Reservation name, Status status) {
-  name.reset();
-  return ReconcileStatus(ccx, status);  // when all processes have done it
+ReservedName::~ReservedName() {
+  if (!reservation) return;
+  reservation.reset();
+  if (std::uncaught_exceptions() == exceptions) ccx.Grid().Barrier();
+}
+
+Status CheckIsFree(RequestContext& ccx, std::string_view name) {
+  SharedTable other;
+  const bool isFree = TablesOf(ccx).list.Find(name, other) == ZOLT_E_TABLE_NOT_FOUND;
+  return isFree ? Status() : ccx.journal->Report(ZOLT_E_870, {name});
 }
 
 }  // namespace zolt

@@ -22,12 +22,11 @@ Status AddTable(RequestContext& ccx) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
 
-  TableList::Reservation name;
-  Status status = Agreed(ccx, [&] { return TablesOf(ccx).list.Reserve(ccx.header.TableName(), name); });
+  ReservedName name(ccx);
+  RETURN_IF_FAILED(name.Take(ccx.header.TableName()));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  if (status.Ok()) status = Upload(ccx, *table);
-  if (status.Failed()) return FreeName(ccx, std::move(name), status);
-  ShowTable(ccx, std::move(name), std::move(table));
+  RETURN_IF_FAILED(Upload(ccx, *table));
+  name.Show(std::move(table));
   return {};
 }
 

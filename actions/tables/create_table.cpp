@@ -75,19 +75,20 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   return PartitionTable(ccx, table, compress);
 }
 
-Status Create(RequestContext& ccx, TableList::Reservation& name) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const std::string_view wanted = ccx.header.TableName();
-    return TablesOf(ccx).list.Reserve(wanted, name).Ok() ? Status()
-                                                         : ccx.journal->Report(ZOLT_E_870, {wanted});
-  }));
+}  // namespace
+
+Status CreateTable(RequestContext& ccx) {
+  const std::string_view wanted = ccx.header.TableName();
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckIsFree(ccx, wanted); }));
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
+  ReservedName name(ccx);
+  RETURN_IF_FAILED(name.Take(wanted));
   ccx.client.Write(std::int32_t{0});
 
   Definition definition;
   RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
-  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
+  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, wanted));
   const bool handOver = ccx.header.flags2 & flag2::handOverKeys;
   const Status status = Agreed(ccx, [&] {
     const Status defined = Define(ccx, definition, *table);
@@ -99,16 +100,8 @@ Status Create(RequestContext& ccx, TableList::Reservation& name) {
   }
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
-  ShowTable(ccx, std::move(name), std::move(table));
+  name.Show(std::move(table));
   return {};
-}
-
-}  // namespace
-
-Status CreateTable(RequestContext& ccx) {
-  TableList::Reservation name;
-  const Status status = Create(ccx, name);
-  return status.Ok() ? status : FreeName(ccx, std::move(name), status);
 }
 
 }  // namespace zolt

@@ -22,10 +22,7 @@ Status CheckNewName(RequestContext& ccx, const std::string& name) {
   const ServerTable& table = *ccx.work.table;
   if (!table.isTemporary) return ccx.journal->Report(ZOLT_E_86F, {TextView(table.wideName)});
   if (name.empty()) return ccx.journal->Report(ZOLT_E_86E, {TextView(table.wideName)});
-  SharedTable other;
-  const Status found = TablesOf(ccx).list.Find(name, other);
-  return found == ZOLT_E_TABLE_NOT_FOUND ? Status()
-                                         : ccx.journal->Report(ZOLT_E_870, {std::string_view(name)});
+  return CheckIsFree(ccx, name);
 }
 
 void TellAll(ClientLink& client, const ServerTable& table) {

@@ -3,8 +3,8 @@
 
 #include "actions/tables/wire.h"
 #include "runtime/varlist/blob.h"
-#include "tests/server/small_tables.h"
 #include "tests/server/crowd.h"
+#include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -55,6 +55,30 @@ TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
   first.Finish();
   EXPECT_THAT(Names(), ElementsAre("SALES", "STOCK"));
   EXPECT_EQ(FailureOf([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
+}
+
+TEST_P(TableServiceTest, GivesANameToOneOfMany) {
+  for (int round = 0; round < 20; ++round) {
+    std::atomic<int> won = 0;
+    {
+      std::vector<std::jthread> clients;
+      for (int client = 0; client < 4; ++client) {
+        clients.emplace_back([&] { won += FailureOf([&] { Load("sales"); }) != ZOLT_E_TABLE_EXISTS; });
+      }
+    }
+    EXPECT_EQ(won, 1);
+    AskDrop(address, "sales");
+  }
+}
+
+// Neither a table nor a name is kept from others by somebody who hasn't proved a right to it.
+TEST_P(TableServiceTest, AStrangerHoldsNothing) {
+  Load("sales");
+  const Connection change = Ask(MakeHeader(action::computedColumn, "sales"));
+  const Connection create = Ask(MakeHeader(action::createTable, "stock"));
+  while (!change.HasAnswer() || !create.HasAnswer()) std::this_thread::yield();
+  AskAddColumn(address, "sales", U"next", U"next = id + 1");
+  Load("stock");
 }
 
 TEST_P(TableServiceTest, AClientThatDoesNotReadStopsNobody) {
