@@ -84,6 +84,8 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
     LeaveOthersBehind(ccx.Grid());
     status = CaughtStatus();
   }
+  if (ccx.answered) KeepFirst(status, ccx.client.Flush());
+  ccx.Grid().Barrier();  // what the others held is free as well when the client hears of a failure
   if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Flush());

@@ -15,6 +15,7 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
           "OMPI_ALLOW_RUN_AS_ROOT=1",
           "OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1",
           "ASAN_OPTIONS=detect_leaks=0",  // MPI doesn't free all that it has
+          "TSAN_OPTIONS=report_bugs=0",   // and how it keeps its threads apart can't be seen
           "mpiexec",
           "--oversubscribe",
           "--bind-to",

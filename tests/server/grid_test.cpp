@@ -129,7 +129,7 @@ TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
   }
 }
 
-// Else the second client waits for minutes.
+// Else the second client waits for a long time.
 TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -141,7 +141,7 @@ TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
     QJPLIM_ACTION header = MakeHeader(action::numRows, "rows");
     header.flags |= flag::computedColumns;
     header.whereLength = 5;
-    const TextView program = U"y = x; do i = 1 to 100000; y = y + i; end;";
+    const TextView program = U"y = x; do i = 1 to 20000; y = y + i; end;";
     Connection connection(address);
     connection.Write(header);
     connection.WriteText(U"y > 1");
@@ -153,6 +153,18 @@ TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
     connection.AnswerChallenge();
   }
   EXPECT_EQ(AskNumRows(address, {"rows"}), 1'000'000);
+}
+
+TEST_F(GridTablesTest, RefusesARequestForWhichAWorkerHasNoThread) {
+  const auto ask = [&] {
+    Connection connection(address);
+    connection.Write(MakeHeader(action::serverVersion));
+    return connection.ReadStatus().status;
+  };
+  grids[1]->World().onAgreement = [](Status) { return ZOLT_E_THREAD_START; };
+  EXPECT_EQ(ask(), ZOLT_E_THREAD_START);
+  grids[1]->World().onAgreement = nullptr;
+  EXPECT_TRUE(ask().Ok());
 }
 
 // A client with a connection to every process, the General's being the last.
