@@ -66,8 +66,11 @@ void Connection::Expect() {
 }
 
 Text Connection::ReadChallenge() {
+  constexpr std::int32_t kLongestName = 1023;  // of an item store
   Expect();
-  return Read<Text>(Read<std::int32_t>());
+  const auto length = Read<std::int32_t>();
+  if (length < 0 || length > kLongestName) throw ConnectionLost("No server speaks like this.");
+  return Read<Text>(length);
 }
 
 void Connection::AnswerChallenge() {

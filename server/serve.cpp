@@ -35,7 +35,7 @@ void NormalizeTableName(RequestContext& ccx) {
 // Whether the client still waits for the answer, as long as it has none.
 bool IsWanted(RequestContext& ccx) {
   if (ccx.answered) return true;
-  return ccx.client.AwaitsAnswer() ? CheckPatience(ccx).Ok() : !ccx.client.HasClosed();
+  return ccx.client.AwaitsAnswer() ? CheckClient(ccx).Ok() : !ccx.client.HasClosed();
 }
 
 Status Gather(RequestContext& ccx) {

@@ -32,6 +32,7 @@ Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> 
   const bool isMine = grid.Rank() == from;
   if (isMine && grid.onAgreement) status = grid.onAgreement(status);
   ++grid.agreements;
+  if (grid.Size() == 1) return status;
 
   std::uint32_t code = status.Code();
   std::array<std::byte, sizeof code + kSmall> message;

@@ -35,7 +35,7 @@ void ClientLink::Connect(std::shared_ptr<QJSocket> own) {
 }
 
 void ClientLink::GiveUp() {
-  isGivenUp = true;
+  isAbandoned = true;
   const std::lock_guard guard(connecting);
   EndReading{socket.get()}();
 }
@@ -54,12 +54,12 @@ Status ClientLink::Fail(Status status) {
 
 Status ClientLink::Read(std::span<std::byte> target) {
   if (target.empty()) return {};
-  awaitsAnswer = false;
   const Status status = Agree(ReadHere(target), target);
   return status.Ok() ? status : Fail(status);
 }
 
 Status ClientLink::ReadHere(std::span<std::byte> target) {
+  awaitsAnswer = false;
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
   RETURN_IF_FAILED(Flush());

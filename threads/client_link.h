@@ -94,11 +94,12 @@ class ClientLink {
   // Whether the client has closed its side or said something although nothing was asked: both mean that it
   // doesn't want the answer any more.
   bool HasGivenUp() const {
-    return isGivenUp || (socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0));
+    return isAbandoned || (socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0));
   }
   bool HasClosed() const { return socket && socket->PeerHasClosed(); }
   // What another process has found out. From any thread.
   void GiveUp();
+  bool IsAbandoned() const { return isAbandoned; }
 
   // Whether nothing is read until the answer, so that the above can be told from an ordinary request.
   bool AwaitsAnswer() const { return awaitsAnswer; }
@@ -130,7 +131,7 @@ class ClientLink {
   const std::stop_callback<EndWriting> endWriting;
   Communicator* group = nullptr;
   std::mutex connecting;  // of a socket that another thread may end
-  std::atomic<bool> isGivenUp = false;
+  std::atomic<bool> isAbandoned = false;
   bool isReadByAll = false;  // each from its own connection
   bool isSilent = false;
   bool awaitsAnswer = false;

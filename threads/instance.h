@@ -58,8 +58,8 @@ class InstanceState {
   QJGrid& grid;
   const Role role;
   const ServerOptions options;
-  const Transcoder& transcoder;         // of the names of tables and other 8-bit texts
-  std::vector<std::string> hosts;       // names of the machines of all processes, set before the server starts
+  const Transcoder& transcoder;    // of the names of tables and other 8-bit texts
+  std::vector<std::string> hosts;  // names of the machines of all processes, set before the server starts
   const std::unique_ptr<QJGrid> alone;  // for what this process does without the others
   const RepresentationDescriptor representation;
   std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log

@@ -49,6 +49,11 @@ void RequestContext::Join(std::shared_ptr<Communicator> members) {
 Status CheckPatience(RequestContext& ccx) {
   const std::chrono::seconds limit(ccx.header.timeLimit);
   if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;
+  return CheckClient(ccx);
+}
+
+Status CheckClient(RequestContext& ccx) {
+  if (ccx.client.IsAbandoned()) return ZOLT_E_CLIENT_IO;
   if (!(ccx.header.flags2 & flag2::probeClient)) return ccx.client.HasGivenUp() ? ZOLT_E_CLIENT_IO : Status();
   if (ccx.instance.role != Role::General) return {};
   ccx.client.Write(kKeepAlive);

@@ -123,6 +123,8 @@ class RequestContext {
 // Why the request should end before it is done, if it should. What works for long without a pass over rows
 // asks now and then.
 Status CheckPatience(RequestContext& ccx);
+// Whether the client still waits, without a look at the time.
+Status CheckClient(RequestContext& ccx);
 
 // Puts the request's work back when the engine that changed it is done.
 class WorkScope {

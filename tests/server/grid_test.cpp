@@ -129,17 +129,18 @@ TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
   }
 }
 
-// Else the second client waits for a long time.
-TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
+// Else the last client waits for a long time.
+TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
   upload.Send(std::vector<std::byte>(8'000'000));
   upload.Finish();
   Process(kWorkers).maxConcurrent = 1;
-  {
+  const auto begin = [&](std::int32_t timeLimit) {
     QJPLIM_ACTION header = MakeHeader(action::numRows, "rows");
     header.flags |= flag::computedColumns;
+    header.timeLimit = timeLimit;
     header.whereLength = 5;
     const TextView program = U"y = x; do i = 1 to 20000; y = y + i; end;";
     Connection connection(address);
@@ -151,7 +152,12 @@ TEST_F(GridTablesTest, StopsTheWorkersWhenTheClientHasGone) {
     connection.Write(std::array{1, 2});
     connection.WriteText(TextView(U"y\0", 2));
     connection.AnswerChallenge();
-  }
+    return connection;
+  };
+  Connection late = begin(1);
+  late.Expect();  // it may use the table
+  EXPECT_EQ(late.ReadStatus().status, ZOLT_E_TIMEOUT);
+  begin(-1);
   EXPECT_EQ(AskNumRows(address, {"rows"}), 1'000'000);
 }
 
