@@ -29,6 +29,12 @@ void Admission::Release() {
   Show();
 }
 
+void Admission::TakeBack() {
+  const std::lock_guard guard(lock);
+  ++running;
+  Show();
+}
+
 void Admission::Close() {
   const std::lock_guard guard(lock);
   isClosed = true;

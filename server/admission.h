@@ -24,6 +24,12 @@ class Admission {
   Admission(const std::atomic<int>& limit, StatusBlock& shown) : maximum(limit), figures(shown) {}
 
   Place Enter();
+
+  // While a client keeps its request waiting, others may run in its place. The request goes on as soon as the
+  // client does, however many run by then: they may wait for what it holds.
+  void Lend() { Release(); }
+  void TakeBack();
+
   void Close();  // nobody waits or enters any more
 
  private:

@@ -8,6 +8,7 @@
 #include "server/receive.h"
 #include "server/signature.h"
 #include "threads/reply.h"
+#include "threads/tables.h"
 
 namespace zolt {
 namespace {
@@ -63,7 +64,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   if (IsCounted(*action, ccx.header)) {
     place = admission.Enter();
     if (!place) return ZOLT_E_CLIENT_IO;
-    ccx.client.AllowLargeInput();
+    ccx.client.AllowLargeInput(TablesOf(ccx).Limit());
+    ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
   if (ccx.header.flags & flag::isSigned) {
     RETURN_IF_FAILED(
@@ -107,8 +109,8 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
-  client.AllowLargeInput();
   RequestContext ccx(instance, client);
+  client.AllowLargeInput(TablesOf(ccx).Limit());
   (void)Perform(ccx, [&] {
     ccx.header = call.header;
     ccx.work.action = call.header.action;

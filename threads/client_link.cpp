@@ -9,6 +9,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kStage = 16 * 1024;  // bytes that are collected before they are sent
+constexpr Milliseconds kSilence{3000};     // so long it may take before anybody is told
 
 }  // namespace
 
@@ -58,12 +59,24 @@ Status ClientLink::Read(std::span<std::byte> target) {
   return status.Ok() ? status : Fail(status);
 }
 
+// `step` moves all of the bytes or fails.
+template <typename Bytes, typename Step>
+Status ClientLink::Exchange(Bytes bytes, Step step) {
+  Transfer transfer = step(bytes, onSilence ? kSilence : kNoLimit);
+  if (transfer.status == QJ_E_WAIT_TIMEOUT) {
+    onSilence(true);
+    transfer = step(bytes.subspan(transfer.moved), kNoLimit);
+    onSilence(false);
+  }
+  return transfer.status.Ok() ? Status() : ZOLT_E_CLIENT_IO;
+}
+
 Status ClientLink::ReadHere(std::span<std::byte> target) {
   awaitsAnswer = false;
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
   RETURN_IF_FAILED(Flush());
-  return socket->ReadExactly(target).status.Ok() ? Status() : ZOLT_E_CLIENT_IO;
+  return Exchange(target, [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); });
 }
 
 void ClientLink::Write(std::span<const std::byte> data) {
@@ -81,10 +94,11 @@ Status ClientLink::Flush() {
 
 void ClientLink::Send(std::span<const std::byte> data) {
   if (data.empty() || writeFailure.Failed()) return;
-  if (socket->WriteAll(data).status.Failed()) writeFailure = ZOLT_E_CLIENT_IO;
+  writeFailure = Exchange(data, [this](auto rest, auto limit) { return socket->WriteAll(rest, limit); });
 }
 
 void ClientLink::Finish(Milliseconds patience) {
+  onSilence = nullptr;  // nobody else waits
   if (!socket || Flush().Failed() || socket->ShutdownWrite().Failed()) return;
   const auto end = std::chrono::steady_clock::now() + patience;
   std::array<std::byte, kStage> ignored;

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -23,6 +24,7 @@
 #include "host/api/grid.h"
 #include "host/api/sockets.h"
 #include "host/api/text.h"
+#include "tables/memory.h"
 #include "threads/agree.h"
 #include "threads/wire.h"
 
@@ -63,7 +65,14 @@ class ClientLink {
     Communicator* const others;
   };
 
-  void AllowLargeInput() { largest = kLargestInput; }
+  void AllowLargeInput(const MemoryLimit& limit) {
+    largest = kLargestInput;
+    memory = limit;
+  }
+
+  // Tells that the client keeps the server waiting, for its words or for room for the server's, and that it
+  // goes on.
+  void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
 
   // Exactly as many bytes as the target has.
   Status Read(std::span<std::byte> target);
@@ -123,6 +132,8 @@ class ClientLink {
   // The outcome for all processes.
   Status Agree(Status mine, std::span<std::byte> data);
   Status Fail(Status status);
+  template <typename Bytes, typename Step>
+  Status Exchange(Bytes bytes, Step step);
   Status ReadHere(std::span<std::byte> target);
   void Send(std::span<const std::byte> data);
 
@@ -136,6 +147,8 @@ class ClientLink {
   bool isSilent = false;
   bool awaitsAnswer = false;
   std::int64_t largest = kLargestAtFirst;
+  MemoryLimit memory;
+  std::function<void(bool)> onSilence;
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
   Status writeFailure;
   std::vector<std::byte> stage;
@@ -156,11 +169,17 @@ Status ClientLink::Read(Container& target, std::int64_t count) {
     if (status.Failed()) target.clear();
     return status;
   }
+  const auto grow = [&](std::size_t size) {
+    const std::size_t more = (size - target.size()) * sizeof(Value);
+    if (more > kLargestAtFirst) RETURN_IF_FAILED(memory.CheckMemLimit(static_cast<double>(more)));
+    target.resize(size);
+    return Status();
+  };
   const auto take = [&]() -> Status {
-    if (!socket) target.resize(wanted);
+    if (!socket) RETURN_IF_FAILED(grow(wanted));
     while (target.size() < wanted) {
       const std::size_t have = target.size();
-      target.resize(std::min(wanted, std::max(2 * have, kFirstCount)));
+      RETURN_IF_FAILED(grow(std::min(wanted, std::max(2 * have, kFirstCount))));
       RETURN_IF_FAILED(ReadHere(std::as_writable_bytes(std::span(target).subspan(have))));
     }
     return {};

@@ -73,6 +73,18 @@ TEST_F(CrowdTest, AnswersTwoHundredClientsAtOnce) {
   }
 }
 
+TEST_F(CrowdTest, ServesOthersWhileAClientIsSilent) {
+  ServerOptions options;
+  options.maxConcurrent = 1;
+  Start(options);
+  Connection silent = Occupy();
+  AwaitFigures(1, 0);
+  ExpectService();
+  silent.WriteText(U"x");
+  silent.Expect();
+  AwaitFigures(0, 0);
+}
+
 TEST_F(CrowdTest, EndsWhileClientsWaitForTheirTurn) {
   ServerOptions options;
   options.maxConcurrent = 1;

@@ -107,6 +107,13 @@ TEST_F(TablesTest, RefusesRowsThatTheMachineHasNoRoomFor) {
             ZOLT_E_MEMORY_LIMIT);
   TableList::Reservation name;
   EXPECT_TRUE(Soon([&] { return Tables().Reserve("SALES", name).Ok(); }));
+
+  // Nor are texts kept that anybody may send.
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "none");
+  header.whereLength = 1 << 20;
+  Connection connection = Ask(header);
+  connection.WriteText(Text(1 << 20, U' '));
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_MEMORY_LIMIT);
 }
 
 TEST_F(TablesTest, AsksForTheKeyOfATable) {
