@@ -18,10 +18,14 @@ namespace {
 constexpr unsigned kOwner = 0700;
 constexpr unsigned kOthersRead = 0044;
 
+// The mask can only be read by changing it, which threads mustn't do at the same time.
 unsigned UsualAccess() {
-  const mode_t mask = umask(077);
-  umask(mask);
-  return 0666 & ~mask;
+  static const unsigned access = [] {
+    const mode_t mask = umask(077);
+    umask(mask);
+    return 0666 & ~mask;
+  }();
+  return access;
 }
 
 }  // namespace
