@@ -18,7 +18,8 @@ std::string MakeName() {
 }  // namespace
 
 StatusBlock::StatusBlock() : name(MakeName()) {
-  const int shared = shm_open(name.c_str(), O_RDWR | O_CREAT, 0644);
+  shm_unlink(name.c_str());  // of an earlier process with this number that couldn't clean up
+  const int shared = shm_open(name.c_str(), O_RDWR | O_CREAT | O_EXCL, 0644);
   if (shared < 0) return;
   void* address = MAP_FAILED;
   if (ftruncate(shared, sizeof *block) == 0) {
