@@ -31,8 +31,10 @@ bool IsAdmitted(const RequestContext& ccx) {
          (isByGroup && IsOneOf(header.action, {8, 22, 29, 33, 75}));
 }
 
+// The same table in all processes, though others may drop it and load another one of the name.
 Status FindTable(RequestContext& ccx, std::string_view name) {
-  return Agreed(ccx, [&] { return TablesOf(ccx).list.Find(name, ccx.work.table); });
+  const auto tables = LockTables(ccx);
+  return Agreed(ccx, [&] { return tables->Find(name, ccx.work.table); });
 }
 
 // Waits until nobody else changes the table, which has changed then, or gone. Comes after the proof of the
