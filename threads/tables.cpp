@@ -57,23 +57,17 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   return status;
 }
 
-Status ReservedName::Take(std::string_view name) {
+Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation) {
   const auto tables = LockTables(ccx);  // of two clients with one name one gets it
   const Status status = Agreed(ccx, [&] { return tables->Reserve(name, reservation); });
   if (status.Failed()) reservation.reset();
   return status;
 }
 
-void ReservedName::Show(SharedTable table) {
+void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
   const auto tables = LockTables(ccx);
-  tables->Publish(std::move(reservation), std::move(table));
+  tables->Publish(std::move(name), std::move(table));
   ccx.instance.lastTableChange = qjzdttme();
-}
-
-ReservedName::~ReservedName() {
-  if (!reservation) return;
-  reservation.reset();
-  if (std::uncaught_exceptions() == exceptions) ccx.Grid().Barrier();
 }
 
 Status CheckIsFree(RequestContext& ccx, std::string_view name) {

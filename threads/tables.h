@@ -44,25 +44,10 @@ Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress);
 // in none. Collective.
 Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next);
 
-// The name of a table that the request makes. Without the table it is free again in all processes before the
-// client hears of the failure, so that it can try once more.
-class ReservedName {
- public:
-  explicit ReservedName(RequestContext& request) : ccx(request) {}
-  ~ReservedName();
-  ReservedName(const ReservedName&) = delete;
-  ReservedName& operator=(const ReservedName&) = delete;
-
-  // In all processes or in none. Fails with ZOLT_E_TABLE_EXISTS. Collective.
-  Status Take(std::string_view name);
-  // Lets other requests use the finished table. Collective.
-  void Show(SharedTable table);
-
- private:
-  RequestContext& ccx;
-  TableList::Reservation reservation;
-  const int exceptions = std::uncaught_exceptions();
-};
+// Takes a name in all processes or in none. Fails with ZOLT_E_TABLE_EXISTS. Collective.
+Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
+// Lets other requests use a finished table. Collective.
+void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
 
 // Fails with ZOLT_E_870, journaled, when a table has the name.
 Status CheckIsFree(RequestContext& ccx, std::string_view name);

@@ -22,11 +22,11 @@ Status AddTable(RequestContext& ccx) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
 
-  ReservedName name(ccx);
-  RETURN_IF_FAILED(name.Take(ccx.header.TableName()));
+  TableList::Reservation name;
+  RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
   RETURN_IF_FAILED(Upload(ccx, *table));
-  name.Show(std::move(table));
+  ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }
 

@@ -82,8 +82,8 @@ Status CreateTable(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckIsFree(ccx, wanted); }));
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
-  ReservedName name(ccx);
-  RETURN_IF_FAILED(name.Take(wanted));
+  TableList::Reservation name;
+  RETURN_IF_FAILED(ReserveName(ccx, wanted, name));
   ccx.client.Write(std::int32_t{0});
 
   Definition definition;
@@ -100,7 +100,7 @@ Status CreateTable(RequestContext& ccx) {
   }
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
-  name.Show(std::move(table));
+  ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }
 
