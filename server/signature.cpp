@@ -59,9 +59,7 @@ Text Take(std::string_view& rest, std::int32_t units) {
 NameSet SplitNames(TextView list) {
   NameSet names;
   while (!list.empty()) {
-    const TextView name = list.substr(0, list.find(U'\0'));
-    if (!name.empty()) names.emplace(name);
-    list.remove_prefix(std::min(list.size(), name.size() + 1));
+    if (const TextView name = TakeName(list); !name.empty()) names.emplace(name);
   }
   return names;
 }

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -83,8 +84,7 @@ const Partition* PartitionIndex::Find(std::string_view key) const {
 std::vector<OrderColumn> FindColumns(const qjVarList& columns, TextView names) {
   std::vector<OrderColumn> found;
   while (!names.empty()) {
-    TextView name = names.substr(0, names.find(U'\0'));
-    names.remove_prefix(std::min(names.size(), name.size() + 1));
+    TextView name = TakeName(names);
     const bool isDescending = name.starts_with(U'-');
     if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
     if (const qjVar* column = columns.FindName(name)) found.push_back({column, isDescending});

@@ -38,11 +38,9 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
   Text& names = ccx.logRecord.varNames;
   RETURN_IF_FAILED(ccx.client.Read(names, characters));
   for (TextView rest = names; !rest.empty();) {
-    const TextView name = rest.substr(0, rest.find(U'\0'));
     const qjVar* column;
-    RETURN_IF_FAILED(find(ccx, name, column));
+    RETURN_IF_FAILED(find(ccx, TakeName(rest), column));
     columns.push_back(column);
-    rest.remove_prefix(std::min(rest.size(), name.size() + 1));
   }
   return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
 }

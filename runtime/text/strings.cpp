@@ -42,11 +42,16 @@ int qjzsncmp(TextView a, TextView b) {
   return a.size() < b.size() ? -2 : 2;
 }
 
+TextView TakeName(TextView& list) {
+  const TextView name = list.substr(0, list.find(U'\0'));
+  list.remove_prefix(std::min(list.size(), name.size() + 1));
+  return name;
+}
+
 bool CheckNameInList(TextView name, TextView list) {
   while (!list.empty()) {
-    const TextView entry = list.substr(0, list.find(U'\0'));
+    const TextView entry = TakeName(list);
     if (entry.size() == name.size() && IsSameName(entry, name)) return true;
-    list.remove_prefix(std::min(entry.size() + 1, list.size()));
   }
   return false;
 }

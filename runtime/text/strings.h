@@ -11,6 +11,9 @@ namespace zolt {
 TextView TrimRight(TextView text);
 bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
 
+// Takes the first name off a list in which each ends with a NUL; the last one may lack it.
+TextView TakeName(TextView& list);
+
 // The order of names: 0 when they are the same, -1 or 1 when they differ in case only, -2 or 2 when they are
 // different names.
 int qjzsncmp(TextView a, TextView b);

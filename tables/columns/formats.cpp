@@ -1,5 +1,7 @@
 #include "tables/columns/formats.h"
 
+#include "runtime/text/strings.h"
+
 namespace zolt {
 namespace {
 
@@ -26,8 +28,7 @@ FormatRecord RequestedFormat(TextView text, const ColumnFormat& column) {
 std::vector<FormatRecord> BuildFormatList(TextView texts, std::span<const ColumnFormat> columns, bool force) {
   std::vector<FormatRecord> records;
   for (const ColumnFormat& column : columns) {
-    const TextView text = texts.substr(0, texts.find(U'\0'));
-    texts.remove_prefix(std::min(text.size() + 1, texts.size()));
+    const TextView text = TakeName(texts);
     if (text.empty()) {
       records.push_back(force ? OwnFormat(column) : FormatRecord{});
     } else {
