@@ -7,6 +7,12 @@
 #include "runtime/host/clock.h"
 
 namespace zolt {
+namespace {
+
+bool IsAboutServer(std::string_view name) { return name == kMemoryStatistics || name == kTableStatistics; }
+
+}  // namespace
+
 void LoadedTables::Housekeep() {
   const auto isOver = [now = qjzdttme()](const SharedTable& table) { return table->life->IsOver(now); };
   if (std::ranges::none_of(list.All(), isOver)) return;
@@ -59,7 +65,8 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
 
 Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation) {
   const auto tables = LockTables(ccx);  // of two clients with one name one gets it
-  const Status status = Agreed(ccx, [&] { return tables->Reserve(name, reservation); });
+  const Status status = Agreed(
+      ccx, [&] { return IsAboutServer(name) ? ZOLT_E_TABLE_EXISTS : tables->Reserve(name, reservation); });
   if (status.Failed()) reservation.reset();
   return status;
 }
@@ -72,7 +79,7 @@ void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable tab
 
 Status CheckIsFree(RequestContext& ccx, std::string_view name) {
   SharedTable other;
-  const bool isFree = TablesOf(ccx).list.Find(name, other) == ZOLT_E_TABLE_NOT_FOUND;
+  const bool isFree = !IsAboutServer(name) && TablesOf(ccx).list.Find(name, other) == ZOLT_E_TABLE_NOT_FOUND;
   return isFree ? Status() : ccx.journal->Report(ZOLT_E_870, {name});
 }
 

@@ -8,6 +8,11 @@
 
 namespace zolt {
 
+// Tables about the server itself, which are made for the requests that name them. No other table has their
+// names.
+inline constexpr std::string_view kMemoryStatistics = "_T_ZOLTMEMORY";
+inline constexpr std::string_view kTableStatistics = "_T_TABLEMEMORY";
+
 class LoadedTables final : public KeptState {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}

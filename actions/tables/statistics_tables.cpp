@@ -96,10 +96,10 @@ Status Fill(RequestContext& ccx, const RowLayout& layout, bool ofTables, TableFi
 }  // namespace
 
 SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name) {
-  const bool ofTables = name == "_T_TABLEMEMORY";
-  if (!ofTables && name != "_T_ZOLTMEMORY") return nullptr;
+  const bool ofTables = name == kTableStatistics;
+  if (!ofTables && name != kMemoryStatistics) return nullptr;
   const RowLayout layout = Layout(ofTables);
-  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, std::string(name)));
+  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   table->isTemporary = true;
   table->columns = layout.Columns();
   table->file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit());

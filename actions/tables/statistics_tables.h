@@ -1,4 +1,4 @@
-// Tables about the server itself, which exist for the one request that names them.
+// What the server tells about itself in the form of tables.
 #pragma once
 
 #include <string_view>
@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// The memory of the processes for "_T_ZOLTMEMORY", the sizes of the tables for "_T_TABLEMEMORY"; null for any
-// other name. Collective.
+// The memory of the processes for kMemoryStatistics, the sizes of the tables for kTableStatistics; null for
+// any other name. Collective.
 SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name);
 
 }  // namespace zolt
