@@ -49,9 +49,9 @@ void Connection::Read(std::span<std::byte> target) {
   if (socket->ReadExactly(target).status.Failed()) throw ConnectionLost("The server closed the connection.");
 }
 
-StatusReply Connection::ReadStatus() {
+StatusReply Connection::ReadMessage(Status status) {
   StatusReply reply;
-  reply.status = Status(Read<std::uint32_t>());
+  reply.status = status;
   if (reply.status.Ok()) return reply;
   const auto length = Read<std::int32_t>();
   if (length <= 0) return reply;

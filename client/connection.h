@@ -75,8 +75,9 @@ class Connection {
   }
 
   bool HasAnswer() const { return socket->BytesAvailable() > 0; }
-  StatusReply ReadStatus();
-  void Expect();  // a status of 0
+  StatusReply ReadStatus() { return ReadMessage(Status(Read<std::uint32_t>())); }
+  StatusReply ReadMessage(Status status);  // when the status itself has been read
+  void Expect();                           // a status of 0
 
   // Proves a right to the server, which names the item store that holds the key. A store that can't be read
   // gives no key, and the server refuses.

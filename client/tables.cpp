@@ -40,11 +40,12 @@ void WriteText(Connection& connection, TextView text) {
 std::vector<TableDescription> AskTables(const ServerAddress& server) {
   Connection connection(server);
   connection.Write(MakeHeader(action::tableInfo));
-  const StatusReply reply = connection.ReadStatus();
-  if (reply.status == ZOLT_E_REQUEST_815) return {};  // it holds none
-  if (reply.status.Failed()) throw RequestFailed(reply);
+  const auto count = connection.Read<std::int32_t>();  // or a status, which is negative
+  const Status status(static_cast<std::uint32_t>(count));
+  if (status == ZOLT_E_REQUEST_815) return {};  // it holds none
+  if (count < 0) throw RequestFailed(connection.ReadMessage(status));
   std::vector<TableDescription> tables;
-  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) tables.push_back(ReadTable(connection));
+  for (std::int32_t i = 0; i < count; ++i) tables.push_back(ReadTable(connection));
   return tables;
 }
 

@@ -4,6 +4,7 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
 #include "actions/tables/wire.h"
+#include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
 #include "threads/protection.h"
 #include "threads/reply.h"
@@ -49,11 +50,17 @@ RowLayout LayOut(const std::vector<QJPLIM_CREATECOLUMN>& columns) {
 // Names in a list, each ended by a NUL.
 Status CheckNames(RequestContext& ccx, const qjVarList& columns, TextView names) {
   while (!names.empty()) {
-    const TextView name = names.substr(0, names.find(U'\0'));
+    const TextView name = TakeName(names);
     if (!columns.FindName(name)) return ccx.journal->Report(ZOLT_E_TABLE_827, {name, ccx.header.TableName()});
-    names.remove_prefix(std::min(names.size(), name.size() + 1));
   }
   return {};
+}
+
+// Uploads may ask for descending order, but here "-" belongs to the name.
+Text InAscendingOrder(TextView names) {
+  Text ordered;
+  while (!names.empty()) (ordered += U'+').append(TakeName(names)) += U'\0';
+  return ordered;
 }
 
 Status Define(RequestContext& ccx, const Definition& definition, ServerTable& table) {
@@ -68,10 +75,11 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));
   if (const Transcoder* encoding = CreateTranscoder(definition.record.encoding)) table.encoding = encoding;
   table.label = definition.label;
+  if (!ccx.body.formatCatalog.empty()) table.formatCatalogs = {ccx.body.formatCatalog};
   table.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit(), compress);
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = definition.partitionBy;
-  table.orderBy = definition.orderBy;
+  table.orderBy = InAscendingOrder(definition.orderBy);
   return PartitionTable(ccx, table, compress);
 }
 

@@ -17,12 +17,12 @@ QJPLIM_TABLEINFO PseudoTable(std::string_view name, std::int32_t columns) {
 }
 
 void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool withPseudoTables) {
-  SendRCAndMessages(ccx, {});
+  ccx.answered = true;  // the number stands in the place of a status, which would be negative
   ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
   for (const SharedTable& table : tables) WriteTableInfo(ccx.client, *table);
   if (!withPseudoTables) return;
-  ccx.client.Write(PseudoTable("_T_ZOLTMEMORY", 5));
-  ccx.client.Write(PseudoTable("_T_TABLEMEMORY", 11));
+  ccx.client.Write(PseudoTable(kMemoryStatistics, 5));
+  ccx.client.Write(PseudoTable(kTableStatistics, 11));
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 
 #include "actions/tables/deal_rows.h"
 #include "actions/tables/wire.h"
-#include "host/api/compression.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "threads/tables.h"
@@ -102,8 +101,11 @@ qjVarList Settle(const qjVarList& received, std::int32_t recordLength, bool plai
   return columns;
 }
 
-// Otherwise each process has a client that sends it the rows that it is to keep.
-bool IsDealt(const RequestContext& ccx) { return ccx.header.flags & flag::readByGeneral; }
+// By a General that gets all rows from the client. Otherwise each process has a client that sends it those
+// that it is to keep, and says at the end whether they are good.
+bool IsDealt(const RequestContext& ccx) {
+  return ccx.instance.role != Role::Soloist && ccx.header.flags & flag::readByGeneral;
+}
 
 // Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
 class RowReceiver {
@@ -132,12 +134,7 @@ class RowReceiver {
     if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
     std::vector<std::byte> stream;
     RETURN_IF_FAILED(client.Read(stream, bytes));
-    const auto plain = static_cast<std::size_t>(plainBytes);
-    if (dealer.KeepsRows()) return table.AddCompressedBufToFile(stream, plain);
-    RowMemory inflated(plain);
-    if (plainBytes % rowLength != 0 || !Uncompress(stream, {inflated.data(), plain}))
-      return ZOLT_E_INVALID_OPTION;
-    return dealer.Add(std::move(inflated), plain);
+    return table.AddCompressedBufToFile(stream, static_cast<std::size_t>(plainBytes));
   }
 
   // The rows that have come since the last full block.
@@ -172,9 +169,13 @@ class RowReceiver {
   std::int64_t received = 0;
 };
 
+bool IsAcknowledged(const RequestContext& ccx) {
+  return ccx.header.flags2 & upload::acknowledge && !IsDealt(ccx);
+}
+
 // Tells a client that asked for it how the upload stands.
 void Acknowledge(RequestContext& ccx, Status status) {
-  if (ccx.header.flags2 & upload::acknowledge) ccx.client.Write(status.Code());
+  if (IsAcknowledged(ccx)) ccx.client.Write(status.Code());
 }
 
 Status ReceiveRows(RequestContext& ccx, const ServerTable& table, bool compressed) {
@@ -195,18 +196,22 @@ Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compresse
   if (IsDealt(ccx) && !ccx.instance.TalksToClients())
     return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), *table.file);
   const ClientLink::Alone alone(ccx.client);
-  const Status status = Attempt([&] { return ReceiveRows(ccx, table, compressed); });
+  Status status = Attempt([&] { return ReceiveRows(ccx, table, compressed); });
+  if (IsDealt(ccx)) return status;
   if (status.Failed()) {
-    Acknowledge(ccx, status);
-    return status;
+    Acknowledge(ccx, status);  // for the block
+    Acknowledge(ccx, status);  // for all of them
+    if (!IsAcknowledged(ccx)) return status;
   }
-  std::int32_t end;
-  RETURN_IF_FAILED(ccx.client.Read(end));
-  return end == 0 ? Status() : ZOLT_E_INVALID_OPTION;
+  std::int32_t end = 0;
+  KeepFirst(status, ccx.client.Read(end));
+  KeepFirst(status, end == 0 ? Status() : ZOLT_E_INVALID_OPTION);
+  return status;
 }
 
 // All that the table is before its rows come.
 Status Define(const RequestContext& ccx, Definition& definition, ServerTable& table) {
+  if (IsDealt(ccx) && definition.flags & upload::compressed) return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(
       Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;

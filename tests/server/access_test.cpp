@@ -114,6 +114,7 @@ TEST_F(AccessTest, CreatesEmptyTables) {
   EXPECT_EQ((*table->columns)[1].offset, 8);
   EXPECT_EQ((*table->columns)[1].formatWidth, 3);
   EXPECT_NE(table->partitions, nullptr);
+  EXPECT_EQ(AskTable(address, "new").orderBy, Text(U"+id\0", 4));
   EXPECT_EQ(getKeyFromStore(table->Right(1).name), table->Right(1).key);
 
   EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.partitionBy = {U"size\0", 5}}),

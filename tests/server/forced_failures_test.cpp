@@ -3,7 +3,6 @@
 #include <fstream>
 
 #include "client/results.h"
-#include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
@@ -80,7 +79,8 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     try {
       AskDrop(address, copy);
     } catch (const RequestFailed& failed) {
-      throw failed.reply.status == ZOLT_E_TABLE_NOT_FOUND ? RequestFailed({.status = forced, .message = {}}) : failed;
+      throw failed.reply.status == ZOLT_E_TABLE_NOT_FOUND ? RequestFailed({.status = forced, .message = {}})
+                                                          : failed;
     }
   };
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_WHERE_INVALID, ZOLT_E_CLIENT_IO}) {

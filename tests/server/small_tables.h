@@ -1,11 +1,14 @@
 // Tables that are there to be listed, found and dropped.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "client/tables.h"
+#include "runtime/host/keys.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -31,6 +34,19 @@ class SmallTables : public Fixture {
 
   TableUpload Begin(std::string_view name) {
     return {this->address, name, *layout.Columns(), {.recordLength = kRecordLength}};
+  }
+  // A client that has proved its right to add a table and keeps the keys.
+  Connection BeginByHand(const QJPLIM_ACTION& header) {
+    Connection connection = this->Ask(header);
+    connection.ProveRight();
+    for (int right = 0; right < 3; ++right) {
+      ProtectionEntry entry;
+      entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
+      entry.key = connection.Read<std::uint64_t>();
+      EXPECT_TRUE(WriteKey(entry, right).Ok());
+    }
+    connection.Write(std::int32_t{0});
+    return connection;
   }
   void Load(std::string_view name) {
     TableUpload upload = Begin(name);

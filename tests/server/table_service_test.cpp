@@ -57,6 +57,32 @@ TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
   EXPECT_EQ(FailureOf([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
 }
 
+// Whoever asked for such a table would get one about the server, and nobody could drop it.
+TEST_P(TableServiceTest, KeepsTheNamesOfItsOwnTables) {
+  for (const char* name : {"_t_zoltmemory", "_T_TABLEMEMORY"}) {
+    EXPECT_EQ(FailureOf([&] { Load(name); }), ZOLT_E_TABLE_EXISTS);
+    EXPECT_EQ(Ask(MakeHeader(action::createTable, name)).ReadStatus().status, ZOLT_E_870);
+  }
+}
+
+// Only the worker processes of a grid would need it.
+TEST_P(TableServiceTest, NeedsNoLastWordWhereItDealsTheRows) {
+  if (GetParam() == 1) GTEST_SKIP() << "One process deals nothing.";
+  QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
+  header.flags2 |= upload::acknowledge;  // of no effect
+  Connection connection = BeginByHand(header);
+  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
+  connection.Write(static_cast<std::int64_t>(list.size()));
+  connection.Write(std::span(list));
+  connection.Write(std::int64_t{0});
+  connection.Write(std::array{kUtf8, kRecordLength, 0, 0, 0});
+  connection.Write(std::int64_t{kRecordLength});
+  connection.Write(std::array<std::byte, kRecordLength>{});
+  connection.Write(std::int64_t{0});
+  connection.Expect();
+  EXPECT_EQ(AskTable(address, "ROWS").info.rows, 1);
+}
+
 TEST_P(TableServiceTest, GivesANameToOneOfMany) {
   for (int round = 0; round < 20; ++round) {
     std::atomic<int> won = 0;
@@ -139,7 +165,7 @@ TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
 
 TEST_P(TableServiceTest, ServesACrowd) { ServeCrowd(address); }
 
-// What a client may get wrong between its definition and its last word.
+// What a client may get wrong before its last word.
 struct BadUpload {
   std::int64_t listLength = -2;  // -2: as it is
   std::int32_t recordLength = 16;
@@ -150,7 +176,6 @@ struct BadUpload {
   std::int32_t columnOffset = 0;
   std::int64_t columnLength = 8;
   std::int32_t formatW = 0;
-  std::int32_t end = 0;
 };
 
 TEST_P(TableServiceTest, RefusesBadUploads) {
@@ -175,17 +200,10 @@ TEST_P(TableServiceTest, RefusesBadUploads) {
       {.columnLength = 4},
       {.columnLength = std::int64_t{1} << 31},
       {.formatW = 0x7FFFFFFF},
-      {.end = 1},
   };
   for (const BadUpload& sent : bad) {
     SCOPED_TRACE(&sent - bad);
-    Connection connection = Ask(MakeHeader(action::addTable, "BAD"));
-    connection.ProveRight();
-    for (int entry = 0; entry < 3; ++entry) {
-      connection.Read<Text>(connection.Read<std::int32_t>());
-      connection.Read<std::uint64_t>();
-    }
-    connection.Write(std::int32_t{0});
+    Connection connection = BeginByHand(MakeHeader(action::addTable, "BAD"));
 
     qjVarList columns;
     qjVar column;
@@ -207,7 +225,6 @@ TEST_P(TableServiceTest, RefusesBadUploads) {
       if (sent.plainLength) connection.Write(sent.plainLength);
       if (sent.blockLength) connection.Write(std::array<std::byte, 16>{});
       connection.Write(std::int64_t{0});
-      connection.Write(sent.end);
       connection.EndWriting();
     } catch (const ConnectionLost&) {
       // It has heard enough.

@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "actions/tables/wire.h"
 #include "client/statistics.h"
 #include "runtime/varlist/blob.h"
 #include "tests/server/server_fixture.h"
@@ -71,6 +72,39 @@ TEST_F(TablesTest, KeepsRowsAsTheyWereSent) {
     EXPECT_EQ(table->file->liveRows, 300'000);
     EXPECT_EQ(table->file->StoredBytes() < rows.size() * 2 / 3, compress);
   }
+}
+
+// A client may ask how every block went, and says in the end whether it has sent what it wanted.
+TEST_F(TablesTest, AnswersEveryBlock) {
+  Start();
+  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
+  const auto send = [&](std::int64_t bytes, std::int32_t lastWord) {
+    QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
+    header.flags2 |= upload::acknowledge;
+    Connection connection = BeginByHand(header);
+    connection.Write(static_cast<std::int64_t>(list.size()));
+    connection.Write(std::span(list));
+    connection.Write(std::int64_t{0});
+    connection.Write(std::array{kUtf8, kRecordLength, 0, 0, 0});
+    connection.Write(bytes);
+    connection.Expect();
+    const std::vector<std::byte> rows(static_cast<std::size_t>(bytes));
+    connection.Write(std::span(rows));
+    const auto block = connection.Read<std::uint32_t>();
+    if (block == 0) {
+      connection.Write(std::int64_t{0});
+    } else {
+      EXPECT_EQ(connection.Read<std::uint32_t>(), block);
+    }
+    connection.Write(lastWord);
+    const Status status = connection.ReadStatus().status;
+    return std::pair(Status(block), status);
+  };
+  EXPECT_EQ(send(kRecordLength + 1, 0), std::pair(ZOLT_E_INVALID_OPTION, ZOLT_E_INVALID_OPTION));
+  EXPECT_EQ(send(kRecordLength, 1), std::pair(Status(), ZOLT_E_INVALID_OPTION));
+  EXPECT_THAT(Names(), IsEmpty());
+  EXPECT_EQ(send(kRecordLength, 0), std::pair(Status(), Status()));
+  EXPECT_THAT(Names(), ElementsAre("ROWS"));
 }
 
 TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
