@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cstring>
 #include <string>
@@ -28,6 +29,17 @@ unsigned UsualAccess() {
   return access;
 }
 
+// The time in milliseconds, or a little more: no two calls get the same. A client that keeps the keys of a
+// table makes their files itself, and until then their names look free.
+std::uint64_t UniqueTime() {
+  static std::atomic<std::uint64_t> last = 0;
+  std::uint64_t before = last, next;
+  do {
+    next = std::max(static_cast<std::uint64_t>(qjzdttme() * 1000), before + 1);
+  } while (!last.compare_exchange_weak(before, next));
+  return next;
+}
+
 }  // namespace
 
 std::uint64_t NewKey(QJHandle& host) {
@@ -44,9 +56,8 @@ Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
   std::string plain(stem.substr(0, kLongestStem));
   std::replace_if(
       plain.begin(), plain.end(), [](unsigned char byte) { return byte > 'z' || !std::isalnum(byte); }, '_');
-  const auto milliseconds = static_cast<std::uint64_t>(qjzdttme() * 1000);
   for (int attempt = 1; attempt <= kAttempts; ++attempt) {
-    path = Text(directory) + FromAscii("/" + plain + "." + std::to_string(milliseconds + attempt) + "." +
+    path = Text(directory) + FromAscii("/" + plain + "." + std::to_string(UniqueTime()) + "." +
                                        std::to_string(getpid()) + ".ulbzolt");
     if (CreateItemStore(path).Ok()) return {};
   }

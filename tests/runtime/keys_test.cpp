@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <set>
 #include <thread>
 #include <vector>
+
+#include "host/api/files.h"
 
 namespace zolt {
 namespace {
@@ -19,6 +22,16 @@ TEST(Keys, ThatManyWriteAtOnceLeaveTheRightsOfNewFilesAlone) {
   }
   writers.clear();
   EXPECT_EQ(umask(before), 022u);
+}
+
+TEST(Keys, NeverGetTheNameOfAStoreThatHasGone) {
+  std::set<Text> paths;
+  for (int i = 0; i < 1000; ++i) {
+    Text path;
+    ASSERT_TRUE(MakeFileName(U"/tmp", "keys_test", path).Ok());
+    EXPECT_TRUE(RemovePath(path).Ok());
+    EXPECT_TRUE(paths.insert(path).second);
+  }
 }
 
 }  // namespace
