@@ -26,8 +26,8 @@ find_library(DEFLATE deflate REQUIRED)
 set(MPI_CXX_SKIP_MPICXX ON)  # its C functions are all we need
 find_package(MPI REQUIRED COMPONENTS CXX)
 find_program(FLATC flatc REQUIRED)
-# The serial build: it runs inside our own threads.
-find_library(OPENBLAS_SERIAL openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-serial REQUIRED NO_DEFAULT_PATH)
+# The build with threads, though it may use one only: without them it hands the same buffer to two callers.
+find_library(OPENBLAS openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-pthread REQUIRED NO_DEFAULT_PATH)
 
 # Missing values are NaNs with a payload and results must not change with the compiler's mood: neither
 # -ffast-math nor silent fused operations. A fault in a task becomes an exception, hence non-call exceptions.

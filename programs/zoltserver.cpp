@@ -42,6 +42,7 @@ int Run(const ServerOptions& options) {
   });
   const auto grid = JoinGrid(*host);
   if (!grid) return 1;
+  setenv("OPENBLAS_NUM_THREADS", "1", 1);  // else the module's library starts threads that never get work
   const auto module = host->LoadLibrary(ModulePath());
   if (!module) {
     std::fprintf(stderr, "%s can't be loaded.\n", CreateTranscoder(kUtf8)->Encode(ModulePath()).c_str());

@@ -22,6 +22,9 @@ constexpr int64_t kLongDot = 500;
 constexpr int64_t kLongUpdate = 250;
 constexpr int64_t kLongSum = 1000;
 
+// The library runs inside our threads and must not start its own.
+[[maybe_unused]] const bool kIsSerial = (openblas_set_num_threads(1), true);
+
 }  // namespace
 
 // Called by name only: in a header it would catch calls that mean std::min.
