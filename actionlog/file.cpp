@@ -19,6 +19,14 @@ std::vector<Text> Directories(const QJHandle& host, const Text& chosen) {
   return directories;
 }
 
+// A log that could never grow or be renamed is none that anybody can have meant.
+ActionLogOptions Sound(ActionLogOptions options) {
+  const ActionLogOptions usual;
+  if (options.largestFile < 1) options.largestFile = usual.largestFile;
+  if (options.oldFiles < 1) options.oldFiles = usual.oldFiles;
+  return options;
+}
+
 bool IsMissingPath(TextView path) {
   const Status status = CheckPath(path);
   return status == QJ_E_FILE_801 || status == QJ_E_FILE_816;
@@ -27,7 +35,7 @@ bool IsMissingPath(TextView path) {
 }  // namespace
 
 LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName)
-    : settings(options),
+    : settings(Sound(options)),
       name(FileName(serverName)),
       directories(Directories(host, options.directory)),
       isKept(options.keep) {}

@@ -1,4 +1,5 @@
 // Hosts a server until it is asked to end. Under mpiexec it is a process of a grid.
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <CLI/CLI.hpp>
@@ -26,6 +27,15 @@ Entry* Find(const QJLibrary& module, const char* name) {
   return reinterpret_cast<Entry*>(module.FindEntry(name));
 }
 
+// Every client takes one. The usual limit is meant for programs that use select, and a few strangers would
+// reach it.
+void AllowManyDescriptors() {
+  rlimit descriptors;
+  if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return;
+  descriptors.rlim_cur = descriptors.rlim_max;
+  (void)setrlimit(RLIMIT_NOFILE, &descriptors);
+}
+
 int Run(const ServerOptions& options) {
   // Blocked here and so in all threads: they wait for sigwait.
   sigset_t endings;
@@ -35,6 +45,8 @@ int Run(const ServerOptions& options) {
   sigaddset(&endings, SIGHUP);
   pthread_sigmask(SIG_BLOCK, &endings, nullptr);
   std::signal(SIGPIPE, SIG_IGN);  // nobody has to read our messages
+  std::signal(SIGXFSZ, SIG_IGN);  // a log that may not grow is no reason to end
+  AllowManyDescriptors();
 
   const auto host = CreateHostHandle();
   host->Journal().Attach([](const JournalLine& line) {

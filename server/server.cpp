@@ -72,7 +72,10 @@ Status Server::SocketServer() {
     listener->Shutdown();
     stopped->Post();
   });
-  while (stopped->Wait(kHousekeeping) == QJ_E_WAIT_TIMEOUT) instance.Housekeep();
+  while (stopped->Wait(kHousekeeping) == QJ_E_WAIT_TIMEOUT) {
+    ForgetEndedThreads();
+    instance.Housekeep();
+  }
   EndThreads();
   return {};
 }
@@ -112,12 +115,16 @@ bool Server::HasSuccessor() {
 
 bool Server::AddThread() {
   if (instance.end.reading.stop_requested()) return false;
-  threads.remove_if([](const auto& ended) { return ended->Exited().IsPosted(); });
   auto added = instance.host.CreateThread("socketThread", [this] { return ServeClients(); });
   if (!added) return false;
   threads.push_back(std::move(added));
   ++idle;
   return true;
+}
+
+void Server::ForgetEndedThreads() {
+  const std::lock_guard guard(threadLock);
+  threads.remove_if([](const auto& ended) { return ended->Exited().IsPosted(); });
 }
 
 void Server::EndThreads() {

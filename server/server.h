@@ -36,6 +36,7 @@ class Server final : public ServerExtension {
   std::shared_ptr<QJSocket> NextClient();
   bool HasSuccessor();
   bool AddThread();
+  void ForgetEndedThreads();
   void EndThreads();
 
   InstanceState instance;

@@ -43,5 +43,14 @@ TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
   EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_851);
 }
 
+TEST_F(LogFileTest, TakesTheUsualLimitsInsteadOfImpossibleOnes) {
+  ActionLogOptions options;
+  options.directory = home.u32string();
+  options.largestFile = options.oldFiles = 0;
+  LogFile file(*host, options, U"/srv");
+  for (int line = 0; line < 3; ++line) EXPECT_TRUE(file.Append("line\n").Ok());
+  EXPECT_EQ(std::filesystem::file_size(home / "srv.log"), 15u);
+}
+
 }  // namespace
 }  // namespace zolt

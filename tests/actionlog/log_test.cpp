@@ -242,7 +242,7 @@ TEST_F(ActionLogTest, HasAWholeLineForEachOfManyClients) {
 }
 
 TEST_F(ActionLogTest, KeepsTheLastFiles) {
-  options.log.largestFile = 0;  // so that each line gets a file
+  options.log.largestFile = 1;  // so that each line gets a file
   options.log.oldFiles = 3;
   Start(options);
   for (int request = 0; request < 9; ++request) ExpectService();
@@ -255,7 +255,7 @@ TEST_F(ActionLogTest, KeepsTheLastFiles) {
 
 TEST_F(ActionLogTest, GoesWithTheServerUnlessAClientWantsToRead) {
   options.log.keep = false;
-  options.log.largestFile = 0;
+  options.log.largestFile = 1;
   for (const bool isWanted : {false, true}) {
     Start(options);
     std::ofstream(logs / "other.log.1");

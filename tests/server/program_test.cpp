@@ -1,4 +1,6 @@
 // The program that hosts the server, as a person starts and ends it.
+#include <sys/resource.h>
+
 #include <fstream>
 #include <thread>
 
@@ -56,6 +58,36 @@ TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
     EXPECT_EQ(std::ssize(members), processes);
     server.Stop();
     ExpectNothingLeft(members);
+  }
+}
+
+// A limit for what is started while this lives.
+class LowLimit {
+ public:
+  LowLimit(int kind, rlim_t value) : resource(kind) {
+    getrlimit(resource, &usual);
+    const rlimit low{value, usual.rlim_max};
+    setrlimit(resource, &low);
+  }
+  ~LowLimit() { setrlimit(resource, &usual); }
+
+ private:
+  const int resource;
+  rlimit usual{};
+};
+
+TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
+  const auto start = [] {
+    const LowLimit descriptors(RLIMIT_NOFILE, 64), fileSize(RLIMIT_FSIZE, 1024);
+    return ServerProgram();
+  };
+  const ServerProgram server = start();
+  std::vector<Connection> silent;
+  for (int client = 0; client < 100; ++client) silent.emplace_back(server.Address());
+  for (int request = 0; request < 10; ++request) {  // a line of the log each
+    Connection connection(server.Address());
+    connection.Write(MakeHeader(action::serverVersion));
+    connection.Expect();
   }
 }
 
