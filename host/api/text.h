@@ -13,4 +13,9 @@ using TextView = std::u32string_view;
 // Literals and names of our own making; anything from outside goes through a transcoder.
 inline Text FromAscii(std::string_view ascii) { return Text(ascii.begin(), ascii.end()); }
 
+constexpr bool IsAsciiDigit(QJChar character) { return character >= '0' && character <= '9'; }
+constexpr bool IsAsciiLetter(QJChar character) {
+  return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
+}
+
 }  // namespace zolt

@@ -50,10 +50,10 @@ void UpperCaseText(std::span<char> text, EncodingId encoding) {
       continue;
     }
     const std::size_t before = rest.size();
-    const QJChar upper = UpperCase(utf8->Next(rest));
-    const std::size_t length = before - rest.size();
+    const QJChar character = utf8->Next(rest), upper = UpperCase(character);
+    if (upper == character) continue;  // also for what is no character
     const std::string mapped = utf8->Encode(TextView(&upper, 1));
-    if (mapped.size() == length) std::copy(mapped.begin(), mapped.end(), place);
+    if (mapped.size() == before - rest.size()) std::copy(mapped.begin(), mapped.end(), place);
   }
 }
 

@@ -2,7 +2,6 @@
 #include <unicode/locid.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "host/api/language.h"
 
@@ -23,7 +22,7 @@ class ByteCollator : public Collator {
  public:
   int Compare(std::string_view a, std::string_view b) const override {
     const std::size_t common = std::min(a.size(), b.size());
-    if (const int difference = std::memcmp(a.data(), b.data(), common)) return Sign(difference);
+    if (const int difference = a.substr(0, common).compare(b.substr(0, common))) return Sign(difference);
     return a.size() > common ? CompareWithBlanks(a.substr(common)) : -CompareWithBlanks(b.substr(common));
   }
 
@@ -63,17 +62,13 @@ class LocaleCollator : public Collator {
   ByteCollator bytes;
 };
 
-bool IsLetter(QJChar character) {
-  return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
-}
-
 }  // namespace
 
 std::optional<Locale> CreateLocale(TextView name) {
   if (name.size() != 5 || name[2] != '_') return {};
   Text normal;
   for (std::size_t i = 0; i < name.size(); ++i) {
-    if (i != 2 && !IsLetter(name[i])) return {};
+    if (i != 2 && !IsAsciiLetter(name[i])) return {};
     normal.push_back(i < 2 ? LowerCase(name[i]) : UpperCase(name[i]));
   }
   return Locale(std::move(normal));

@@ -39,28 +39,17 @@ constexpr DateForm kDateForms[] = {
     {"DATETIME", 1, {"dBY:H:M:S", "dBy:H:M:S", "dBy:H:M", "dBy:H", "dBy"}},
 };
 
-int WidestPart(char part, std::int32_t year) {
-  switch (part) {
-    case 'Y':
-    case 'G': return year > 9999 ? 5 : 4;
-    case 'a':
-    case 'b':
-    case 'B': return 3;
-    case 'd':
-    case 'e':
-    case 'm':
-    case 'y':
-    case 'V':
-    case 'H':
-    case 'M':
-    case 'S': return 2;
-    default: return 1;
-  }
+int WidestPart(char part, std::int32_t day) {
+  const auto isAmong = [part](std::string_view parts) { return parts.find(part) != parts.npos; };
+  if (part == 'Y') return YearOf(day) > 9999 ? 5 : 4;
+  if (part == 'G') return CalendarWeekOf(day).year > 9999 ? 5 : 4;  // of a day in 9999 it may be 10000
+  if (isAmong("abB")) return 3;
+  return isAmong("demyVHMS") ? 2 : 1;
 }
 
 // Forms are chosen by the most that they can take, so that a column shows all its dates in one form.
-bool Fits(std::string_view pattern, std::int32_t year, int width) {
-  for (const char part : pattern) width -= WidestPart(part, year);
+bool Fits(std::string_view pattern, std::int32_t day, int width) {
+  for (const char part : pattern) width -= WidestPart(part, day);
   return width >= 0;
 }
 
@@ -96,6 +85,13 @@ void AddPattern(NumberText& text, std::string_view pattern, DateTime time) {
   for (const char part : pattern) AddDatePart(text, part, time, date);
 }
 
+// In the first of the patterns that fits. The text stays empty when none does.
+void AddDate(NumberText& text, std::span<const std::string_view> patterns, DateTime time, int width) {
+  for (const std::string_view pattern : patterns) {
+    if (!pattern.empty() && Fits(pattern, time.day, width)) return AddPattern(text, pattern, time);
+  }
+}
+
 // Rounded down, also before 1960. Nothing outside the calendar.
 std::optional<DateTime> ToDateTime(double value, std::int64_t unit) {
   if (!(value >= static_cast<double>(kFirstDay * kDay / unit) &&
@@ -113,12 +109,7 @@ class DateFormat : public NumericFormat {
 
  private:
   void Add(NumberText& text, double value, int width) const override {
-    const auto time = ToDateTime(value, form.unit);
-    if (!time) return;
-    const std::int32_t year = YearOf(time->day);
-    for (const std::string_view pattern : form.patterns) {
-      if (!pattern.empty() && Fits(pattern, year, width)) return AddPattern(text, pattern, *time);
-    }
+    if (const auto time = ToDateTime(value, form.unit)) AddDate(text, form.patterns, *time, width);
   }
 
   const DateForm& form;
@@ -180,15 +171,11 @@ std::shared_ptr<const Format> MakeDateFormat(TextView name) {
 }
 
 std::optional<std::string> FormatDateTime(double value, int width) {
-  constexpr int kDateWidth = 10, kFullWidth = 19;
-  const auto time = ToDateTime(value, 1);
-  if (!time || width < kDateWidth) return {};
+  constexpr std::string_view kPatterns[] = {"Y-m-d H:M:S", "Y-m-d"};
   NumberText text;
-  AddPattern(text, "Y-m-d H:M:S", *time);
-  const auto over = static_cast<int>(text.Size()) - kFullWidth;  // of a year above 9999
-  if (width >= kFullWidth + over) return std::string(text.View());
-  if (width < kDateWidth + over) return {};
-  return std::string(text.View().substr(0, static_cast<std::size_t>(kDateWidth + over)));
+  if (const auto time = ToDateTime(value, 1)) AddDate(text, kPatterns, *time, width);
+  if (text.Size() == 0) return {};
+  return std::string(text.View());
 }
 
 }  // namespace zolt

@@ -83,7 +83,7 @@ class UserFormat : public Format {
 // Names end in no digit, since those are read as the width, and only those of text formats begin with "$".
 bool IsFormatName(const Text& name, bool numeric) {
   constexpr std::size_t kLongest = 32;
-  return !name.empty() && name.size() <= kLongest && !(name.back() >= '0' && name.back() <= '9') &&
+  return !name.empty() && name.size() <= kLongest && !IsAsciiDigit(name.back()) &&
          (name[0] != '$') == numeric && name.size() > (numeric ? 0u : 1u);
 }
 
@@ -149,7 +149,8 @@ class CatalogReader {
   void AddRange(std::optional<Text> from, std::optional<Text> to, const Text& label) {
     draft.labels.labels.push_back(label);
     if (!draft.labels.numeric) {
-      const Text first(WithoutTrailingBlanks(from.value_or(U"")));
+      const Text afterBlanks(1, U'\0');  // blanks are missing, which no open end takes in
+      const Text first(from ? WithoutTrailingBlanks(*from) : afterBlanks);
       draft.texts.push_back({first, to ? Text(WithoutTrailingBlanks(*to)) : first});
       return;
     }

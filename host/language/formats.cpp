@@ -22,11 +22,6 @@ class TextFormat : public Format {
   const Transcoder& encoding;
 };
 
-bool IsDigit(QJChar character) { return character >= '0' && character <= '9'; }
-bool IsLetter(QJChar character) {
-  return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
-}
-
 }  // namespace
 
 void Format::Write(double, std::span<char> field) const { std::fill(field.begin(), field.end(), '*'); }
@@ -78,14 +73,14 @@ std::optional<FormatText> StripFormat(TextView text, bool numeric) {
 
   FormatText format;
   auto next = text.begin();
-  if (IsDigit(*next)) {
+  if (IsAsciiDigit(*next)) {
     format.name = numeric ? U"F" : U"$";
   } else {
     // The name ends at the first point or before the last digits. Digits that a letter follows belong to it.
     const auto afterLetters =
-        text.begin() + (text.rend() - std::find_if(text.rbegin(), text.rend(), IsLetter));
+        text.begin() + (text.rend() - std::find_if(text.rbegin(), text.rend(), IsAsciiLetter));
     const auto point = std::find(text.begin(), text.end(), U'.');
-    next = std::find_if(std::min(afterLetters, point), point, IsDigit);
+    next = std::find_if(std::min(afterLetters, point), point, IsAsciiDigit);
     if (next == text.end()) return FormatText{Text(text)};
     format.name = NormalFormatName(TextView(text.begin(), next));
   }
@@ -93,7 +88,7 @@ std::optional<FormatText> StripFormat(TextView text, bool numeric) {
   for (const QJChar character : TextView(next, text.end())) {
     if (character == '.' && number == &format.width) {
       number = &format.decimals;
-    } else if (IsDigit(character)) {
+    } else if (IsAsciiDigit(character)) {
       *number = std::min(*number * 10 + static_cast<int>(character - '0'), FormatText::kLargestWidth);
     } else {
       return {};

@@ -5,11 +5,8 @@
 namespace zolt {
 namespace {
 
-bool IsDigit(QJChar character) { return character >= U'0' && character <= U'9'; }
-
 bool IsPlain(QJChar character) {
-  const QJChar lower = character | 0x20;
-  return (lower >= U'a' && lower <= U'z') || IsDigit(character) || character == U'_';
+  return IsAsciiLetter(character) || IsAsciiDigit(character) || character == U'_';
 }
 
 }  // namespace
@@ -21,7 +18,7 @@ Text DupSingleQuote(TextView text) {
 }
 
 Text GenerateNLiteral(TextView name) {
-  const bool isPlain = !name.empty() && !IsDigit(name.front()) && std::ranges::all_of(name, IsPlain);
+  const bool isPlain = !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, IsPlain);
   return isPlain || name.empty() ? Text(name) : U"'" + DupSingleQuote(name) + U"'n";
 }
 

@@ -40,15 +40,16 @@ struct NameParts {
   bool isPlain = true;              // the base is all letters
 };
 
-// The digits in names such as R445MON belong to the keyword.
+// Where the digits of a name such as R445MON are, which belong to the keyword.
 std::size_t RetailDigits(std::string_view capitals) {
-  for (const std::string_view digits : {"445", "454", "544"}) {
-    const std::size_t place = capitals.find(digits);
-    if (place == capitals.npos) continue;
-    if (place == 0 || capitals[place - 1] != 'R') return capitals.npos;
-    const std::string_view rest = capitals.substr(place + digits.size());
-    const bool isRetail = rest.starts_with("YR") || rest.starts_with("QTR") || rest.starts_with("MON");
-    return isRetail ? place : capitals.npos;
+  const auto startsWithAny = [](std::string_view text, std::initializer_list<std::string_view> beginnings) {
+    return std::ranges::any_of(beginnings, [&](auto beginning) { return text.starts_with(beginning); });
+  };
+  for (auto place = capitals.find('R'); place != capitals.npos; place = capitals.find('R', place + 1)) {
+    const std::string_view rest = capitals.substr(place + 1);
+    if (startsWithAny(rest, {"445", "454", "544"}) && startsWithAny(rest.substr(3), {"YR", "QTR", "MON"})) {
+      return place + 1;
+    }
   }
   return capitals.npos;
 }

@@ -116,11 +116,11 @@ double SamePosition(double start, double n, const Ruler& ruler, const Ruler& uni
   const double targetUnit = unit.NumberOf(ruler.BeginOf(target)) + unitsBefore;
   const double position = unit.BeginOf(targetUnit) + (start - unit.BeginOf(ownUnit));
   const double day = unit.ValuesOfDay();
-  if (IsMissing(position) || (unit.IsOfDays() && position >= (kLastDay + 1) * day)) return kMissing;
-
   // Missing beginnings, at the end of the calendar, are no limit.
   const double limit = std::fmin(ruler.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
-  if (!(position >= limit)) return position;
+  if (!(position >= limit)) {
+    return unit.IsOfDays() && !(position < (kLastDay + 1) * day) ? kMissing : position;
+  }
   if (!unit.IsOfDays()) return limit - 1;
   const double last = unit.IsOfWorkdays() ? unit.BeginOf(unit.NumberOf(limit) - 1) : limit - day;
   return day == 1 ? last : last + qjztimprt(start);

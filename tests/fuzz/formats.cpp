@@ -2,9 +2,11 @@
 // chooses, so that the corpus of one doesn't drown the others.
 #include "host/api/formats.h"
 
-#include <bit>
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
+#include <vector>
 
 #include "host/api/missing.h"
 
@@ -19,10 +21,14 @@ void Check(bool holds) {
 void TryFormat(const Formatter& formatter, TextView name, int width, int decimals, std::string_view text) {
   const auto format = formatter.GetFormat(name, decimals);
   if (!format) return;
-  std::string field(static_cast<std::size_t>(width % 64), '\0');
-  for (const double value : {0.0, -1.0, 18.0, 1e300, -1e-300, 1234567.891, kMissing, HUGE_VAL}) {
+  // A field of its own, so that a byte beside it is found.
+  std::vector<char> field(static_cast<std::size_t>(width % 64));
+  double own = 0;
+  if (text.size() >= sizeof own) std::memcpy(&own, text.data() + text.size() - sizeof own, sizeof own);
+  for (const double value : {0.0, -1.0, 18.0, 1e300, -1e-300, 1234567.891, kMissing, HUGE_VAL, own}) {
+    std::fill(field.begin(), field.end(), '\0');
     format->Write(value, field);
-    Check(field.find('\0') == field.npos);
+    Check(std::find(field.begin(), field.end(), '\0') == field.end());
   }
   format->Write(text, field);
 }
@@ -34,10 +40,11 @@ void TryCatalog(std::string_view text) {
   for (const TextView name : {U"A", U"$A", U"AGEGRP", U"$SEX"}) TryFormat(formatter, name, 8, 0, "M");
 }
 
+// A format text, then a NUL and what to show in it.
 void TryFormatText(std::string_view text) {
   const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   for (const bool numeric : {false, true}) {
-    const auto parts = StripFormat(utf8.Decode(text), numeric);
+    const auto parts = StripFormat(utf8.Decode(text.substr(0, text.find('\0'))), numeric);
     if (parts) TryFormat(Formatter(utf8), parts->name, parts->width, parts->decimals, text);
   }
 }
@@ -57,6 +64,7 @@ void TryEncodings(std::string_view bytes) {
     Check(transcoder.Decode(again) == text);
     std::string upper(bytes);
     UpperCaseText(upper, id);
+    Check(transcoder.Decode(upper).size() == text.size());
     const auto cut = transcoder.Cut(again, again.size() / 2);
     Check(text.starts_with(transcoder.Decode(cut)));
   }

@@ -12,23 +12,30 @@ namespace {
 
 const Transcoder& utf8 = *CreateTranscoder(kUtf8);
 
-// The field that a format text such as F8.2 makes of a number.
-std::string Shown(const Formatter& formatter, const char* formatText, double value) {
-  const auto parts = StripFormat(FromAscii(formatText), true);
-  const auto format = formatter.GetFormat(parts->name, parts->decimals);
-  if (!format) return "no format";
-  std::string field(static_cast<std::size_t>(parts->width), '?');
-  format->Write(value, field);
-  return field;
+// What a format text such as F8.2 makes of a value.
+template <typename Value>
+struct Case {
+  const char* format;
+  Value value;
+  std::string field;
+};
+
+template <typename Value, std::size_t count>
+void ExpectFields(const Formatter& formatter, const Case<Value> (&cases)[count]) {
+  for (const auto& [formatText, value, expected] : cases) {
+    SCOPED_TRACE(testing::Message() << formatText << " " << value);
+    const auto parts = StripFormat(FromAscii(formatText), std::is_same_v<Value, double>);
+    const auto format = formatter.GetFormat(parts->name, parts->decimals);
+    ASSERT_TRUE(format);
+    EXPECT_EQ(format->IsNumeric(), formatText[0] != '$');
+    std::string field(static_cast<std::size_t>(parts->width), '?');
+    format->Write(value, field);
+    EXPECT_EQ(field, expected);
+  }
 }
 
 TEST(Format, ShowsNumbers) {
-  const Formatter formatter(utf8);
-  const struct {
-    const char* format;
-    double value;
-    const char* field;
-  } cases[] = {
+  const Case<double> numbers[] = {
       {"BEST12.", 0.1 + 0.2, "         0.3"},
       {"best4", 2, "   2"},
       {"8.2", 1234.5, " 1234.50"},
@@ -54,21 +61,14 @@ TEST(Format, ShowsNumbers) {
       {"E10.", 12345, "  1.2345E4"},
       {"E7.", -0.00012345, "-1.2E-4"},
       {"E10.", 0, "         0"},
+      {"F400.390", 0.5, std::string(8, ' ') + "0.5" + std::string(389, '0')},
+      {"$4.", 5, "****"},
   };
-  for (const auto& [format, value, field] : cases) {
-    EXPECT_EQ(Shown(formatter, format, value), field) << format << " " << value;
-  }
-  EXPECT_EQ(Shown(formatter, "F400.390", 0.5), std::string(8, ' ') + "0.5" + std::string(389, '0'));
-  EXPECT_EQ(formatter.GetFormat(U"NOSUCH"), nullptr);
+  ExpectFields(Formatter(utf8), numbers);
 }
 
 TEST(Format, ShowsDatesAndTimes) {
-  const Formatter formatter(utf8);
-  const struct {
-    const char* format;
-    double value;
-    const char* field;
-  } cases[] = {
+  const Case<double> numbers[] = {
       {"DATE9.", 0, "01JAN1960"},
       {"DATE12.", 0, " 01-JAN-1960"},
       {"DATE8.", 0, " 01JAN60"},
@@ -90,6 +90,9 @@ TEST(Format, ShowsDatesAndTimes) {
       {"YEAR2.", 14610, "00"},
       {"WEEKV9.", 0, " 1959-W53"},
       {"WEEKV7.", 0, "1959W53"},
+      // 31 December 9999 is in a week of the year 10000.
+      {"WEEKV8.", 2936547, "10000W01"},
+      {"DTWEEKV7.", 2936547 * 86400.0, "*******"},
       {"WEEKDATX17.", 0, "  Fri, 1 Jan 1960"},
       {"DTWKDATX15.", 0, "  Fri, 1 Jan 60"},
       {"DATETIME18.", 0, "01JAN1960:00:00:00"},
@@ -107,31 +110,32 @@ TEST(Format, ShowsDatesAndTimes) {
       {"MMSS5.", 3661, "61:01"},
       {"HOUR3.", 90000, " 25"},
   };
-  for (const auto& [format, value, field] : cases) {
-    EXPECT_EQ(Shown(formatter, format, value), field) << format << " " << value;
-  }
-}
-
-TEST(FormatDateTime, DropsTheTimeWhereItDoesNotFit) {
-  EXPECT_EQ(FormatDateTime(-1, 128), "1959-12-31 23:59:59");
-  EXPECT_EQ(FormatDateTime(0, 18), "1960-01-01");
-  EXPECT_EQ(FormatDateTime(0, 9), std::nullopt);
-  EXPECT_EQ(FormatDateTime(kMissing, 128), std::nullopt);
-  EXPECT_EQ(FormatDateTime(kLastDay * 86400.0, 19), "20000-12-31");
-  EXPECT_EQ(FormatDateTime(kLastDay * 86400.0, 10), std::nullopt);
+  ExpectFields(Formatter(utf8), numbers);
 }
 
 TEST(Format, ShowsTextsAtTheLeft) {
-  const auto format = Formatter(utf8).GetFormat(U"$ ");
-  ASSERT_TRUE(format);
-  EXPECT_FALSE(format->IsNumeric());
-  std::string field = "????";
-  format->Write("ab", field);
-  EXPECT_EQ(field, "ab  ");
-  format->Write("abcé", field);
-  EXPECT_EQ(field, "abc ");
-  format->Write(5.0, field);
-  EXPECT_EQ(field, "****");
+  const Case<std::string_view> texts[] = {
+      {"$4.", "ab", "ab  "}, {"$4.", "abcdé", "abcd"}, {"$4.", "abcé", "abc "},  // no half of a character
+      {"$1.", "", " "},      {"F4.", "ab", "****"},
+  };
+  ExpectFields(Formatter(utf8), texts);
+}
+
+TEST(FormatDateTime, DropsTheTimeWhereItDoesNotFit) {
+  const struct {
+    double value;
+    int width;
+    std::optional<std::string> text;
+  } cases[] = {
+      {-1, 128, "1959-12-31 23:59:59"},
+      {0, 18, "1960-01-01"},
+      {0, 9, {}},
+      {kMissing, 128, {}},
+      {kLastDay * 86400.0, 20, "20000-12-31 00:00:00"},
+      {kLastDay * 86400.0, 19, "20000-12-31"},
+      {kLastDay * 86400.0, 10, {}},
+  };
+  for (const auto& [value, width, text] : cases) EXPECT_EQ(FormatDateTime(value, width), text) << value;
 }
 
 constexpr char kCatalog[] = R"(<?xml version="1.0"?>
@@ -145,6 +149,7 @@ constexpr char kCatalog[] = R"(<?xml version="1.0"?>
  </format>
  <format name="$SEX" type="text">
   <range from="M" label="Male"/>
+  <range to="F" label="to F"/>
   <range from="n" to="q" label="n to q"/>
   <other label="?"/>
  </format>
@@ -157,11 +162,7 @@ constexpr char kCatalog[] = R"(<?xml version="1.0"?>
 TEST(FormatCatalog, LabelsTheFirstRangeThatHoldsAValue) {
   Formatter formatter(utf8);
   formatter.AddFormatCatalog(utf8.Decode(kCatalog));
-  const struct {
-    const char* format;
-    double value;
-    const char* field;
-  } numbers[] = {
+  const Case<double> numbers[] = {
       {"AgeGrp8.", 0, "Child   "},
       {"AGEGRP8.", 17, "Child   "},
       {"AGEGRP8.", 17.5, "Teen    "},
@@ -172,23 +173,15 @@ TEST(FormatCatalog, LabelsTheFirstRangeThatHoldsAValue) {
       {"AGEGRP8.", kMissing, "Unknown "},
       {"AGEGRP8.", MissingOfRank(2), "Refused "},
       {"BEST4.", 7, "   7"},
-      {"DIGIT8.", 7, "no format"},
-      {"$NUMBER8.", 7, "no format"},
-      {"BADEND8.", 7, "no format"},
   };
-  for (const auto& [format, value, field] : numbers) {
-    EXPECT_EQ(Shown(formatter, format, value), field) << format << " " << value;
-  }
-
-  const auto sex = formatter.GetFormat(U"$sex");
-  const std::pair<const char*, const char*> texts[] = {{"M  ", "Male  "}, {"m", "?     "},
-                                                       {"", "?     "},    {"otto", "n to q"},
-                                                       {"qu", "?     "},  {"q ", "n to q"}};
-  for (const auto& [value, field] : texts) {
-    std::string shown(6, '?');
-    sex->Write(value, shown);
-    EXPECT_EQ(shown, field) << value;
-  }
+  ExpectFields(formatter, numbers);
+  const Case<std::string_view> texts[] = {
+      {"$sex6.", "M  ", "Male  "}, {"$SEX6.", "m", "?     "},
+      {"$SEX6.", "", "?     "},  // missing, which no open range takes in
+      {"$SEX6.", "E", "to F  "},   {"$SEX6.", "otto", "n to q"},
+      {"$SEX6.", "qu", "?     "},  {"$SEX6.", "q ", "n to q"},
+  };
+  ExpectFields(formatter, texts);
 }
 
 TEST(FormatCatalog, TheFirstCatalogueWinsAndADamagedOneHasNoNames) {
@@ -200,10 +193,14 @@ TEST(FormatCatalog, TheFirstCatalogueWinsAndADamagedOneHasNoNames) {
   formatter.AddFormatCatalog(catalog("<!DOCTYPE formats [<!ENTITY a \"aa\">]>", "&a;"));
   formatter.AddFormatCatalog(catalog("", "1<2"));
   formatter.AddFormatCatalog(U"");
-  EXPECT_EQ(formatter.GetFormat(U"X"), nullptr);
+  formatter.AddFormatCatalog(utf8.Decode(kCatalog));
+  for (const TextView name : {U"X", U"DIGIT8", U"$NUMBER", U"BADEND", U"NOSUCH"}) {
+    EXPECT_EQ(formatter.GetFormat(name), nullptr) << utf8.Encode(name);
+  }
   formatter.AddFormatCatalog(catalog("", "first"));
   formatter.AddFormatCatalog(catalog("", "second"));
-  EXPECT_EQ(Shown(formatter, "X5.", 1), "first");
+  const Case<double> numbers[] = {{"X5.", 1, "first"}};
+  ExpectFields(formatter, numbers);
 }
 
 TEST(FormatCatalog, ServesManyThreadsAtOnce) {

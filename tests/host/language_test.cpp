@@ -94,9 +94,9 @@ TEST(Collator, OrdersTextsAndMergesNone) {
 }
 
 TEST(Case, KeepsTheLengthOfTheText) {
-  std::string text = "größe ÿ ı \xFF!";
+  std::string text = "größe ÿ ı \xFF! \xF0\x90\x90";  // the last one was cut
   UpperCaseText(text, kUtf8);
-  EXPECT_EQ(text, "GRÖßE Ÿ ı \xFF!");
+  EXPECT_EQ(text, "GRÖßE Ÿ ı \xFF! \xF0\x90\x90");
   text =
       "gr\xF6\xDF"
       "e";

@@ -52,6 +52,7 @@ TEST(IntervalNames, GiveKindCodeMultiplierAndShift) {
       {"R445YR", 'd', 61, 1, 0},
       {"r454qtr", 'd', 52, 1, 0},
       {"DTR544MON2", 's', 48, 2, 0},
+      {"R544QTR454.445", 'd', 53, 454, 444},
       {"WEEKDAY17W2.2", 'd', 27, 2, 1},
       {"SEMIANN", 'd', 55, 1, 0},
       {"YEARV.52", 'd', 64, 1, 51},
@@ -303,6 +304,7 @@ TEST(Intervals, StepToABeginningMiddleEndOrTheSamePosition) {
       {"MONTH", kLastDay, 0, 'S', kLastDay},
       {"WEEKV", kFirstDay, 0, 'B', kMissing},
       {"R445MON", kLastDay - 8, 1, 'S', kMissing},
+      {"R454MON", kLastDay - 30, 1, 'S', kLastDay - 2},
   };
   for (const auto& [name, start, n, alignment, result] : cases) {
     const QJIntervalDesc interval = Interval(name);

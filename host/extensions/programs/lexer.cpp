@@ -11,10 +11,8 @@ namespace zolt::programs {
 namespace {
 
 bool IsBlank(QJChar c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == 0; }
-bool IsDigit(QJChar c) { return c >= '0' && c <= '9'; }
-bool IsAsciiLetter(QJChar c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 bool StartsName(QJChar c) { return IsAsciiLetter(c) || c == '_' || c >= 0x80; }
-bool ContinuesName(QJChar c) { return StartsName(c) || IsDigit(c); }
+bool ContinuesName(QJChar c) { return StartsName(c) || IsAsciiDigit(c); }
 
 constexpr std::string_view kSymbols[] = {"**", "||", "~=", "^=", "<>", "<=", ">="};
 
@@ -76,7 +74,7 @@ Token Lexer::Read(std::size_t position) const {
   const QJChar second = At(result.position + 1);
   if (first == '\'' || first == '"') {
     ReadQuoted(result);
-  } else if (IsDigit(first) || first == '.') {
+  } else if (IsAsciiDigit(first) || first == '.') {
     ReadNumber(result);
   } else if (StartsName(first)) {
     result.kind = Token::Name;
@@ -121,7 +119,7 @@ void Lexer::ReadQuoted(Token& result) const {
 void Lexer::ReadNumber(Token& result) const {
   result.kind = Token::Number;
   std::size_t next = result.position;
-  if (source[next] == '.' && !IsDigit(At(next + 1))) {
+  if (source[next] == '.' && !IsAsciiDigit(At(next + 1))) {
     const QJChar kind = At(next + 1);
     const bool hasKind = (IsAsciiLetter(kind) || kind == '_') && !ContinuesName(At(next + 2));
     result.end = next + 1 + hasKind;
@@ -133,7 +131,7 @@ void Lexer::ReadNumber(Token& result) const {
 
   std::string digits;
   const auto take = [&] {
-    while (IsDigit(At(next))) digits += static_cast<char>(source[next++]);
+    while (IsAsciiDigit(At(next))) digits += static_cast<char>(source[next++]);
   };
   take();
   if (At(next) == '.') {
@@ -142,7 +140,7 @@ void Lexer::ReadNumber(Token& result) const {
     take();
   }
   const bool isSigned = At(next + 1) == '-' || At(next + 1) == '+';
-  if ((At(next) == 'E' || At(next) == 'e') && IsDigit(At(next + 1 + isSigned))) {
+  if ((At(next) == 'E' || At(next) == 'e') && IsAsciiDigit(At(next + 1 + isSigned))) {
     digits += At(next + 1) == '-' ? "E-" : "E";
     next += 1 + isSigned;
     take();
@@ -158,7 +156,7 @@ TextView Lexer::NextFormat() {
   if (At(end) == '$') ++end;
   while (ContinuesName(At(end))) ++end;
   if (At(end) == '.') ++end;
-  while (IsDigit(At(end))) ++end;
+  while (IsAsciiDigit(At(end))) ++end;
   token.end = end;
   Next();
   return source.substr(start, end - start);

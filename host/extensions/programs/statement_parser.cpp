@@ -26,8 +26,7 @@ void Declare(Symbol& symbol, bool isText, std::int32_t length) {
 // A name that ends in a number. x01 goes on with x02.
 struct NumberedName {
   explicit NumberedName(const Text& name) {
-    const auto isDigit = [](QJChar c) { return c >= '0' && c <= '9'; };
-    const auto start = std::find_if_not(name.rbegin(), name.rend(), isDigit).base();
+    const auto start = std::find_if_not(name.rbegin(), name.rend(), IsAsciiDigit).base();
     const std::string text(start, name.end());
     stem.assign(name.begin(), start);
     digits = text.size();
