@@ -86,11 +86,13 @@ std::int32_t zplbcnc(double x, double df, double nc, double* lower, double* uppe
 
 std::int32_t zldncnc(double x, double df, double nc, double* logDensity) {
   if (!(x >= 0 && IsShape(df) && IsNoncentrality(nc))) return 1;
-  if (x > 0) {
-    *logDensity = ChiSquareTails(x, df, nc).slope - std::log(x);
-  } else {
+  if (x == 0) {
     *logDensity = df == 2 ? -0.5 * nc - std::log(2) : kMissing;
+    return 0;
   }
+  const LogTails tails = ChiSquareTails(x, df, nc);
+  if (!tails.AreNumbers()) return 1;
+  *logDensity = tails.slope - std::log(x);
   return 0;
 }
 

@@ -12,27 +12,32 @@ namespace {
 
 constexpr double kLargest = std::numeric_limits<double>::max();
 
-// x ndf / ddf = w / (1 - w) for a w of the beta distribution; noncentrality adds to its first shape.
-LogTails FTails(double x, double ndf, double ddf, double nc) {
-  if (std::isinf(x)) return kAllBelow;
-  const double odds = x * (ndf / ddf), w = 1 / (1 + 1 / odds), y = 1 / (1 + odds);
+// At an x of `odds` ddf / ndf. With odds = w / (1 - w), w has a beta distribution; noncentrality adds to its
+// first shape.
+LogTails TailsAtOdds(double odds, double ndf, double ddf, double nc) {
+  if (std::isinf(odds)) return kAllBelow;
+  const double y = 1 / (1 + odds), w = odds < 1 ? odds * y : 1 / (1 + 1 / odds);
   const double a = 0.5 * ndf, b = 0.5 * ddf;
   if (nc == 0) return LogTails::Of(BetaTails(w, y, a, b));
   const double mean = 0.5 * nc;
-  const bool lower = x * ndf < ndf + nc;
+  const bool lower = odds * ddf < ndf + nc;
   return PoissonMixture(mean, 0.5 * (a - mean * w), mean * w * (a + b), lower,
                         [=](double k) { return LogTails::Of(BetaTails(w, y, a + k, b)); });
+}
+
+LogTails FTails(double x, double ndf, double ddf, double nc) {
+  return TailsAtOdds(x * (ndf / ddf), ndf, ddf, nc);
 }
 
 // NaN when the quantile is beyond the doubles. The search starts from a central distribution, its numerator
 // fitted to the noncentral one's mean and variance.
 double FQuantile(const LogTails& wanted, double ndf, double ddf, double nc) {
   const double sum = ndf + nc, fitted = sum / (ndf + 2 * nc) * sum;
-  double v = std::log(ddf / ndf * (sum / fitted)) + BetaQuantile(wanted, 0.5 * fitted, 0.5 * ddf);
+  double v = std::log(sum / fitted) + BetaQuantile(wanted, 0.5 * fitted, 0.5 * ddf);
   if (nc > 0) {
-    v = FindLogQuantile(wanted, v, [=](double at) { return FTails(std::exp(at), ndf, ddf, nc); });
+    v = FindLogQuantile(wanted, v, [=](double at) { return TailsAtOdds(std::exp(at), ndf, ddf, nc); });
   }
-  return std::exp(v);
+  return std::exp(v + std::log(ddf / ndf));
 }
 
 bool AreValid(double x, double ndf, double ddf, double nc) {
@@ -111,11 +116,13 @@ std::int32_t zplbfnc(double x, double ndf, double ddf, double nc, double* lower)
 
 std::int32_t zldnfnc(double x, double ndf, double ddf, double nc, double* logDensity) {
   if (!AreValid(x, ndf, ddf, nc)) return 1;
-  if (x > 0) {
-    *logDensity = FTails(x, ndf, ddf, nc).slope - std::log(x);
-  } else {
+  if (x == 0) {
     *logDensity = ndf == 2 ? -0.5 * nc : kMissing;
+    return 0;
   }
+  const LogTails tails = FTails(x, ndf, ddf, nc);
+  if (!tails.AreNumbers()) return 1;
+  *logDensity = tails.slope - std::log(x);
   return 0;
 }
 

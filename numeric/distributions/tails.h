@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace zolt {
 
@@ -75,6 +76,7 @@ template <typename At>
 double FindQuantile(const LogTails& wanted, double least, double most, double start, At at) {
   const double target = wanted.lower - wanted.upper;
   double v = start > least && start < most ? start : 0.5 * (least + most);
+  double lastMissing = std::numeric_limits<double>::infinity();
   for (int i = 0; i < 200; ++i) {
     const LogTails tails = at(v);
     const double missing = target - (tails.lower - tails.upper);
@@ -82,7 +84,10 @@ double FindQuantile(const LogTails& wanted, double least, double most, double st
     const double next = v + missing * std::exp(tails.lower + tails.upper - tails.slope);
     const bool inside = next > least && next < most;
     if (std::fabs(missing) <= 1e-8 * std::fmax(1, std::fabs(target))) return inside ? next : v;
-    v = inside ? next : 0.5 * (least + most);
+    // Far out the slope has no digits left, and steps by it would lead nowhere.
+    const bool closer = std::fabs(missing) < 0.5 * lastMissing;
+    lastMissing = std::fabs(missing);
+    v = inside && closer ? next : 0.5 * (least + most);
     if (v == least || v == most) return v;
   }
   return std::nan("");

@@ -137,6 +137,8 @@ TEST(Distributions, StudentQuantiles) {
                             {0.995, 3e6, 2.5758309423990813},
                             {0.7, 1e10, 0.52440051272475585},
                             {0.975, 1e100, 1.9599639845400536},
+                            {1e-300, 1e16, -37.047096299361201},
+                            {1e-40, 1e140, -13.310921371425172},
                             {0.5, 0.3, 0}};
   for (const Quantile& c : cases) {
     double t;
@@ -296,6 +298,7 @@ TEST(Distributions, LogDensitiesAtTheEnds) {
   EXPECT_EQ(zldnbet(2, 2, 2, &value), 1);
   EXPECT_EQ(zldncnc(1, 2, -1, &value), 1);
   EXPECT_EQ(zldnfnc(1, 2, 0, 0, &value), 1);
+  EXPECT_EQ(zldncnc(5e-324, 2, 1, &value), 1);  // half of it is 0
   EXPECT_EQ(value, 7);
 }
 
@@ -349,6 +352,15 @@ TEST(Distributions, RecordsTellWhatFailed) {
     for (const auto& [shape, p] : {std::pair(2.0, 0.0), {2.0, 1.0}, {1e-10, 0.5}, {2.0, kMissing}}) {
       const auto [status, x] = ask(8, shape, p);
       EXPECT_TRUE(status == 1 && IsMissing(x));
+    }
+  }
+
+  // No double is small or large enough for these.
+  for (const double nc : {0.0, 0.1}) {
+    for (const auto& [request, ndf, ddf] : {std::tuple(4, 0.03, 1e5), {8, 3e3, 0.25}}) {
+      FncRecord r{};
+      r.request = request, r.ndf = ndf, r.ddf = ddf, r.nc = nc, r.p = r.q = 1e-100;
+      EXPECT_EQ(zlogfnc(&r), 1) << request << ' ' << nc;
     }
   }
 
