@@ -15,17 +15,16 @@ constexpr double kLogSqrtTwoPi = 0.9189385332046728;
 constexpr double kLeastArgument = 2.225073858507202e-308;
 constexpr double kPoleDistance = 1e-12;
 
-// ln Gamma(y) for y in [1, 2]. Both forms keep its relative precision at their zero.
-double LogGammaOneToTwo(double y) {
-  if (y < 1.5) {
-    const double z = y - 1;
-    return z *
-           Polynomial(z, -0.5772156649015329, -0.8017986934675778, 0.2079812846119617, 0.7494577256954738,
+// ln Gamma(1 + x) for x in [0, 1]. Both forms keep its relative precision at their zero.
+double LogGammaOneToTwo(double x) {
+  if (x < 0.5) {
+    return x *
+           Polynomial(x, -0.5772156649015329, -0.8017986934675778, 0.2079812846119617, 0.7494577256954738,
                       0.36252537533106266, 0.05692342633165193, 0.002126546376940967) /
-           Polynomial(z, 1, 2.8139668163177345, 2.9550965510668346, 1.4276752135116328, 0.31469269123782706,
+           Polynomial(x, 1, 2.8139668163177345, 2.9550965510668346, 1.4276752135116328, 0.31469269123782706,
                       0.026724016735058816, 0.0005124543681927987);
   }
-  const double z = y - 2;
+  const double z = x - 1;
   return z *
          Polynomial(z, 0.42278433509846713, 0.9712118746069075, 0.8058203645027399, 0.3098673634213962,
                     0.05678875296955259, 0.004410493669232917, 9.627912858833401e-05) /
@@ -93,10 +92,10 @@ double zlgbern(double x) {
 double zlgamma(double x) {
   if (x <= kLeastArgument) return -99;
   if (x >= 15) return kLogSqrtTwoPi - x + (x - 0.5) * std::log(x) + zlgbern(x);
-  if (x < 1) return LogGammaOneToTwo(x + 1) - std::log(x);
+  if (x < 1) return LogGammaOneToTwo(x) - std::log(x);
   double factor = 1;
   while (x > 2) factor *= --x;
-  return std::log(factor) + LogGammaOneToTwo(x);
+  return std::log(factor) + LogGammaOneToTwo(x - 1);
 }
 
 double zlbeta(double a, double b) {

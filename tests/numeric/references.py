@@ -136,7 +136,7 @@ def print_all_tails():
 
 def print_values():
     functions = {
-        "zlgamma": (lambda x: loggamma(x), (1e-300, 1e-5, 0.1, 0.5, 0.99, 1.4, 1.5, 1.9, 2.5, 3, 7.7, 14.9, 15, 100, 1e9)),
+        "zlgamma": (lambda x: loggamma(x), (1e-300, 1e-5, 0.1, 0.5, 0.99, 1 - 1e-12, 1.4, 1.5, 1.9, 2.5, 3, 7.7, 14.9, 15, 100, 1e9)),
         "zdigama": (digamma, (-30.3, -1.5, -0.999, -1e-3, 1e-8, 0.3, 0.5, 1, 1.4, 1.99, 5, 19.9, 20, 1e6)),
         "ztigama": (lambda x: polygamma(1, x), (-30.5, -1.01, -1e-3, 1e-8, 0.3, 1, 5.5, 6, 25, 25.5, 1e6, 1e40)),
         "zmillsr": (lambda x: exp(x * x / 2) * sqrt(pi / 2) * erfc(x / sqrt(2)), (-12, -3, 0, 1, 4.99, 5, 30, 1e6)),
