@@ -47,7 +47,7 @@ CauchyPoint::Breakpoint CauchyPoint::NextBreakpoint(int64_t passed) {
   return next;
 }
 
-void CauchyPoint::zlbfgsc(const LimitedMemory& memory, const Box& box, const double* x, const double* g) {
+void CauchyPoint::Find(const LimitedMemory& memory, const Box& box, const double* x, const double* g) {
   const int64_t n = std::ssize(z), pairs = memory.Pairs();
   const double theta = memory.Theta();
   std::copy_n(x, n, z.begin());

@@ -16,7 +16,7 @@ struct CauchyPoint {
   std::vector<double> c;     // W'(z - x)
 
   CauchyPoint(std::int64_t variables, std::int64_t pairs);
-  void zlbfgsc(const LimitedMemory& memory, const Box& box, const double* x, const double* g);
+  void Find(const LimitedMemory& memory, const Box& box, const double* x, const double* g);
 
  private:
   struct Breakpoint {

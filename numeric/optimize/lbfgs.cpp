@@ -67,19 +67,23 @@ class LbfgsRun {
         subspace(s.n, s.m),
         d(s.n),
         oldX(s.n),
-        oldG(s.n) {}
+        oldG(s.n) {
+    s.z = cauchy.z.data();
+  }
+
+  enum class Search { Accepted, Failed, FunctionFailed };
 
   // False when the caller's function failed.
   bool Begin();
   int32_t Run();
+  void FindCauchyPoint();
+  Search SearchLine();
 
  private:
-  enum class Search { Accepted, Failed, FunctionFailed };
   enum class Pass { GoesOn, Rose, Ended, FunctionFailed };
 
   Pass Iterate();
   bool FindTarget();
-  Search zlbfgsl();
   double LargestStep() const;
   void MoveTo(double step);
   void KeepInBox(double* point) const;
@@ -144,7 +148,7 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
     Forget();
     return Pass::GoesOn;
   }
-  const Search search = zlbfgsl();
+  const Search search = SearchLine();
   if (search == Search::FunctionFailed) return Pass::FunctionFailed;
   if (s.evals >= LimitOf(s.maxEvals)) {
     if (!(*s.f <= oldF)) GoBack();
@@ -177,11 +181,15 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
   return Pass::GoesOn;
 }
 
+void LbfgsRun::FindCauchyPoint() {
+  const Stopwatch time(s.timeCauchy);
+  cauchy.Find(memory, box, s.x, s.g);
+}
+
 // The minimiser of the quadratic model, in cauchy.z. False when the model has become useless.
 bool LbfgsRun::FindTarget() {
   if (isConstrained || memory.Pairs() == 0) {
-    const Stopwatch time(s.timeCauchy);
-    cauchy.zlbfgsc(memory, box, s.x, s.g);
+    FindCauchyPoint();
   } else {
     std::copy_n(s.x, s.n, cauchy.z.begin());
   }
@@ -205,7 +213,7 @@ void LbfgsRun::KeepInBox(double* point) const {
   for (int64_t i = 0; i < s.n; ++i) point[i] = box.Clamp(i, point[i]);
 }
 
-LbfgsRun::Search LbfgsRun::zlbfgsl() {
+LbfgsRun::Search LbfgsRun::SearchLine() {
   const Stopwatch time(s.timeLineSearch);
   zvxmy11(d.data(), cauchy.z.data(), s.x, s.n);
   std::copy_n(s.x, s.n, oldX.begin());
@@ -320,8 +328,27 @@ int32_t qjplimzlbfgs(zolt::LbfgsState* state) try {
     state->destroy = zolt::EndLBFGS;
     if (!state->run->Begin()) return 1;
   }
+  if (state->status >= zolt::kLbfgsFirstStop && state->status <= zolt::kLbfgsLastStop) return 0;
   if (state->run == nullptr) return state->status = zolt::kLbfgsNoMemory;
   return state->run->Run();
 } catch (const std::bad_alloc&) {
   return state->status = zolt::kLbfgsNoMemory;
+}
+
+int32_t zlbfgsc(zolt::LbfgsState* state) {
+  state->run->FindCauchyPoint();
+  return 0;
+}
+
+int32_t zlbfgsl(zolt::LbfgsState* state) {
+  using Search = zolt::LbfgsRun::Search;
+  const int64_t before = state->evals;
+  const Search search = state->run->SearchLine();
+  if (search == Search::FunctionFailed) return 1;
+  const bool isLimit = state->evals >= zolt::LimitOf(state->maxEvals);
+  if (state->evals == before && !isLimit) return 1;
+  state->status = search == Search::Accepted ? zolt::kLbfgsMoved
+                  : isLimit                  ? zolt::kLbfgsEvaluationLimit
+                                             : zolt::kLbfgsSearchFailed;
+  return 0;
 }

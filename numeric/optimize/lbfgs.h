@@ -32,7 +32,11 @@ enum LbfgsStatus : std::int32_t {
   kLbfgsBadBoundKind = 107,
   kLbfgsBadMemorySize = 108,
   kLbfgsNoVariables = 109,
-  kLbfgsBoundsCross = 110
+  kLbfgsBoundsCross = 110,
+
+  // Set by a caller that wants no more of a run: nothing is done.
+  kLbfgsFirstStop = 10001,
+  kLbfgsLastStop = 10003
 };
 
 struct LbfgsReport {
@@ -78,6 +82,7 @@ struct LbfgsState {
   double decrease = kMissing;
   double timeCauchy = 0, timeSubspace = 0, timeLineSearch = 0, timeTotal = 0;  // seconds
 
+  double* z = nullptr;  // the point that the next search leads to
   class LbfgsRun* run = nullptr;
   void (*destroy)(LbfgsState*) = nullptr;  // frees the run's memory; null before there is some
 
@@ -94,3 +99,13 @@ struct LbfgsState {
 // Runs until `status` tells an end and returns 0. Called again it goes on, with new limits perhaps. Returns 1
 // when the caller's function failed, and 101 without memory.
 ZOLT_EXPORT std::int32_t qjplimzlbfgs(zolt::LbfgsState* state);
+
+// Two steps of an iteration for those who make their own. The state has been through `qjplimzlbfgs`, with a
+// limit of one evaluation perhaps; f and g are those at x.
+
+// Puts the Cauchy point of the quadratic model at z. Returns 0.
+ZOLT_EXPORT std::int32_t zlbfgsc(zolt::LbfgsState* state);
+// Searches from x along the line to z and leaves x, f and g where it ends. Returns 0 with the way it ended in
+// `status`: moved, search failed or evaluation limit. Returns 1 when it found nowhere to go, without an
+// evaluation, or when the caller's function failed, with the status of trying.
+ZOLT_EXPORT std::int32_t zlbfgsl(zolt::LbfgsState* state);

@@ -327,6 +327,37 @@ TEST(Lbfgs, GoesOnAfterALimit) {
   EXPECT_TRUE(HasConverged(problem));
 }
 
+TEST(Lbfgs, StepsOfAnIterationAlone) {
+  // The weights of the quadratic function are 1, 2 and 3.
+  Problem problem(Quadratic, {5, -1, 1});
+  problem.Bound(1, -1, 0.5);
+  problem.state.maxEvals = 1;
+  EXPECT_EQ(problem.Run(), 0);
+  EXPECT_EQ(zlbfgsl(&problem.state), 0);
+  EXPECT_EQ(problem.state.status, kLbfgsEvaluationLimit);
+
+  problem.state.maxEvals = 0;
+  EXPECT_EQ(zlbfgsc(&problem.state), 0);
+  const std::vector<double> z(problem.state.z, problem.state.z + 3);
+  EXPECT_THAT(z, testing::ElementsAre(1, 0.5, 1));  // the second variable meets its bound on the way
+  const int before = problem.calls;
+  EXPECT_EQ(zlbfgsl(&problem.state), 0);
+  EXPECT_EQ(problem.state.status, kLbfgsMoved);
+  EXPECT_GT(problem.calls, before);
+  EXPECT_LT(problem.f, 12);
+
+  problem.failAt = problem.calls + 1;
+  EXPECT_EQ(zlbfgsl(&problem.state), 1);
+  EXPECT_EQ(problem.state.status, kLbfgsTrying);
+  std::copy(problem.x.begin(), problem.x.end(), problem.state.z);
+  EXPECT_EQ(zlbfgsl(&problem.state), 1);
+  EXPECT_EQ(problem.calls, problem.failAt);  // there was nowhere to go
+
+  problem.state.status = kLbfgsFirstStop;
+  EXPECT_EQ(problem.Run(), 0);
+  EXPECT_EQ(problem.state.status, kLbfgsFirstStop);
+}
+
 TEST(Lbfgs, RefusesBadInput) {
   const struct {
     std::function<void(Problem&)> spoil;

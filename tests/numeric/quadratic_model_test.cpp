@@ -174,7 +174,7 @@ TEST(CauchyPoint, IsTheFirstMinimumOnTheProjectedPath) {
     while (time < 10 && model(pathAt(time + kSpan)) < model(pathAt(time))) time += kSpan;
 
     CauchyPoint cauchy(n, m);
-    cauchy.zlbfgsc(memory, box, x.data(), g.data());
+    cauchy.Find(memory, box, x.data(), g.data());
     const Dense expected = pathAt(time);
     Dense w(n, 1);
     for (int i = 0; i < n; ++i) w(i, 0) = cauchy.z[i] - x(i, 0);
