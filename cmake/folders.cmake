@@ -116,9 +116,10 @@ function(zolt_program name)
   add_dependencies(programs program_${name})
 endfunction()
 
+enable_testing()  # in a function it would have no effect
+include(GoogleTest)
+
 function(zolt_tests)
-  enable_testing()
-  include(GoogleTest)
   file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
   foreach(folder ${folders})
     get_filename_component(name ${folder} NAME)

@@ -52,6 +52,12 @@ class ActionLogTest : public ServerTest {
     return ordered;
   }
 
+  // Reads to the end of the connection: the line of a request is written after its answer and before that.
+  void AskAndAwaitLine(const QJPLIM_ACTION& header) {
+    Connection connection = Ask(header);
+    EXPECT_THROW(for (;;) connection.Read<std::byte>(), ConnectionLost);
+  }
+
   std::filesystem::path File() const { return std::filesystem::directory_iterator(logs)->path(); }
   std::size_t CountFiles() const {
     const std::filesystem::directory_iterator files(logs);
@@ -214,8 +220,8 @@ TEST_F(ActionLogTest, HidesTheNamesOfTemporaryTables) {
 TEST_F(ActionLogTest, WritesAsWebServersDo) {
   options.log.form = ActionLogOptions::Form::Common;
   Start(options);
-  ExpectService();
-  EXPECT_TRUE(Ask(MakeHeader(kNumRows, "sales")).ReadStatus().status.Failed());
+  AskAndAwaitLine(MakeHeader(kServerVersion));
+  AskAndAwaitLine(MakeHeader(kNumRows, "sales"));
   EXPECT_THAT(
       Lines(),
       ElementsAre(testing::MatchesRegex(R"(- - .*\[../.../....:..:..:.. .....\] "GET /ServerVersion" 200 0)"),
@@ -245,7 +251,7 @@ TEST_F(ActionLogTest, KeepsTheLastFiles) {
   options.log.largestFile = 1;  // so that each line gets a file
   options.log.oldFiles = 3;
   Start(options);
-  for (int request = 0; request < 9; ++request) ExpectService();
+  for (int request = 0; request < 9; ++request) AskAndAwaitLine(MakeHeader(kServerVersion));
   const auto lines = Lines();
   EXPECT_EQ(CountFiles(), 4u);
   ASSERT_EQ(lines.size(), 4u);
