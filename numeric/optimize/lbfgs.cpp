@@ -176,7 +176,8 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
   if (s.iter >= LimitOf(s.maxIter)) return End(kLbfgsIterationLimit);
   if (s.projGradNorm <= s.pgtol) return End(kLbfgsGradientConverged);
   const double scale = std::max({std::abs(oldF), std::abs(*s.f), 1.0});
-  if (s.decrease <= s.factr * kEps * scale) return End(kLbfgsValueConverged);
+  // Without a tolerance too, a value that stays the same ends the run: nothing else would.
+  if (oldF - *s.f <= s.factr * kEps * scale) return End(kLbfgsValueConverged);
   Learn();
   return Pass::GoesOn;
 }

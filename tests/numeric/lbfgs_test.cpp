@@ -327,6 +327,20 @@ TEST(Lbfgs, GoesOnAfterALimit) {
   EXPECT_TRUE(HasConverged(problem));
 }
 
+TEST(Lbfgs, EndsWithoutTolerances) {
+  for (const double start : {0.3, 1.7, 2.9, 4.1, 5.3}) {
+    const auto function = [](const std::vector<double>& x, std::vector<double>& g) {
+      return Rosenbrock(x, g) + 40;  // the last steps are lost in it
+    };
+    Problem problem(function, {start, -start, 3, 0, start});
+    problem.state.factr = problem.state.pgtol = 0;
+    problem.state.maxEvals = 2000;
+    EXPECT_EQ(problem.Run(), 0);
+    EXPECT_NE(problem.state.status, kLbfgsEvaluationLimit);
+    EXPECT_NEAR(problem.f, 40, 1e-11);
+  }
+}
+
 TEST(Lbfgs, StepsOfAnIterationAlone) {
   // The weights of the quadratic function are 1, 2 and 3.
   Problem problem(Quadratic, {5, -1, 1});
