@@ -21,14 +21,11 @@ bool IsOneOf(std::int32_t action, std::initializer_list<std::int32_t> actions) {
   return std::ranges::find(actions, action) != actions.end();
 }
 
-// What a request may ask for that is meant to give a table or groups.
-bool IsAdmitted(const RequestContext& ccx) {
-  const QJPLIM_ACTION& header = ccx.header;
-  if (!(header.flags2 & flag2::restricted)) return true;
-  const bool isByGroup = ccx.body.groups || header.groupLength != 0 || header.flags & flag::byPartition ||
-                         header.flags2 & flag2::partitionKey;
-  return IsOneOf(header.action, {42, 48, 52, 54, 56, 59, 62, 65, 68, 72, 79, 80, 81, 82, 93, 94}) ||
-         (isByGroup && IsOneOf(header.action, {8, 22, 29, 33, 75}));
+// Some actions give a table only of groups, most give none.
+bool CanGiveTable(const RequestContext& ccx) {
+  const std::int32_t action = ccx.header.action;
+  return IsOneOf(action, {42, 48, 52, 54, 56, 59, 62, 65, 68, 72, 79, 80, 81, 82, 93, 94}) ||
+         (IsByGroup(ccx) && IsOneOf(action, {8, 22, 29, 33, 75}));
 }
 
 // The same table in all processes, though others may drop it and load another one of the name.
@@ -114,7 +111,7 @@ Status BindTable(RequestContext& ccx, TableUse use) {
     RETURN_IF_FAILED(FindTable(ccx, name));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
-  if (!IsAdmitted(ccx)) return ZOLT_E_SUMMARY_865;
+  if (ccx.header.flags2 & flag2::resultAsTable && !CanGiveTable(ccx)) return ZOLT_E_SUMMARY_865;
   if (use == TableUse::Change) RETURN_IF_FAILED(HoldTable(ccx));
   ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(ChoosePartition(ccx));

@@ -31,6 +31,9 @@ std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) 
   return chosen;
 }
 
+// A column may be named more than once, but what is kept for each name is many times as long as the name.
+constexpr std::size_t kMostNamed = 1'000'000;
+
 using Find = Status(RequestContext& ccx, TextView name, const qjVar*& column);
 
 Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
@@ -40,6 +43,7 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
   for (TextView rest = names; !rest.empty();) {
     const qjVar* column;
     RETURN_IF_FAILED(find(ccx, TakeName(rest), column));
+    if (columns.size() == kMostNamed) return ZOLT_E_NO_MEMORY;
     columns.push_back(column);
   }
   return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();

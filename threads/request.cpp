@@ -46,6 +46,12 @@ void RequestContext::Join(std::shared_ptr<Communicator> members) {
   client.Share(*grid);
 }
 
+bool IsByGroup(const RequestContext& ccx) {
+  const QJPLIM_ACTION& header = ccx.header;
+  return header.groupLength != 0 || header.flags & flag::byPartition || header.flags2 & flag2::partitionKey ||
+         (ccx.body.groups && !ccx.body.groups->tableName.empty());
+}
+
 Status CheckPatience(RequestContext& ccx) {
   const std::chrono::seconds limit(ccx.header.timeLimit);
   if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;

@@ -120,6 +120,9 @@ class RequestContext {
   std::unique_ptr<WorkerPool> workers;
 };
 
+// Whether the client asks about groups of rows: by columns, by partitions, or those that a table lists.
+bool IsByGroup(const RequestContext& ccx);
+
 // Why the request should end before it is done, if it should. What works for long without a pass over rows
 // asks now and then.
 Status CheckPatience(RequestContext& ccx);

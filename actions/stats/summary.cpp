@@ -23,10 +23,6 @@ struct Results {
   std::vector<TwelveBins> bins;
 };
 
-bool IsByGroup(const QJPLIM_ACTION& header) {
-  return header.groupLength != 0 || header.flags & flag::byPartition || header.flags2 & flag2::partitionKey;
-}
-
 Status Read(RequestContext& ccx, Question& question) {
   RETURN_IF_FAILED(ccx.client.Read<QJPLIM_SUMMARY_PARMS>(question));
   RETURN_IF_FAILED(ReadNumericColumns(ccx, question.varNameChars, question.columns));
@@ -34,8 +30,9 @@ Status Read(RequestContext& ccx, Question& question) {
   RETURN_IF_FAILED(ccx.client.Read(question.to, question.max12binCount));
   question.wantsBins =
       question.summaryFlags & question.kTwelveBins || !question.from.empty() || !question.to.empty();
-  if (!IsByGroup(ccx.header)) return {};
-  return question.wantsBins ? ZOLT_E_SUMMARY_840 : ZOLT_E_INVALID_OPTION;
+  if (!IsByGroup(ccx)) return {};
+  if (!question.wantsBins) return ZOLT_E_INVALID_OPTION;
+  return ccx.header.flags2 & flag2::resultAsTable ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
 }
 
 // Over the range of the values, unless the client has chosen its ends.

@@ -179,6 +179,36 @@ TEST_P(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
   EXPECT_EQ(connection.Read<QJPLIM_VARINFO>().sum, 6);
 }
 
+// Statistics of all rows would be taken for those of a group.
+TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  const std::string groups = "GROUPS";
+  const struct {
+    std::uint32_t flags2;
+    bool wantsBins;
+    Status status;
+  } cases[] = {
+      {0, false, ZOLT_E_INVALID_OPTION},
+      {0, true, ZOLT_E_SUMMARY_840},
+      {flag2::resultAsTable, true, ZOLT_E_SUMMARY_865},
+  };
+  for (const auto& [flags2, wantsBins, status] : cases) {
+    QJPLIM_ACTION header = MakeHeader(action::summary, "T");
+    header.flags2 |= flag2::groupBySpecification | flags2;
+    GroupBySpec specification{};
+    specification.tableNameLength = static_cast<std::int32_t>(groups.size());
+    QJPLIM_SUMMARY_PARMS parameters{};
+    if (wantsBins) parameters.summaryFlags = parameters.kTwelveBins;
+    Connection connection(address);
+    connection.Write(header);
+    connection.Write(specification);
+    connection.Write(std::as_bytes(std::span(groups)));
+    connection.ProveRight();
+    connection.Write(parameters);
+    EXPECT_EQ(connection.ReadStatus().status, status);
+  }
+}
+
 TEST_P(StatisticsTest, DescribesColumns) {
   AddTable("T", {{U"x", {}}, {U"y", {}}});
   const auto found = AskColumnInfo(address, "T");

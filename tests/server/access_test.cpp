@@ -68,7 +68,7 @@ TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
 
 TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
   QJPLIM_ACTION header = MakeHeader(action::tableInfo, "one");
-  header.flags2 |= flag2::restricted;
+  header.flags2 |= flag2::resultAsTable;
   Connection connection = Ask(header);
   connection.AnswerChallenge(ProtectionEntry::kNoKey);
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_SUMMARY_865);

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <future>
+
 #include "tables/columns/row_layout.h"
 #include "tables/table.h"
 
@@ -59,6 +61,19 @@ TEST_F(ColumnsTest, HaveTheFormatsThatTheClientWants) {
   EXPECT_EQ(columns[1].format.name, U"$");
   EXPECT_EQ(columns[1].format.width, 20);
   EXPECT_TRUE(columns[2].format.name.empty());
+}
+
+TEST_F(ColumnsTest, MayBeNamedAMillionTimes) {
+  link.AllowLargeInput({.percent = 100});
+  Text names;
+  for (int i = 0; i < 1'000'000; ++i) names += {U'a', U'g', U'e', U'\0'};
+  for (const Status status : {Status(), ZOLT_E_NO_MEMORY}) {
+    const auto sending = std::async(std::launch::async, [&] { Send(names); });
+    std::vector<const qjVar*> columns;
+    EXPECT_EQ(ReadColumnNames(ccx, static_cast<std::int32_t>(names.size()), columns), status);
+    sending.wait();
+    names += U"age";
+  }
 }
 
 TEST_F(ColumnsTest, AreThoseOfTheGrant) {
