@@ -3,20 +3,17 @@
 
 #include <cstddef>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "threads/row_reader.h"
 
 namespace zolt {
 
-// A statistic adds a span of doubles, missing values among them, and merges with others of its kind. The list
-// of columns belongs to the caller.
+// A statistic adds a span of doubles, missing values among them, and merges with others of its kind.
 template <typename Statistic>
 struct ColumnWise {
-  explicit ColumnWise(std::span<const WhereColumn> places) : columns(places), results(places.size()) {}
-  ColumnWise(std::span<const WhereColumn> places, std::vector<Statistic> fresh)
-      : columns(places), results(std::move(fresh)) {}
+  std::span<const WhereColumn> columns;  // the caller's
+  std::vector<Statistic> results;        // a fresh one for each column, at first
 
   void Add(const SelectedRows& rows) {
     double values[SelectedRows::kMost];
@@ -28,9 +25,6 @@ struct ColumnWise {
   void Merge(const ColumnWise& other) {
     for (std::size_t i = 0; i < columns.size(); ++i) results[i].Merge(other.results[i]);
   }
-
-  std::span<const WhereColumn> columns;
-  std::vector<Statistic> results;
 };
 
 }  // namespace zolt

@@ -86,15 +86,11 @@ Status ScanRows(RequestContext& ccx, Accumulator& total) {
   });
 }
 
-// The same statistic of each of several numeric columns over the rows that a request sees; all its processes
-// get the result. `statistics` holds a fresh one for each column.
-template <typename Statistic>
-Status ScanColumns(RequestContext& ccx, std::span<const WhereColumn> columns,
-                   std::vector<Statistic>& statistics) {
-  ColumnWise<Statistic> total(columns, std::move(statistics));
+// The same for accumulators such as ColumnWise, whose `results` all processes get.
+template <typename Accumulator>
+Status ScanColumns(RequestContext& ccx, Accumulator& total) {
   RETURN_IF_FAILED(ScanRows(ccx, total));
-  statistics = std::move(total.results);
-  MergeOverGrid(ccx.Grid(), std::span(statistics));
+  MergeOverGrid(ccx.Grid(), std::span(total.results));
   return {};
 }
 

@@ -53,16 +53,18 @@ Status Compute(RequestContext& ccx, Question& question, Results& results) {
     items.Add("Max12bin=", question.to);
   });
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
-  std::vector<SummaryStats> stats(places.size());
-  RETURN_IF_FAILED(ScanColumns(ccx, places, stats));
+  ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
+  RETURN_IF_FAILED(ScanColumns(ccx, stats));
 
   if (question.wantsBins) {
-    std::vector<TwelveBins> bins;
-    for (const SummaryStats& column : stats) bins.push_back(ChooseBins(question, bins.size(), column));
-    RETURN_IF_FAILED(ScanColumns(ccx, places, bins));
-    results.bins = std::move(bins);
+    ColumnWise<TwelveBins> bins{places, {}};
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      bins.results.push_back(ChooseBins(question, i, stats.results[i]));
+    }
+    RETURN_IF_FAILED(ScanColumns(ccx, bins));
+    results.bins = std::move(bins.results);
   }
-  results.stats = std::move(stats);
+  results.stats = std::move(stats.results);
   return {};
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "actions/stats/min_max.h"
 #include "host/api/missing.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
@@ -99,6 +100,31 @@ TEST_F(StatisticsInside, LeaveOutDeletedRows) {
   EXPECT_EQ(AskSummary(address, {"T"}).at(0).sum, 16);
   EXPECT_EQ(AskNumRows(address, {"T", U"x > 3"}), 2);
   EXPECT_EQ(AskSummary(address, {"T", U"x > 3"}).at(0).sum, 10);
+}
+
+TEST_F(StatisticsInside, FindRangesOfColumns) {
+  const double least = std::numeric_limits<double>::lowest(), most = std::numeric_limits<double>::max();
+  AddTable("T",
+           {{U"x", {5, -2, kMissing, 9}}, {U"y", {1, 2, 3, kMissing}}, {U"none", std::vector(4, kMissing)}});
+  ClientLink nobody(nullptr, instance->end);
+  RequestContext ccx(*instance, nobody);
+  ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", ccx.work.table).Ok());
+  ccx.work.file = ccx.work.table->file;
+  const qjVarList& columns = *ccx.work.table->columns;
+  const auto expect = [&](std::initializer_list<std::size_t> chosen, RangeOf rows,
+                          const std::vector<std::array<double, 3>>& expected) {
+    std::vector<const qjVar*> asked;
+    for (const std::size_t column : chosen) asked.push_back(&columns[column]);
+    std::vector<SummaryStats> ranges;
+    ASSERT_TRUE(GetMinMax(ccx, asked, rows, ranges).Ok());
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+      EXPECT_EQ((std::array{ranges[i].min, ranges[i].max, ranges[i].n}), expected[i]) << i;
+    }
+  };
+  const std::array<double, 3> nothing{most, least, 0}, fourTexts{most, least, 4};
+  expect({0, 1, 2, 3}, RangeOf::AllRows, {fourTexts, {-2, 9, 3}, {1, 3, 3}, nothing});
+  expect({1, 2}, RangeOf::CompleteRows, {{-2, 5, 2}, {1, 2, 2}});
+  expect({0, 1}, RangeOf::CompleteRows, {nothing, nothing});  // the texts are empty
 }
 
 TEST_P(StatisticsTest, CountsTwelveBins) {
