@@ -94,6 +94,10 @@ TEST(Derivatives, AgreeWithDifferences) {
       "array w{3} _temporary_; w{1} = a; do i = 2 to 3; w{i} = w{i - 1}*b + x; end; _objfnc_ = w{3}*w{2};",
       "array q{3} a b y; s = 0; do i = 1 to 3; s = s + i*q{i}**2; end; _objfnc_ = s*b;",
       "array q{2} u v; do i = 1 to 2; q{i} = a**i*b; end; _objfnc_ = u*v;",
+      "array q{2} _objfnc_ u; do i = 1 to 2; q{i} = a*i*b; end;",
+      "do i = 1 to 3; _objfnc_ + a**i*b*x; end;",
+      "if y = 0.25 then u = a; if y = 0.75 then u = a*a; if y = 0.5 then u = b*a; if y = 2 then u = 1; "
+      "_objfnc_ = u*b;",
       "retain level 1; level = level*a + b*x; _objfnc_ = -(y - level)**2;",
       "total + a*x; _objfnc_ = total**2*b;",
       "u = a*b; if x > 1 then u = u*u; else u = 3; back: u = u + a; if u < 9 then goto back; _objfnc_ = u*u;",

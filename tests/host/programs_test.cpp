@@ -160,6 +160,18 @@ TEST(Programs, RetainedValues) {
   }
 }
 
+// What an update adds to a column doesn't add up over the rows.
+TEST(Programs, ColumnsAreNotRetained) {
+  Rows rows("retain x y 5; x + 1; z = x + y;", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  for (const auto& [x, y] : {std::pair{2.0, 3.0}, {7.0, 1.0}, {kMissing, 4.0}}) {
+    rows.Run({x, y});
+    const double sum = (IsMissing(x) ? 0 : x) + 1;
+    EXPECT_EQ(rows.row[0], sum);
+    EXPECT_EQ(rows[U"z"], sum + y);
+  }
+}
+
 TEST(Programs, Texts) {
   Rows rows(
       "length c $4; length d $6;\nc = 'abcdef'; d = 'ab';\n"
@@ -441,6 +453,16 @@ INSTANTIATE_TEST_SUITE_P(
         Construct{"r = 0; goto skip; r = 5; skip: r = r + 1; goto skip; r = 7; skip: r = r + 1;", 2},
         Construct{"length v $2; v = 'abcd'; length v $3; r = (v = 'abc');", 1},
         Construct{"array t{2} _temporary_ (1 2); p = t{2}; array t{3} _temporary_ (4 5 6); r = p + t{3};", 8},
+        // Tests of one variable need not be branches of one condition.
+        Construct{"if a = 1 then r = 1; if a = 2 then r = 2; if a = 3 then r = 3; if a = 4 then r = 4;", 2},
+        Construct{
+            "k = 1; if k = 1 then k = 2; if k = 2 then k = 3; if k = 3 then k = 4; if k = 4 then k = 5; "
+            "r = k;",
+            5},
+        Construct{
+            "k = 3; again: if k = 1 then r = 1; else if k = 2 then r = 2; else other: if k = 3 then do; "
+            "k = 8; goto other; end; else if k = 4 then r = 4; else r = 5;",
+            5},
         Construct{"x\n=\na\n*\n3;\nr\n=\nx;", 6}));
 
 }  // namespace

@@ -122,6 +122,9 @@ TEST_F(WhereTest, Operators) {
   EXPECT_THAT(Select("not (x = 1 or x = 3) and x"), ElementsAre(2, 4, 5));
   EXPECT_THAT(Select("not x = 1 & x < 3"), ElementsAre(0, 2));
   EXPECT_THAT(Select("x not in (1, 2 3)"), ElementsAre(0, 4, 5));
+  EXPECT_THAT(Select("x / 2 in (0 2 .5 -7, 2.5)"), ElementsAre(0, 1, 4, 5));
+  EXPECT_THAT(Select("x * 1e-300 in (0 1 -7)"), ElementsAre(0));
+  EXPECT_THAT(Select("round(x * 1e307, .01) = x * 1e307"), ElementsAre(0, 1, 2, 3, 4, 5));
   EXPECT_THAT(Select("-x ** 2 = -4 or 2 ** -1 * x = 1.5"), ElementsAre(2, 3));
   EXPECT_THAT(Select("(x > 3) + (x > 4) = 1"), ElementsAre(4));
   EXPECT_THAT(Select("X = /* a\ncomment */ 5"), ElementsAre(5));
@@ -154,13 +157,14 @@ TEST_F(WhereTest, LongAndDeepClausesNeedLittleStack) {
     EXPECT_THAT(Select("x" + Repeat(" + x - x", kMany) + " = 2"), ElementsAre(2));
     EXPECT_THAT(Select("0" + Repeat(" <= x", kMany) + " < 1"), ElementsAre(0));
     EXPECT_THAT(Select("x in (1" + Repeat(" 5", kMany) + ")"), ElementsAre(1));
-    const int deep = 490;
-    EXPECT_THAT(Select(Repeat("(x+", deep) + "1" + Repeat(")", deep) + " = 491"), ElementsAre(1));
+    const int deep = 340;
+    EXPECT_THAT(Select(Repeat("(x+", deep) + "1" + Repeat(")", deep) + " = 341"), ElementsAre(1));
     EXPECT_THAT(Select(Repeat("max(x,abs(", deep / 2) + "1" + Repeat("))", deep / 2) + " = 1"),
                 ElementsAre(0, 1));
     EXPECT_THAT(Select(Repeat("(x and not (x or ", deep / 4) + "x" + Repeat("))", deep / 4)), IsEmpty());
+    EXPECT_THAT(Select("x" + Repeat(" in (1 'a')", 2 * deep)), ElementsAre(1));
     std::shared_ptr<const WhereClause> clause;
-    for (const char* part : {"(", "-", "not ", "abs(", "x**"}) {
+    for (const char* part : {"(", "-", "not ", "abs(", "x**", "x in (1 'a') = ", "1 not in (1) in (1) = "}) {
       EXPECT_EQ(Compile(Repeat(part, kMany) + "x", clause), ZOLT_E_WHERE_INVALID) << part;
     }
   });

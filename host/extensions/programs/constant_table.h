@@ -25,10 +25,10 @@ class NumberTable {
   void Finish();
 
   int Find(double number) const {
-    const double place = number - first;
+    const double place = number - first;  // rounded
     if (place >= 0 && place < directCount) {
       const auto index = static_cast<std::int32_t>(place);
-      return index == place ? direct[static_cast<std::size_t>(index)] : kAbsent;
+      if (first + index == number) return direct[static_cast<std::size_t>(index)];
     }
     return others.empty() ? kAbsent : FindOther(number);
   }

@@ -71,6 +71,11 @@ std::vector<Node*> NodesOf(Node& root) {
   return found;
 }
 
+bool MayBe(const Node& target, const Symbol& symbol) {
+  if (target.kind == Node::Variable) return target.symbol == &symbol;
+  return std::ranges::count(target.array->members, &symbol) > 0;
+}
+
 constexpr std::size_t kMostNodes = 5'000'000;
 
 [[noreturn]] void Fail() { throw CompileError{U"the objective depends on a parameter through a text", 0}; }
@@ -379,8 +384,9 @@ Statement Differentiator::DerivativeOf(const Statement& assignment, std::size_t 
 void Differentiator::SetConstant(Symbol& derivative) const {
   const Node* value = nullptr;
   for (const Statement& statement : program.statements) {
-    if (statement.kind != Statement::Assign || statement.target->symbol != &derivative) continue;
-    if (value != nullptr || statement.value->kind != Node::Number) return;
+    if (statement.kind != Statement::Assign || !MayBe(*statement.target, derivative)) continue;
+    const bool isOnly = statement.target->kind == Node::Variable && value == nullptr;
+    if (!isOnly || statement.value->kind != Node::Number) return;
     value = statement.value;
   }
   derivative.kind = ProgramSymbol::ConstantDerivative;

@@ -121,15 +121,19 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
     return;
   }
 
-  const bool isTest = node->kind == Node::Operation && SignatureOf(node->opcode).result == OperandKind::None;
-  Node truth;
-  truth.kind = Node::Operation;
-  truth.opcode = Opcode::IsTrue;
-  Prepared test = isTest ? Prepare(*node, Emit(*node->arguments[0])) : Prepare(truth, Emit(*node));
+  Prepared test = PrepareTest(*node);
   test.instruction.opcode = JumpOf(test.instruction.opcode);
   test.instruction.sense = sense;
   Release(test.values);
   Append(test.instruction, target);
+}
+
+Emitter::Prepared Emitter::PrepareTest(const Node& node) {
+  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
+  if (isTest) return Prepare(node, Emit(*node.arguments[0]));
+  const Value value = Emit(node);
+  const Opcode test = value.isText ? Opcode::IsTextTrue : Opcode::IsTrue;
+  return {Instruction(test, 0, {value.index}), {value}};
 }
 
 // Sums and joined texts may have thousands of parts, each the left side of the next operation.

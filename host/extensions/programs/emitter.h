@@ -64,6 +64,7 @@ class Emitter {
   void Set(std::int32_t variable, bool isText, Value value);
   Value EmitOperation(const Node& node, Value first);
   Prepared Prepare(const Node& node, Value first);
+  Prepared PrepareTest(const Node& node);
   Value Finish(const Prepared& prepared);
   Value Convert(Value value, bool toText);
   Value Fold(const Instruction& instruction);

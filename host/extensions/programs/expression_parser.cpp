@@ -7,8 +7,9 @@
 namespace zolt::programs {
 namespace {
 
-// Parentheses within parentheses. Callers have small stacks; chains of operators need none of it.
-constexpr int kDeepest = 1000;
+// Parentheses within parentheses and the like. Callers have small stacks; other chains of operators need none
+// of them.
+constexpr int kDeepest = 700;
 
 enum Level { kOr = 1, kAnd, kNot, kComparison, kJoin, kSum, kProduct, kSign, kPower };
 
@@ -140,13 +141,19 @@ void ExpressionParser::Expect(std::string_view symbol) {
   lexer.Next();
 }
 
+void ExpressionParser::Deepen() {
+  if (++depth > kDeepest) Fail("the expression is nested too deeply");
+}
+
 Node* ExpressionParser::ParseBinary(int least) {
-  if (++depth > kDeepest) Fail("parentheses are nested too deeply");
+  const int outerDepth = depth;
+  Deepen();
   Node* left = ParseOperand();
   Node* compared = nullptr;  // b in a < b < c, which means both comparisons
   const Operator* next = nullptr;
   while ((next = FindOperator(lexer)) != nullptr && next->level >= least) {
     if (next->opcode == Opcode::IsAmongNumbers) {
+      Deepen();  // it may hold conditions, in which the value stands
       left = ParseMembership(left);
       compared = nullptr;
       continue;
@@ -163,7 +170,7 @@ Node* ExpressionParser::ParseBinary(int least) {
     }
     compared = next->level == kComparison ? right : nullptr;
   }
-  --depth;
+  depth = outerDepth;
   return left;
 }
 

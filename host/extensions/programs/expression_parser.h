@@ -37,6 +37,7 @@ class ExpressionParser {
   [[noreturn]] void Fail(std::string_view message, Status status = ZOLT_E_FORMULA_81F) const;
 
  private:
+  void Deepen();
   Node* ParseBinary(int least);
   Node* ParseOperand();
   Node* ParseElement(Array& array, bool isTarget);

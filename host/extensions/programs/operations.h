@@ -96,8 +96,9 @@ inline double Ceiling(double x) { return Finite(std::ceil(x)); }
 inline double Modulo(double x, double y) { return Finite(std::fmod(x, y)); }
 
 // To the nearest multiple of the unit, halves away from zero. 0.1 has no exact double but 10 has one, and
-// 3 / 10 is the 0.3 that people write where 3 * 0.1 is not.
+// 3 / 10 is the 0.3 that people write where 3 * 0.1 is not. From 2^53 units on every double is a multiple.
 inline double Round(double x, double unit) {
+  if (unit != 0 && std::abs(x) >= 0x1p53 * std::abs(unit)) return Finite(x);
   const double parts = std::round(1 / unit);
   if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) return Finite(std::round(x * parts) / parts);
   return Finite(std::round(x / unit) * unit);

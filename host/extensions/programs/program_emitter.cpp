@@ -58,7 +58,7 @@ class ProgramEmitter {
   Code& code;
   Emitter emitter;
   std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
-  std::map<std::size_t, Label> switched;  // for each test that a Switch has replaced: where it goes instead
+  std::map<std::size_t, Label> switched;  // for each test that a Switch makes too: where the test leads
   Label failed;
 };
 
@@ -218,6 +218,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
     // An assignment uses what those of its derivatives have worked out.
     if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {
+      Emit(statement, labels);  // for who comes from elsewhere, maybe with another value
       emitter.Bind(known->second);
       switched.erase(known);
       continue;

@@ -23,6 +23,13 @@ void Declare(Symbol& symbol, bool isText, std::int32_t length) {
   symbol.hasLength = true;
 }
 
+// Columns have a value of their own in every row, and so has the objective.
+void Retain(Symbol& symbol, const std::optional<Constant>& initial = {}) {
+  if (symbol.place != kNone || symbol.start) return;
+  symbol.isRetained = true;
+  if (!symbol.initial) symbol.initial = initial;
+}
+
 // A name that ends in a number. x01 goes on with x02.
 struct NumberedName {
   explicit NumberedName(const Text& name) {
@@ -188,13 +195,9 @@ void StatementParser::ParseAssignment() {
   Node* value = expressions.Parse();
   if (isSum) {
     // Running totals begin with 0 and pass over missing values.
-    const auto retain = [](Symbol& symbol) {
-      symbol.isRetained = true;
-      if (!symbol.initial) symbol.initial = 0.0;
-    };
-    if (target->kind == Node::Variable) retain(*target->symbol);
+    if (target->kind == Node::Variable) Retain(*target->symbol, 0.0);
     if (target->kind == Node::Element) {
-      for (Symbol* member : target->array->members) retain(*member);
+      for (Symbol* member : target->array->members) Retain(*member, 0.0);
     }
     Tree& tree = program.tree;
     Node* old = tree.Add(Opcode::OrZero, target);
@@ -432,7 +435,7 @@ void StatementParser::ParseRetain() {
   do {
     const std::vector<Symbol*> names = ParseNames();
     if (names.empty()) expressions.Fail("expected names");
-    for (Symbol* symbol : names) symbol->isRetained = true;
+    for (Symbol* symbol : names) Retain(*symbol);
     if (lexer.Current().Is(";") || lexer.Current().kind == Token::End) break;
     const Constant value = expressions.ParseConstant();
     for (Symbol* symbol : names) {

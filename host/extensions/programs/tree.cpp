@@ -75,7 +75,6 @@ Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
 Opcode TextVariant(Opcode opcode) {
   switch (opcode) {
     case Opcode::Copy: return Opcode::CopyText;
-    case Opcode::IsTrue: return Opcode::IsTextTrue;
     case Opcode::IsEqual: return Opcode::IsTextEqual;
     case Opcode::IsUnequal: return Opcode::IsTextUnequal;
     case Opcode::IsLess: return Opcode::IsTextLess;
