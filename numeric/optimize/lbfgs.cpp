@@ -313,6 +313,7 @@ namespace {
 void EndLBFGS(LbfgsState* state) {
   std::unique_ptr<LbfgsRun> ended(std::exchange(state->run, nullptr));
   state->destroy = nullptr;
+  state->z = nullptr;
 }
 
 }  // namespace

@@ -109,10 +109,12 @@ struct EngineOutput {
     return kWide ? zrng_double_64_reject_zero_one(state) : zrng_double_32_reject_zero(state);
   }
   static double* Fill(void* state, double* next, double* end) {
+    Engine engine = At(state);  // whose state may then stay in registers
     for (; next != end; ++next) {
-      *next = zrng_double_default(state);
+      *next = zrng_double_default(&engine);
       if (*next == 0) break;
     }
+    At(state) = engine;
     return next;
   }
 };
