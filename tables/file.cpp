@@ -46,6 +46,12 @@ Status CopyKeptRows(const FileBlock& block, std::span<const RowMark> marks, Tabl
 
 }  // namespace
 
+TableFile::~TableFile() {
+  const std::size_t count = blocks.size();
+  blocks.clear();
+  GiveBackPieces(count);
+}
+
 Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
   return WithMemory([&] {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));

@@ -43,6 +43,7 @@ class TableFile {
   // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.
   TableFile(std::size_t bytesPerRow, const MemoryLimit& memoryLimit, bool compressRows = false)
       : rowLength(bytesPerRow), limit(memoryLimit), compress(compressRows) {}
+  ~TableFile();
 
   // Filling: any number of threads at once. A block is linked only when it is complete, so a failure leaves
   // the file as it was. Bytes beyond the last whole row are dropped.

@@ -1,5 +1,6 @@
 #include "tables/memory.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -48,6 +49,11 @@ void RowMemory::Release::operator()(std::byte* address) const {
   } else {
     munmap(address, bytes);
   }
+}
+
+void GiveBackPieces(std::size_t count) {
+  constexpr std::size_t kWorthIt = 10'000;
+  if (count >= kWorthIt) malloc_trim(0);
 }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 #include <numeric>
 #include <unordered_map>
 #include <utility>
@@ -25,40 +24,84 @@ std::string_view BytesAt(const std::byte* row, const qjVar& column) {
   return {reinterpret_cast<const char*>(row) + column.offset, static_cast<std::size_t>(column.length)};
 }
 
-using Rows = std::vector<const std::byte*>;
+// Rows whose columns hold the same bytes. Only the first one of a group is formatted, so that several groups
+// may have one key.
+struct Groups {
+  std::vector<std::uint32_t> ofRows;
+  std::vector<std::string> keys;
+};
 
-// Partitions by their keys. Few rows have a key that none had before, so that few are formatted.
-Status CollectRows(const TableFile& source, const PartitionKey& key, const MemoryLimit& limit,
-                   std::map<std::string, Rows>& partitions) {
+Status FindGroups(const TableFile& source, const PartitionKey& key, const MemoryLimit& limit,
+                  Groups& groups) {
   constexpr std::size_t kWorthACheck = std::size_t{16} << 20;  // bytes
-  std::size_t keyBytes = 0;
-  std::unordered_map<std::string, Rows*> known;
+  constexpr std::size_t kGroup = 400;                          // bytes that it and its partition take, about
+  std::size_t taken = 0;
+  std::unordered_map<std::string, std::uint32_t> known;
   std::string raw, last;
-  Rows* current = nullptr;
+  std::uint32_t current = 0;
+  groups.ofRows.reserve(static_cast<std::size_t>(source.LocalRows()));
   for (const TableFile::Place& place : source.Blocks()) {
     const std::byte* row = place.block->stored.data();
     for (std::int64_t i = 0; i < place.block->rows; ++i, row += source.RowLength()) {
       raw.clear();
       key.AppendRaw(row, raw);
-      if (!current || raw != last) {
-        Rows*& found = known[raw];
-        if (!found) {
-          keyBytes += raw.size() + key.Length();
-          if (keyBytes >= kWorthACheck) {
-            RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::exchange(keyBytes, 0))));
+      if (known.empty() || raw != last) {
+        const auto [found, isNew] = known.try_emplace(raw, static_cast<std::uint32_t>(groups.keys.size()));
+        if (isNew) {
+          taken += kGroup + raw.size() + key.Length();
+          if (taken >= kWorthACheck) {
+            RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::exchange(taken, 0))));
           }
-          found = &partitions[key.Write(row)];
+          groups.keys.push_back(key.Write(row));
         }
-        current = found;
-        last = raw;
+        current = found->second;
+        last.swap(raw);
       }
-      current->push_back(row);
+      groups.ofRows.push_back(current);
     }
   }
   return {};
 }
 
-Status AddRows(const Rows& rows, TableFile& target) {
+// Makes a partition for every key, in their order, and turns the groups of rows into partitions.
+std::vector<Partition> MakePartitions(Groups& groups) {
+  std::vector<std::uint32_t> sorted(groups.keys.size()), partitionOf(groups.keys.size());
+  std::iota(sorted.begin(), sorted.end(), 0u);
+  std::ranges::sort(
+      sorted, {}, [&](std::uint32_t group) -> const auto& { return groups.keys[group]; });
+  std::vector<Partition> partitions;
+  for (const std::uint32_t group : sorted) {
+    std::string& key = groups.keys[group];
+    if (partitions.empty() || partitions.back().key != key) partitions.push_back({std::move(key), 0, 0, 0});
+    partitionOf[group] = static_cast<std::uint32_t>(partitions.size() - 1);
+  }
+  for (std::uint32_t& place : groups.ofRows) {
+    place = partitionOf[place];
+    ++partitions[place].rows;
+  }
+  return partitions;
+}
+
+using Rows = std::vector<const std::byte*>;
+
+// One partition after the other.
+Rows ArrangeRows(const TableFile& source, const std::vector<std::uint32_t>& partitionOf,
+                 const std::vector<Partition>& partitions) {
+  std::vector<std::int64_t> next;
+  std::int64_t begin = 0;
+  for (const Partition& partition : partitions) next.push_back(std::exchange(begin, begin + partition.rows));
+  Rows rows(partitionOf.size());
+  auto partition = partitionOf.begin();
+  for (const TableFile::Place& place : source.Blocks()) {
+    const std::byte* row = place.block->stored.data();
+    for (std::int64_t i = 0; i < place.block->rows; ++i, row += source.RowLength()) {
+      rows[static_cast<std::size_t>(next[*partition++]++)] = row;
+    }
+  }
+  return rows;
+}
+
+Status AddRows(std::span<const std::byte* const> rows, TableFile& target) {
   const std::size_t rowLength = target.RowLength();
   const std::size_t most = std::max(kLargestBlock / rowLength, std::size_t{1});
   for (std::size_t first = 0; first < rows.size(); first += most) {
@@ -143,15 +186,19 @@ PartitionKey KeyOf(const ServerTable& table) {
 
 Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
                  PartitionIndex& index) {
-  index = {.keyLength = key.Length(), .partitions = {}};
-  std::map<std::string, Rows> partitions;
-  RETURN_IF_FAILED(CollectRows(source, key, target.Limit(), partitions));
-  for (auto& [text, rows] : partitions) {
-    if (order.IsNeeded()) std::stable_sort(rows.begin(), rows.end(), std::cref(order));
-    const std::size_t firstBlock = target.Blocks().size();
-    RETURN_IF_FAILED(AddRows(rows, target));
-    index.partitions.push_back(
-        {text, firstBlock, target.Blocks().size() - firstBlock, static_cast<std::int64_t>(rows.size())});
+  Groups groups;
+  RETURN_IF_FAILED(FindGroups(source, key, target.Limit(), groups));
+  index = {.keyLength = key.Length(), .partitions = MakePartitions(groups)};
+  Rows rows = ArrangeRows(source, groups.ofRows, index.partitions);
+  groups = {};
+  auto begin = rows.begin();
+  for (Partition& partition : index.partitions) {
+    const auto end = begin + partition.rows;
+    if (order.IsNeeded()) std::stable_sort(begin, end, std::cref(order));
+    partition.firstBlock = target.Blocks().size();
+    RETURN_IF_FAILED(AddRows({begin, end}, target));
+    partition.blockCount = target.Blocks().size() - partition.firstBlock;
+    begin = end;
   }
   return {};
 }
@@ -159,9 +206,10 @@ Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrde
 Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
                       bool compress) {
   if (FindColumns(*table.columns, table.partitionBy).empty()) return ZOLT_E_INVALID_OPTION;
-  const double bytes =
-      static_cast<double>(table.file->LocalRows()) * static_cast<double>(table.file->RowLength());
-  RETURN_IF_FAILED(limit.CheckMemLimit(bytes));
+  const std::size_t bytesPerRow =
+      table.file->RowLength() + sizeof(Rows::value_type) + sizeof(std::uint32_t);  // with its place
+  RETURN_IF_FAILED(
+      limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * static_cast<double>(bytesPerRow)));
   const RowOrder order(FindColumns(*table.columns, table.orderBy),
                        CreateCollator(locale, table.encoding->Id(), collation));
 
@@ -170,6 +218,7 @@ Status PartitionTable(ServerTable& table, const Locale& locale, Collation collat
   RETURN_IF_FAILED(GroupRows(*table.file, KeyOf(table), order, *grouped, *index));
   table.file = std::move(grouped);
   table.partitions = std::move(index);
+  GiveBackPieces(table.partitions->partitions.size());  // of what it took to find them
   return {};
 }
 
