@@ -40,11 +40,23 @@ constexpr DateForm kDateForms[] = {
 };
 
 int WidestPart(char part, std::int32_t day) {
-  const auto isAmong = [part](std::string_view parts) { return parts.find(part) != parts.npos; };
-  if (part == 'Y') return YearOf(day) > 9999 ? 5 : 4;
-  if (part == 'G') return CalendarWeekOf(day).year > 9999 ? 5 : 4;  // of a day in 9999 it may be 10000
-  if (isAmong("abB")) return 3;
-  return isAmong("demyVHMS") ? 2 : 1;
+  constexpr std::int32_t kEndOf9999 = DayBeforeYear(10000);
+  switch (part) {
+    case 'Y': return day > kEndOf9999 ? 5 : 4;
+    case 'G': return day - WeekdayOf(day) + 4 > kEndOf9999 ? 5 : 4;  // the year of the week's Thursday
+    case 'a':
+    case 'b':
+    case 'B': return 3;
+    case 'd':
+    case 'e':
+    case 'm':
+    case 'y':
+    case 'V':
+    case 'H':
+    case 'M':
+    case 'S': return 2;
+    default: return 1;
+  }
 }
 
 // Forms are chosen by the most that they can take, so that a column shows all its dates in one form.
