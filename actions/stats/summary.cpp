@@ -30,8 +30,13 @@ Status Read(RequestContext& ccx, Question& question) {
   RETURN_IF_FAILED(ccx.client.Read(question.to, question.max12binCount));
   question.wantsBins =
       question.summaryFlags & question.kTwelveBins || !question.from.empty() || !question.to.empty();
+  return {};
+}
+
+// No group has bins; other statistics of groups are still to come.
+Status RefuseGroups(const RequestContext& ccx, bool wantsBins) {
   if (!IsByGroup(ccx)) return {};
-  if (!question.wantsBins) return ZOLT_E_INVALID_OPTION;
+  if (!wantsBins) return ZOLT_E_INVALID_OPTION;
   return ccx.header.flags2 & flag2::resultAsTable ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
 }
 
@@ -52,6 +57,7 @@ Status Compute(RequestContext& ccx, Question& question, Results& results) {
     items.Add("Min12bin=", question.from);
     items.Add("Max12bin=", question.to);
   });
+  RETURN_IF_FAILED(RefuseGroups(ccx, question.wantsBins));
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanColumns(ccx, stats));
