@@ -8,6 +8,7 @@
 
 #include "host/api/missing.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/formats.h"
 
 namespace zolt {
 namespace {
@@ -22,6 +23,30 @@ double NumberAt(const std::byte* row, const qjVar& column) {
 
 std::string_view BytesAt(const std::byte* row, const qjVar& column) {
   return {reinterpret_cast<const char*>(row) + column.offset, static_cast<std::size_t>(column.length)};
+}
+
+// The order of rows inside partitions. Without columns they stay as they came.
+class RowOrder {
+ public:
+  RowOrder(std::vector<OrderColumn> orderBy, std::unique_ptr<const Collator> textOrder)
+      : columns(std::move(orderBy)), collator(std::move(textOrder)) {}
+
+  bool IsNeeded() const { return !columns.empty(); }
+  bool operator()(const std::byte* a, const std::byte* b) const;
+
+ private:
+  std::vector<OrderColumn> columns;
+  std::unique_ptr<const Collator> collator;
+};
+
+bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
+  for (const auto& [column, isDescending] : columns) {
+    const int order = column->type == qjVar::kNumeric
+                          ? CompareNumbers(NumberAt(a, *column), NumberAt(b, *column))
+                          : collator->Compare(BytesAt(a, *column), BytesAt(b, *column));
+    if (order != 0) return (order < 0) != isDescending;
+  }
+  return false;
 }
 
 // Rows whose columns hold the same bytes. Only the first one of a group is formatted, so that several groups
@@ -115,6 +140,26 @@ Status AddRows(std::span<const std::byte* const> rows, TableFile& target) {
   return {};
 }
 
+// Copies the rows of a plain file into an empty one.
+Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
+                 PartitionIndex& index) {
+  Groups groups;
+  RETURN_IF_FAILED(FindGroups(source, key, target.Limit(), groups));
+  index = {.keyLength = key.Length(), .partitions = MakePartitions(groups)};
+  Rows rows = ArrangeRows(source, groups.ofRows, index.partitions);
+  groups = {};
+  auto begin = rows.begin();
+  for (Partition& partition : index.partitions) {
+    const auto end = begin + partition.rows;
+    if (order.IsNeeded()) std::stable_sort(begin, end, std::cref(order));
+    partition.firstBlock = target.Blocks().size();
+    RETURN_IF_FAILED(AddRows({begin, end}, target));
+    partition.blockCount = target.Blocks().size() - partition.firstBlock;
+    begin = end;
+  }
+  return {};
+}
+
 }  // namespace
 
 const Partition* PartitionIndex::Find(std::string_view key) const {
@@ -143,6 +188,14 @@ PartitionKey::PartitionKey(const std::vector<OrderColumn>& columns, const Format
   }
 }
 
+Status PartitionKey::Check(QJJournal* journal) const {
+  for (const auto& [column, format] : parts) {
+    const bool isNumeric = column->type == qjVar::kNumeric;
+    RETURN_IF_FAILED(CheckFormatCompat(journal, format.get(), column->format, isNumeric, column->name));
+  }
+  return parts.empty() ? ZOLT_E_INVALID_OPTION : Status();
+}
+
 std::string PartitionKey::Write(const std::byte* row) const {
   std::string key(length, ' ');
   std::span<char> rest(key);
@@ -168,44 +221,16 @@ void PartitionKey::AppendRaw(const std::byte* row, std::string& raw) const {
   for (const Part& part : parts) raw += BytesAt(row, *part.column);
 }
 
-bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
-  for (const auto& [column, isDescending] : columns) {
-    const int order = column->type == qjVar::kNumeric
-                          ? CompareNumbers(NumberAt(a, *column), NumberAt(b, *column))
-                          : collator->Compare(BytesAt(a, *column), BytesAt(b, *column));
-    if (order != 0) return (order < 0) != isDescending;
-  }
-  return false;
-}
-
 PartitionKey KeyOf(const ServerTable& table) {
   Formatter formats(*table.encoding);
   for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
   return {FindColumns(*table.columns, table.partitionBy), formats};
 }
 
-Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
-                 PartitionIndex& index) {
-  Groups groups;
-  RETURN_IF_FAILED(FindGroups(source, key, target.Limit(), groups));
-  index = {.keyLength = key.Length(), .partitions = MakePartitions(groups)};
-  Rows rows = ArrangeRows(source, groups.ofRows, index.partitions);
-  groups = {};
-  auto begin = rows.begin();
-  for (Partition& partition : index.partitions) {
-    const auto end = begin + partition.rows;
-    if (order.IsNeeded()) std::stable_sort(begin, end, std::cref(order));
-    partition.firstBlock = target.Blocks().size();
-    RETURN_IF_FAILED(AddRows({begin, end}, target));
-    partition.blockCount = target.Blocks().size() - partition.firstBlock;
-    begin = end;
-  }
-  return {};
-}
-
 Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
                       bool compress) {
-  if (FindColumns(*table.columns, table.partitionBy).empty()) return ZOLT_E_INVALID_OPTION;
+  const PartitionKey key = KeyOf(table);
+  RETURN_IF_FAILED(key.Check(nullptr));
   const std::size_t bytesPerRow =
       table.file->RowLength() + sizeof(Rows::value_type) + sizeof(std::uint32_t);  // with its place
   RETURN_IF_FAILED(
@@ -215,7 +240,7 @@ Status PartitionTable(ServerTable& table, const Locale& locale, Collation collat
 
   auto index = std::make_shared<PartitionIndex>();
   auto grouped = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
-  RETURN_IF_FAILED(GroupRows(*table.file, KeyOf(table), order, *grouped, *index));
+  RETURN_IF_FAILED(GroupRows(*table.file, key, order, *grouped, *index));
   table.file = std::move(grouped);
   table.partitions = std::move(index);
   GiveBackPieces(table.partitions->partitions.size());  // of what it took to find them

@@ -46,6 +46,9 @@ class PartitionKey {
  public:
   PartitionKey(const std::vector<OrderColumn>& columns, const Formatter& formats);
 
+  // Whether there are columns, and formats that suit them. Failures are journaled where there is a journal.
+  Status Check(QJJournal* journal) const;
+
   std::size_t Length() const { return length; }
   std::string Write(const std::byte* row) const;
   // What decides the key, before it is formatted.
@@ -60,28 +63,10 @@ class PartitionKey {
   std::size_t length = 0;
 };
 
-// The order of rows inside partitions. Without columns they stay as they came.
-class RowOrder {
- public:
-  RowOrder(std::vector<OrderColumn> orderBy, std::unique_ptr<const Collator> textOrder)
-      : columns(std::move(orderBy)), collator(std::move(textOrder)) {}
-
-  bool IsNeeded() const { return !columns.empty(); }
-  bool operator()(const std::byte* a, const std::byte* b) const;
-
- private:
-  std::vector<OrderColumn> columns;
-  std::unique_ptr<const Collator> collator;
-};
-
 // The key of a table that says by which columns it is partitioned.
 PartitionKey KeyOf(const ServerTable& table);
 
-// Copies the rows of a plain file into an empty one, grouped and ordered.
-Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
-                 PartitionIndex& index);
-
-// The same for a table that says by which columns, and has its rows in a plain file.
+// Groups and orders the rows of a table that says by which columns, and has them in a plain file.
 Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
                       bool compress);
 

@@ -80,6 +80,7 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = definition.partitionBy;
   table.orderBy = InAscendingOrder(definition.orderBy);
+  RETURN_IF_FAILED(KeyOf(table).Check(ccx.journal.get()));
   return PartitionTable(ccx, table, compress);
 }
 

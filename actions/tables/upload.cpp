@@ -224,7 +224,7 @@ Status Define(const RequestContext& ccx, Definition& definition, ServerTable& ta
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = std::move(definition.partitionBy);
   table.orderBy = std::move(definition.orderBy);
-  return FindColumns(*table.columns, table.partitionBy).empty() ? ZOLT_E_INVALID_OPTION : Status();
+  return KeyOf(table).Check(ccx.journal.get());
 }
 
 }  // namespace

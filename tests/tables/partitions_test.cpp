@@ -94,7 +94,18 @@ TEST_F(Partitions, OrderTheirRows) {
   EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
 }
 
-TEST_F(Partitions, NeedAColumn) { EXPECT_EQ(Group({U"unknown\0", 8}), ZOLT_E_INVALID_OPTION); }
+TEST_F(Partitions, NeedAColumnWithAFormatThatSuitsIt) {
+  EXPECT_EQ(Group({U"unknown\0", 8}), ZOLT_E_INVALID_OPTION);
+  const std::pair<const char32_t*, Status> cases[] = {{U"$", ZOLT_E_982}, {U"NOSUCH", ZOLT_E_FORMAT_82E}};
+  for (const auto& [format, status] : cases) {
+    qjVar column = NumericColumn(U"x");
+    column.format = format;
+    RowLayout one;
+    one.AddVar(column);
+    table.columns = one.Columns();
+    EXPECT_EQ(Group({U"x\0", 2}), status);
+  }
+}
 
 TEST(Hash, ChoosesTheProcessOfAKey) {
   EXPECT_EQ(getHash("abc", 3, 0), 0x589993F5u);
