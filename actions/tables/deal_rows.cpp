@@ -9,7 +9,8 @@ namespace zolt {
 namespace {
 
 constexpr int kTag = 0;
-constexpr std::int64_t kNoMore = -1;  // in the place of a number of bytes
+constexpr std::int64_t kNoMore = -1;                           // in the place of a number of bytes
+constexpr std::size_t kMostForOwners = std::size_t{64} << 20;  // bytes
 
 }  // namespace
 
@@ -42,10 +43,15 @@ std::size_t RowDealer::Choose(const std::byte* row) {
     next = worker + 1 < workers ? worker + 1 : 0;
     return worker;
   }
+  if (ownersTake >= kMostForOwners) {
+    owners.clear();
+    ownersTake = 0;
+  }
   raw.clear();
   key->AppendRaw(row, raw);
   const auto [owner, isNew] = owners.try_emplace(raw);
   if (isNew) {
+    ownersTake += sizeof(*owner) + raw.size();
     const std::string text = key->Write(row);
     owner->second =
         getHash(text.data(), static_cast<std::int32_t>(text.size()), static_cast<std::uint32_t>(workers));

@@ -35,7 +35,8 @@ class RowDealer {
   std::size_t next = 0;
 
   std::optional<PartitionKey> key;
-  std::unordered_map<std::string, std::size_t> owners;  // by what decides the key
+  std::unordered_map<std::string, std::size_t> owners;  // by what decides the key; those met lately
+  std::size_t ownersTake = 0;                           // bytes, about
   std::string raw;
 };
 
