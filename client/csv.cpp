@@ -29,6 +29,7 @@ struct Field {
   std::string_view text;
   bool hasQuotes = false;  // doubled ones
   bool isOpen = false;     // the text ends before the quotes are closed
+  bool hasMore = false;    // something stands behind them
 };
 
 // Texts are read in words of eight characters, the first in the lowest byte. A
@@ -63,7 +64,7 @@ const char* FindFieldEnd(const char* at, const char* end) {
 bool NextField(const char*& at, const char* end, Field& field) {
   const char* begin = at;
   const char* last;
-  field.hasQuotes = field.isOpen = false;
+  field.hasQuotes = field.isOpen = field.hasMore = false;
   if (at < end && *at == '"') {
     ++begin;
     for (++at; at < end; ++at) {
@@ -75,6 +76,8 @@ bool NextField(const char*& at, const char* end, Field& field) {
     last = at;
     field.isOpen = at == end;
     at = FindFieldEnd(at, end);
+    const auto isBlank = [](char character) { return character == ' ' || character == '\r'; };
+    field.hasMore = !field.isOpen && !std::all_of(last + 1, at, isBlank);
   } else {
     at = FindFieldEnd(at, end);
     last = at;
@@ -290,6 +293,9 @@ std::size_t CsvFile::ReadRows(std::string_view lines, Visit visit, EndRow endRow
       if (field.isOpen) {
         throw OpenQuotes(LineOf(field.text.data()) + " has a field whose quotes are never closed.");
       }
+      if (field.hasMore) {
+        throw std::runtime_error(LineOf(field.text.data()) + " has more of a field behind its quotes.");
+      }
       visit(column++, field);
     }
     endRow(column);
@@ -337,6 +343,7 @@ void CsvFile::ReadNames() {
     columns.push_back({.name = std::string(Length(field), ' ')});
     Copy(field, columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
+    if (field.hasMore) throw std::runtime_error("Line 1 has more of a name behind its quotes.");
   }
   const std::string_view names = data.substr(0, static_cast<std::size_t>(at - data.data()));
   CheckCharacters(names);
