@@ -65,8 +65,8 @@ Status ComputedColumn(RequestContext& ccx) {
   RETURN_IF_FAILED(ccx.client.Read(formula.program, parameters.expressionLength));
   formula.names.emplace_back(FieldText(parameters.name));
   const LoggedParameters logged(ccx, [&](LogItems& items) {
-    items.Add("VarNames=", TextView(formula.names.front()));
     items.Add("ExpressionScript=", TextView(formula.program));
+    items.Add("VarNames=", TextView(formula.names.front()));
   });
 
   auto next = std::make_shared<ServerTable>(*ccx.work.table);

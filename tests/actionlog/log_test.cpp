@@ -144,7 +144,7 @@ TEST_F(ActionLogTest, NamesColumns) {
   const auto lines = Lines();
   EXPECT_EQ(Field(lines.at(1), "RawCmd", "ExeCmd"),
             R"(action=Summary "name=T" "timeout=-1" "SummaryFlags=4" "VarNames=b,A")");
-  EXPECT_THAT(lines.at(2), HasSubstr(R"( "VarNames=c" "ExpressionScript=c = a")"));
+  EXPECT_THAT(lines.at(2), HasSubstr(R"( "ExpressionScript=c = a" "VarNames=c")"));
 }
 
 TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
