@@ -3,6 +3,7 @@
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
 #include "server/records.h"
 
 namespace zolt {
@@ -19,7 +20,7 @@ std::string Utf8(const char (&field)[capacity]) {
 }
 
 void Show(const char* label, const std::string& value) {
-  if (!value.empty()) std::printf("%-14s %s\n", label, value.c_str());
+  if (!value.empty()) std::printf("%-14s %s\n", label, WithoutControls(value).c_str());
 }
 
 void DescribeServer(const ServerAddress& server) {

@@ -18,14 +18,6 @@ namespace {
 
 const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
 
-// Texts come from anywhere: none may break the lines of a table or give orders to a terminal.
-std::string WithoutControls(const std::string& text) {
-  Text characters = Utf8().Decode(text);
-  std::ranges::replace_if(
-      characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
-  return Utf8().Encode(characters);
-}
-
 // Places on a terminal.
 std::size_t Width(const std::string& text) {
   std::size_t width = 0;
@@ -112,6 +104,13 @@ void Print(const QJTable& table) {
   if (!table.label.empty()) std::printf("%s\n\n", Utf8().Encode(table.label).c_str());
   lines.Print();
   for (const Text& note : table.notes) std::printf("\n%s\n", Utf8().Encode(note).c_str());
+}
+
+std::string WithoutControls(const std::string& text) {
+  Text characters = Utf8().Decode(text);
+  std::ranges::replace_if(
+      characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
+  return Utf8().Encode(characters);
 }
 
 std::string NumberText(double value) {

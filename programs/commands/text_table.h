@@ -36,6 +36,9 @@ class TextTable {
 // A result table with its label and notes. Columns have their labels above them, or their names.
 void Print(const QJTable& table);
 
+// Texts come from anywhere: none may break the lines of a table or give orders to a terminal.
+std::string WithoutControls(const std::string& text);
+
 // With six digits, or all of a whole number; a missing value as it is written elsewhere.
 std::string NumberText(double value);
 

@@ -45,6 +45,11 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
             "n       number      8  BEST\n"
             "größe   text        7  $\n");
   EXPECT_EQ(Run("zolt drop t").exitCode, 0);
+  // Names may hold what gives orders to a terminal.
+  const std::string name = " \"$(printf 'a\\033b')\"";
+  EXPECT_EQ(Run("zolt load " + file + name + " > /dev/null; zolt info" + name + " | head -1").text,
+            "Table          A B\n");
+  EXPECT_EQ(Run("zolt drop" + name).exitCode, 0);
   EXPECT_EQ(Run("zolt tables").text, "The server holds no tables.\n");
 }
 
