@@ -19,6 +19,8 @@ std::size_t BytesOfLane(const Code& code) {
                              static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
 }
 
+}  // namespace
+
 // What an operand is in each lane.
 struct BufferLanes {
   char* first;
@@ -38,8 +40,6 @@ struct SharedLanes {
   const T& value;
   const T& operator[](std::size_t) const { return value; }
 };
-
-}  // namespace
 
 // Calls an operation in each live lane and hands `body` the lane and the result.
 template <auto Operation>
@@ -146,20 +146,28 @@ inline void BatchMachine::SendLive(std::int32_t target) {
 template <auto Test>
 inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
   SendLive(instruction.result);
-  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double)>) {
-    const std::int32_t limit = instruction.operands[1];
-    if (liveCount == laneCount && limit < 0 && !IsMissing(code->NumberConstant(limit))) {
-      liveCount = FilterLanes(test, !instruction.sense, Lanes<double>(instruction.operands[0], 0),
-                              code->NumberConstant(limit), laneCount, live.data());
+  std::size_t staying = 0;
+  const auto sort = [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
+    lanes[staying] = static_cast<std::uint16_t>(lane);
+    staying += holds != sense;
+  };
+  constexpr bool isOfNumbers = std::is_same_v<decltype(Test), bool (*)(double, double)>;
+  if constexpr (isOfNumbers || std::is_same_v<decltype(Test), bool (*)(Cell, double)>) {
+    if (instruction.operands[1] < 0) {
+      const auto values = Lanes<std::conditional_t<isOfNumbers, double, Cell>>(instruction.operands[0], 0);
+      const double limit = code->NumberConstant(instruction.operands[1]);
+      if constexpr (isOfNumbers) {
+        if (liveCount == laneCount && !IsMissing(limit)) {
+          liveCount = FilterLanes(test, !instruction.sense, values, limit, laneCount, live.data());
+          return;
+        }
+      }
+      ForEachLive([&](std::size_t lane) { sort(lane, Test(values[lane], limit)); });
+      liveCount = staying;
       return;
     }
   }
-  std::size_t staying = 0;
-  InvokeLanes<Test>::On(*this, instruction,
-                        [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
-                          lanes[staying] = static_cast<std::uint16_t>(lane);
-                          staying += holds != sense;
-                        });
+  InvokeLanes<Test>::On(*this, instruction, sort);
   liveCount = staying;
 }
 

@@ -7,6 +7,18 @@ namespace {
 
 constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
 
+Opcode CellVariant(Opcode comparison) {
+  switch (comparison) {
+    case Opcode::IsEqual: return Opcode::IsCellEqual;
+    case Opcode::IsUnequal: return Opcode::IsCellUnequal;
+    case Opcode::IsLess: return Opcode::IsCellLess;
+    case Opcode::IsLessOrEqual: return Opcode::IsCellLessOrEqual;
+    case Opcode::IsGreater: return Opcode::IsCellGreater;
+    case Opcode::IsGreaterOrEqual: return Opcode::IsCellGreaterOrEqual;
+    default: return comparison;
+  }
+}
+
 // What `a and b and c` joins. Such chains are as deep as they are long, on their left side.
 std::vector<const Node*> PartsOf(const Node& chain) {
   std::vector<const Node*> parts;
@@ -122,6 +134,7 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
   }
 
   Prepared test = PrepareTest(*node);
+  TestCell(test);
   test.instruction.opcode = JumpOf(test.instruction.opcode);
   test.instruction.sense = sense;
   Release(test.values);
@@ -134,6 +147,19 @@ Emitter::Prepared Emitter::PrepareTest(const Node& node) {
   const Value value = Emit(node);
   const Opcode test = value.isText ? Opcode::IsTextTrue : Opcode::IsTrue;
   return {Instruction(test, 0, {value.index}), {value}};
+}
+
+// A column that has just been read to be compared with a constant, and for nothing else, is compared where it
+// is.
+void Emitter::TestCell(Prepared& test) {
+  Instruction& comparison = test.instruction;
+  const Opcode variant = CellVariant(comparison.opcode);
+  if (variant == comparison.opcode || comparison.operands[1] >= 0 || !test.values[0].isTemporary) return;
+  const bool isNew = lastBound != code.instructions.size();
+  if (!isNew || code.instructions.back().opcode != Opcode::Load) return;
+  comparison.opcode = variant;
+  comparison.operands[0] = code.instructions.back().operands[0];
+  code.instructions.pop_back();
 }
 
 // Sums and joined texts may have thousands of parts, each the left side of the next operation.

@@ -65,6 +65,7 @@ class Emitter {
   Value EmitOperation(const Node& node, Value first);
   Prepared Prepare(const Node& node, Value first);
   Prepared PrepareTest(const Node& node);
+  void TestCell(Prepared& test);
   Value Finish(const Prepared& prepared);
   Value Convert(Value value, bool toText);
   Value Fold(const Instruction& instruction);

@@ -248,6 +248,15 @@ inline double Load(Cell cell) {
   std::memcpy(&value, cell.data, sizeof value);
   return value;
 }
+
+// What most clauses do, in one step.
+inline bool IsCellEqual(Cell x, double y) { return IsEqual(Load(x), y); }
+inline bool IsCellUnequal(Cell x, double y) { return IsUnequal(Load(x), y); }
+inline bool IsCellLess(Cell x, double y) { return IsLess(Load(x), y); }
+inline bool IsCellLessOrEqual(Cell x, double y) { return IsLessOrEqual(Load(x), y); }
+inline bool IsCellGreater(Cell x, double y) { return IsGreater(Load(x), y); }
+inline bool IsCellGreaterOrEqual(Cell x, double y) { return IsGreaterOrEqual(Load(x), y); }
+
 inline void Store(Cell cell, double value) { std::memcpy(cell.data, &value, sizeof value); }
 inline Slice LoadText(Cell cell) { return TrimEnd({cell.data, cell.length}); }
 void StoreText(Cell cell, Slice value, const Transcoder& encoding);
