@@ -113,6 +113,8 @@ function(zolt_program name)
   add_executable(program_${name} ${sources})
   set_target_properties(program_${name} PROPERTIES OUTPUT_NAME ${name})
   target_link_libraries(program_${name} PRIVATE zolt_all)
+  # What only the module uses stays out: a library that starts threads at once would take the server's signals.
+  target_link_options(program_${name} PRIVATE -Wl,--as-needed)
   add_dependencies(programs program_${name})
 endfunction()
 
