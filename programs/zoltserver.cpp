@@ -97,6 +97,10 @@ int main(int argc, char** argv) {
                  "Who may read, add tables (w) and administer (x), as for a file: 0750, for example")
       ->check(CLI::Range(0, 0777).description(""))
       ->type_name("MODE");
+  app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")
+      ->check(CLI::NonNegativeNumber.description(""));
+  app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")
+      ->check(CLI::NonNegativeNumber.description(""));
   using Form = ActionLogOptions::Form;
   const std::map<std::string, Form> forms{
       {"standard", Form::Standard}, {"common", Form::Common}, {"none", Form::None}};

@@ -73,11 +73,20 @@ Status Server::SocketServer() {
     stopped->Post();
   });
   while (stopped->Wait(kHousekeeping) == QJ_E_WAIT_TIMEOUT) {
+    if (HasOutlivedItsUse()) Stop();
     ForgetEndedThreads();
     instance.Housekeep();
   }
   EndThreads();
   return {};
+}
+
+bool Server::HasOutlivedItsUse() const {
+  const ServerOptions& options = instance.options;
+  const double now = qjzdttme();
+  return instance.role == Role::General && options.lifetime > 0 &&
+         now - instance.startTime > static_cast<double>(options.lifetime) &&
+         now - instance.lastConnection > static_cast<double>(options.idleTime);
 }
 
 Status Server::ServeClients() {

@@ -32,6 +32,7 @@ class Server final : public ServerExtension {
   Status Open();
   void StartLog();
   Status SocketServer();
+  bool HasOutlivedItsUse() const;
   Status ServeClients();
   std::shared_ptr<QJSocket> NextClient();
   bool HasSuccessor();

@@ -39,6 +39,10 @@ struct ServerOptions {
   std::uint64_t signingKey = 0;  // of signed requests; 0: none are served
   double memoryPercent = 75;     // of the machine that may be in use when rows are added; 100: no limit
   double virtualBytes = 0;       // that the process may have when rows are added; 0: no limit
+  // Seconds. A grid ends by itself when it is older than this and no client has come for the idle time; 0:
+  // never.
+  std::int64_t lifetime = 0;
+  std::int64_t idleTime = 0;
   ActionLogOptions log{};
 };
 

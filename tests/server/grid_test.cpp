@@ -129,6 +129,11 @@ TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
   }
 }
 
+TEST_F(GridTest, EndsWhenItIsOldAndIdle) {
+  Start({.lifetime = 1, .idleTime = 1});
+  EXPECT_TRUE(general->Ended().Wait().Ok());
+}
+
 // Else the last client waits for a long time.
 TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
   RowLayout layout;
