@@ -19,8 +19,8 @@ Status Assemble(InstanceState& instance, Status mine) {
   return {};
 }
 
-Status Lines::Open(const QJPLIM_ACTION& header, const RepresentationDescriptor& representation,
-                   std::function<bool()> isWanted, std::shared_ptr<Communicator>& members) {
+Status Lines::Open(const QJPLIM_ACTION& header, std::function<bool()> isWanted,
+                   std::shared_ptr<Communicator>& members) {
   const auto place = std::make_shared<Place>(*this);
   const std::lock_guard guard(lock);
   if (free.empty()) RETURN_IF_FAILED(AddLine());
@@ -34,7 +34,7 @@ Status Lines::Open(const QJPLIM_ACTION& header, const RepresentationDescriptor& 
   free.pop_back();
   place->line = line;
   members = std::shared_ptr<Communicator>(place, &communicator);
-  Tell({.order = Call::kServe, .line = line, .header = header, .representation = representation});
+  Tell({.order = Call::kServe, .line = line, .header = header});
   return {};
 }
 

@@ -26,7 +26,6 @@ struct Call {
   Order order;
   std::int32_t line = 0;
   QJPLIM_ACTION header{};
-  RepresentationDescriptor representation{};
 };
 
 // Ends the start of every process: all succeed and know each other, or none does.
@@ -39,8 +38,8 @@ class Lines final : public KeptState {
 
   // The communicator of one request. The line is free again when nobody holds it any more. While the General
   // waits for its Captains it asks now and then whether the client still wants the answer.
-  Status Open(const QJPLIM_ACTION& header, const RepresentationDescriptor& representation,
-              std::function<bool()> isWanted, std::shared_ptr<Communicator>& members);
+  Status Open(const QJPLIM_ACTION& header, std::function<bool()> isWanted,
+              std::shared_ptr<Communicator>& members);
 
  private:
   // The right to use a line.

@@ -42,7 +42,7 @@ bool IsWanted(RequestContext& ccx) {
 Status Gather(RequestContext& ccx) {
   std::shared_ptr<Communicator> members;
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
-      ccx.header, ccx.body.representation, [&ccx] { return IsWanted(ccx); }, members));
+      ccx.header, [&ccx] { return IsWanted(ccx); }, members));
   ccx.Join(std::move(members));
   ShareGrant(ccx);
   return {};
@@ -114,7 +114,6 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   (void)Perform(ccx, [&] {
     ccx.header = call.header;
     ccx.work.action = call.header.action;
-    ccx.body.representation = call.representation;
     ccx.Join(std::move(members));
     ShareGrant(ccx);
     return RunAction(ccx, *FindAction(call.header.action));

@@ -107,13 +107,31 @@ bool IsDealt(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && ccx.header.flags & flag::readByGeneral;
 }
 
+// The numbers of rows that come from a machine of the other byte order.
+void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_t rowLength) {
+  for (const qjVar& column : columns) {
+    if (column.type != qjVar::kNumeric) continue;
+    const auto begin = static_cast<std::size_t>(column.offset);
+    const std::size_t values = static_cast<std::size_t>(std::max(column.attrA, 1));
+    const std::size_t end = begin + std::min(values, (rowLength - begin) / sizeof(double)) * sizeof(double);
+    for (std::size_t row = 0; row < rows.size(); row += rowLength) {
+      for (std::size_t at = begin; at < end; at += sizeof(double)) {
+        std::ranges::reverse(rows.subspan(row + at, sizeof(double)));
+      }
+    }
+  }
+}
+
 // Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
 class RowReceiver {
  public:
   RowReceiver(RequestContext& ccx, const ServerTable& owner)
       : client(ccx.client),
+        // Clients that feed the processes themselves send what these can read.
+        isForeign(IsDealt(ccx) && ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
         limit(TablesOf(ccx).Limit()),
         dealer(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner),
+        columns(*owner.columns),
         table(*owner.file),
         rowLength(static_cast<std::int64_t>(table.RowLength())) {}
 
@@ -142,6 +160,7 @@ class RowReceiver {
     if (used == 0) return {};
     room = 0;
     received += used;
+    if (isForeign) TurnNumbers(columns, {rows.data(), static_cast<std::size_t>(used)}, table.RowLength());
     return dealer.Add(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
   }
 
@@ -159,8 +178,10 @@ class RowReceiver {
   }
 
   ClientLink& client;
+  const bool isForeign;
   const MemoryLimit limit;
   RowDealer dealer;
+  const qjVarList& columns;
   TableFile& table;
   const std::int64_t rowLength;
   RowMemory rows;

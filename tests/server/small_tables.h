@@ -35,9 +35,11 @@ class SmallTables : public Fixture {
   TableUpload Begin(std::string_view name) {
     return {this->address, name, *layout.Columns(), {.recordLength = kRecordLength}};
   }
-  // A client that has proved its right to add a table and keeps the keys.
-  Connection BeginByHand(const QJPLIM_ACTION& header) {
+  // A client that has proved its right to add a table and keeps the keys. `body` is what its header
+  // announces.
+  Connection BeginByHand(const QJPLIM_ACTION& header, std::span<const std::byte> body = {}) {
     Connection connection = this->Ask(header);
+    connection.Write(body);
     connection.ProveRight();
     for (int right = 0; right < 3; ++right) {
       ProtectionEntry entry;

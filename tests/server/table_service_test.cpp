@@ -17,6 +17,19 @@ using testing::UnorderedElementsAre;
 
 class TableServiceTest : public SmallTables<ServiceTest> {
  protected:
+  // Uploads a row to a grid, whose General deals the rows.
+  void DealRow(const QJPLIM_ACTION& header, std::span<const std::byte> body, std::span<const std::byte> row) {
+    Connection connection = BeginByHand(header, body);
+    const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
+    connection.Write(static_cast<std::int64_t>(list.size()));
+    connection.Write(std::span(list));
+    connection.Write(std::int64_t{0});
+    connection.Write(std::array{kUtf8, kRecordLength, 0, 0, 0});
+    connection.Write(static_cast<std::int64_t>(row.size()));
+    connection.Write(row);
+    connection.Write(std::int64_t{0});
+    connection.Expect();
+  }
   // The rest of an answer to DistributionInfo.
   static std::vector<std::int64_t> ReadRowCounts(Connection& connection) {
     std::vector<std::int64_t> rows;
@@ -70,17 +83,20 @@ TEST_P(TableServiceTest, NeedsNoLastWordWhereItDealsTheRows) {
   if (GetParam() == 1) GTEST_SKIP() << "One process deals nothing.";
   QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
   header.flags2 |= upload::acknowledge;  // of no effect
-  Connection connection = BeginByHand(header);
-  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
-  connection.Write(static_cast<std::int64_t>(list.size()));
-  connection.Write(std::span(list));
-  connection.Write(std::int64_t{0});
-  connection.Write(std::array{kUtf8, kRecordLength, 0, 0, 0});
-  connection.Write(std::int64_t{kRecordLength});
-  connection.Write(std::array<std::byte, kRecordLength>{});
-  connection.Write(std::int64_t{0});
-  connection.Expect();
+  DealRow(header, {}, std::array<std::byte, kRecordLength>{});
   EXPECT_EQ(AskTable(address, "ROWS").info.rows, 1);
+}
+
+TEST_P(TableServiceTest, ReadsTheNumbersOfOtherMachines) {
+  if (GetParam() == 1) GTEST_SKIP() << "Clients of one process send what it can read.";
+  QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
+  header.flags2 |= flag2::representationFollows;
+  RepresentationDescriptor client{};
+  client.byteOrder = RepresentationDescriptor::kBigEndian;
+  std::array<std::byte, kRecordLength> row{std::byte{0x40}, std::byte{0x59}};  // 100
+  std::ranges::copy(std::as_bytes(std::span("a       ", 8)), row.begin() + 8);
+  DealRow(header, std::as_bytes(std::span(&client, 1)), row);
+  EXPECT_EQ(AskNumRows(address, {"ROWS", U"id = 100 and name = 'a'"}), 1);
 }
 
 TEST_P(TableServiceTest, GivesANameToOneOfMany) {
