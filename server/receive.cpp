@@ -17,20 +17,23 @@ Status ReadCounted(ClientLink& client, Container& target) {
   return client.Read(target, count);
 }
 
-// The names of a list in which a NUL follows or separates them.
+// The names of a list in which a NUL follows or separates them. They take far more memory than the client has
+// sent, so no list is as long as other texts may be.
 template <typename Character>
-std::vector<std::basic_string<Character>> SplitNames(const std::basic_string<Character>& list) {
-  std::vector<std::basic_string<Character>> names;
+Status ReadNames(ClientLink& client, std::vector<std::basic_string<Character>>& names, std::int32_t length) {
+  constexpr std::int32_t kLongestList = 1'000'000;  // characters
+  std::basic_string<Character> list;
+  if (length > kLongestList) return ZOLT_E_NO_MEMORY;
+  RETURN_IF_FAILED(client.Read(list, length));
   for (std::size_t start = 0; start < list.size(); start += names.back().size() + 1) {
     names.push_back(list.substr(start, list.find(Character(), start) - start));
   }
-  return names;
+  return {};
 }
 
+// For clients that say how many names there are.
 Status ReadNames(ClientLink& client, std::vector<Text>& names, std::int32_t count, std::int32_t length) {
-  Text list;
-  RETURN_IF_FAILED(client.Read(list, length));
-  names = SplitNames(list);
+  RETURN_IF_FAILED(ReadNames(client, names, length));
   return std::cmp_equal(count, names.size()) ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
@@ -72,12 +75,10 @@ Status ReadColumns(RequestContext& ccx) {
 Status ReadTables(RequestContext& ccx) {
   FurtherTables& tables = ccx.body.tables.emplace();
   const QJPLIM_MULTITABLE& parameters = tables.parameters;
-  std::string list;
   RETURN_IF_FAILED(ccx.client.Read(tables.parameters));
   RETURN_IF_FAILED(ccx.client.Read(tables.formatNames, parameters.formatNamesLength));
-  RETURN_IF_FAILED(ccx.client.Read(list, parameters.namesLength));
-  UpperCaseText(list, ccx.instance.transcoder.Id());
-  tables.names = SplitNames(list);
+  RETURN_IF_FAILED(ReadNames(ccx.client, tables.names, parameters.namesLength));
+  for (std::string& name : tables.names) UpperCaseText(name, ccx.instance.transcoder.Id());
   if (parameters.nameCount == 0) return {};
   if (parameters.nameCount < 0 || std::cmp_greater(parameters.nameCount, tables.names.size())) {
     return ZOLT_E_INVALID_OPTION;

@@ -41,7 +41,7 @@ Status Server::Start() {
   instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
   const std::lock_guard guard(threadLock);
-  return thread && AddThread() ? Status() : ZOLT_E_THREAD_START;
+  return thread && AddThread() ? Status() : instance.host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
 Status Server::Open() {
@@ -49,7 +49,7 @@ Status Server::Open() {
   const Status status = QJListener::Listen(options.port, QJListener::Reach::Everywhere, listener);
   if (status.Failed()) return status == QJ_E_PORT_003 ? ZOLT_E_PORT_854 : QJ_E_PORT_80B;
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
-  RETURN_IF_FAILED(keys.Publish(options.access, Port()));
+  if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_PORT_830;
   instance.protection = keys.Entries();
   StartLog();
   figures.Set(&RuntimeStatusBlock::port, Port());

@@ -22,7 +22,8 @@ StatusBlock::StatusBlock() : name(MakeName()) {
   const int shared = shm_open(name.c_str(), O_RDWR | O_CREAT | O_EXCL, 0644);
   if (shared < 0) return;
   void* address = MAP_FAILED;
-  if (ftruncate(shared, sizeof *block) == 0) {
+  // With memory behind it: a write without any would end the process.
+  if (posix_fallocate(shared, 0, sizeof *block) == 0) {
     address = mmap(nullptr, sizeof *block, PROT_READ | PROT_WRITE, MAP_SHARED, shared, 0);
   }
   close(shared);

@@ -24,6 +24,8 @@ Status CaughtStatus() {
       case Fault::Kind::Bus: return ZOLT_E_EXCEPTION_6;
     }
     return ZOLT_E_EXCEPTION;
+  } catch (const std::exception&) {
+    return ZOLT_E_EXCEPTION;
   }
 }
 

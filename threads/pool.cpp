@@ -51,11 +51,7 @@ Status WorkerPool::Run(std::size_t count, const Task& task) {
 
 void WorkerPool::Work(std::size_t index) {
   Worker worker(*this, index);
-  try {
-    cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
-  } catch (...) {  // the other workers still need what a flying exception would destroy
-    Fail(ZOLT_E_EXCEPTION);
-  }
+  cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
   Leave();
 }
 

@@ -34,6 +34,8 @@ TEST_F(FailureTest, AnswersFaultsAndExceptions) {
       static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   EXPECT_EQ(AnswerOf([&](auto&) { return Status(*forbidden); }).at(0), ZOLT_E_EXCEPTION_1.Code());
   EXPECT_EQ(AnswerOf([](auto&) -> Status { throw std::bad_alloc(); }).at(0), ZOLT_E_NO_MEMORY.Code());
+  EXPECT_EQ(AnswerOf([](auto&) { return Status(std::vector<unsigned>().at(1)); }).at(0),
+            ZOLT_E_EXCEPTION.Code());
 }
 
 TEST_F(FailureTest, SendsTheFirstMessageOnly) {

@@ -1,4 +1,6 @@
 // The program that hosts the server, as a person starts and ends it.
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <fstream>
@@ -89,6 +91,21 @@ TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
     connection.Write(MakeHeader(action::serverVersion));
     connection.Expect();
   }
+}
+
+TEST(ProgramTest, ServesWithoutSharedMemory) {
+  std::thread([] {
+    // A full one, for this thread and what it starts.
+    if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("none", "/dev/shm", "tmpfs", 0, "size=4k") != 0) {
+      GTEST_SKIP() << "This user may not mount anything.";
+    }
+    std::ofstream("/dev/shm/full") << std::string(4096, '.');
+    const ServerProgram server;
+    Connection connection(server.Address());
+    connection.Write(MakeHeader(action::serverVersion));
+    connection.Expect();
+  }).join();
 }
 
 TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {

@@ -123,10 +123,9 @@ void QJSocket::Shutdown() { shutdown(descriptor, SHUT_RDWR); }
 
 void QJSocket::KeepAlive() {
   SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
-  // A dead machine is noticed after two minutes, not after the system's two hours.
-  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
-  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 15);
-  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPCNT, 4);
+  // A dead machine is noticed after a few minutes, not after the system's two hours.
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 30);
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 30);
 }
 
 std::string QJSocket::PeerAddress() const {
