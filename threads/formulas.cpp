@@ -105,7 +105,8 @@ Status FormulaCompiler::CheckInputs() {
 // that nobody knows, which the compiler has journaled, and a formula for another column.
 Status FormulaCompiler::CheckNames(const std::vector<Formula>& formulas) {
   const auto isUnknown = [](const ProgramSymbol* symbol) {
-    return symbol->isRead && !symbol->isAssigned && !symbol->isInput && !symbol->isSpecial;
+    return symbol->isRead && !symbol->isAssigned && !symbol->isRetained && !symbol->isInput &&
+           !symbol->isSpecial;
   };
   if (std::ranges::any_of(compiler->Symbols(), isUnknown)) return ZOLT_E_FORMULA_81F;
   for (const Formula& formula : formulas) {

@@ -217,9 +217,10 @@ TEST_F(ColumnsTest, SeePartitions) {
   table->file->liveRows = table->file->LocalRows();
   AskAddColumn(address, "T", U"n", U"n + 1");
   AskAddColumn(address, "T", U"edge", U"edge = __first_in_partition + 2 * __last_in_partition");
+  AskAddColumn(address, "T", U"many", U"retain few 2400; many = n > few;");
   EXPECT_EQ(Sum(U"edge"), 4 * 3);
   EXPECT_EQ(Count(U"edge = 1 and n = 1"), 4);
-  EXPECT_EQ(Count(U"edge = 2 and n > 2400"), 4);
+  EXPECT_EQ(Count(U"edge = 2 and many"), 4);
   EXPECT_EQ(Count(U"n > 0"), 10'000);
 }
 

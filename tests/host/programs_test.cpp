@@ -363,7 +363,7 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
 }
 
 TEST(Programs, NamesWithoutValueEarnAWarning) {
-  const Rows rows("y = a;\nb = 1;");
+  const Rows rows("y = a;\nb = c; retain c 1;");
   EXPECT_TRUE(rows.status.Ok());
   ASSERT_EQ(rows.journal.Lines().size(), 1u);
   EXPECT_EQ(rows.journal.Lines()[0].level, StatusLevel::Warning);
@@ -453,6 +453,9 @@ INSTANTIATE_TEST_SUITE_P(
         Construct{"r = 0; goto skip; r = 5; skip: r = r + 1; goto skip; r = 7; skip: r = r + 1;", 2},
         Construct{"length v $2; v = 'abcd'; length v $3; r = (v = 'abc');", 1},
         Construct{"array t{2} _temporary_ (1 2); p = t{2}; array t{3} _temporary_ (4 5 6); r = p + t{3};", 8},
+        // A text that is put together leaves its parts as they are.
+        Construct{"r = (put(b, 5.2) || '|' = ' 0.50|') + (x / 9 || ' of nine' = '0.7777777778 of nine');", 2},
+        Construct{"c = put(x, 3.) || put(x, 8.2); r = (c = '  7    7.00');", 1},
         // Tests of one variable need not be branches of one condition.
         Construct{"if a = 1 then r = 1; if a = 2 then r = 2; if a = 3 then r = 3; if a = 4 then r = 4;", 2},
         Construct{

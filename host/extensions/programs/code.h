@@ -79,7 +79,7 @@ struct Code {
   std::vector<Slice> texts;
   std::vector<Place> places;
   std::vector<std::size_t> buffers;  // their sizes
-  std::vector<std::shared_ptr<const Format>> formats;
+  std::vector<Field> fields;
   std::vector<LinkedValue> linkedValues;
   std::deque<NumberTable> numberTables;
   std::deque<TextTable> textTables;
@@ -108,7 +108,7 @@ enum class OperandKind : std::uint8_t {
   Text,
   Buffer,
   Cell,
-  Format,
+  Field,
   NumberTable,
   TextTable,
   Encoding,
@@ -123,7 +123,7 @@ constexpr OperandKind KindOf() {
   if constexpr (std::is_same_v<Bare, Slice>) return OperandKind::Text;
   if constexpr (std::is_same_v<Bare, Buffer>) return OperandKind::Buffer;
   if constexpr (std::is_same_v<Bare, Cell>) return OperandKind::Cell;
-  if constexpr (std::is_same_v<Bare, Format>) return OperandKind::Format;
+  if constexpr (std::is_same_v<Bare, Field>) return OperandKind::Field;
   if constexpr (std::is_same_v<Bare, NumberTable>) return OperandKind::NumberTable;
   if constexpr (std::is_same_v<Bare, TextTable>) return OperandKind::TextTable;
   if constexpr (std::is_same_v<Bare, Transcoder>) return OperandKind::Encoding;
@@ -135,8 +135,8 @@ constexpr OperandKind KindOf() {
 
 template <typename T>
 const std::remove_cvref_t<T>& Code::Shared(std::size_t index) const {
-  if constexpr (KindOf<T>() == OperandKind::Format) {
-    return *formats[index];
+  if constexpr (KindOf<T>() == OperandKind::Field) {
+    return fields[index];
   } else if constexpr (KindOf<T>() == OperandKind::NumberTable) {
     return numberTables[index];
   } else if constexpr (KindOf<T>() == OperandKind::TextTable) {

@@ -179,7 +179,8 @@ Status Compiler::ParseProgram() {
     return ZOLT_E_FORMULA_81F;
   }
   for (const Symbol& symbol : program.symbols.InOrder()) {
-    if (!symbol.isRead || symbol.isAssigned || symbol.place != kNone || symbol.isSpecial) continue;
+    if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.place != kNone || symbol.isSpecial)
+      continue;
     Report(options.journal, StatusLevel::Warning, sources[symbol.source], symbol.position,
            U"\"" + symbol.name + U"\" never gets a value");
   }

@@ -5,8 +5,6 @@
 namespace zolt::programs {
 namespace {
 
-constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
-
 Opcode CellVariant(Opcode comparison) {
   switch (comparison) {
     case Opcode::IsEqual: return Opcode::IsCellEqual;
@@ -80,7 +78,6 @@ std::int32_t AddTable(std::span<const std::vector<Constant>> lists, std::deque<T
 }  // namespace
 
 Emitter::Emitter(Code& target, const Tree& source) : code(target), tree(source) {
-  code.formats = tree.formats;
   code.linkedValues = tree.linkedValues;
 }
 
@@ -322,7 +319,11 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
         break;
       }
       case OperandKind::Buffer: operand = BufferFor(node, result.values[0]); break;
-      case OperandKind::Format:
+      case OperandKind::Field:
+        operand = static_cast<std::int32_t>(code.fields.size());
+        code.fields.push_back(
+            {tree.formats[static_cast<std::size_t>(node.constant)], static_cast<std::size_t>(node.length)});
+        break;
       case OperandKind::LinkedValue: operand = node.constant; break;
       case OperandKind::NumberTable: operand = AddTable({&ListOf(node), 1}, code.numberTables); break;
       case OperandKind::TextTable: operand = AddTable({&ListOf(node), 1}, code.textTables); break;

@@ -322,7 +322,6 @@ Node* ExpressionParser::ParseMean(const std::vector<Node*>& values) {
 
 // The second argument is a format, not an expression.
 Node* ExpressionParser::ParsePut() {
-  constexpr int kNumberWidth = 12;
   Node* value = ParseBinary(kOr);
   if (!lexer.Current().Is(",")) Fail("expected \",\" and a format");
   const TextView text = lexer.NextFormat();

@@ -144,18 +144,18 @@ Slice LookUpText(Slice key, const LinkedValue& value) {
 }
 
 Slice TextOfNumber(double x, Buffer result) {
-  NumberToText(x, std::span(result.data, result.size));
-  return Left({result.data, result.size});
+  NumberToText(x, std::span(result.data, kNumberWidth));
+  return Left({result.data, kNumberWidth});
 }
 
-Slice PutNumber(double x, const Format& format, Buffer result) {
-  format.Write(x, std::span(result.data, result.size));
-  return {result.data, result.size};
+Slice PutNumber(double x, const Field& field, Buffer result) {
+  field.format->Write(x, std::span(result.data, field.width));
+  return {result.data, field.width};
 }
 
-Slice PutText(Slice x, const Format& format, Buffer result) {
-  format.Write(x, std::span(result.data, result.size));
-  return {result.data, result.size};
+Slice PutText(Slice x, const Field& field, Buffer result) {
+  field.format->Write(x, std::span(result.data, field.width));
+  return {result.data, field.width};
 }
 
 }  // namespace zolt::programs::operations

@@ -22,10 +22,19 @@ namespace zolt::programs {
 // A text that compiled code handles: bytes of a row, of a constant, of a variable or of a buffer.
 using Slice = std::string_view;
 
-// Room that belongs to one instruction, or to one variable.
+// Bytes of a number that is used as a text.
+inline constexpr std::int32_t kNumberWidth = 12;
+
+// Room that belongs to one variable, or to instructions that may need less of it.
 struct Buffer {
   char* data;
   std::size_t size;
+};
+
+// How `put` writes a value.
+struct Field {
+  std::shared_ptr<const Format> format;
+  std::size_t width;
 };
 
 // The value of a column or an output in one row.
@@ -215,9 +224,8 @@ Slice LookUpText(Slice key, const LinkedValue& value);
 
 inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
 Slice TextOfNumber(double x, Buffer result);
-// These fill the buffer, whose size is the width of the format.
-Slice PutNumber(double x, const Format& format, Buffer result);
-Slice PutText(Slice x, const Format& format, Buffer result);
+Slice PutNumber(double x, const Field& field, Buffer result);
+Slice PutText(Slice x, const Field& field, Buffer result);
 
 inline double Element(const NumberArray& array, double index) {
   const std::int32_t place = array.places.Find(index);

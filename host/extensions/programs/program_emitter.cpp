@@ -65,7 +65,8 @@ class ProgramEmitter {
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
   const auto* text = std::get_if<std::string>(&value);
   if (isText) {
-    code.initialTexts.push_back({index, text != nullptr ? *text : NumberToText(std::get<double>(value), 12)});
+    code.initialTexts.push_back(
+        {index, text != nullptr ? *text : NumberToText(std::get<double>(value), kNumberWidth)});
   } else {
     code.initialNumbers.push_back(
         {index, text != nullptr ? operations::NumberOfText(*text) : std::get<double>(value)});

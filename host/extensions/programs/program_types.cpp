@@ -7,8 +7,6 @@
 namespace zolt::programs {
 namespace {
 
-constexpr std::int32_t kNumberWidth = 12;
-
 void TakeType(Symbol& symbol, const Node& value) {
   if (!symbol.isTyped) {
     symbol.isTyped = true;
@@ -16,8 +14,7 @@ void TakeType(Symbol& symbol, const Node& value) {
     if (value.isText) symbol.length = 1;
   }
   if (!symbol.isText || symbol.hasLength) return;
-  const std::int32_t length = value.isText ? value.length : kNumberWidth;
-  symbol.length = std::clamp(length, symbol.length, kLongestText);
+  symbol.length = std::clamp(TextLength(value), symbol.length, kLongestText);
 }
 
 void FindType(Array& array) {

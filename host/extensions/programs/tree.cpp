@@ -10,9 +10,6 @@ namespace {
 constexpr TextView kAutomatic[] = {U"__FIRST_IN_PARTITION", U"__LAST_IN_PARTITION", U"__THREADID",
                                    U"__RANKID", U"__ZOLT_OUTPUT"};
 constexpr TextView kObjective = U"_OBJFNC_";
-constexpr std::int32_t kNumberWidth = 12;  // of a number that is used as a text
-
-std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
 
 std::int32_t LengthOf(const Node& operation) {
   const std::int32_t first = TextLength(*operation.arguments[0]);
@@ -85,6 +82,8 @@ Opcode TextVariant(Opcode opcode) {
     default: return opcode;
   }
 }
+
+std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
 
 void FindType(Node& node) {
   switch (node.kind) {

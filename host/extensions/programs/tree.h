@@ -96,6 +96,9 @@ struct Tree {
 // What an operation becomes when all its arguments are texts: itself, unless it treats them as texts.
 Opcode TextVariant(Opcode opcode);
 
+// Bytes of the value at most when it is used as a text.
+std::int32_t TextLength(const Node& node);
+
 // Sets type and length, as far as those of arguments and variables are known.
 void FindType(Node& node);
 
