@@ -17,13 +17,7 @@ Status CaughtStatus() {
   } catch (const std::length_error&) {  // a container that can't grow so far
     return ZOLT_E_NO_MEMORY;
   } catch (const Fault& fault) {
-    switch (fault.kind) {
-      case Fault::Kind::BadAddress: return ZOLT_E_EXCEPTION_1;
-      case Fault::Kind::DivisionByZero: return ZOLT_E_EXCEPTION_2;
-      case Fault::Kind::IllegalInstruction: return ZOLT_E_EXCEPTION_3;
-      case Fault::Kind::Bus: return ZOLT_E_EXCEPTION_6;
-    }
-    return ZOLT_E_EXCEPTION;
+    return fault.Code();
   } catch (const std::exception&) {
     return ZOLT_E_EXCEPTION;
   }

@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// The status of the exception that is being handled. What is no failure of a step is thrown on.
+// The status of the exception that is being handled.
 Status CaughtStatus();
 
 // For whoever is handling an exception while the others have gone on. Ends the grid, if there are others.

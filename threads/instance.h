@@ -36,7 +36,7 @@ class RequestContext;
 class KeptState {
  public:
   virtual ~KeptState() = default;
-  virtual void Housekeep() {}  // every few seconds, on the thread that accepts clients
+  virtual void Housekeep() {}  // every few seconds, beside the requests
 };
 
 class InstanceState {

@@ -80,16 +80,6 @@ class HostHandle final : public QJHandle {
 
 }  // namespace
 
-Status Fault::Code() const {
-  switch (kind) {
-    case Kind::BadAddress: return ZOLT_E_EXCEPTION_1;
-    case Kind::DivisionByZero: return ZOLT_E_EXCEPTION_2;
-    case Kind::IllegalInstruction: return ZOLT_E_EXCEPTION_3;
-    case Kind::Bus: return ZOLT_E_EXCEPTION_6;
-  }
-  return ZOLT_E_EXCEPTION;
-}
-
 std::unique_ptr<QJHandle> CreateHostHandle() { return std::make_unique<HostHandle>(); }
 
 }  // namespace zolt
