@@ -38,7 +38,10 @@ Status FindTable(RequestContext& ccx, std::string_view name) {
 // right to do so: a stranger must not keep others waiting.
 Status HoldTable(RequestContext& ccx) {
   const std::shared_ptr<TableLife> life = ccx.work.table->life;
-  ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
+  {
+    const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
+    ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
+  }
   RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
   return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
 }

@@ -12,6 +12,7 @@ namespace zolt {
 namespace {
 
 constexpr Milliseconds kPatience{30'000};
+constexpr Milliseconds kLook{100};  // whether the client is still there
 
 // Addresses stand between blanks. A client on this machine has all of them.
 std::string AddressesOf(const std::string& client) {
@@ -35,14 +36,14 @@ std::string AddressesOf(const std::string& client) {
 }
 
 // Whoever else finds the port is no client of ours.
-Status AcceptClient(QJListener& listener, const std::string& addresses, std::shared_ptr<QJSocket>& client) {
+Status AcceptClient(const ClientLink& link, QJListener& listener, const std::string& addresses,
+                    std::shared_ptr<QJSocket>& client) {
   const auto end = std::chrono::steady_clock::now() + kPatience;
-  for (;;) {
-    const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
-    if (left <= kNoLimit) return ZOLT_E_CLIENT_IO;
-    client = listener.Accept(left);
+  while (!link.IsAbandoned() && std::chrono::steady_clock::now() < end) {
+    client = listener.Accept(kLook);
     if (client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos) return {};
   }
+  return ZOLT_E_CLIENT_IO;
 }
 
 }  // namespace
@@ -67,8 +68,10 @@ Status ConnectWorkers(RequestContext& ccx) {
   std::string addresses = isWorker ? "" : AddressesOf(ccx.client.PeerAddress());
   BroadcastWhole(grid, general, addresses);
   std::shared_ptr<QJSocket> own;
-  const Status status =
-      Agreed(ccx, [&] { return isWorker ? AcceptClient(*listener, addresses, own) : ccx.client.Flush(); });
+  const ClientLink::Silence silence(ccx.client);
+  const Status status = Agreed(ccx, [&] {
+    return isWorker ? AcceptClient(ccx.client, *listener, addresses, own) : ccx.client.Flush();
+  });
   ccx.client.Connect(std::move(own));
   return status;
 }

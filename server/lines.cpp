@@ -46,7 +46,8 @@ Lines::Place::~Place() {
 }
 
 Status Lines::AddLine() {
-  free.reserve(communicators.size() + 1);
+  free.reserve(communicators.size() + 1);  // nothing may fail here once the others have begun
+  communicators.reserve(communicators.size() + 1);
   Tell({.order = Call::kAddLine});
   auto added = grid.World().Duplicate();
   RETURN_IF_FAILED(ReconcileStatus(grid.World(), {}));  // a Captain may get no thread for it

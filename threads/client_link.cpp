@@ -9,14 +9,19 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kStage = 16 * 1024;  // bytes that are collected before they are sent
-constexpr Milliseconds kSilence{3000};     // so long it may take before anybody is told
+
+// So long a client may keep the server waiting in all before that is called silence. Who says much may take
+// longer.
+constexpr std::chrono::milliseconds kPatience{50};
+constexpr std::chrono::microseconds kForAByte{1};
 
 }  // namespace
 
 ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
     : socket(std::move(connection)),
       endReading(end.reading.get_token(), EndReading{socket.get()}),
-      endWriting(end.writing.get_token(), EndWriting{socket.get()}) {
+      endWriting(end.writing.get_token(), EndWriting{socket.get()}),
+      patience(kPatience) {
   if (socket) stage.reserve(kStage);  // so that an answer that has begun can be finished
 }
 
@@ -43,8 +48,11 @@ void ClientLink::GiveUp() {
 
 Status ClientLink::Agree(Status mine, std::span<std::byte> data) {
   if (!group) return mine;
-  // Nobody relies on a client that says the same to all.
-  if (isReadByAll) RETURN_IF_FAILED(ReconcileStatus(*group, mine));
+  // Nobody relies on a client that says the same to all, or to all at the same time.
+  if (isReadByAll) {
+    const Silence silence(*this);
+    RETURN_IF_FAILED(ReconcileStatus(*group, mine));
+  }
   return PassOn(*group, group->Size() - 1, mine, data);
 }
 
@@ -62,11 +70,14 @@ Status ClientLink::Read(std::span<std::byte> target) {
 // `step` moves all of the bytes or fails.
 template <typename Bytes, typename Step>
 Status ClientLink::Exchange(Bytes bytes, Step step) {
-  Transfer transfer = step(bytes, onSilence ? kSilence : kNoLimit);
+  const auto start = std::chrono::steady_clock::now();
+  const auto limit = std::max(std::chrono::ceil<Milliseconds>(patience), Milliseconds(1));
+  Transfer transfer = step(bytes, onSilence ? limit : kNoLimit);
+  patience -= std::chrono::steady_clock::now() - start;
+  patience = std::min<std::chrono::nanoseconds>(patience + transfer.moved * kForAByte, kPatience);
   if (transfer.status == QJ_E_WAIT_TIMEOUT) {
-    onSilence(true);
+    const Silence silence(*this);
     transfer = step(bytes.subspan(transfer.moved), kNoLimit);
-    onSilence(false);
   }
   return transfer.status.Ok() ? Status() : ZOLT_E_CLIENT_IO;
 }
@@ -97,10 +108,10 @@ void ClientLink::Send(std::span<const std::byte> data) {
   writeFailure = Exchange(data, [this](auto rest, auto limit) { return socket->WriteAll(rest, limit); });
 }
 
-void ClientLink::Finish(Milliseconds patience) {
+void ClientLink::Finish(Milliseconds limit) {
   onSilence = nullptr;  // nobody else waits
   if (!socket || Flush().Failed() || socket->ShutdownWrite().Failed()) return;
-  const auto end = std::chrono::steady_clock::now() + patience;
+  const auto end = std::chrono::steady_clock::now() + limit;
   std::array<std::byte, kStage> ignored;
   for (;;) {
     const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -51,6 +52,7 @@ class ClientLink {
   void Share(Communicator& members) { group = &members; }
   // Gives a Captain a connection of its own. All processes of the request must know that there are such.
   void Connect(std::shared_ptr<QJSocket> own);
+  bool IsReadByAll() const { return isReadByAll; }
 
   // While this lives the process reads without the others.
   class Alone {
@@ -70,9 +72,25 @@ class ClientLink {
     memory = limit;
   }
 
-  // Tells that the client keeps the server waiting, for its words or for room for the server's, and that it
-  // goes on.
+  // Tells that the request waits for a client's words, or for room for the server's, and that it goes on.
   void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
+
+  // While this lives the request does nothing but wait for clients: other processes for this one, or other
+  // requests for theirs.
+  class Silence {
+   public:
+    explicit Silence(ClientLink& client) : link(client) {
+      if (link.silences++ == 0 && link.onSilence) link.onSilence(true);
+    }
+    ~Silence() {
+      if (--link.silences == 0 && link.onSilence) link.onSilence(false);
+    }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+
+   private:
+    ClientLink& link;
+  };
 
   // Exactly as many bytes as the target has.
   Status Read(std::span<std::byte> target);
@@ -115,7 +133,7 @@ class ClientLink {
   void AwaitAnswer() { awaitsAnswer = true; }
 
   // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
-  void Finish(Milliseconds patience);
+  void Finish(Milliseconds limit);
 
  private:
   static constexpr std::size_t kFirstPiece = 64 * 1024;  // bytes
@@ -149,6 +167,8 @@ class ClientLink {
   std::int64_t largest = kLargestAtFirst;
   MemoryLimit memory;
   std::function<void(bool)> onSilence;
+  int silences = 0;  // that have begun and not ended
+  std::chrono::nanoseconds patience;
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
   Status writeFailure;
   std::vector<std::byte> stage;

@@ -1,6 +1,7 @@
 #include "actions/tables/upload.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -260,8 +261,12 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
   const bool compress = definition.flags & (upload::compress | upload::compressed);
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
                                            TablesOf(ccx).Limit(), compress && !isPartitioned);
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
+  {
+    std::optional<ClientLink::Silence> silence;
+    if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are for the others
+    RETURN_IF_FAILED(
+        Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
+  }
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });
 }

@@ -168,6 +168,22 @@ TEST_F(Collective, ServesManyThreadsAtOnce) {
   }
 }
 
+// Nobody comes before all who wait have been told that it takes long.
+TEST_F(Collective, TellsAllWhoWaitForLong) {
+  std::vector<std::unique_ptr<Communicator>> groups;
+  for (int i = 0; i < 8; ++i) groups.push_back(world.Duplicate());
+  std::vector<std::jthread> threads;
+  for (int tag = 0; tag < 8; ++tag) {
+    threads.emplace_back([&group = *groups[static_cast<std::size_t>(tag)], tag, this] {
+      group.onLongWait = [tag, isTold = false, this]() mutable {
+        if (!std::exchange(isTold, true)) world.Send({}, 0, tag);
+      };
+      for (int member = 1; member < size && rank == 0; ++member) world.Receive({}, member, tag);
+      group.Barrier();
+    });
+  }
+}
+
 // More bytes than an int counts, in little memory: the same pages again and again.
 TEST_F(CollectiveSlow, SendsMessagesOfAnySize) {
   constexpr std::size_t kWindow = std::size_t{64} << 20, kTimes = 33;

@@ -1,9 +1,13 @@
 // Many clients at once, and how they wait for each other.
 #include <fstream>
 #include <functional>
+#include <list>
 #include <thread>
 
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
+#include "threads/tables.h"
 
 namespace zolt {
 namespace {
@@ -32,11 +36,38 @@ class CrowdTest : public ServerTest {
     }
   }
 
-  // A request that keeps its place until it gets the end of its body.
-  Connection Occupy() {
+  // A request that says nothing before it gets the end of its body.
+  Connection BeSilent() {
     QJPLIM_ACTION header = MakeHeader(action::serverVersion);
     header.whereLength = 1;
     return Ask(header);
+  }
+
+  void Load(const std::string& name) {
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
+    upload.Send(std::vector<std::byte>(8'000'000));
+    upload.Finish();
+  }
+
+  // A request that works until its client leaves. All that it needs lies there before its turn comes.
+  Connection Work(const std::string& tableName) {
+    SharedTable table;
+    EXPECT_TRUE(server->Instance().Kept<LoadedTables>().list.Find(tableName, table).Ok());
+    QJPLIM_ACTION header = MakeHeader(action::numRows, tableName);
+    header.flags |= flag::computedColumns;
+    header.whereLength = 5;
+    QJPLIM_COMPUTEDCOL_PARMS column{};
+    column.name[0] = U'y';
+    const TextView program = U"y = x; do i = 1 to 20000; y = y + i; end;";
+    column.expressionLength = static_cast<std::int32_t>(program.size());
+    Connection connection = Ask(header);
+    connection.WriteText(U"y > 1");
+    connection.Write(column);
+    connection.WriteText(program);
+    connection.Write(table->Right(0).key);
+    return connection;
   }
 };
 
@@ -46,19 +77,21 @@ TEST_F(CrowdTest, ServesRequestsInTheOrderOfTheirArrival) {
   Start(options);
   EXPECT_EQ(Figures().port, address.port);
 
-  std::vector<Connection> waiting;
+  Load("T");
+  std::list<Connection> waiting;
   for (std::int32_t i = 0; i < 4; ++i) {
-    waiting.push_back(Occupy());
+    waiting.push_back(Work("T"));
     AwaitFigures(1, i);
   }
   // Who only looks at the server doesn't wait.
   EXPECT_EQ(Ask(MakeHeader(action::serverInfo)).Read<std::int32_t>(), 1);
 
-  for (std::int32_t i = 0; i < 4; ++i) {
-    waiting[i].WriteText(U"x");
-    waiting[i].Expect();
-    AwaitFigures(i < 3 ? 1 : 0, std::max(2 - i, 0));
+  for (std::int32_t left = 3; left >= 0; --left) {
+    AwaitFigures(1, left);
+    waiting.front().Expect();  // it may use the table
+    waiting.pop_front();
   }
+  AwaitFigures(0, 0);
 }
 
 TEST_F(CrowdTest, AnswersTwoHundredClientsAtOnce) {
@@ -77,8 +110,7 @@ TEST_F(CrowdTest, ServesOthersWhileAClientIsSilent) {
   ServerOptions options;
   options.maxConcurrent = 1;
   Start(options);
-  Connection silent = Occupy();
-  AwaitFigures(1, 0);
+  Connection silent = BeSilent();
   ExpectService();
   silent.WriteText(U"x");
   silent.Expect();
@@ -89,8 +121,9 @@ TEST_F(CrowdTest, EndsWhileClientsWaitForTheirTurn) {
   ServerOptions options;
   options.maxConcurrent = 1;
   Start(options);
+  Load("T");
   std::vector<Connection> waiting;
-  for (std::int32_t i = 0; i < 3; ++i) waiting.push_back(Occupy());
+  for (std::int32_t i = 0; i < 3; ++i) waiting.push_back(Work("T"));
   AwaitFigures(1, 2);
   server->Stop();
   EXPECT_TRUE(server->Ended().Wait().Ok());

@@ -258,6 +258,21 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   }
 }
 
+// Neither who connects to no worker nor who has nothing to say to them.
+TEST_F(GridTablesTest, ServesOthersWhileTheWorkersWaitForAClient) {
+  Process(kWorkers).maxConcurrent = 1;
+  QJPLIM_ACTION header = MakeHeader(action::serverVersion);
+  header.flags = flag::whereLengthFollows;
+  Connection alone(address);
+  alone.Write(header);
+  DirectClient silent(address, header);
+  silent.general.Write(std::int32_t{0});
+  EXPECT_TRUE(AskTables(address).empty());
+  Connection other(address);
+  other.Write(MakeHeader(action::serverVersion));
+  other.Expect();
+}
+
 // Or the test never ends.
 TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
   RowLayout layout;

@@ -3,7 +3,8 @@
 // MPI waits by turning round and round, which takes the processor from those that it waits for. So no call
 // here blocks inside of it: it is posted, then tested, with pauses that grow while nothing comes.
 //
-// A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise.
+// A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise. Nor
+// does a call throw: the others have begun it too.
 #include <mpi.h>
 #include <sched.h>
 #include <sys/prctl.h>
@@ -12,8 +13,10 @@
 #include <array>
 #include <chrono>
 #include <climits>
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <list>
 #include <mutex>
 #include <thread>
@@ -30,16 +33,99 @@ using namespace std::chrono_literals;
 constexpr std::size_t kLargestLetter = 4096;          // bytes
 constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
 
+using Clock = std::chrono::steady_clock;
+using Test = std::function<bool()>;  // whether what is waited for has come
+
+constexpr auto kShortWait = 8ms;
+constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
+
 // In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
-// less often.
-std::chrono::nanoseconds NextSleep(std::chrono::nanoseconds waited) {
-  if (waited < 8ms) return std::max<std::chrono::nanoseconds>(waited / 8, 10us);
-  return std::min<std::chrono::nanoseconds>(1ms + waited / 1000, 5ms);
+// less often: to wake up is what it pays for.
+Clock::duration NextSleep(Clock::duration waited) {
+  if (waited < kShortWait) return std::max<Clock::duration>(waited / 8, 10us);
+  return std::min<Clock::duration>(1ms + waited / 500, 20ms);
 }
 
+// Threads that wait for longer sleep until one of them, who looks for all, calls them. So a process with
+// hundreds of requests whose clients are silent wakes up as often as with one.
+class Lookout {
+ public:
+  void Await(const std::function<void()>& onLongWait, const Test& test, Clock::time_point start) {
+    Waiter self{test, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
+    std::unique_lock guard(lock);
+    waiters.push_back(&self);
+    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextLook) hurry.notify_one();
+    while (!self.isDone) {
+      if (Clock::now() >= self.nextCall) {
+        self.isAway = true;
+        if (!isManned) CallSuccessor(self);
+        guard.unlock();
+        onLongWait();
+        guard.lock();
+        self.isAway = false;
+        self.nextCall = Clock::now() + kLongWait;
+      } else if (!isManned) {
+        isManned = true;
+        Look(guard, self);
+        isManned = false;
+        CallSuccessor(self);
+      } else if (onLongWait) {
+        self.called.wait_until(guard, self.nextCall);
+      } else {
+        self.called.wait(guard);
+      }
+    }
+    std::erase(waiters, &self);
+    if (!isManned) CallSuccessor(self);
+  }
+
+ private:
+  struct Waiter {
+    const Test& test;
+    const Clock::time_point start;
+    Clock::time_point nextCall;  // of onLongWait
+    bool isAway = false;         // for that
+    bool isDone = false;
+    std::condition_variable called{};
+  };
+
+  // Until the one who looks has what it waits for, or something else to do.
+  void Look(std::unique_lock<std::mutex>& guard, const Waiter& self) {
+    for (;;) {
+      Clock::time_point latest = self.start;
+      for (Waiter* const waiter : waiters) {
+        if (waiter->isDone) continue;
+        latest = std::max(latest, waiter->start);
+        if (!waiter->test()) continue;
+        waiter->isDone = true;
+        waiter->called.notify_one();
+      }
+      const auto now = Clock::now();
+      if (self.isDone || now >= self.nextCall) return;
+      nextLook = std::min(now + NextSleep(now - latest), self.nextCall);
+      hurry.wait_until(guard, nextLook);
+    }
+  }
+
+  // Whoever can't look goes only after this, because the one who was called may have been just that one.
+  void CallSuccessor(const Waiter& self) {
+    for (Waiter* const waiter : waiters) {
+      if (waiter != &self && !waiter->isDone && !waiter->isAway) return waiter->called.notify_one();
+    }
+  }
+
+  std::mutex lock;
+  std::vector<Waiter*> waiters;
+  bool isManned = false;
+  Clock::time_point nextLook;
+  std::condition_variable hurry;
+};
+
+Lookout lookout;  // of this process
+
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
-template <typename Test>
-void Await(const std::function<void()>& onLongWait, Test test) {
+template <typename Look>
+void Await(const std::function<void()>& onLongWait, Look test) {
   constexpr int kYields = 50;
   for (int i = 0; i < kYields; ++i) {
     if (test()) return;
@@ -48,14 +134,12 @@ void Await(const std::function<void()>& onLongWait, Test test) {
   // Threads sleep 50 us longer than they want to unless they say that it matters.
   thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
   (void)punctual;
-  const auto start = std::chrono::steady_clock::now();
-  for (auto next = start + 100ms; !test();) {
-    const auto now = std::chrono::steady_clock::now();
-    std::this_thread::sleep_for(NextSleep(now - start));
-    if (now < next || !onLongWait) continue;
-    onLongWait();
-    next = now + 100ms;
+  const auto start = Clock::now();
+  for (Clock::duration waited{}; waited < kShortWait; waited = Clock::now() - start) {
+    if (test()) return;
+    std::this_thread::sleep_for(NextSleep(waited));
   }
+  lookout.Await(onLongWait, std::ref(test), start);
 }
 
 // MPI counts in int. What is longer is one element of a type of its own.
@@ -102,18 +186,20 @@ class MpiCommunicator final : public Communicator {
 
   int Rank() const override { return rank; }
   int Size() const override { return size; }
-  std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<MpiCommunicator>(messages); }
+  std::unique_ptr<Communicator> Duplicate() noexcept override {
+    return std::make_unique<MpiCommunicator>(messages);
+  }
   void Abort(std::string_view reason) override {
     std::fprintf(stderr, "Process %d: %.*s\n", rank, static_cast<int>(reason.size()), reason.data());
     MPI_Abort(MPI_COMM_WORLD, 1);
     std::_Exit(1);
   }
 
-  void Send(Bytes data, int to, int tag) override { (void)Finish(BeginSend(messages, data, to, tag)); }
-  Envelope Receive(Room data, int from, int tag) override {
+  void Send(Bytes data, int to, int tag) noexcept override { (void)Finish(BeginSend(messages, data, to, tag)); }
+  Envelope Receive(Room data, int from, int tag) noexcept override {
     return Read(Finish(PostReceive(messages, data, from, tag)));
   }
-  Envelope Probe(int from, int tag) override {
+  Envelope Probe(int from, int tag) noexcept override {
     MPI_Status status;
     Await(onLongWait, [&] {
       int found;
@@ -123,14 +209,14 @@ class MpiCommunicator final : public Communicator {
     return Read(status);
   }
 
-  void Barrier() override {
+  void Barrier() noexcept override {
     MPI_Request request;
     MPI_Ibarrier(messages, &request);
     Finish(request);
   }
 
   // Members pass a piece on while the next one comes.
-  void Broadcast(Room data, int root) override {
+  void Broadcast(Room data, int root) noexcept override {
     while (!data.empty()) {
       const std::size_t bytes = std::min(data.size(), kPiece);
       MPI_Request request;
@@ -140,7 +226,7 @@ class MpiCommunicator final : public Communicator {
     }
   }
 
-  void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
+  void AllToAll(std::span<const Bytes> out, std::span<const Room> in) noexcept override {
     const auto own = static_cast<std::size_t>(rank);
     std::vector<MPI_Request> requests;
     for (std::size_t i = 1; i < in.size(); ++i) {
@@ -159,9 +245,9 @@ class MpiCommunicator final : public Communicator {
     });
   }
 
-  std::int64_t Sum(std::int64_t mine) override { return Combine(mine, MPI_SUM); }
-  std::int64_t Minimum(std::int64_t mine) override { return Combine(mine, MPI_MIN); }
-  std::int64_t Maximum(std::int64_t mine) override { return Combine(mine, MPI_MAX); }
+  std::int64_t Sum(std::int64_t mine) noexcept override { return Combine(mine, MPI_SUM); }
+  std::int64_t Minimum(std::int64_t mine) noexcept override { return Combine(mine, MPI_MIN); }
+  std::int64_t Maximum(std::int64_t mine) noexcept override { return Combine(mine, MPI_MAX); }
 
  private:
   struct Letter {
