@@ -18,11 +18,11 @@
 #include <cstddef>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
-#include "threads/column_wise.h"
 #include "threads/computed.h"
 #include "threads/pool.h"
 #include "threads/request.h"

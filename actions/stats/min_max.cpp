@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "threads/column_wise.h"
 #include "threads/columns.h"
 #include "threads/scan.h"
 

@@ -5,6 +5,7 @@
 #include "actionlog/items.h"
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
+#include "threads/column_wise.h"
 #include "threads/columns.h"
 #include "threads/reply.h"
 #include "threads/scan.h"
