@@ -36,6 +36,14 @@ void AllowManyDescriptors() {
   (void)setrlimit(RLIMIT_NOFILE, &descriptors);
 }
 
+// Everybody writes modes in octal digits, not everybody with a 0 in front.
+std::string CheckMode(std::string& mode) {
+  const std::size_t digits = mode.size() - mode.starts_with('0');
+  const bool isMode = digits <= 3 && mode.find_first_not_of("01234567") == std::string::npos;
+  mode.insert(0, 1, '0');
+  return isMode ? "" : "This is no mode of a file.";
+}
+
 int Run(const ServerOptions& options) {
   // Blocked here and so in all threads: they wait for sigwait.
   sigset_t endings;
@@ -84,8 +92,8 @@ int main(int argc, char** argv) {
   ServerOptions options;
   app.add_option("--port", options.port, "Port to listen on; any free one by default")
       ->check(CLI::Range(0, 65535).description(""));
-  app.add_option("--threads", options.threads,
-                 "Threads that work for one request; all processors by default");
+  app.add_option("--threads", options.threads, "Threads that work for one request; all processors by default")
+      ->check(CLI::Range(0, 1024).description(""));
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
   app.add_option("--memory", options.memoryPercent, "Percent of the machine's memory that tables may fill")
       ->capture_default_str()
@@ -94,13 +102,13 @@ int main(int argc, char** argv) {
       ->capture_default_str()
       ->check(CLI::Range(1, 10'000).description(""));
   app.add_option("--access", options.access,
-                 "Who may read, add tables (w) and administer (x), as for a file: 0750, for example")
-      ->check(CLI::Range(0, 0777).description(""))
+                 "Who may read, add tables (w) and administer (x), as for a file: 750, for example")
+      ->transform(CLI::Validator(CheckMode, ""))
       ->type_name("MODE");
-  app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")
-      ->check(CLI::NonNegativeNumber.description(""));
+  const auto seconds = CLI::Range(0, 1'000'000'000).description("");
+  app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")->check(seconds);
   app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")
-      ->check(CLI::NonNegativeNumber.description(""));
+      ->check(seconds);
   using Form = ActionLogOptions::Form;
   const std::map<std::string, Form> forms{
       {"standard", Form::Standard}, {"common", Form::Common}, {"none", Form::None}};
