@@ -58,7 +58,7 @@ Status Server::Open() {
 }
 
 void Server::StartLog() {
-  if (instance.options.log.form == ActionLogOptions::Form::None || !instance.TalksToClients()) return;
+  if (instance.options.log.form == ActionLogOptions::Form::None) return;
   log = std::make_unique<ZoltSysLog>(instance, keys.Entries().front().name, Port());
   instance.log = [this](const RequestContext& ccx, Status status) {
     const Action* const action = FindAction(ccx.header.action);
@@ -107,7 +107,13 @@ Status Server::ServeClients() {
 std::shared_ptr<QJSocket> Server::NextClient() {
   const std::lock_guard guard(turn);
   std::shared_ptr<QJSocket> client;
-  while (!client && !instance.end.reading.stop_requested()) client = listener->Accept();
+  while (!client && !instance.end.reading.stop_requested()) {
+    // Whatever fails: a thread that ended here would be the last to wait for clients.
+    (void)Attempt([&] {
+      client = listener->Accept();
+      return Status();
+    });
+  }
   if (client) {
     if (keepsAlive) client->KeepAlive();
     instance.lastConnection = qjzdttme();
@@ -124,9 +130,10 @@ bool Server::HasSuccessor() {
 
 bool Server::AddThread() {
   if (instance.end.reading.stop_requested()) return false;
-  auto added = instance.host.CreateThread("socketThread", [this] { return ServeClients(); });
-  if (!added) return false;
-  threads.push_back(std::move(added));
+  std::list<std::unique_ptr<QJThread>> added(1);  // memory may run out only before the thread runs
+  added.front() = instance.host.CreateThread("socketThread", [this] { return ServeClients(); });
+  if (!added.front()) return false;
+  threads.splice(threads.end(), added);
   ++idle;
   return true;
 }
