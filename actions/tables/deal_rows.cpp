@@ -77,6 +77,9 @@ RowDealer::~RowDealer() {
   for (std::size_t worker = 0; worker < workers; ++worker) {
     grid.Send(std::as_bytes(std::span(&kNoMore, 1)), static_cast<int>(worker), kTag);
   }
+  const std::size_t count = owners.size();
+  owners.clear();
+  GiveBackPieces(count);
 }
 
 Status TakeDealtRows(Communicator& grid, const MemoryLimit& limit, TableFile& file) {
