@@ -340,6 +340,7 @@ TEST(Programs, LookUpRowsOfLinkedTables) {
 TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
   const std::pair<const char*, const char*> texts[] = {
       {"x = 1;\n y = ;", "Line 2, column 6: expected a value at \";\"."},
+      {"y = 1 2.50;", "Line 1, column 7: expected \";\" at \"2.50\"."},
       {"goto nowhere;", "Line 1, column 6: no label \"NOWHERE\" can be reached from here."},
       {"do; inside:; end; goto inside;", "Line 1, column 24: no label"},
       {"if x then do; y = 1;", "a block has no end"},

@@ -62,7 +62,6 @@ class Emitter {
   Value EmitElement(const Node& node);
   Value EmitTruth(const Node& node);
   void Set(std::int32_t variable, bool isText, Value value);
-  Value EmitOperation(const Node& node, Value first);
   Prepared Prepare(const Node& node, Value first);
   Prepared PrepareTest(const Node& node);
   void TestCell(Prepared& test);

@@ -1,6 +1,7 @@
 #include "host/extensions/programs/expression_parser.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/api/missing.h"
 
@@ -131,7 +132,8 @@ void ExpressionParser::Fail(std::string_view message, Status status) const {
   if (token.kind == Token::End) {
     text += U" at the end of the text";
   } else {
-    text += U" at \"" + token.text.substr(0, 64) + U"\"";
+    const TextView shown = token.kind == Token::Number ? lexer.Spelling() : token.text;
+    text.append(U" at \"").append(shown.substr(0, 64)).append(U"\"");
   }
   throw CompileError{std::move(text), token.position, status};
 }
@@ -262,9 +264,11 @@ Node* ExpressionParser::ParseElement(Array& array, bool isTarget) {
     Use(member, isTarget);
     return tree.AddVariable(member);
   }
-  for (Symbol* member : array.members) {
-    Use(*member, isTarget);
-    member->isCached = true;
+  if (!std::exchange(isTarget ? array.isAssigned : array.isRead, true)) {
+    for (Symbol* member : array.members) {
+      Use(*member, isTarget);
+      member->isCached = true;
+    }
   }
   Node* element = tree.AddElement(array, position >= 0 ? nullptr : index);
   element->constant = static_cast<std::int32_t>(position);

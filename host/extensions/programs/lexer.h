@@ -47,6 +47,7 @@ class Lexer {
   explicit Lexer(TextView sourceText) : source(sourceText) { Next(); }
 
   const Token& Current() const { return token; }
+  TextView Spelling() const { return source.substr(token.position, token.end - token.position); }
   void Next() { token = Read(token.end); }
   // The token after the current one, or after `previous`.
   Token Peek() const { return Read(token.end); }

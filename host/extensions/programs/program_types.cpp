@@ -17,6 +17,13 @@ void TakeType(Symbol& symbol, const Node& value) {
   symbol.length = std::clamp(TextLength(value), symbol.length, kLongestText);
 }
 
+// Members that have a type only change it for a longer value.
+void TakeType(Array& array, const Node& value) {
+  if (TextLength(value) <= array.longest) return;
+  array.longest = TextLength(value);
+  for (Symbol* member : array.members) TakeType(*member, value);
+}
+
 void FindType(Array& array) {
   if (array.members.empty()) return;
   array.isText = array.members.front()->isText;
@@ -37,9 +44,7 @@ void FindTypes(Program& program) {
     for (; node < statement.nodesEnd; ++node) FindType(program.tree.nodes[node]);
     if (statement.kind != Statement::Assign) continue;
     if (statement.target->kind == Node::Variable) TakeType(*statement.target->symbol, *statement.value);
-    if (statement.target->kind == Node::Element) {
-      for (Symbol* member : statement.target->array->members) TakeType(*member, *statement.value);
-    }
+    if (statement.target->kind == Node::Element) TakeType(*statement.target->array, *statement.value);
   }
   for (Array& array : program.symbols.Arrays()) FindType(array);
   for (Node& each : program.tree.nodes) FindType(each);

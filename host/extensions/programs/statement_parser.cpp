@@ -196,7 +196,7 @@ void StatementParser::ParseAssignment() {
   if (isSum) {
     // Running totals begin with 0 and pass over missing values.
     if (target->kind == Node::Variable) Retain(*target->symbol, 0.0);
-    if (target->kind == Node::Element) {
+    if (target->kind == Node::Element && !std::exchange(target->array->isSummed, true)) {
       for (Symbol* member : target->array->members) Retain(*member, 0.0);
     }
     Tree& tree = program.tree;

@@ -67,7 +67,6 @@ class StatementParser {
   Statement& Add(Statement::Kind kind, std::int32_t label = kNone);
   void AddJumpIf(Node* condition, bool sense, std::int32_t label);
   void Assign(Symbol& variable, Node* value);
-  Node* ReadHidden(Symbol& variable) { return program.tree.AddVariable(variable); }
   // The value of an expression that is used more than once, in a variable of its own unless it is constant.
   Node* Keep(Node* value);
 

@@ -55,6 +55,11 @@ struct Array {
   std::int32_t length = 8;
   std::vector<Symbol*> members;  // none for work storage
   std::vector<Constant> initial;
+  // What a computed index has done to all members.
+  bool isRead = false;
+  bool isAssigned = false;
+  bool isSummed = false;
+  std::int32_t longest = 0;        // bytes of a value that was assigned
   bool isCompanion = false;        // holds derivatives, which begin with 0
   std::int32_t index = kNone;      // in Code::arrays
   std::int32_t firstRegister = 0;  // of work storage
