@@ -7,6 +7,7 @@
 #include "runtime/host/clock.h"
 #include "server/actions.h"
 #include "server/serve.h"
+#include "threads/tables.h"
 
 namespace zolt {
 namespace {
@@ -77,8 +78,18 @@ Status Server::SocketServer() {
     ForgetEndedThreads();
     instance.Housekeep();
   }
+  RemoveNames();
   EndThreads();
   return {};
+}
+
+// First of all: a grid that has lost a process is killed while the requests of the others wait for it.
+void Server::RemoveNames() {
+  keys.Withdraw();
+  for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
+    if (table->keys) table->keys->Withdraw();
+  }
+  figures.Unlink();
 }
 
 bool Server::HasOutlivedItsUse() const {

@@ -38,6 +38,7 @@ class Server final : public ServerExtension {
   bool HasSuccessor();
   bool AddThread();
   void ForgetEndedThreads();
+  void RemoveNames();
   void EndThreads();
 
   InstanceState instance;

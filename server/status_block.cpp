@@ -32,7 +32,9 @@ StatusBlock::StatusBlock() : name(MakeName()) {
 
 StatusBlock::~StatusBlock() {
   if (block != &unshared) munmap(block, sizeof *block);
-  shm_unlink(name.c_str());
+  Unlink();
 }
+
+void StatusBlock::Unlink() const { shm_unlink(name.c_str()); }
 
 }  // namespace zolt

@@ -35,6 +35,7 @@ class StatusBlock {
   void Count(std::int32_t RuntimeStatusBlock::*field) { ++std::atomic_ref(block->*field); }
 
   const std::string& Name() const { return name; }
+  void Unlink() const;  // nobody finds it any more
 
  private:
   const std::string name;

@@ -78,7 +78,7 @@ std::uint64_t getKeyFromStore(TextView path) {
   return ReadItem(path, "Key", key).Ok() ? key : ProtectionEntry::kNoKey;
 }
 
-PublishedKeys::~PublishedKeys() {
+void PublishedKeys::Withdraw() const {
   for (const ProtectionEntry& entry : entries) {
     if (!entry.name.empty()) (void)RemovePath(entry.name);  // somebody else may have cleaned up
   }

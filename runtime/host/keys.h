@@ -40,7 +40,7 @@ std::uint64_t getKeyFromStore(TextView path);
 class PublishedKeys {
  public:
   PublishedKeys() = default;
-  ~PublishedKeys();
+  ~PublishedKeys() { Withdraw(); }
   PublishedKeys(const PublishedKeys&) = delete;
   PublishedKeys& operator=(const PublishedKeys&) = delete;
 
@@ -49,6 +49,9 @@ class PublishedKeys {
 
   // Writes them, as WriteKey does.
   Status Publish(unsigned access, std::optional<std::int32_t> port = {}) const;
+
+  // Removes the stores before the time. The rights stay.
+  void Withdraw() const;
 
   const std::array<ProtectionEntry, 3>& Entries() const { return entries; }
 

@@ -33,7 +33,7 @@ class ForcedFailures : public GridTest {
   template <typename Request>
   void Walk(Status forced, Request request) {
     for (int rank = 0; rank <= kWorkers; ++rank) {
-      for (int step = 1;; ++step) {
+      for (int step = 1; step < 100; ++step) {
         SCOPED_TRACE("process " + std::to_string(rank) + ", step " + std::to_string(step));
         std::ofstream(file) << rank << ' ' << step << ' ' << forced.Code();
         const bool isDone = !Fails(request, forced);
@@ -95,6 +95,51 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     const auto tables = Process(rank).Kept<LoadedTables>().list.All();
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0]->computed, nullptr);
+  }
+}
+
+// Requests that go other ways, each with its own answer.
+TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
+  Load("OLD");
+  const auto ask = [&](QJPLIM_ACTION header, const auto&... words) {
+    Connection connection(address);
+    connection.Write(header);
+    (connection.Write(words), ...);
+    connection.ProveRight();
+    connection.Expect();
+  };
+  const auto loadPartitions = [&] {
+    TableUpload upload(address, "NEW", *layout.Columns(),
+                       {.recordLength = 8, .partitionBy = Text(U"x\0", 2), .orderBy = Text(U"x\0", 2)});
+    for (int row = 0; row < kRows; ++row) upload.Send(RowWriter(layout).Add(row % 3 + 0.0).Take());
+    upload.Finish();
+    AskDrop(address, "NEW");
+  };
+  QJPLIM_ACTION withLog = MakeHeader(action::distributionInfo, "OLD");
+  withLog.flags |= flag::computedColumns;
+  withLog.flags2 |= flag2::debugTable;
+  QJPLIM_COMPUTEDCOL_PARMS column{.name = {U'y'}, .expressionLength = 3, .expression = {}};
+  QJPLIM_ACTION lifetime = MakeHeader(action::setTableLifetime, "OLD");
+  lifetime.value1 = 0;
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
+    Walk(forced, loadPartitions);
+    Walk(forced, [&] { ask(MakeHeader(action::partitionInfo, "OLD")); });
+    Walk(forced, [&] { ask(withLog, column, std::array{U'y', U'=', U'1'}); });
+    Walk(forced, [&] { ask(lifetime); });
+
+    std::vector<std::string> copies;
+    for (int rank = 0; rank <= kWorkers; ++rank) {
+      copies.push_back(AskPacking(address, {"OLD"}, Packing::Compress).copy);
+    }
+    Walk(forced, [&] {
+      AskPromote(address, copies.back(), "KEPT");
+      copies.pop_back();
+      AskDrop(address, "KEPT");
+    });
+  }
+  constexpr std::size_t kLogs = 2 * (kWorkers + 1);  // of the requests that succeeded
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1 + kLogs);
   }
 }
 

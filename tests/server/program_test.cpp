@@ -28,11 +28,12 @@ void AwaitEnd(const std::vector<pid_t>& members) {
   }
 }
 
-void ExpectNothingLeft(const std::vector<pid_t>& members) {
+void ExpectNothingLeft(const std::vector<pid_t>& members, bool mayLeaveLog = false) {
   AwaitEnd(members);
   for (const char* directory : {"/tmp", "/dev/shm"}) {
     for (const auto& file : std::filesystem::directory_iterator(directory)) {
       const std::string name = file.path().filename();
+      if (mayLeaveLog && name.ends_with(".log")) continue;
       for (const pid_t member : members) {
         const std::string mark = std::to_string(member);
         EXPECT_FALSE(name.ends_with("_" + mark) || name.find(mark + ".ulbzolt") != std::string::npos) << name;
@@ -112,9 +113,16 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
   for (const std::size_t killed : {0, 2}) {  // a Captain, the General
     ServerProgram server(3);
     const auto members = MembersOf(server);
+    QJPLIM_ACTION header = MakeHeader(action::serverVersion);
+    Connection waiting(server.Address()), other(server.Address());
+    other.Write(header);
+    header.whereLength = 1;
+    waiting.Write(header);  // a request that can't end without the one that is killed
+    other.Expect();
     kill(members.at(killed), SIGKILL);
     EXPECT_FALSE(IsSuccess(server.Wait()));
     AwaitEnd(members);
+    if (killed == 0) ExpectNothingLeft(members, true);
   }
 }
 
