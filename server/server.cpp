@@ -17,7 +17,7 @@ constexpr int kMostIdle = 64;  // threads that stay when they have nothing to do
 
 // How long replies that are on their way may take when the server ends.
 constexpr Milliseconds kLastReplies{1000};
-constexpr Milliseconds kLastResort{10'000};  // then a grid whose processes have lost each other ends at once
+constexpr Milliseconds kLastResort{10'000};  // then the process ends in the middle of what still runs
 
 }  // namespace
 
@@ -167,10 +167,9 @@ void Server::EndThreads() {
     if (left <= kNoLimit || last->Exited().Wait(left) == QJ_E_WAIT_TIMEOUT) break;
   }
   instance.end.writing.request_stop();
-  Communicator& world = instance.grid.World();
   for (const auto& last : ending) {
-    if (world.Size() > 1 && last->Exited().Wait(kLastResort) == QJ_E_WAIT_TIMEOUT) {
-      world.Abort("A request doesn't end.");
+    if (last->Exited().Wait(kLastResort) == QJ_E_WAIT_TIMEOUT) {
+      instance.grid.World().Abort("A request doesn't end.");
     }
   }
 }

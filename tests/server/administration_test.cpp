@@ -79,6 +79,22 @@ TEST_F(SettingsTest, TakesWhatItCan) {
   EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC872u);
 }
 
+using LastResortSlow = ServerTest;
+
+TEST_F(LastResortSlow, EndsTheProcessWhenARequestDoesNotEnd) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto stop = [this] {
+    Start();
+    server->Instance().log = [](const RequestContext&, Status) {
+      for (;;) pause();
+    };
+    ExpectService();
+    std::filesystem::remove_all(directory);
+    server.reset();
+  };
+  EXPECT_EXIT(stop(), testing::ExitedWithCode(1), "A request doesn't end");
+}
+
 TEST_F(ServerTest, SaysThatThePortIsInUse) {
   Start();
   ServerOptions options;
