@@ -48,7 +48,6 @@ class ColumnProgram {
     const ProgramSymbol* const symbol = columns.program->FindSymbol(name);
     return symbol && symbol->isSpecial && !symbol->isInput ? &program->Number(*symbol) : nullptr;
   }
-  void Prepare(const SelectedRows& rows, char* values) const;
   RowProgram::Result RunEach(const SelectedRows& rows, char* values);
   Status Fail();
 
@@ -64,20 +63,8 @@ class ColumnProgram {
   std::int64_t last = 0;
 };
 
-// Every row begins with what the table keeps.
-void ColumnProgram::Prepare(const SelectedRows& rows, char* values) const {
-  const std::size_t length = columns.RowLength();
-  const std::size_t bytes = rows.count * length;
-  for (std::size_t done = columns.start.copy(values, length); done < bytes; done *= 2) {
-    std::copy_n(values, std::min(done, bytes - done), values + done);
-  }
-  for (std::size_t i = 0; i < rows.count && rows.computedLength > 0; ++i) {
-    std::copy_n(rows.computed + i * rows.computedLength, rows.computedLength, values + i * length);
-  }
-}
-
 Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
-  Prepare(rows, values);
+  columns.StartRows(rows, values);
   const bool inBulk = rows.Size() == rows.count && !firstInPartition && !lastInPartition;
   const ProgramArea areas[] = {{Writable(rows.first), rows.rowLength}, {values, columns.RowLength()}};
   const RowProgram::Result result = inBulk ? program->RunRows(areas, rows.count) : RunEach(rows, values);
@@ -190,7 +177,10 @@ Status FindRows(RequestContext& ccx, RowSource& rows) {
   const Work& work = ccx.work;
   const ServerTable& table = *work.table;
   rows = {work.file.get(), work.clause.get()};
-  if (work.computed) return Compute(ccx, table, *work.computed, work.file, rows.computed);
+  if (work.computed && !work.computed->program->IsPlain()) {
+    return Compute(ccx, table, *work.computed, work.file, rows.computed);
+  }
+  rows.fresh = work.computed.get();
   if (table.computed) return Compute(ccx, table, *table.computed, table.file, rows.computed);
   return {};
 }

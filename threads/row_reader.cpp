@@ -47,9 +47,11 @@ void SelectedRows::Gather(const WhereColumn& column, double* values) const {
 }
 
 RowReader::RowReader(const RowSource& rows)
-    : source(rows), where(source.where ? source.where->CreateProgram() : nullptr) {
+    : source(rows),
+      where(source.where ? source.where->CreateProgram() : nullptr),
+      program(source.fresh ? source.fresh->program->CreateProgram() : nullptr),
+      freshValues(source.fresh ? source.fresh->RowLength() * SelectedRows::kMost : 0) {
   if (source.file) batch.rowLength = source.file->RowLength();
-  if (source.computed) batch.computedLength = source.computed->RowLength();
 }
 
 Status RowReader::Open(const RowRun& run) {
@@ -59,7 +61,7 @@ Status RowReader::Open(const RowRun& run) {
   batch.number = run.place->firstRow + run.begin;
   if (source.computed) {
     const char* const values = source.computed->Of(run.place->block);
-    batch.computed = values + static_cast<std::size_t>(run.begin) * batch.computedLength;
+    kept = values + static_cast<std::size_t>(run.begin) * source.computed->RowLength();
   }
   batch.count = 0;
   left = static_cast<std::size_t>(run.end - run.begin);
@@ -69,10 +71,13 @@ Status RowReader::Open(const RowRun& run) {
 const SelectedRows* RowReader::Next() {
   if (left == 0) return nullptr;
   batch.first += batch.count * batch.rowLength;
-  batch.computed += batch.count * batch.computedLength;
   batch.number += static_cast<std::int64_t>(batch.count);
   batch.count = batch.size = std::min(left, SelectedRows::kMost);
   left -= batch.count;
+  batch.computed = kept;
+  batch.computedLength = source.computed ? source.computed->RowLength() : 0;
+  kept += batch.count * batch.computedLength;
+  if (program) ComputeFresh();
 
   batch.selected = nullptr;
   if (where) {
@@ -82,6 +87,15 @@ const SelectedRows* RowReader::Next() {
   }
   if (const RowMark* marks = source.file->Marks()) DropDeleted(marks + batch.number);
   return &batch;
+}
+
+void RowReader::ComputeFresh() {
+  source.fresh->StartRows(batch, freshValues.data());
+  batch.computed = freshValues.data();
+  batch.computedLength = source.fresh->RowLength();
+  const ProgramArea areas[] = {{const_cast<char*>(batch.first), batch.rowLength},
+                               {freshValues.data(), batch.computedLength}};
+  (void)program->RunRows(areas, batch.count);  // plain programs don't fail
 }
 
 void RowReader::DropDeleted(const RowMark* marks) {

@@ -19,6 +19,8 @@ struct RowSource {
   const TableFile* file = nullptr;                      // null when this process holds no rows
   const WhereClause* where = nullptr;                   // null: all rows
   std::shared_ptr<const ComputedValues> computed = {};  // none when no column is computed
+  // Columns that are worked out while the rows are read, for their readers alone: behind those in `computed`.
+  const ComputedColumns* fresh = nullptr;
 };
 
 // Rows of a block that one worker reads.
@@ -69,10 +71,14 @@ class RowReader {
   const SelectedRows* Next();
 
  private:
+  void ComputeFresh();
   void DropDeleted(const RowMark* marks);
 
   const RowSource source;
   const std::unique_ptr<WhereProgram> where;
+  const std::unique_ptr<RowProgram> program;  // of source.fresh
+  std::vector<char> freshValues;
+  const char* kept = nullptr;  // values in source.computed
   BlockReader blocks;
   SelectedRows batch;
   std::size_t left = 0;

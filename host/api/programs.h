@@ -148,6 +148,8 @@ class ProgramCompiler {
   virtual Status GenerateCode() = 0;
   // Whether the rows must be run in their order: a run depends on those before it, or on the caller.
   virtual bool HasOrder() const = 0;
+  // Whether a run does nothing but work out values of its row, and can't fail.
+  virtual bool IsPlain() const = 0;
   // One for each thread. Programs may outlive the compiler, but not the linked tables.
   virtual std::unique_ptr<RowProgram> CreateProgram(ProgramServices services = {}) const = 0;
 };

@@ -1,5 +1,6 @@
 #include "tables/columns/computed.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace zolt {
@@ -21,6 +22,16 @@ bool ComputedValues::Share(const std::shared_ptr<const FileBlock>& block, const 
   blocks.insert(*found);
   storedBytes += found->second->size();
   return true;
+}
+
+void ComputedColumns::StartRows(const RowBatch& rows, char* values) const {
+  const std::size_t bytes = rows.count * start.size();
+  for (std::size_t done = start.copy(values, start.size()); done < bytes; done *= 2) {
+    std::copy_n(values, std::min(done, bytes - done), values + done);
+  }
+  for (std::size_t i = 0; i < rows.count && rows.computedLength > 0; ++i) {
+    std::copy_n(rows.computed + i * rows.computedLength, rows.computedLength, values + i * start.size());
+  }
 }
 
 std::shared_ptr<const ComputedValues> ComputedColumns::Latest() const {

@@ -61,6 +61,8 @@ struct ComputedColumns {
   std::shared_ptr<const WhereClause> visible;
 
   std::size_t RowLength() const { return start.size(); }
+  // Fills `values` for the rows with what the table keeps and what the program begins with.
+  void StartRows(const RowBatch& rows, char* values) const;
 
   // The values that were worked out last, for whoever needs them next. Null at first.
   std::shared_ptr<const ComputedValues> Latest() const;

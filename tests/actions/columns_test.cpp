@@ -84,14 +84,15 @@ TEST_F(ColumnsTest, ClausesSelectTheRowsThatAnotherDatabaseSelects) {
       {U"substr(label, 2, 1) = 'L'", 1439},
       {U"twice > 150", 1969},
       {U"loud = 'high!' and twice < 0", 161},
+      {U"some", 2812},
   };
-  const TextView program = U"twice = 2 * ratio + b; loud = label || '!'";
+  const TextView program = U"twice = 2 * ratio + b; loud = label || '!'; if a > 100 and b < 50 then some = 1";
   for (const bool compress : {false, true}) {
     UseThreads(3);
     Publish("T", layout, {MakeRows(0, 10), MakeRows(10, 9000), MakeRows(9000, 10'000)}, compress);
     AddRatioAndLabel();
     for (const auto& [where, rows] : kCases) {
-      const Selection selection{"T", Text(where), {U"twice", U"loud"}, Text(program)};
+      const Selection selection{"T", Text(where), {U"twice", U"loud", U"some"}, Text(program)};
       EXPECT_EQ(AskNumRows(address, selection), rows) << CreateTranscoder(kUtf8)->Encode(where);
     }
     const Text column[] = {U"ratio"};

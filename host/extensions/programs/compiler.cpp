@@ -123,6 +123,7 @@ class Compiler : public ProgramCompiler {
 
   Status GenerateCode() override;
   bool HasOrder() const override { return code->hasOrder; }
+  bool IsPlain() const override { return BatchMachine::CanRun(*code); }
   std::unique_ptr<RowProgram> CreateProgram(ProgramServices services) const override {
     return std::make_unique<CompiledProgram>(code, std::move(services), options.mostJumps);
   }
