@@ -171,13 +171,19 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   return {};
 }
 
+// Whether readers of rows can work the columns out themselves: without faults, and in little memory.
+bool CanWait(const ComputedColumns& columns) {
+  constexpr std::size_t kLongestRow = 4096;
+  return columns.program->IsPlain() && columns.RowLength() <= kLongestRow;
+}
+
 }  // namespace
 
 Status FindRows(RequestContext& ccx, RowSource& rows) {
   const Work& work = ccx.work;
   const ServerTable& table = *work.table;
   rows = {work.file.get(), work.clause.get()};
-  if (work.computed && !work.computed->program->IsPlain()) {
+  if (work.computed && !CanWait(*work.computed)) {
     return Compute(ccx, table, *work.computed, work.file, rows.computed);
   }
   rows.fresh = work.computed.get();

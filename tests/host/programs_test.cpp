@@ -162,13 +162,14 @@ TEST(Programs, RetainedValues) {
 
 // What an update adds to a column doesn't add up over the rows.
 TEST(Programs, ColumnsAreNotRetained) {
-  Rows rows("retain x y 5; x + 1; z = x + y;", {U"x", U"y"});
+  Rows rows("retain x y 5; x + 1; z = 1 + y;", {U"x", U"y"});
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_TRUE(rows.compiler->FindSymbol(U"x")->isRead);
   for (const auto& [x, y] : {std::pair{2.0, 3.0}, {7.0, 1.0}, {kMissing, 4.0}}) {
     rows.Run({x, y});
     const double sum = (IsMissing(x) ? 0 : x) + 1;
     EXPECT_EQ(rows.row[0], sum);
-    EXPECT_EQ(rows[U"z"], sum + y);
+    EXPECT_EQ(rows[U"z"], 1 + y);
   }
 }
 

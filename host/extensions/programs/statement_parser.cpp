@@ -195,9 +195,13 @@ void StatementParser::ParseAssignment() {
   Node* value = expressions.Parse();
   if (isSum) {
     // Running totals begin with 0 and pass over missing values.
-    if (target->kind == Node::Variable) Retain(*target->symbol, 0.0);
+    const auto sum = [](Symbol& symbol) {
+      symbol.isRead = true;
+      Retain(symbol, 0.0);
+    };
+    if (target->kind == Node::Variable) sum(*target->symbol);
     if (target->kind == Node::Element && !std::exchange(target->array->isSummed, true)) {
-      for (Symbol* member : target->array->members) Retain(*member, 0.0);
+      for (Symbol* member : target->array->members) sum(*member);
     }
     Tree& tree = program.tree;
     Node* old = tree.Add(Opcode::OrZero, target);
