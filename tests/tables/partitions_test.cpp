@@ -129,7 +129,7 @@ TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
   std::ifstream statistics("/proc/self/statm");
   double pages = 0;
   statistics >> pages;
-  const double free = 24 << 20;  // enough for the rows, but not for a thousand keys
+  const double free = 8 << 20;  // enough for the rows, but not for their keys
   const MemoryLimit limit{.percent = 100, .virtualBytes = pages * 4096 + free};
   table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
