@@ -114,9 +114,6 @@ TEST(Hash, ChoosesTheProcessOfAKey) {
 }
 
 TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "The sanitizer reserves all addresses at the start.";
-#endif
   qjVar wide = NumericColumn(U"code");
   wide.formatWidth = FormatText::kLargestWidth;
   RowLayout codes;
