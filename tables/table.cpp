@@ -90,6 +90,7 @@ GridLock::GridLock(std::recursive_mutex& mutex, Communicator& request) : lock(mu
   grid.Barrier();
   if (!isFirst) lock.lock();
   grid.Barrier();
+  ++grid.agreements;  // who throws from here on leaves the others behind
 }
 
 // Nobody else has thrown, so nobody else comes here.

@@ -174,14 +174,14 @@ class Elements {
 
 class MpiCommunicator final : public Communicator {
  public:
-  explicit MpiCommunicator(MPI_Comm parent) : messages(Copy(parent)), exchanges(Copy(parent)) {
+  explicit MpiCommunicator(MPI_Comm parent) : messages(Copy(parent)) {
     MPI_Comm_rank(messages, &rank);
     MPI_Comm_size(messages, &size);
   }
   ~MpiCommunicator() override {
     for (const Letter& letter : letters) (void)Finish(letter.request);
     MPI_Comm_free(&messages);
-    MPI_Comm_free(&exchanges);
+    if (exchanges != MPI_COMM_NULL) MPI_Comm_free(&exchanges);
   }
 
   int Rank() const override { return rank; }
@@ -227,6 +227,7 @@ class MpiCommunicator final : public Communicator {
   }
 
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) noexcept override {
+    if (exchanges == MPI_COMM_NULL) exchanges = Copy(messages);
     const auto own = static_cast<std::size_t>(rank);
     std::vector<MPI_Request> requests;
     for (std::size_t i = 1; i < in.size(); ++i) {
@@ -317,7 +318,8 @@ class MpiCommunicator final : public Communicator {
   }
 
   MPI_Comm messages;
-  MPI_Comm exchanges;  // no caller's message gets between ours
+  // No caller's message gets between ours. Made with the first exchange: many requests have none.
+  MPI_Comm exchanges = MPI_COMM_NULL;
   int rank, size;
   std::mutex letterLock;
   std::list<Letter> letters;
