@@ -83,6 +83,7 @@ Status Terminate(RequestContext& ccx) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
   RETURN_IF_FAILED(Challenge(ccx, right, ZOLT_E_REQUEST_83F));
   ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
+  ccx.instance.end.isUrgent = ccx.header.subAction != 0 && ccx.instance.role == Role::General;
   ccx.instance.end.reading.request_stop();
   return {};
 }

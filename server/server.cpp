@@ -17,7 +17,9 @@ constexpr int kMostIdle = 64;  // threads that stay when they have nothing to do
 
 // How long replies that are on their way may take when the server ends.
 constexpr Milliseconds kLastReplies{1000};
-constexpr Milliseconds kLastResort{10'000};  // then the process ends in the middle of what still runs
+// Then the process ends in the middle of what still runs.
+constexpr Milliseconds kLastResort{10'000};
+constexpr Milliseconds kUrgentResort{2'000};
 
 }  // namespace
 
@@ -167,8 +169,9 @@ void Server::EndThreads() {
     if (left <= kNoLimit || last->Exited().Wait(left) == QJ_E_WAIT_TIMEOUT) break;
   }
   instance.end.writing.request_stop();
+  const Milliseconds limit = instance.end.isUrgent ? kUrgentResort : kLastResort;
   for (const auto& last : ending) {
-    if (last->Exited().Wait(kLastResort) == QJ_E_WAIT_TIMEOUT) {
+    if (last->Exited().Wait(limit) == QJ_E_WAIT_TIMEOUT) {
       instance.grid.World().Abort("A request doesn't end.");
     }
   }

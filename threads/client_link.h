@@ -36,6 +36,7 @@ namespace zolt {
 struct EndOfService {
   std::stop_source reading;
   std::stop_source writing;
+  std::atomic<bool> isUrgent = false;  // requests that don't end soon are cut off
 };
 
 class ClientLink {

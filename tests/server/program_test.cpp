@@ -126,6 +126,22 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
   }
 }
 
+TEST(ProgramTest, EndsThoughAProcessHangs) {
+  ServerProgram server(3);
+  const auto members = MembersOf(server);
+  kill(members.at(0), SIGSTOP);
+  Connection waiting(server.Address());
+  waiting.Write(MakeHeader(action::serverVersion));
+  QJPLIM_ACTION header = MakeHeader(action::terminate);
+  header.subAction = 1;  // at once
+  Connection connection(server.Address());
+  connection.Write(header);
+  connection.AnswerChallenge();
+  connection.Expect();
+  EXPECT_FALSE(IsSuccess(server.Wait()));
+  AwaitEnd(members);
+}
+
 // Nobody can tell what the others are doing by then.
 TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
   const std::string file = testing::TempDir() + "throw_" + std::to_string(getpid());

@@ -8,6 +8,7 @@
 #include <mpi.h>
 #include <sched.h>
 #include <sys/prctl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -32,6 +33,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kLargestLetter = 4096;          // bytes
 constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
+constexpr unsigned kLastSeconds = 30;
 
 using Clock = std::chrono::steady_clock;
 using Test = std::function<bool()>;  // whether what is waited for has come
@@ -195,7 +197,9 @@ class MpiCommunicator final : public Communicator {
     std::_Exit(1);
   }
 
-  void Send(Bytes data, int to, int tag) noexcept override { (void)Finish(BeginSend(messages, data, to, tag)); }
+  void Send(Bytes data, int to, int tag) noexcept override {
+    (void)Finish(BeginSend(messages, data, to, tag));
+  }
   Envelope Receive(Room data, int from, int tag) noexcept override {
     return Read(Finish(PostReceive(messages, data, from, tag)));
   }
@@ -327,6 +331,10 @@ class MpiCommunicator final : public Communicator {
 
 class MpiGrid final : public QJGrid {
  public:
+  // MPI ends when all processes do. One that hangs must not keep the others: the alarm ends this process, and
+  // mpiexec all of them.
+  ~MpiGrid() override { alarm(kLastSeconds); }
+
   Communicator& World() override { return world; }
 
   std::string ProcessorName() const override {
@@ -345,7 +353,10 @@ class MpiGrid final : public QJGrid {
       std::fputs("This MPI can't be used by several threads.\n", stderr);
       MPI_Abort(MPI_COMM_WORLD, 1);
     }
-    ~Session() { MPI_Finalize(); }
+    ~Session() {
+      MPI_Finalize();
+      alarm(0);
+    }
   };
 
   const Session session;  // outlives the communicators
