@@ -22,7 +22,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPiece = std::size_t{2} << 20;         // bytes of text
+constexpr std::size_t kPiece = std::size_t{1} << 19;         // bytes of text
 constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the rows made of it
 
 struct Field {
@@ -257,13 +257,14 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads) : text(path) {
   }
 }
 
-std::string CsvFile::LineOf(const char* place) const {
-  return "Line " + std::to_string(std::count(text.View().data(), place, '\n') + 1);
+std::string CsvFile::LineOf(const Lines& lines, const char* place) const {
+  const char* const origin = lines.origin + (place - lines.text.data());
+  return "Line " + std::to_string(std::count(text.View().data(), origin, '\n') + 1);
 }
 
-void CsvFile::CheckCharacters(std::string_view lines) const {
-  if (const char* foreign = FindForeignByte(lines)) {
-    throw std::runtime_error(LineOf(foreign) +
+void CsvFile::CheckCharacters(const Lines& lines) const {
+  if (const char* foreign = FindForeignByte(lines.text)) {
+    throw std::runtime_error(LineOf(lines, foreign) +
                              " is not in UTF-8. Convert the file first, for example with iconv.");
   }
 }
@@ -271,10 +272,10 @@ void CsvFile::CheckCharacters(std::string_view lines) const {
 // Calls visit(column, field) for every field of the rows and tells how many rows there were. A row may end
 // early, but not have more fields than there are columns.
 template <typename Visit, typename EndRow>
-std::size_t CsvFile::ReadRows(std::string_view lines, Visit visit, EndRow endRow) const {
+std::size_t CsvFile::ReadRows(const Lines& lines, Visit visit, EndRow endRow) const {
   const std::size_t columnCount = columns.size();
-  const char* at = lines.data();
-  const char* const end = at + lines.size();
+  const char* at = lines.text.data();
+  const char* const end = at + lines.text.size();
   std::size_t rows = 0;
   while (at < end) {
     if (columnCount > 1 && IsBlankLine(at, end)) {
@@ -287,14 +288,16 @@ std::size_t CsvFile::ReadRows(std::string_view lines, Visit visit, EndRow endRow
     while (another) {
       another = NextField(at, end, field);
       if (column == columnCount) {
-        throw std::runtime_error(LineOf(field.text.data()) + " has more fields than there are columns: \"" +
+        throw std::runtime_error(LineOf(lines, field.text.data()) +
+                                 " has more fields than there are columns: \"" +
                                  std::string(field.text.substr(0, 40)) + "\" is one too many.");
       }
       if (field.isOpen) {
-        throw OpenQuotes(LineOf(field.text.data()) + " has a field whose quotes are never closed.");
+        throw OpenQuotes(LineOf(lines, field.text.data()) + " has a field whose quotes are never closed.");
       }
       if (field.hasMore) {
-        throw std::runtime_error(LineOf(field.text.data()) + " has more of a field behind its quotes.");
+        throw std::runtime_error(LineOf(lines, field.text.data()) +
+                                 " has more of a field behind its quotes.");
       }
       visit(column++, field);
     }
@@ -304,8 +307,7 @@ std::size_t CsvFile::ReadRows(std::string_view lines, Visit visit, EndRow endRow
   return rows;
 }
 
-CsvFile::MappedText::MappedText(const std::string& path) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+CsvFile::MappedText::MappedText(const std::string& path) : file(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
   struct stat status;
   if (file < 0 || fstat(file, &status) != 0) {
     throw std::runtime_error("Can't read " + path + ": " + std::strerror(errno) + ".");
@@ -321,15 +323,31 @@ CsvFile::MappedText::MappedText(const std::string& path) {
   area = all == MAP_FAILED ? nullptr : static_cast<char*>(all);
   const bool isMapped =
       area && size && mmap(area + margin, size, PROT_READ, MAP_PRIVATE | MAP_FIXED, file, 0) != MAP_FAILED;
-  close(file);
   if (!isMapped) {
+    close(file);
     if (area) munmap(area, areaSize);
     throw std::runtime_error(path + (size ? " can't be mapped." : " is empty."));
   }
   begin = area + margin;
 }
 
-CsvFile::MappedText::~MappedText() { munmap(area, areaSize); }
+CsvFile::MappedText::~MappedText() {
+  munmap(area, areaSize);
+  close(file);
+}
+
+CsvFile::Lines CsvFile::MappedText::Copy(std::string_view part) const {
+  thread_local std::vector<char> memory;
+  memory.resize(part.size() + 2 * sizeof(Word));
+  char* const copy = memory.data() + sizeof(Word);
+  for (std::size_t done = 0; done < part.size();) {
+    const ssize_t count =
+        pread(file, copy + done, part.size() - done, part.data() - begin + static_cast<std::ptrdiff_t>(done));
+    if (count <= 0) throw std::runtime_error("The file became shorter while it was read.");
+    done += static_cast<std::size_t>(count);
+  }
+  return {{copy, part.size()}, part.data()};
+}
 
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
@@ -346,7 +364,7 @@ void CsvFile::ReadNames() {
     if (field.hasMore) throw std::runtime_error("Line 1 has more of a name behind its quotes.");
   }
   const std::string_view names = data.substr(0, static_cast<std::size_t>(at - data.data()));
-  CheckCharacters(names);
+  CheckCharacters({names, names.data()});
   if (columns.size() == 1 && columns[0].name.empty()) {
     throw std::runtime_error("Line 1 is empty, but should name the columns.");
   }
@@ -363,7 +381,7 @@ void CsvFile::Divide(QJPuddle& threads) {
   std::vector<char> isOdd(count);
   RunAll(threads, count, [&](std::size_t i) {
     // Most pieces have none, which is found out faster than a count.
-    const std::string_view piece = data.substr(i * kPiece, kPiece);
+    const std::string_view piece = text.Copy(data.substr(i * kPiece, kPiece)).text;
     isOdd[i] = piece.find('"') != piece.npos && std::ranges::count(piece, '"') % 2 != 0;
   });
 
@@ -400,11 +418,11 @@ void CsvFile::DivideRowByRow(std::size_t mostRows) {
 void CsvFile::Learn(QJPuddle& threads) {
   std::vector<std::vector<Finding>> findings(pieces.size(), std::vector<Finding>(columns.size()));
   RunAll(threads, pieces.size(), [&](std::size_t i) {
-    CheckCharacters(pieces[i].lines);
+    const Lines lines = text.Copy(pieces[i].lines);
+    CheckCharacters(lines);
     std::vector<Finding>& found = findings[i];
     pieces[i].rows = ReadRows(
-        pieces[i].lines, [&](std::size_t column, const Field& field) { found[column].Add(field); },
-        [](std::size_t) {});
+        lines, [&](std::size_t column, const Field& field) { found[column].Add(field); }, [](std::size_t) {});
   });
   for (std::size_t i = 0; i < columns.size(); ++i) {
     Finding all;
@@ -429,7 +447,7 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     for (; column < columns.size(); ++column) write(column, {});
     rows += rowLength;
   };
-  ReadRows(piece.lines, write, endRow);
+  ReadRows(text.Copy(piece.lines), write, endRow);
 }
 
 }  // namespace zolt

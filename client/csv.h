@@ -40,6 +40,12 @@ class CsvFile {
             std::byte* rows) const;
 
  private:
+  // A part of the file in the memory of a thread.
+  struct Lines {
+    std::string_view text;
+    const char* origin;  // where it begins in the mapped file
+  };
+
   // The file in memory, with a page on either side that may be read too.
   class MappedText {
    public:
@@ -48,8 +54,12 @@ class CsvFile {
     MappedText(const MappedText&) = delete;
     MappedText& operator=(const MappedText&) = delete;
     std::string_view View() const { return {begin, size}; }
+    // For this thread, until it copies another part. To read all of a file takes less time this way than
+    // through its mapped pages.
+    Lines Copy(std::string_view part) const;
 
    private:
+    int file;
     char* area;
     std::size_t areaSize;
     const char* begin;
@@ -61,9 +71,9 @@ class CsvFile {
   void DivideRowByRow(std::size_t mostRows);
   void Learn(QJPuddle& threads);
   template <typename Visit, typename EndRow>
-  std::size_t ReadRows(std::string_view lines, Visit visit, EndRow endRow) const;
-  void CheckCharacters(std::string_view lines) const;
-  std::string LineOf(const char* place) const;
+  std::size_t ReadRows(const Lines& lines, Visit visit, EndRow endRow) const;
+  void CheckCharacters(const Lines& lines) const;
+  std::string LineOf(const Lines& lines, const char* place) const;
 
   const MappedText text;
   std::string_view data;  // after the names
