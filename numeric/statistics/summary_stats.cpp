@@ -126,7 +126,8 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
 
   const bool isConstant = stats.min == stats.max;
   const double mean = isConstant ? stats.min : stats.shift + stats.sumDev / n;
-  const double css = isConstant ? 0 : std::max(0.0, stats.sumSqDev - stats.sumDev * stats.sumDev / n);
+  const double spread = stats.sumSqDev - stats.sumDev * stats.sumDev / n;
+  const double css = isConstant || spread < 0 ? 0 : spread;  // a NaN when the squares have passed the range
   const double uss = css + stats.sum * mean;
   if (!std::isfinite(uss)) return result;
   result.min = stats.min;

@@ -71,7 +71,8 @@ TEST(SummaryStatsTest, LeavesOutMissingValuesAndDerivesAllStatistics) {
 
 TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   const auto isMissing = [](double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; };
-  for (const Values& values : {Values(), Values(300, kMissing), Values{1, 2e154}, Values{1, INFINITY, 3}}) {
+  for (const Values& values : {Values(), Values(300, kMissing), Values{1, 2e154}, Values{1, 1, 1, 1, 2e154},
+                               Values{1, INFINITY, 3}}) {
     const SimpleStats found = Summarize(values);
     EXPECT_EQ(found.n + found.nMiss, static_cast<double>(values.size()));
     for (const double* value = &found.min; value != &found.t + 1; ++value) EXPECT_TRUE(isMissing(*value));
