@@ -10,7 +10,6 @@ namespace {
 constexpr int kWidth = 4;  // shows any size and ratio with three digits
 
 std::string SizeText(std::int64_t bytes) {
-  if (bytes <= 0) return ".";
   double size = static_cast<double>(bytes) / 1024;
   const char* unit = "KB";
   for (const char* larger : {"MB", "GB"}) {
@@ -22,7 +21,6 @@ std::string SizeText(std::int64_t bytes) {
 }
 
 std::string RatioText(const TableSize& size) {
-  if (size.compressed <= 0) return ".";
   return NumberToText(static_cast<double>(size.plain) / static_cast<double>(size.compressed), kWidth);
 }
 
@@ -35,8 +33,9 @@ QJTable CompressTable(const RequestContext& ccx, TextView written, const TableSi
   table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.work.table->wideName);
   table.AddRow(ZOLT_T_RESULTTAB_9DE, written);
   table.AddRow(ZOLT_T_RESULTTAB_9E0, SizeText(size.plain));
-  table.AddRow(ZOLT_T_RESULTTAB_9DF, SizeText(size.compressed));
-  table.AddRow(ZOLT_T_RESULTTAB_9E1, RatioText(size));
+  const bool isKnown = size.compressed > 0;
+  table.AddRow(ZOLT_T_RESULTTAB_9DF, isKnown ? SizeText(size.compressed) : ".");
+  table.AddRow(ZOLT_T_RESULTTAB_9E1, isKnown ? RatioText(size) : ".");
   return table;
 }
 

@@ -155,7 +155,7 @@ TEST_F(CompressTest, TakesTheRowsThatTheRequestSees) {
   EXPECT_THAT(RowsOf(some.copy), ElementsAre(Row("bc ", 4), Row("a  ", 6), Row("bc ", 7), Row("def", 8)));
   const PackedTable none = AskPacking(address, {"T", U"x > 8"}, Packing::Compress);
   EXPECT_THAT(RowsOf(none.copy), IsEmpty());
-  EXPECT_THAT(Values(none.report), ElementsAre("T", none.copy, ".", ".", "."));
+  EXPECT_THAT(Values(none.report), ElementsAre("T", none.copy, "0KB", ".", "."));
 }
 
 TEST_F(CompressTest, KeepsPartitions) {
