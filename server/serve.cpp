@@ -76,6 +76,14 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   return RunAction(ccx, *action);
 }
 
+ServerHello HelloOf(const InstanceState& instance) {
+  ServerHello hello{.representation = instance.representation};
+  if (instance.options.log.form != ActionLogOptions::Form::None) hello.serverFlags |= hello.kLogs;
+  if (instance.options.log.keep) hello.serverFlags |= hello.kKeepsLog;
+  if (instance.options.pinThreads) hello.serverFlags |= hello.kPinsThreads;
+  return hello;
+}
+
 }  // namespace
 
 Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
@@ -96,7 +104,9 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
   ClientLink client(std::move(socket), instance.end);
-  client.Write(ServerHello{.representation = instance.representation, .serverFlags = ServerHello::kServed});
+  ServerHello hello = HelloOf(instance);
+  hello.serverFlags |= hello.kServed;
+  client.Write(hello);
   {
     Admission::Place place;
     RequestContext ccx(instance, client);
@@ -134,7 +144,7 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
 
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket) {
   ClientLink client(std::move(socket), instance.end);
-  client.Write(ServerHello{.representation = instance.representation, .serverFlags = 0});
+  client.Write(HelloOf(instance));
   RequestContext ccx(instance, client);
   WriteErrorMessage(ccx, ZOLT_E_THREAD_START);
   SendRCAndMessages(ccx, ZOLT_E_THREAD_START);

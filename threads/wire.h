@@ -51,11 +51,14 @@ static_assert(sizeof(RepresentationDescriptor) == 24);
 
 // First thing on every connection, server to client.
 struct ServerHello {
-  static constexpr std::uint32_t kServed = 0x80000000;
+  static constexpr std::uint32_t kLogs = 0x8000000;
+  static constexpr std::uint32_t kKeepsLog = 0x10000000;  // after its end
+  static constexpr std::uint32_t kPinsThreads = 0x40000000;
+  static constexpr std::uint32_t kServed = 0x80000000;  // a request thread serves the connection
 
   std::int32_t version = 13;
   RepresentationDescriptor representation{};
-  std::uint32_t serverFlags = 0;  // with kServed when a request thread serves the connection
+  std::uint32_t serverFlags = 0;
 };
 static_assert(sizeof(ServerHello) == 32);
 

@@ -20,7 +20,7 @@ constexpr std::int32_t kHuge = std::numeric_limits<std::int32_t>::max();
 TEST_P(FrameTest, AnswersItsVersion) {
   Connection connection = Ask(MakeHeader(kServerVersion));
   EXPECT_EQ(connection.Hello().version, 13);
-  EXPECT_EQ(connection.Hello().serverFlags, 0x80000000u);
+  EXPECT_EQ(connection.Hello().serverFlags, 0x88000000u);  // served, and logged
   EXPECT_NE(connection.Hello().representation.byteOrder, 0);
   EXPECT_EQ((connection.Read<std::array<std::int32_t, 6>>()), (std::array{0, 16, 1, 0, 9, 13}));
 }
