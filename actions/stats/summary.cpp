@@ -41,6 +41,22 @@ Status RefuseGroups(const RequestContext& ccx, bool wantsBins) {
   return ccx.header.flags2 & flag2::resultAsTable ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
 }
 
+// Only groups are put in order, but what names no order is refused in any case.
+Status CheckOrder(RequestContext& ccx, const Question& question) {
+  for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
+    const bool isOne =
+        (aggregator & (aggregator - 1)) == 0;  // or none, which stands for the number of values
+    if (!isOne || aggregator & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
+  }
+  const std::vector<Text>& names = ccx.body.orderBy.names;
+  if (names.empty()) return {};
+  NameSet known;
+  for (const qjVar* column : question.columns) known.insert(column->name);
+  const auto unknown =
+      std::ranges::find_if_not(names, [&](const Text& name) { return known.contains(name); });
+  return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_909, {TextView(*unknown)});
+}
+
 // Over the range of the values, unless the client has chosen its ends.
 TwelveBins ChooseBins(const Question& question, std::size_t column, const SummaryStats& stats) {
   if (stats.n == 0) return {};
@@ -59,6 +75,7 @@ Status Compute(RequestContext& ccx, Question& question, Results& results) {
     items.Add("Max12bin=", question.to);
   });
   RETURN_IF_FAILED(RefuseGroups(ccx, question.wantsBins));
+  RETURN_IF_FAILED(CheckOrder(ccx, question));
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanColumns(ccx, stats));

@@ -235,6 +235,36 @@ TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
   }
 }
 
+// Without groups the order changes nothing, but a mistake in it is told.
+TEST_P(StatisticsTest, RefusesOrdersThatItDoesNotKnow) {
+  AddTable("T", {{U"x", {1, 2, 3}}, {U"y", {1, 2, 3}}});
+  const struct {
+    TextView column;
+    std::int32_t aggregator;
+    Status status;
+  } cases[] = {
+      {U"X", 0, {}},
+      {U"y", 0x20000, {}},
+      {U"x", 2, ZOLT_E_UNKNOWN_KEYWORD_825},  // missing values
+      {U"x", 0x18, ZOLT_E_UNKNOWN_KEYWORD_825},
+      {U"z", 1, ZOLT_E_GROUPBY_909},
+  };
+  for (const auto& [column, aggregator, status] : cases) {
+    QJPLIM_ACTION header = MakeHeader(action::summary, "T");
+    header.flags |= flag::orderBy;
+    Connection connection(address);
+    connection.Write(header);
+    connection.Write(std::array{1, 1});
+    connection.WriteText(column);
+    connection.Write(std::int8_t{0});
+    connection.Write(aggregator);
+    connection.ProveRight();
+    connection.Write(QJPLIM_SUMMARY_PARMS{});
+    EXPECT_EQ(connection.ReadStatus().status, status) << aggregator;
+    EXPECT_EQ(connection.Read<std::int32_t>(), status.Ok() ? 2 : 0);
+  }
+}
+
 TEST_P(StatisticsTest, DescribesColumns) {
   AddTable("T", {{U"x", {}}, {U"y", {}}});
   const auto found = AskColumnInfo(address, "T");
