@@ -1,5 +1,6 @@
 // Statistics of numeric columns over the rows that a request sees.
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "actionlog/items.h"
@@ -44,9 +45,8 @@ Status RefuseGroups(const RequestContext& ccx, bool wantsBins) {
 // Only groups are put in order, but what names no order is refused in any case.
 Status CheckOrder(RequestContext& ccx, const Question& question) {
   for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
-    const bool isOne =
-        (aggregator & (aggregator - 1)) == 0;  // or none, which stands for the number of values
-    if (!isOne || aggregator & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
+    const auto bits = static_cast<std::uint32_t>(aggregator);  // none stands for the number of values
+    if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
   }
   const std::vector<Text>& names = ccx.body.orderBy.names;
   if (names.empty()) return {};

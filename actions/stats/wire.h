@@ -12,7 +12,7 @@ struct QJPLIM_SUMMARY_PARMS {
   static constexpr std::int32_t kOrderByText = 1;  // groups by the formatted texts of their keys
   static constexpr std::int32_t kTwelveBins = 4;
   // Groups can be ordered by any statistic of QJPLIM_VARINFO but the number of missing values.
-  static constexpr std::int32_t kAggregators = 0x3E3F9;
+  static constexpr std::uint32_t kAggregators = 0x3E3F9;
 
   Slot varNames;
   std::int32_t varNameCount;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "actions/stats/min_max.h"
@@ -247,6 +248,7 @@ TEST_P(StatisticsTest, RefusesOrdersThatItDoesNotKnow) {
       {U"y", 0x20000, {}},
       {U"x", 2, ZOLT_E_UNKNOWN_KEYWORD_825},  // missing values
       {U"x", 0x18, ZOLT_E_UNKNOWN_KEYWORD_825},
+      {U"x", std::numeric_limits<std::int32_t>::min(), ZOLT_E_UNKNOWN_KEYWORD_825},
       {U"z", 1, ZOLT_E_GROUPBY_909},
   };
   for (const auto& [column, aggregator, status] : cases) {
