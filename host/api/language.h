@@ -103,8 +103,11 @@ class Locale {
 // Nothing when the name doesn't have the shape of en_US, in any case.
 std::optional<Locale> CreateLocale(TextView name);
 
+// The order of texts by unsigned bytes, the shorter one padded with blanks: -1, 0 or 1.
+int CompareBytes(std::string_view a, std::string_view b);
+
 enum class Collation {
-  RUX,  // by unsigned bytes
+  RUX,  // as CompareBytes
   UCA,  // by the rules of the locale, then as RUX
 };
 

@@ -1,6 +1,9 @@
 // Text inside the system: one 32-bit code point a character, passed as a view. Trailing blanks never matter.
 #pragma once
 
+#include <bit>
+#include <cstdint>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -16,6 +19,29 @@ inline Text FromAscii(std::string_view ascii) { return Text(ascii.begin(), ascii
 constexpr bool IsAsciiDigit(QJChar character) { return character >= '0' && character <= '9'; }
 constexpr bool IsAsciiLetter(QJChar character) {
   return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
+}
+
+inline bool IsAscii(std::string_view text) {
+  for (const char byte : text) {
+    if (byte & 0x80) return false;
+  }
+  return true;
+}
+
+constexpr TextView TrimRight(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
+
+// Eight bytes at a time: values of rows are padded to the width of their column.
+inline std::string_view TrimRight(std::string_view text) {
+  static_assert(std::endian::native == std::endian::little);
+  std::size_t length = text.size();
+  for (; length >= 8; length -= 8) {
+    std::uint64_t last;
+    std::memcpy(&last, text.data() + length - 8, sizeof last);
+    const std::uint64_t others = last ^ 0x2020202020202020;  // than blanks
+    if (others != 0) return text.substr(0, length - static_cast<std::size_t>(std::countl_zero(others)) / 8);
+  }
+  while (length > 0 && text[length - 1] == ' ') --length;
+  return text.substr(0, length);
 }
 
 }  // namespace zolt

@@ -2,35 +2,16 @@
 #include <unicode/locid.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "host/api/language.h"
 
 namespace zolt {
 namespace {
 
-constexpr int Sign(int difference) { return (difference > 0) - (difference < 0); }
-
-std::string_view WithoutTrailingBlanks(std::string_view text) {
-  return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
-bool IsAscii(std::string_view text) {
-  return std::all_of(text.begin(), text.end(), [](char byte) { return static_cast<signed char>(byte) >= 0; });
-}
-
 class ByteCollator : public Collator {
  public:
-  int Compare(std::string_view a, std::string_view b) const override {
-    const std::size_t common = std::min(a.size(), b.size());
-    if (const int difference = a.substr(0, common).compare(b.substr(0, common))) return Sign(difference);
-    return a.size() > common ? CompareWithBlanks(a.substr(common)) : -CompareWithBlanks(b.substr(common));
-  }
-
- private:
-  static int CompareWithBlanks(std::string_view rest) {
-    const auto other = rest.find_first_not_of(' ');
-    return other == rest.npos ? 0 : static_cast<unsigned char>(rest[other]) > ' ' ? 1 : -1;
-  }
+  int Compare(std::string_view a, std::string_view b) const override { return CompareBytes(a, b); }
 };
 
 class LocaleCollator : public Collator {
@@ -39,11 +20,11 @@ class LocaleCollator : public Collator {
       : rules(std::move(localeRules)), encoding(textEncoding) {}
 
   int Compare(std::string_view a, std::string_view b) const override {
-    a = WithoutTrailingBlanks(a);
-    b = WithoutTrailingBlanks(b);
+    a = TrimRight(a);
+    b = TrimRight(b);
     const bool isUtf8 = encoding.Id() == kUtf8 || (IsAscii(a) && IsAscii(b));
     const int order = isUtf8 ? CompareUtf8(a, b) : CompareUtf8(ToUtf8(a), ToUtf8(b));
-    return order != 0 ? order : bytes.Compare(a, b);
+    return order != 0 ? order : CompareBytes(a, b);
   }
 
  private:
@@ -59,10 +40,20 @@ class LocaleCollator : public Collator {
 
   std::unique_ptr<const icu::Collator> rules;
   const Transcoder& encoding;
-  ByteCollator bytes;
 };
 
 }  // namespace
+
+int CompareBytes(std::string_view a, std::string_view b) {
+  const std::size_t common = std::min(a.size(), b.size());
+  const int difference = common == 0 ? 0 : std::memcmp(a.data(), b.data(), common);
+  if (difference != 0) return difference < 0 ? -1 : 1;
+  const bool isLonger = a.size() > b.size();
+  for (const char byte : (isLonger ? a : b).substr(common)) {
+    if (byte != ' ') return (static_cast<unsigned char>(byte) > ' ') == isLonger ? 1 : -1;
+  }
+  return 0;
+}
 
 std::optional<Locale> CreateLocale(TextView name) {
   if (name.size() != 5 || name[2] != '_') return {};

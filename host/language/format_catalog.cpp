@@ -62,7 +62,7 @@ class UserFormat : public Format {
   void Write(std::string_view value, std::span<char> field) const override {
     if (labels->numeric) return Format::Write(value, field);
     const Text decoded = encoding.Decode(value);
-    const TextView text = WithoutTrailingBlanks(decoded);
+    const TextView text = TrimRight(decoded);
     if (const Text* label = labels->Label(labels->texts.Find(text), text.empty())) {
       return WriteLabel(*label, field);
     }
@@ -150,8 +150,8 @@ class CatalogReader {
     draft.labels.labels.push_back(label);
     if (!draft.labels.numeric) {
       const Text afterBlanks(1, U'\0');  // blanks are missing, which no open end takes in
-      const Text first(from ? WithoutTrailingBlanks(*from) : afterBlanks);
-      draft.texts.push_back({first, to ? Text(WithoutTrailingBlanks(*to)) : first});
+      const Text first(from ? TrimRight(*from) : afterBlanks);
+      draft.texts.push_back({first, to ? Text(TrimRight(*to)) : first});
       return;
     }
     const auto first = from ? TextToNumber(*from) : -kInfinity;

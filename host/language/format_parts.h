@@ -26,7 +26,6 @@ std::shared_ptr<const Format> MakeDateFormat(TextView name);
 // The text at the left, cut at the end of a character.
 void WriteText(std::string_view text, const Transcoder& encoding, std::span<char> field);
 
-TextView WithoutTrailingBlanks(TextView text);
 // Names are compared without regard to case and trailing blanks.
 Text NormalFormatName(TextView name);
 

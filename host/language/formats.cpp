@@ -46,10 +46,8 @@ void WriteText(std::string_view text, const Transcoder& encoding, std::span<char
   std::fill(std::copy(text.begin(), text.end(), field.begin()), field.end(), ' ');
 }
 
-TextView WithoutTrailingBlanks(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
-
 Text NormalFormatName(TextView name) {
-  Text normal(WithoutTrailingBlanks(name));
+  Text normal(TrimRight(name));
   std::transform(normal.begin(), normal.end(), normal.begin(), UpperCase);
   return normal;
 }

@@ -18,8 +18,6 @@ inline QJChar FoldCase(QJChar character) {
 
 }  // namespace
 
-TextView TrimRight(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
-
 bool IsSpace(QJChar character) {
   constexpr std::uint32_t kSeparators = 0xE00;
   constexpr QJChar kNextLine = 0x85;

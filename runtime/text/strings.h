@@ -8,7 +8,6 @@
 
 namespace zolt {
 
-TextView TrimRight(TextView text);
 bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
 
 // Takes the first name off a list in which each ends with a NUL; the last one may lack it.

@@ -42,12 +42,12 @@ void NumberTable::Finish() {
 }
 
 void TextTable::Add(std::string_view constant, int value) {
-  const std::string_view trimmed = operations::TrimEnd(constant);
+  const std::string_view trimmed = TrimRight(constant);
   if (!values.contains(trimmed)) values.emplace(constants.emplace_back(trimmed), value);
 }
 
 int TextTable::Find(std::string_view text) const {
-  const auto found = values.find(operations::TrimEnd(text));
+  const auto found = values.find(TrimRight(text));
   return found == values.end() ? NumberTable::kAbsent : found->second;
 }
 

@@ -39,20 +39,10 @@ double Trigamma(double x) {
   return status == 0 ? Finite(result) : kMissing;
 }
 
-int CompareTexts(Slice a, Slice b) {
-  const std::size_t common = std::min(a.size(), b.size());
-  if (const int difference = common == 0 ? 0 : std::memcmp(a.data(), b.data(), common)) return difference;
-  const bool isLonger = a.size() > b.size();
-  for (const char c : (isLonger ? a : b).substr(common)) {
-    if (c != ' ') return (static_cast<unsigned char>(c) > ' ') == isLonger ? 1 : -1;
-  }
-  return 0;
-}
-
 Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding) {
   const Slice kept = encoding.Cut(x, variable.size);
   if (!kept.empty()) std::memmove(variable.data, kept.data(), kept.size());
-  return TrimEnd({variable.data, kept.size()});
+  return TrimRight({variable.data, kept.size()});
 }
 
 void StoreText(Cell cell, Slice value, const Transcoder& encoding) {
@@ -105,7 +95,7 @@ Slice Substring(Slice x, double from, double count, const Transcoder& encoding) 
 }
 
 double Length(Slice x, const Transcoder& encoding) {
-  x = TrimEnd(x);
+  x = TrimRight(x);
   return static_cast<double>(Skip(x, x.size(), encoding));
 }
 
@@ -124,7 +114,7 @@ Slice AddNumberToKey(Slice key, double value, Buffer result) {
 }
 
 Slice AddTextToKey(Slice key, Slice value, Buffer result) {
-  value = TrimEnd(value);
+  value = TrimRight(value);
   const auto length = static_cast<std::uint32_t>(value.size());
   if (!key.empty()) std::memmove(result.data, key.data(), key.size());
   std::memcpy(result.data + key.size(), &length, kKeyHeader);

@@ -171,38 +171,22 @@ inline bool IsAmongNumbers(double x, const NumberTable& numbers) {
   return numbers.Find(x) != NumberTable::kAbsent;
 }
 
-inline Slice TrimEnd(Slice text) {
-  static_assert(std::endian::native == std::endian::little);
-  std::size_t length = text.size();
-  for (; length >= 8; length -= 8) {
-    std::uint64_t last;
-    std::memcpy(&last, text.data() + length - 8, sizeof last);
-    const std::uint64_t others = last ^ 0x2020202020202020;  // than blanks
-    if (others != 0) return text.substr(0, length - static_cast<std::size_t>(std::countl_zero(others)) / 8);
-  }
-  while (length > 0 && text[length - 1] == ' ') --length;
-  return text.substr(0, length);
-}
-
-// By bytes, the shorter text padded with blanks.
-int CompareTexts(Slice a, Slice b);
-
-inline bool IsTextTrue(Slice x) { return !TrimEnd(x).empty(); }
+inline bool IsTextTrue(Slice x) { return !TrimRight(x).empty(); }
 inline bool IsTextEqual(Slice x, Slice y) {
   const bool beginsAlike = x.empty() || y.empty() || x.front() == y.front();
-  return beginsAlike && CompareTexts(x, y) == 0;
+  return beginsAlike && CompareBytes(x, y) == 0;
 }
 inline bool IsTextUnequal(Slice x, Slice y) { return !IsTextEqual(x, y); }
-inline bool IsTextLess(Slice x, Slice y) { return CompareTexts(x, y) < 0; }
-inline bool IsTextLessOrEqual(Slice x, Slice y) { return CompareTexts(x, y) <= 0; }
-inline bool IsTextGreater(Slice x, Slice y) { return CompareTexts(x, y) > 0; }
-inline bool IsTextGreaterOrEqual(Slice x, Slice y) { return CompareTexts(x, y) >= 0; }
-inline bool IsBlankText(Slice x) { return TrimEnd(x).empty(); }
+inline bool IsTextLess(Slice x, Slice y) { return CompareBytes(x, y) < 0; }
+inline bool IsTextLessOrEqual(Slice x, Slice y) { return CompareBytes(x, y) <= 0; }
+inline bool IsTextGreater(Slice x, Slice y) { return CompareBytes(x, y) > 0; }
+inline bool IsTextGreaterOrEqual(Slice x, Slice y) { return CompareBytes(x, y) >= 0; }
+inline bool IsBlankText(Slice x) { return TrimRight(x).empty(); }
 inline bool IsAmongTexts(Slice x, const TextTable& texts) { return texts.Find(x) != NumberTable::kAbsent; }
 
 inline Slice CopyText(Slice x) { return x; }
 inline Slice Left(Slice x) { return x.substr(std::min(x.find_first_not_of(' '), x.size())); }
-inline Slice Trim(Slice x) { return TrimEnd(x); }
+inline Slice Trim(Slice x) { return TrimRight(x); }
 // What a variable holds after the assignment of x, which may be a part of its old value.
 Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding);
 // The result may begin with x where it is.
@@ -266,7 +250,7 @@ inline bool IsCellGreater(Cell x, double y) { return IsGreater(Load(x), y); }
 inline bool IsCellGreaterOrEqual(Cell x, double y) { return IsGreaterOrEqual(Load(x), y); }
 
 inline void Store(Cell cell, double value) { std::memcpy(cell.data, &value, sizeof value); }
-inline Slice LoadText(Cell cell) { return TrimEnd({cell.data, cell.length}); }
+inline Slice LoadText(Cell cell) { return TrimRight({cell.data, cell.length}); }
 void StoreText(Cell cell, Slice value, const Transcoder& encoding);
 
 }  // namespace operations

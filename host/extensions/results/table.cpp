@@ -5,17 +5,6 @@
 #include "host/api/results.h"
 
 namespace zolt {
-namespace {
-
-std::string_view WithoutTrailingBlanks(std::string_view text) {
-  return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
-bool IsAscii(std::string_view text) {
-  return std::ranges::none_of(text, [](char byte) { return byte & 0x80; });
-}
-
-}  // namespace
 
 QJTabColumn::QJTabColumn(const cDesc& description)
     : name(description.name),
@@ -32,7 +21,7 @@ void QJTabColumn::Set(std::size_t row, std::string_view text) {
   constexpr auto kMostBytes = static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max());
   if (ends.size() != row + 1) ends.resize(row + 1, ends.back());
   texts.resize(static_cast<std::size_t>(ends.back()));
-  text = WithoutTrailingBlanks(text);
+  text = TrimRight(text);
   if (text.size() > kMostBytes - texts.size()) throw std::length_error("texts of a result column");
   texts += text;
   ends.push_back(static_cast<std::int32_t>(texts.size()));
