@@ -40,14 +40,9 @@ struct ProgramSymbol {
   bool isRetained = false;  // keeps its value from row to row
   bool isDropped = false;
   bool isSpecial = false;  // an automatic variable such as __first_in_partition, never output or parameter
+  double value = 0;        // of a constant derivative
 
-  // For the caller alone.
-  bool isInput = false;
-  bool isListed = false;
-  bool isParameter = false;
-  std::vector<double> startValues;
-
-  double value = 0;
+  bool isInput = false;  // a mark for callers, which the compiler neither sets nor reads
 };
 
 struct DerivativeEntry {

@@ -4,14 +4,15 @@
 #include <memory>
 #include <vector>
 
+#include "host/api/programs.h"
 #include "host/extensions/programs/code.h"
 
 namespace zolt::programs {
 
 class Machine {
  public:
-  // Beside what Return instructions give.
-  static constexpr std::int32_t kFailed = 1;
+  // What a run gives that didn't end at a Return.
+  static constexpr auto kFailed = static_cast<std::int32_t>(RowProgram::Result::Error);
   static constexpr std::int32_t kEndless = -1;
 
   // What statements reach beyond the machine.
@@ -28,7 +29,7 @@ class Machine {
 
   // Gives the variables that keep their values the initial ones.
   void StartPass();
-  // Returns what the code returns. `areas` holds the address of each area for this row.
+  // Gives what the Return gives at which the code ends. `areas` holds the address of each area for this row.
   std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);
 
   double& Number(std::int32_t index) { return numbers[index]; }

@@ -45,6 +45,7 @@ class ProgramEmitter {
   void Emit(const Statement& statement, std::vector<Label>& labels);
   void LoadCached();
   void StoreCached();
+  void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
   Chain FindChain(std::size_t test) const;
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
 
@@ -201,7 +202,7 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
     case Statement::Bind: return emitter.Bind(*label);
     case Statement::Put: return emitter.Put(*statement.value);
     case Statement::Output: StoreCached(); return emitter.Output();
-    case Statement::Delete: StoreCached(); return emitter.Return(2);
+    case Statement::Delete: StoreCached(); return Return(RowProgram::Result::Delete);
   }
 }
 
@@ -237,7 +238,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
     switched.erase(i);
   }
   StoreCached();
-  emitter.Return(0);
+  Return(RowProgram::Result::Normal);
 }
 
 void ProgramEmitter::Run() {
@@ -258,7 +259,7 @@ void ProgramEmitter::Run() {
     EmitVersion(true);
   }
   emitter.Bind(failed);
-  emitter.Return(1);
+  Return(RowProgram::Result::Error);
   emitter.Finish();
 }
 

@@ -15,9 +15,9 @@ using namespace programs;
 
 enum AreaOfRow : std::int32_t { kStored, kComputed };
 
-class CompiledProgram : public WhereProgram {
+class ClauseProgram : public WhereProgram {
  public:
-  explicit CompiledProgram(const std::shared_ptr<const Code>& code)
+  explicit ClauseProgram(const std::shared_ptr<const Code>& code)
       : machine(code),
         batchMachine(BatchMachine::CanRun(*code) ? std::make_unique<BatchMachine>(code) : nullptr) {}
 
@@ -56,7 +56,7 @@ class CompiledClause : public WhereClause {
  public:
   explicit CompiledClause(std::shared_ptr<const Code> compiled) : code(std::move(compiled)) {}
   std::unique_ptr<WhereProgram> CreateProgram() const override {
-    return std::make_unique<CompiledProgram>(code);
+    return std::make_unique<ClauseProgram>(code);
   }
 
  private:
