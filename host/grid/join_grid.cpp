@@ -29,7 +29,8 @@ Text ModulePath() {
 
 std::unique_ptr<QJGrid> JoinGrid(QJHandle& host) {
   if (!HasCompany()) return CreateLocalGrid();
-  const auto module = host.LoadLibrary(ModulePath(), &host.Journal());  // which never leaves the process
+  // The module is linked so that closing it leaves its code in the process: the grid outlives this object.
+  const auto module = host.LoadLibrary(ModulePath(), &host.Journal());
   if (!module) return nullptr;
   const auto join = reinterpret_cast<QJGrid* (*)()>(module->FindEntry("JoinMpi"));
   return std::unique_ptr<QJGrid>(join());

@@ -23,6 +23,10 @@ constexpr CatalogEntry kCatalog[] = {
 #undef STATUS
 };
 static_assert(std::ranges::is_sorted(kCatalog, {}, &CatalogEntry::code));
+// Half of a message is left to its arguments, whose shares must have room for kCut.
+static_assert(std::ranges::all_of(kCatalog, [](const CatalogEntry& entry) {
+  return entry.text.size() <= kLongestMessage / 2;
+}));
 
 const CatalogEntry* Find(Status status) {
   const auto found = std::ranges::lower_bound(kCatalog, status.Code(), {}, &CatalogEntry::code);

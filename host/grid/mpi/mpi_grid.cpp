@@ -48,37 +48,37 @@ Clock::duration NextSleep(Clock::duration waited) {
   return std::min<Clock::duration>(1ms + waited / 500, 20ms);
 }
 
-// Threads that wait for longer sleep until one of them, who looks for all, calls them. So a process with
-// hundreds of requests whose clients are silent wakes up as often as with one.
-class Lookout {
+// Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
+// with hundreds of requests whose clients are silent wakes up as often as with one.
+class SharedPoll {
  public:
   void Await(const std::function<void()>& onLongWait, const Test& test, Clock::time_point start) {
     Waiter self{test, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
     std::unique_lock guard(lock);
     waiters.push_back(&self);
-    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextLook) hurry.notify_one();
+    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextPoll) pollSooner.notify_one();
     while (!self.isDone) {
       if (Clock::now() >= self.nextCall) {
-        self.isAway = true;
-        if (!isManned) CallSuccessor(self);
+        self.isCalling = true;
+        if (!hasPoller) WakeNextPoller(self);
         guard.unlock();
         onLongWait();
         guard.lock();
-        self.isAway = false;
+        self.isCalling = false;
         self.nextCall = Clock::now() + kLongWait;
-      } else if (!isManned) {
-        isManned = true;
-        Look(guard, self);
-        isManned = false;
-        CallSuccessor(self);
+      } else if (!hasPoller) {
+        hasPoller = true;
+        PollForAll(guard, self);
+        hasPoller = false;
+        WakeNextPoller(self);
       } else if (onLongWait) {
-        self.called.wait_until(guard, self.nextCall);
+        self.wake.wait_until(guard, self.nextCall);
       } else {
-        self.called.wait(guard);
+        self.wake.wait(guard);
       }
     }
     std::erase(waiters, &self);
-    if (!isManned) CallSuccessor(self);
+    if (!hasPoller) WakeNextPoller(self);
   }
 
  private:
@@ -86,48 +86,50 @@ class Lookout {
     const Test& test;
     const Clock::time_point start;
     Clock::time_point nextCall;  // of onLongWait
-    bool isAway = false;         // for that
+    bool isCalling = false;      // it, without the lock
     bool isDone = false;
-    std::condition_variable called{};
+    std::condition_variable wake{};
   };
 
-  // Until the one who looks has what it waits for, or something else to do.
-  void Look(std::unique_lock<std::mutex>& guard, const Waiter& self) {
+  // Until the poller has what it waits for itself, or has to call its onLongWait.
+  void PollForAll(std::unique_lock<std::mutex>& guard, const Waiter& poller) {
     for (;;) {
-      Clock::time_point latest = self.start;
+      Clock::time_point latest = poller.start;
       for (Waiter* const waiter : waiters) {
         if (waiter->isDone) continue;
         latest = std::max(latest, waiter->start);
         if (!waiter->test()) continue;
         waiter->isDone = true;
-        waiter->called.notify_one();
+        waiter->wake.notify_one();
       }
       const auto now = Clock::now();
-      if (self.isDone || now >= self.nextCall) return;
-      nextLook = std::min(now + NextSleep(now - latest), self.nextCall);
-      hurry.wait_until(guard, nextLook);
+      if (poller.isDone || now >= poller.nextCall) return;
+      nextPoll = std::min(now + NextSleep(now - latest), poller.nextCall);
+      pollSooner.wait_until(guard, nextPoll);
     }
   }
 
-  // Whoever can't look goes only after this, because the one who was called may have been just that one.
-  void CallSuccessor(const Waiter& self) {
+  // As long as somebody waits, somebody polls or has been woken to do so. A thread that finds no poller and
+  // can't become one, because it leaves or calls its onLongWait, must therefore pass the wake-up on: it may
+  // have been meant for this thread.
+  void WakeNextPoller(const Waiter& self) {
     for (Waiter* const waiter : waiters) {
-      if (waiter != &self && !waiter->isDone && !waiter->isAway) return waiter->called.notify_one();
+      if (waiter != &self && !waiter->isDone && !waiter->isCalling) return waiter->wake.notify_one();
     }
   }
 
   std::mutex lock;
   std::vector<Waiter*> waiters;
-  bool isManned = false;
-  Clock::time_point nextLook;
-  std::condition_variable hurry;
+  bool hasPoller = false;
+  Clock::time_point nextPoll;
+  std::condition_variable pollSooner;
 };
 
-Lookout lookout;  // of this process
+SharedPoll sharedPoll;  // of this process
 
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
-template <typename Look>
-void Await(const std::function<void()>& onLongWait, Look test) {
+template <typename HasCome>
+void Await(const std::function<void()>& onLongWait, HasCome test) {
   constexpr int kYields = 50;
   for (int i = 0; i < kYields; ++i) {
     if (test()) return;
@@ -141,7 +143,7 @@ void Await(const std::function<void()>& onLongWait, Look test) {
     if (test()) return;
     std::this_thread::sleep_for(NextSleep(waited));
   }
-  lookout.Await(onLongWait, std::ref(test), start);
+  sharedPoll.Await(onLongWait, std::ref(test), start);
 }
 
 // MPI counts in int. What is longer is one element of a type of its own.
