@@ -22,6 +22,19 @@ std::span<QJChar> Writable(QJChar* text, std::int64_t length) {
   return {text, static_cast<std::size_t>(std::max<std::int64_t>(length, 0))};
 }
 
+// A capacity of -(n + 1) means n characters and a NUL behind them, any other one a field filled with blanks.
+std::span<QJChar> RoomOf(QJChar* target, std::int64_t capacity) {
+  return Writable(target, capacity < 0 ? -capacity - 1 : capacity);
+}
+std::int64_t EndField(std::span<QJChar> room, std::int64_t capacity, std::size_t used) {
+  if (capacity < 0) {
+    room.data()[used] = 0;
+  } else {
+    std::ranges::fill(room.subspan(used), U' ');
+  }
+  return static_cast<std::int64_t>(used);
+}
+
 std::span<const unsigned char> Bytes(const void* data, std::int64_t count) {
   const bool isEmpty = data == nullptr || count < 1;
   return {static_cast<const unsigned char*>(data), isEmpty ? 0 : static_cast<std::size_t>(count)};
@@ -117,7 +130,7 @@ std::uint32_t skUnsup() { return zolt::QJ_E_MISC_004.Code(); }
 
 std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separator, std::int32_t count, ...) {
   constexpr std::int32_t kNoSeparator = 65535;
-  const std::span<QJChar> room = Writable(target, capacity < 0 ? -capacity - 1 : capacity);
+  const std::span<QJChar> room = RoomOf(target, capacity);
   std::size_t used = 0;
   const auto append = [&](TextView piece) { used += piece.copy(room.data() + used, room.size() - used); };
 
@@ -131,12 +144,14 @@ std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separat
     append(View(text, length));
   }
   va_end(pieces);
+  return EndField(room, capacity, used);
+}
 
-  if (capacity < 0)
-    target[used] = 0;
-  else
-    std::ranges::fill(room.subspan(used), U' ');
-  return static_cast<std::int64_t>(used);
+std::int64_t qjzsmov(const QJChar* source, std::int64_t length, QJChar* target, std::int64_t capacity) {
+  const std::span<QJChar> room = RoomOf(target, capacity);
+  const TextView text = View(source, length).substr(0, room.size());
+  std::char_traits<QJChar>::move(target, text.data(), text.size());  // the two may overlap
+  return EndField(room, capacity, text.size());
 }
 
 std::int64_t qjzsndx(const QJChar* text, std::int64_t length, const QJChar* pattern,

@@ -37,6 +37,9 @@ ZOLT_EXPORT std::uint32_t skUnsup();  // the status of what this build can't do
 // and a final NUL instead. Gives the length without either.
 ZOLT_EXPORT std::int64_t qjzscat(zolt::QJChar* target, std::int64_t capacity, std::int32_t separator,
                                  std::int32_t count, ...);
+// Copies one text in the same way; a null one is empty.
+ZOLT_EXPORT std::int64_t qjzsmov(const zolt::QJChar* source, std::int64_t length, zolt::QJChar* target,
+                                 std::int64_t capacity);
 // Where the first one is, or -1.
 ZOLT_EXPORT std::int64_t qjzsndx(const zolt::QJChar* text, std::int64_t length, const zolt::QJChar* pattern,
                                  std::int64_t patternLength);

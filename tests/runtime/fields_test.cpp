@@ -1,6 +1,7 @@
-#include "runtime/text/fields.h"
-
 #include <gtest/gtest.h>
+
+#include "runtime/exports/numbers.h"
+#include "runtime/exports/strings.h"
 
 namespace zolt {
 namespace {

@@ -1,4 +1,4 @@
-#include "runtime/text/numbers.h"
+#include "runtime/exports/numbers.h"
 
 #include <gtest/gtest.h>
 

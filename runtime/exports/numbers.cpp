@@ -1,4 +1,4 @@
-#include "runtime/text/numbers.h"
+#include "runtime/exports/numbers.h"
 
 #include <algorithm>
 #include <charconv>
@@ -92,6 +92,13 @@ std::uint32_t qjzi2s(std::int32_t value, QJChar* buffer, std::int64_t capacity, 
 
 std::uint32_t qjzl2s(std::int64_t value, QJChar* buffer, std::int64_t capacity, std::int64_t* length) {
   return StoreInteger(value, 10, buffer, capacity, length);
+}
+
+std::int32_t qjzitos(std::int32_t value, QJChar* target) {
+  constexpr std::int64_t kLongest = 11;
+  std::int64_t length = 0;
+  (void)StoreInteger(value, 10, target, kLongest, &length);  // which always fits
+  return static_cast<std::int32_t>(length);
 }
 
 std::uint32_t qjzi2h(std::int32_t value, QJChar* buffer, std::int64_t capacity, std::int64_t* length) {

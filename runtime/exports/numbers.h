@@ -1,5 +1,5 @@
-// Number texts for other modules and for callers that fill buffers of their own. Code inside the module calls
-// host/api/formats.h. All return a status as its number; lengths and capacities count characters.
+// Number texts for other modules. Code inside the module calls host/api/formats.h. All return a status as its
+// number; lengths and capacities count characters.
 #pragma once
 
 #include <cstdint>
@@ -27,6 +27,8 @@ ZOLT_EXPORT std::uint32_t qjzl2s(std::int64_t value, zolt::QJChar* buffer, std::
                                  std::int64_t* length);
 ZOLT_EXPORT std::uint32_t qjzi2h(std::int32_t value, zolt::QJChar* buffer, std::int64_t capacity,
                                  std::int64_t* length);
+// At most 11 characters, whose count is returned in place of a status.
+ZOLT_EXPORT std::int32_t qjzitos(std::int32_t value, zolt::QJChar* target);
 // Takes up to 6 characters where `width` shows nothing. Every missing value is ".".
 ZOLT_EXPORT std::uint32_t qjzd2s(std::int32_t width, zolt::QJChar* buffer, std::int64_t capacity,
                                  std::int64_t* length, double value);
