@@ -7,6 +7,7 @@
 
 #include "numeric/distributions/gamma_function.h"
 #include "numeric/distributions/tails.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
@@ -80,7 +81,7 @@ std::int32_t zibess(BesselRecord* record) {
   if (!(r.x >= 0 && r.nu >= 0 && std::isfinite(r.x + r.nu))) return 1;
   r.value = LogScaledBessel(r.x, r.nu);
   if (r.mode != 1) r.value += r.x;
-  const bool fits = r.value < 709.782712893384;
+  const bool fits = r.value < kLargestLog;
   if (r.mode != 2 && fits) r.value = std::exp(r.value);
   r.failed = r.mode != 2 && !fits;
   return r.failed;

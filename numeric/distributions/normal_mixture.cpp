@@ -9,11 +9,12 @@
 #include "numeric/distributions/elementary.h"
 #include "numeric/distributions/normal.h"
 #include "numeric/distributions/tails.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
-constexpr double kLeastDeviation = 1.053671212772351e-08;
+constexpr double kLeastDeviation = kRootOfRounding;
 
 std::int32_t Prepare(NormalMixtureRecord& r) {
   const std::span weights(r.weights, static_cast<std::size_t>(r.count));

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "numeric/precision.h"
+
 namespace zolt {
 namespace {
 
@@ -69,7 +71,7 @@ bool Pass::Add(double& u, double step, bool* atEnd) {
 bool Pass::Rescale() {
   if (s.scaled == 0 || s.termExponent == s.sumExponent) return true;
   const double exponent = (static_cast<double>(s.sumExponent) - s.termExponent) * std::log(s.base);
-  if (exponent > 709.782712893384) return false;
+  if (exponent > kLargestLog) return false;
   const double factor = std::exp(exponent);
   sum *= factor;
   s.result *= factor;
@@ -99,7 +101,7 @@ void TransformCentre(QuadratureState& s) {
   const double above = s.centre - s.lower, below = s.upper - s.centre;
   if (s.mode == 2) s.centre = above > 0 ? above : s.step0;
   if (s.mode == 3) {
-    const bool atUpper = std::fabs(below) < std::fabs(s.upper) * 1.053671212772351e-08;
+    const bool atUpper = std::fabs(below) < std::fabs(s.upper) * kRootOfRounding;
     s.centre = atUpper || above / below < 0 ? 1 : above / below;
   }
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "numeric/distributions/tails.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
@@ -60,7 +61,7 @@ bool Solver::Evaluate(double x) {
   p.x = x;
   if (p.evaluate(&p) != 0) return false;
   if (p.scale == 0) {
-    p.currentValue = std::fmax(std::fmin(*p.value, 0.999999999), 1.110223024625157e-16);
+    p.currentValue = std::fmax(std::fmin(*p.value, 0.999999999), kRounding);
     p.converged = std::fabs(p.currentValue - p.target) < std::fabs(p.target) * p.tolerance;
     p.currentLogit = Logit(p.currentValue);
   } else {
@@ -159,7 +160,7 @@ std::int32_t Solver::Solve() {
   p.converged = false;
   p.target = *p.value;
   p.targetLogit = Logit(p.target);
-  p.tolerance = std::fmax(1.053671212772351e-08, p.tolerance);
+  p.tolerance = std::fmax(kRootOfRounding, p.tolerance);
   if (!StartFromGuess() || !(p.haveBracket != 0 ? EvaluateBracket() : FindBracket())) return result;
 
   before = {p.belowX, p.belowValue, p.belowLogit};

@@ -6,6 +6,7 @@
 #include "host/api/missing.h"
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/vectors.h"
+#include "numeric/precision.h"
 
 using std::int32_t;
 using std::int64_t;
@@ -15,7 +16,6 @@ namespace {
 constexpr double kSmallestPivot = 5.684341886080804e-14;
 constexpr double kHugePivot = 1.3407807929943e154;
 constexpr double kTinyPivot = 1.491668147e-154;
-constexpr double kLargestLog = 709.782712893384;
 constexpr double kMissingM = zolt::MissingOfRank(2 + 'M' - 'A');
 
 constexpr int32_t kZeroRow = 1;
@@ -116,7 +116,7 @@ int32_t StoreDeterminant(const LuMatrix& lu, int32_t n, int32_t sign, double& de
     log += std::log(size);
     if (lu.Pivot(k) < 0) sign = -sign;
   }
-  if (log > kLargestLog) return overflow();
+  if (log > zolt::kLargestLog) return overflow();
   determinant = sign * std::exp(log);
   return 0;
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "numeric/linear/vectors.h"
+#include "numeric/precision.h"
 
 using std::int64_t;
 
@@ -58,7 +59,7 @@ void CauchyPoint::Find(const LimitedMemory& memory, const Box& box, const double
   double slope = -hzvdot11(d.data(), d.data(), n);
   if (slope == 0) return;
   double bend = -theta * slope;
-  const double leastBend = 1.110223024625157e-16 * bend;
+  const double leastBend = kRounding * bend;
   for (int64_t j = 0; j < pairs; ++j) {
     p[j] = hzvdot11(memory.Y(j), d.data(), n);
     p[pairs + j] = theta * hzvdot11(memory.S(j), d.data(), n);

@@ -13,6 +13,7 @@
 #include "numeric/optimize/cauchy_point.h"
 #include "numeric/optimize/line_search.h"
 #include "numeric/optimize/subspace.h"
+#include "numeric/precision.h"
 
 using std::int32_t;
 using std::int64_t;
@@ -20,7 +21,6 @@ using std::int64_t;
 namespace zolt {
 namespace {
 
-constexpr double kEps = 1.110223024625157e-16;
 constexpr int kMaxRestarts = 100;
 constexpr int kMaxTrials = 20;
 
@@ -154,7 +154,7 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
     if (!(*s.f <= oldF)) GoBack();
     return End(kLbfgsEvaluationLimit);
   }
-  const double decrease = std::abs(oldF - *s.f) <= kEps ? kEps : oldF - *s.f;
+  const double decrease = std::abs(oldF - *s.f) <= kRounding ? kRounding : oldF - *s.f;
   if (search == Search::Failed || decrease <= 0) {
     GoBack();
     if (memory.Pairs() == 0) return End(kLbfgsSearchFailed);
@@ -177,7 +177,7 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
   if (s.projGradNorm <= s.pgtol) return End(kLbfgsGradientConverged);
   const double scale = std::max({std::abs(oldF), std::abs(*s.f), 1.0});
   // Without a tolerance too, a value that stays the same ends the run: nothing else would.
-  if (oldF - *s.f <= s.factr * kEps * scale) return End(kLbfgsValueConverged);
+  if (oldF - *s.f <= s.factr * kRounding * scale) return End(kLbfgsValueConverged);
   Learn();
   return Pass::GoesOn;
 }
@@ -274,7 +274,7 @@ void LbfgsRun::Forget() {
 void LbfgsRun::Learn() {
   double *change = oldG.data(), *moved = d.data();
   const double curvature = (slope - oldSlope) * step;
-  if (curvature <= -oldSlope * step * kEps) return;
+  if (curvature <= -oldSlope * step * kRounding) return;
   zvxmy11(change, s.g, change, s.n);
   zvscl11(step, moved, moved, s.n);
   memory.Add(moved, change, hzvdot11(moved, moved, s.n), curvature, hzvdot11(change, change, s.n));

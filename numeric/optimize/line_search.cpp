@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "numeric/precision.h"
+
 namespace zolt {
 namespace {
 
-constexpr double kSmallestStep = 1.053671212772351e-08;
+constexpr double kSmallestStep = kRootOfRounding;
 constexpr double kDecrease = 0.001;  // of what the first slope promises
 constexpr double kFlattening = 0.9;  // of the first slope
 constexpr double kNarrow = 0.1;      // relative width at which an interval is given up

@@ -6,6 +6,8 @@
 
 #include "numeric/random/draw.h"
 
+#include "numeric/precision.h"
+
 namespace zolt {
 namespace {
 
@@ -115,7 +117,7 @@ BetaSetup::BetaSetup(double p, double q)
     const double delta = 1 + larger - smaller;
     k1 = delta * (0.0138888889 + 0.0416666667 * smaller) / (beta * larger - 0.777777778);
     k2 = 0.25 + (0.5 + 0.25 / delta) * smaller;
-    overflow = 709.782712893384 - std::log(larger);
+    overflow = kLargestLog - std::log(larger);
   }
 }
 

@@ -7,12 +7,14 @@
 
 #include "numeric/random/draw.h"
 
+#include "numeric/precision.h"
+
 namespace zolt {
 namespace {
 
 // A search ends where the probabilities that are left can't change a distribution function any more.
 constexpr double kAlmostOne = 1 - 0x1p-53;
-constexpr double kNegligible = 1.110223024625157e-16;
+constexpr double kNegligible = kRounding;
 
 // Sampling without replacement counts this many draws one by one.
 constexpr std::int64_t kMostDraws = 1'000'000;

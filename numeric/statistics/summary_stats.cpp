@@ -8,12 +8,13 @@
 
 #include "host/api/clones.h"
 #include "host/api/missing.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
-constexpr double kNoMean = 1.110223024625157e-16;   // a smaller mean is 0
-constexpr double kNoError = 1.053671212772351e-08;  // a smaller standard error is 0
+constexpr double kNoMean = kRounding;         // a smaller mean is 0
+constexpr double kNoError = kRootOfRounding;  // a smaller standard error is 0
 
 // Four values side by side.
 constexpr std::size_t kLanes = 4;

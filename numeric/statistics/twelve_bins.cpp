@@ -4,10 +4,12 @@
 #include <cmath>
 #include <cstddef>
 
+#include "numeric/precision.h"
+
 namespace zolt {
 namespace {
 
-constexpr double kTolerance = 1.053671212772351e-08;  // of a bin: so close to an edge is on it
+constexpr double kTolerance = kRootOfRounding;  // of a bin: so close to an edge is on it
 
 }  // namespace
 

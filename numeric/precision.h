@@ -1,0 +1,14 @@
+// What the precision and the range of a double set to the routines of all folders here.
+#pragma once
+
+namespace zolt {
+
+// The largest relative error of one operation, 2^-53, and its root, to which half of the digits agree. Both
+// are some units in the last place larger than that: records and results that other modules know depend on
+// it.
+inline constexpr double kRounding = 1.110223024625157e-16;
+inline constexpr double kRootOfRounding = 1.053671212772351e-08;
+
+inline constexpr double kLargestLog = 709.782712893384;  // e to a larger power is infinite
+
+}  // namespace zolt
