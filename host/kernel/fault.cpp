@@ -1,4 +1,4 @@
-// Apart from the trap, which a module leaves to its host.
+// Not in trap.cpp, which belongs to the host alone: modules need the status of a fault, too.
 #include "host/api/kernel.h"
 
 namespace zolt {

@@ -23,7 +23,7 @@ Thread::Thread(std::string name, std::function<Status()> body)
     : thread([this, name = std::move(name), body = std::move(body)]() mutable {
         pthread_setname_np(pthread_self(), name.substr(0, kLongestName).c_str());
         const Status status = Run(body);
-        body = nullptr;  // what it holds goes before anybody is told
+        body = nullptr;  // destroys what it holds before anybody hears of the end
         exited.Post(status);
       }) {}
 

@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// Beyond that many decimals every double has zeros only.
+// The fewest digits that tell a double from all others end before that many decimals.
 inline constexpr int kMostDecimals = 400;
 
 // The text of one number. It holds the longest that any format writes, so no layout checks for room.

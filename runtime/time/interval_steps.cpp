@@ -87,7 +87,7 @@ IntervalBounds Ruler::BoundsOf(double value) const {
   return {IsMissing(begin) ? value : begin, IsMissing(next) ? value : next - 1};
 }
 
-// Whole but for the noise of earlier arithmetic.
+// Rounded down, unless earlier arithmetic has left the value a hair below a whole number.
 double Whole(double value) { return IsMissing(value) ? value : std::floor(value + 1e-12); }
 
 bool IsStep(double n) { return std::abs(n) <= 0x1p53; }

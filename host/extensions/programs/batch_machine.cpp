@@ -132,7 +132,8 @@ inline void BatchMachine::ForEachLive(Body body) const {
   }
 }
 
-// The live lanes go on at `target`. Those that didn't leave after all are put right when they come to a join.
+// Notes that the live lanes go on at `target`. For those that a conditional jump leaves here that is wrong
+// until Join notes their place.
 inline void BatchMachine::SendLive(std::int32_t target) {
   const bool isEnd = target + 1 == static_cast<std::int32_t>(code->instructions.size());
   if (!isAnyWaiting) {

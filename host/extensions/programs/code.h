@@ -25,7 +25,7 @@ enum class Opcode : std::uint16_t {
 #undef EFFECT
 #undef TEST
   Jump,      // to `result`
-  JumpBack,  // the same for loops, which end some time
+  JumpBack,  // the same towards the beginning; a run makes a limited number of them
   Return,    // `result` to the caller
   // Follows a number or a text in a table to one of the jumps behind this instruction; the first of them is
   // for values that the table lacks.

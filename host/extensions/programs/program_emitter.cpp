@@ -220,7 +220,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
     // An assignment uses what those of its derivatives have worked out.
     if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {
-      Emit(statement, labels);  // for who comes from elsewhere, maybe with another value
+      Emit(statement, labels);  // for jumps from elsewhere, where the variable may have another value
       emitter.Bind(known->second);
       switched.erase(known);
       continue;

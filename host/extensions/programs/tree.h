@@ -75,8 +75,8 @@ struct Node {
   std::int32_t length = 0;    // bytes of a text at most
   std::int32_t width = 0;     // the length, where that doesn't follow from the arguments
   std::int32_t constant = 0;  // the format, list or linked value that an operation takes
-  // An element has its index, which counts from 0 when there are two dimensions, or none: then it is the one
-  // at `constant`, from 0 on.
+  // Of an element the first one is its index, as the array counts or, with several dimensions, from 0 on. It
+  // is null when the text names a fixed element: that is number `constant`, from 0 on.
   std::array<Node*, 3> arguments{};
   double number = 0;
   std::string text;
