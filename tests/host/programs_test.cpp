@@ -67,6 +67,29 @@ class Rows {
   int outputs = 0;
 };
 
+TEST(Programs, RangesOfNamesMayEndAtTheLargestNumber) {
+  const Rows rows("length x2147483646-x2147483647 y2147483647-y2147483647 8;");
+  ASSERT_TRUE(rows.status.Ok());
+  EXPECT_EQ(rows.compiler->Symbols().size(), 3u);
+}
+
+TEST(Programs, RangesNameNoMoreThanAMillion) {
+  EXPECT_TRUE(Rows("length x1-x600000 8; drop x1-x300000;").status.Ok());
+  EXPECT_EQ(Rows("length x1-x600000 8; drop x1-x600000;").status, ZOLT_E_FORMULA_81F);
+}
+
+TEST(Programs, ShortTextsMakeNoHugeCode) {
+  std::string constants = "t = ''";
+  for (int i = 0; i < 3000; ++i) constants += "||put(" + std::to_string(i) + ", F32767.)";
+  EXPECT_EQ(Rows(constants).status, ZOLT_E_FORMULA_820);
+
+  std::vector<Text> columns;
+  for (int i = 1; i <= 2000; ++i) columns.push_back(U"x" + FromAscii(std::to_string(i)));
+  std::string outputs = "array x{2000} x1-x2000; k = 1; x{k} = 1;";
+  for (int i = 0; i < 2600; ++i) outputs += "output;";
+  EXPECT_EQ(Rows(outputs, {columns.begin(), columns.end()}).status, ZOLT_E_FORMULA_820);
+}
+
 TEST(Programs, AnyWordMayBeAName) {
   Rows rows(R"(
     array v{2} length or;

@@ -179,10 +179,11 @@ Status Compiler::ParseProgram() {
     Report(options.journal, sources[error.source.value_or(source)], error);
     return ZOLT_E_FORMULA_81F;
   }
+  std::vector<PlaceFinder> finders(sources.begin(), sources.end());
   for (const Symbol& symbol : program.symbols.InOrder()) {
     if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.place != kNone || symbol.isSpecial)
       continue;
-    Report(options.journal, StatusLevel::Warning, sources[symbol.source], symbol.position,
+    Report(options.journal, StatusLevel::Warning, finders[symbol.source], symbol.position,
            U"\"" + symbol.name + U"\" never gets a value");
   }
   return {};

@@ -2,8 +2,13 @@
 
 #include <algorithm>
 
+#include "host/extensions/programs/lexer.h"
+
 namespace zolt::programs {
 namespace {
+
+// A few characters of a source, such as a format, can make a constant of kLongestText bytes.
+constexpr std::size_t kMostFoldedBytes = 64 << 20;
 
 Opcode CellVariant(Opcode comparison) {
   switch (comparison) {
@@ -336,7 +341,12 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
 Emitter::Value Emitter::Finish(const Prepared& prepared) {
   const bool isConstant =
       std::all_of(prepared.values.begin(), prepared.values.end(), [](Value v) { return v.index < 0; });
-  if (isConstant) return Fold(prepared.instruction);
+  if (isConstant) {
+    const Value folded = Fold(prepared.instruction);
+    if (folded.isText) foldedBytes += code.texts[static_cast<std::size_t>(~folded.index)].size();
+    if (foldedBytes > kMostFoldedBytes) throw CompileError{U"the constant texts need too much memory"};
+    return folded;
+  }
   Instruction instruction = prepared.instruction;
   const Signature& signature = SignatureOf(instruction.opcode);
   Value result = NewRegister(signature.result == OperandKind::Text);

@@ -87,6 +87,7 @@ class Emitter {
   const Tree& tree;
   std::size_t lastBound = 0;  // where the last label was bound
   std::size_t nextBuffer = 0;
+  std::size_t foldedBytes = 0;  // of texts that constant operations gave
   std::vector<std::int32_t> freeNumbers;
   std::vector<std::int32_t> freeTexts;
   std::map<std::uint64_t, std::int32_t> numberConstants;

@@ -5,13 +5,20 @@
 
 namespace zolt::programs {
 
-void Report(QJJournal* journal, StatusLevel level, TextView source, std::size_t position, TextView message) {
+std::string PlaceFinder::Describe(std::size_t position) {
+  if (position < at) *this = PlaceFinder(text);
+  for (; at < position && at < text.size(); ++at) {
+    if (text[at] != '\n') continue;
+    ++line;
+    lineStart = at + 1;
+  }
+  return "Line " + std::to_string(line) + ", column " + std::to_string(position - lineStart + 1) + ": ";
+}
+
+void Report(QJJournal* journal, StatusLevel level, PlaceFinder& places, std::size_t position,
+            TextView message) {
   if (journal == nullptr) return;
-  const TextView before = source.substr(0, position);
-  const auto line = std::count(before.begin(), before.end(), U'\n') + 1;
-  const std::size_t column = position - (before.rfind('\n') + 1) + 1;
-  const std::string place = "Line " + std::to_string(line) + ", column " + std::to_string(column) + ": ";
-  journal->Message(level, FromAscii(place) + Text(message) + U'.');
+  journal->Message(level, FromAscii(places.Describe(position)) + Text(message) + U'.');
 }
 
 }  // namespace zolt::programs

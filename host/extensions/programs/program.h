@@ -32,6 +32,7 @@ struct Program {
   std::vector<Statement> statements;
   std::int32_t labelCount = 0;
   std::int64_t elementCount = 0;  // of all arrays
+  std::int64_t rangedNames = 0;   // in all ranges such as x1-x20
   bool hasOutput = false;
 };
 

@@ -4,12 +4,14 @@
 #include <map>
 
 #include "host/extensions/programs/emitter.h"
+#include "host/extensions/programs/lexer.h"
 
 namespace zolt::programs {
 namespace {
 
 // Fewer tests of one variable than this are as fast one after another.
 constexpr std::size_t kFewestTests = 4;
+constexpr std::size_t kMostStores = 5'000'000;
 
 bool IsConstant(const Node& node, std::vector<Constant>& constants) {
   if (node.kind == Node::Text) constants.emplace_back(node.text);
@@ -60,6 +62,8 @@ class ProgramEmitter {
   Emitter emitter;
   std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
   std::map<std::size_t, Label> switched;  // for each test that a Switch makes too: where the test leads
+  std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
+  std::size_t storeCount = 0;
   Label failed;
 };
 
@@ -123,6 +127,9 @@ void ProgramEmitter::GiveRegisters() {
     if (symbol.isAutomatic) GiveRegisters(symbol, false);
     code.hasOrder |= symbol.isAutomatic;
   });
+  ForEachSymbol([&](const Symbol& symbol) {
+    if (symbol.isCached && symbol.isAssigned) stored.push_back(&symbol);
+  });
   for (const Array& array : program.symbols.Arrays()) {
     for (const Symbol* member : array.members) {
       code.arrays[static_cast<std::size_t>(array.index)].registers.push_back(member->index);
@@ -136,10 +143,11 @@ void ProgramEmitter::LoadCached() {
   });
 }
 
+// Each `output` and `delete` does so on its own.
 void ProgramEmitter::StoreCached() {
-  ForEachSymbol([&](const Symbol& symbol) {
-    if (symbol.isCached && symbol.isAssigned) emitter.Store(symbol);
-  });
+  storeCount += stored.size();
+  if (storeCount > kMostStores) throw CompileError{U"too many statements write out too many variables"};
+  for (const Symbol* symbol : stored) emitter.Store(*symbol);
 }
 
 // `v = 1`, `v in (1 2)` and such conditions joined by `or`, all of one variable.

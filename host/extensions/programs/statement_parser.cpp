@@ -10,7 +10,7 @@ namespace zolt::programs {
 namespace {
 
 constexpr std::int64_t kMostElements = 10'000'000;  // of all arrays
-constexpr std::size_t kMostNames = 1'000'000;
+constexpr std::int64_t kMostNames = 1'000'000;      // in all ranges: few characters name many
 constexpr std::int32_t kDefaultLength = 8;
 
 // A declaration. Of several lengths the largest holds; columns keep their own.
@@ -403,12 +403,12 @@ std::vector<Symbol*> StatementParser::ParseNames() {
     if (!lexer.Current().Is("-")) continue;
     lexer.Next();
     const NumberedName from(first.text), to(lexer.Current().text);
-    const std::size_t room = kMostNames - std::min(kMostNames, program.symbols.InOrder().size());
-    if (!from.CanEndWith(to) || static_cast<std::size_t>(to.number - from.number) > room) {
+    if (!from.CanEndWith(to) || to.number - from.number > kMostNames - program.rangedNames) {
       expressions.Fail("the range of names doesn't end well");
     }
-    for (std::int32_t number = from.number + 1; number <= to.number; ++number) {
-      names.push_back(&program.symbols.Mention(from.With(number), first.position));
+    program.rangedNames += to.number - from.number;
+    for (std::int32_t number = from.number; number < to.number;) {
+      names.push_back(&program.symbols.Mention(from.With(++number), first.position));
     }
     lexer.Next();
   }
