@@ -45,19 +45,6 @@ bool hasSameFormatVV(const qjVar& a, const qjVar& b) {
   return hasSameFormatVS(a, {b.format, b.formatW, b.formatD});
 }
 
-qjVarList::Reindexing::Reindexing(qjVarList& owner, const qjVar& var)
-    : list(owner),
-      inNames(Extract(owner.byName, HashName(var.name), var)),
-      inTags(Extract(owner.byTag, var.tag, var)),
-      entry(*inNames.mapped()) {}
-
-qjVarList::Reindexing::~Reindexing() {
-  inNames.key() = HashName(entry.name);
-  inTags.key() = entry.tag;
-  list.byName.insert(std::move(inNames));
-  list.byTag.insert(std::move(inTags));
-}
-
 const qjVar& qjVarList::AddVar(qjVar var) {
   const qjVar* const namesake =
       namesakes == Namesakes::Replace ? FindVar({.name = var.name, .role = var.role}) : nullptr;

@@ -98,30 +98,12 @@ class qjVarList {
   // The first one of that name, by the rules of names: neither case nor trailing blanks matter.
   const qjVar* FindName(TextView name) const;
 
-  // Shows the variable to `change` for writing. All its fields may change.
-  template <typename Change>
-  void Update(const qjVar& var, Change change) {
-    Reindexing reindexing(*this, var);
-    change(reindexing.entry);
-  }
-
   // Nothing when one of the roles 2 to 5, which a model has once, has two variables.
   std::optional<VarGroups> FinalizeTheList() const;
 
  private:
   using NameIndex = std::unordered_multimap<std::size_t, Entry*>;
   using TagIndex = std::unordered_multimap<std::int32_t, Entry*>;
-
-  // Keeps a variable out of the indexes while its keys change.
-  struct Reindexing {
-    Reindexing(qjVarList& owner, const qjVar& var);
-    ~Reindexing();
-
-    qjVarList& list;
-    NameIndex::node_type inNames;
-    TagIndex::node_type inTags;
-    Entry& entry;
-  };
 
   Namesakes namesakes;
   std::uint64_t nextOrder = 0;

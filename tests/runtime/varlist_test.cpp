@@ -46,22 +46,16 @@ TEST(VarList, ReplacesANamesakeOfTheSameRole) {
   EXPECT_EQ(all.FindVar({.name = U"AGE"}), first);
 }
 
-TEST(VarList, FindsChangedAndForgetsDroppedVariables) {
+TEST(VarList, ForgetsDroppedVariables) {
   qjVarList list;
   for (int i = 0; i < 50000; ++i) list.AddVar(Var(U"C" + FromAscii(std::to_string(i)), 0, i));
   const qjVar* const var = list.FindName(U"c777");
   ASSERT_NE(var, nullptr);
-  list.Update(*var, [](qjVar& changed) {
-    changed.name = U"Renamed";
-    changed.tag = -1;
-  });
-  EXPECT_EQ(list.FindName(U"c777"), nullptr);
-  EXPECT_EQ(list.FindVar({.tag = 777}), nullptr);
-  EXPECT_EQ(list.FindName(U"RENAMED"), var);
   EXPECT_EQ(&list[777], var);
 
   list.DropVar(*var);
-  EXPECT_EQ(list.FindName(U"RENAMED"), nullptr);
+  EXPECT_EQ(list.FindName(U"c777"), nullptr);
+  EXPECT_EQ(list.FindVar({.tag = 777}), nullptr);
   EXPECT_EQ(list.size(), 49999u);
   EXPECT_EQ(list[777].name, U"C778");
   EXPECT_EQ(list.FindName(U"c49999"), &list[49998]);
@@ -69,10 +63,13 @@ TEST(VarList, FindsChangedAndForgetsDroppedVariables) {
 
 TEST(VarList, GroupsVariablesByRole) {
   qjVarList list;
-  for (const char32_t* name : {U"a", U"b", U"c"}) list.AddVar(Var(name));
+  for (const char32_t* name : {U"a", U"b", U"c"}) {
+    qjVar var = Var(name);
+    var.measure = var.name == U"b";
+    list.AddVar(std::move(var));
+  }
   list.AddVar(Var(U"y", 1));
   list.AddVar(Var(U"w", 4));
-  list.Update(list[1], [](qjVar& var) { var.measure = 1; });
   const auto groups = list.FinalizeTheList();
   ASSERT_TRUE(groups);
   EXPECT_EQ(groups->ofRole[0], (VarGroups::Vars{&list[0], &list[1], &list[2]}));
