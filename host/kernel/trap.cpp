@@ -24,7 +24,8 @@ std::array<TrappedSignal, 4> trappedSignals{{{SIGSEGV, Fault::Kind::BadAddress},
 thread_local int depth = 0;
 
 // The exception leaves the handler through the frame of the signal, as code compiled with non-call exceptions
-// lets it. Outside a trap the fault takes its former way: the instruction is tried again and fails again.
+// lets it. Outside a trap the handler that was there before comes back, and the instruction, tried again,
+// fails under that one.
 void OnSignal(int number, siginfo_t* info, void*) {
   for (const TrappedSignal& trapped : trappedSignals) {
     if (trapped.number != number) continue;

@@ -70,7 +70,7 @@ class UserFormat : public Format {
   }
 
  private:
-  // Blanks behind a label keep callers from moving it to the right.
+  // Labels stand at the left, those of numbers too.
   void WriteLabel(const Text& label, std::span<char> field) const {
     const std::size_t length = encoding.Encode(label, field).length;
     std::fill(field.begin() + static_cast<std::ptrdiff_t>(length), field.end(), ' ');
@@ -149,7 +149,8 @@ class CatalogReader {
   void AddRange(std::optional<Text> from, std::optional<Text> to, const Text& label) {
     draft.labels.labels.push_back(label);
     if (!draft.labels.numeric) {
-      const Text afterBlanks(1, U'\0');  // blanks are missing, which no open end takes in
+      // A blank text is a missing value, and a range without a beginning holds none of those.
+      const Text afterBlanks(1, U'\0');
       const Text first(from ? TrimRight(*from) : afterBlanks);
       draft.texts.push_back({first, to ? Text(TrimRight(*to)) : first});
       return;

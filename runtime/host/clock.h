@@ -24,7 +24,7 @@ ZOLT_EXPORT void bkzGetLogTime(char* buffer);
 
 namespace zolt {
 
-// A local time in the form that strftime takes; without one as people write it in a letter.
+// A local time in the form that strftime takes; without one like "Fri Jan  1 12:00:00 1960".
 std::string TimeText(std::time_t time, const char* form = "%a %b %e %T %Y");
 
 }  // namespace zolt

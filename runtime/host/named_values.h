@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// The text of an option of this host, empty when there is none. Quiet.
+// The text of an option of this host, empty when there is none. Reports nothing.
 Text Option(const QJHandle& host, TextView name);
 
 Text qjnrtget(TextView name);  // empty when missing
