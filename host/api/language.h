@@ -64,6 +64,14 @@ void UpperCaseText(std::span<char> text, EncodingId encoding);
 QJChar UpperCase(QJChar character);
 QJChar LowerCase(QJChar character);
 
+// Names are the same when their characters are, folded: the one rule for columns, variables and labels.
+// Letters outside the first plane are told apart by their case.
+inline QJChar FoldCase(QJChar character) {
+  constexpr QJChar kEndOfFirstPlane = 0x10000;
+  if (character < 0x80) return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
+  return character < kEndOfFirstPlane ? LowerCase(character) : character;
+}
+
 // The first and the last of the characters below 0x10000 that differ from this one in case only.
 struct CaseClass {
   QJChar first;

@@ -6,17 +6,6 @@
 #include "host/api/language.h"
 
 namespace zolt {
-namespace {
-
-constexpr QJChar kEndOfFirstPlane = 0x10000;
-
-// Letters outside the first plane are told apart by their case.
-inline QJChar FoldCase(QJChar character) {
-  if (character < 0x80) return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
-  return character < kEndOfFirstPlane ? LowerCase(character) : character;
-}
-
-}  // namespace
 
 bool IsSpace(QJChar character) {
   constexpr std::uint32_t kSeparators = 0xE00;

@@ -90,6 +90,14 @@ TEST(Programs, ShortTextsMakeNoHugeCode) {
   EXPECT_EQ(Rows(outputs, {columns.begin(), columns.end()}).status, ZOLT_E_FORMULA_820);
 }
 
+// The rule of columns: a dotless i is another letter, though both have one capital.
+TEST(Programs, NamesOfTwoColumnsStayApart) {
+  Rows rows("t = 10 * k\u0131sa + KISA;", {U"kisa", U"k\u0131sa"});
+  ASSERT_TRUE(rows.status.Ok());
+  rows.Run({1, 2});
+  EXPECT_EQ(rows[U"t"], 21);
+}
+
 TEST(Programs, AnyWordMayBeAName) {
   Rows rows(R"(
     array v{2} length or;
@@ -365,7 +373,7 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
   const std::pair<const char*, const char*> texts[] = {
       {"x = 1;\n y = ;", "Line 2, column 6: expected a value at \";\"."},
       {"y = 1 2.50;", "Line 1, column 7: expected \";\" at \"2.50\"."},
-      {"goto nowhere;", "Line 1, column 6: no label \"NOWHERE\" can be reached from here."},
+      {"goto nowhere;", "Line 1, column 6: no label \"nowhere\" can be reached from here."},
       {"do; inside:; end; goto inside;", "Line 1, column 24: no label"},
       {"if x then do; y = 1;", "a block has no end"},
       {"end;", "nothing to end here"},

@@ -45,7 +45,7 @@ bool Token::Is(std::string_view word) const {
 
 Text FoldCase(TextView name) {
   Text folded(name);
-  for (QJChar& c : folded) c = UpperCase(c);
+  for (QJChar& c : folded) c = zolt::FoldCase(c);
   return folded;
 }
 

@@ -39,7 +39,7 @@ struct Token {
   bool Is(std::string_view word) const;
 };
 
-// Names compare without regard to case.
+// The form in which names are compared.
 Text FoldCase(TextView name);
 
 class Lexer {

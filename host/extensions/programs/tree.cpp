@@ -7,9 +7,9 @@
 namespace zolt::programs {
 namespace {
 
-constexpr TextView kAutomatic[] = {U"__FIRST_IN_PARTITION", U"__LAST_IN_PARTITION", U"__THREADID",
-                                   U"__RANKID", U"__ZOLT_OUTPUT"};
-constexpr TextView kObjective = U"_OBJFNC_";
+constexpr TextView kAutomatic[] = {U"__first_in_partition", U"__last_in_partition", U"__threadid",
+                                   U"__rankid", U"__zolt_output"};
+constexpr TextView kObjective = U"_objfnc_";
 
 std::int32_t LengthOf(const Node& operation) {
   const std::int32_t first = TextLength(*operation.arguments[0]);
