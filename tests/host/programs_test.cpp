@@ -92,7 +92,7 @@ TEST(Programs, ShortTextsMakeNoHugeCode) {
 
 // The rule of columns: a dotless i is another letter, though both have one capital.
 TEST(Programs, NamesOfTwoColumnsStayApart) {
-  Rows rows("t = 10 * k\u0131sa + KISA;", {U"kisa", U"k\u0131sa"});
+  Rows rows("t = 10 * k\u0131sa + 'KISA 'n;", {U"kisa", U"k\u0131sa"});
   ASSERT_TRUE(rows.status.Ok());
   rows.Run({1, 2});
   EXPECT_EQ(rows[U"t"], 21);

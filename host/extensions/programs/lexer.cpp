@@ -44,7 +44,7 @@ bool Token::Is(std::string_view word) const {
 }
 
 Text FoldCase(TextView name) {
-  Text folded(name);
+  Text folded(TrimRight(name));
   for (QJChar& c : folded) c = zolt::FoldCase(c);
   return folded;
 }
