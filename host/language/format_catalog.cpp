@@ -87,6 +87,36 @@ bool IsFormatName(const Text& name, bool numeric) {
          (name[0] != '$') == numeric && name.size() > (numeric ? 0u : 1u);
 }
 
+// A text that is read once: who brings it meanwhile waits for its lock, all others go on.
+struct CachedCatalog {
+  explicit CachedCatalog(TextView text) : xml(text) {}
+
+  const Text xml;
+  std::mutex lock;
+  std::shared_ptr<const FormatCatalog> catalog;  // null until the text has been read
+};
+
+// Every thread of every request brings the same few texts.
+std::shared_ptr<CachedCatalog> FindCached(TextView xml) {
+  constexpr std::size_t kMostEntries = 64;
+  constexpr std::size_t kMostCharacters = 16 << 20;
+  static std::mutex lock;
+  static std::deque<std::shared_ptr<CachedCatalog>> recent;
+  static std::size_t characters = 0;
+
+  const std::lock_guard guard(lock);
+  for (const auto& entry : recent) {
+    if (entry->xml == xml) return entry;
+  }
+  auto added = recent.emplace_front(std::make_shared<CachedCatalog>(xml));
+  characters += xml.size();
+  while (recent.size() > kMostEntries || (characters > kMostCharacters && recent.size() > 1)) {
+    characters -= recent.back()->xml.size();
+    recent.pop_back();
+  }
+  return added;
+}
+
 }  // namespace
 
 class CatalogReader {
@@ -185,32 +215,14 @@ class CatalogReader {
 };
 
 std::shared_ptr<const FormatCatalog> FormatCatalog::Load(TextView xml) {
-  struct Entry {
-    Text xml;
-    std::shared_ptr<const FormatCatalog> catalog;
-  };
-  // Every thread of every request brings the same few texts. The lock is held while one is read, so that the
-  // others wait for it instead of reading it too.
-  static std::mutex lock;
-  static std::deque<Entry> recent;
-  constexpr std::size_t kMostEntries = 64;
-  constexpr std::size_t kMostCharacters = 16 << 20;
-  static std::size_t characters = 0;
-
-  xml = xml.substr(0, xml.find(U'\0'));
-  const std::lock_guard guard(lock);
-  for (const Entry& entry : recent) {
-    if (entry.xml == xml) return entry.catalog;
+  const auto cached = FindCached(xml.substr(0, xml.find(U'\0')));
+  const std::lock_guard guard(cached->lock);
+  if (!cached->catalog) {
+    const auto catalog = std::make_shared<FormatCatalog>();
+    if (!CatalogReader(*catalog).Read(cached->xml)) catalog->formats.clear();
+    cached->catalog = catalog;
   }
-  auto catalog = std::make_shared<FormatCatalog>();
-  if (!CatalogReader(*catalog).Read(xml)) catalog->formats.clear();
-  recent.push_front({Text(xml), catalog});
-  characters += xml.size();
-  while (recent.size() > kMostEntries || (characters > kMostCharacters && recent.size() > 1)) {
-    characters -= recent.back().xml.size();
-    recent.pop_back();
-  }
-  return catalog;
+  return cached->catalog;
 }
 
 std::shared_ptr<const Format> FormatCatalog::Find(const Text& name, const Transcoder& encoding) const {
