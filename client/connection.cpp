@@ -53,7 +53,11 @@ StatusReply Connection::ReadMessage(Status status) {
   StatusReply reply;
   reply.status = status;
   if (reply.status.Ok()) return reply;
-  const auto length = Read<std::int32_t>();
+  auto length = Read<std::int32_t>();
+  if (length < 0) {  // a status: that of the answer, after one for a step on the way to it
+    reply.status = Status(static_cast<std::uint32_t>(length));
+    length = Read<std::int32_t>();
+  }
   if (length <= 0) return reply;
   reply.level = static_cast<StatusLevel>(Read<std::int32_t>());
   reply.message = Read<Text>(length);

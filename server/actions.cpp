@@ -10,29 +10,32 @@ namespace zolt {
 namespace {
 
 using enum Action::Admission;
+using enum Action::Reply;
 
 // For actions that end with the access check.
 Status Nothing(RequestContext&) { return {}; }
+
+Status Unknown(RequestContext&) { return ZOLT_E_TABLE_STATE_807; }
 
 constexpr Action kActions[] = {
     {action::addTable, "AddTable", Counted, AddTable},
     {action::dropTable, "DropTable", Counted, DropTable, TableUse::Modify},
     {action::terminate, "Terminate", Free, Terminate},
-    {action::tableInfo, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look},
-    {action::summary, "Summary", Counted, Summary, TableUse::Read},
-    {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read},
-    {action::numRows, "NumRows", Counted, NumRows, TableUse::Read},
-    {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change},
+    {action::tableInfo, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look, FromGeneral},
+    {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral},
+    {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
+    {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
+    {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Change},
-    {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read},
+    {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
     {action::directZolt, "DirectZolt", Counted, DirectZolt},
     {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo},
-    {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test},
-    {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read},
-    {action::distributionInfo, "DistributionInfo", Counted, DistributionInfo, TableUse::Read},
+    {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
+    {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read, FromGeneral},
+    {action::distributionInfo, "DistributionInfo", Counted, DistributionInfo, TableUse::Read, FromGeneral},
     {action::setParm, "SetParm", Counted, SetParm},
-    {action::promote, "Promote", Counted, Promote, TableUse::Change},
-    {action::serverVersion, "ServerVersion", Counted, ServerVersion},
+    {action::promote, "Promote", Counted, Promote, TableUse::Change, FromGeneral},
+    {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
     {action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables},
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
     {action::createTable, "", Counted, CreateTable},
@@ -42,10 +45,11 @@ constexpr Action kActions[] = {
 
 }  // namespace
 
-const Action* FindAction(std::int32_t code) {
+const Action& FindAction(std::int32_t code) {
+  static constexpr Action kUnknown{0, "", Counted, Unknown};
   const auto* found = std::find_if(std::begin(kActions), std::end(kActions),
                                    [code](const Action& action) { return action.code == code; });
-  return found == std::end(kActions) ? nullptr : found;
+  return found == std::end(kActions) ? kUnknown : *found;
 }
 
 }  // namespace zolt

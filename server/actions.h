@@ -12,6 +12,9 @@ namespace zolt {
 struct Action {
   // How many requests may run at once is limited, but not for those that only look at the server.
   enum class Admission { Counted, FreeWithoutBody, Free };
+  // Some clients are connected to the workers too, which then say whether the request may use its table. What
+  // follows comes from all processes or from the General alone.
+  enum class Reply { FromAll, FromGeneral };
 
   std::int32_t code;
   std::string_view name;  // in the action log; without one the code stands there
@@ -20,9 +23,10 @@ struct Action {
   // run it; only one of them has a client to talk to.
   Status (*run)(RequestContext& ccx);
   TableUse use = TableUse::None;  // of the table that the request names
+  Reply reply = Reply::FromAll;
 };
 
-// Null for a code that nothing answers to.
-const Action* FindAction(std::int32_t code);
+// For a code that stands for nothing an action without a name, which tells so.
+const Action& FindAction(std::int32_t code);
 
 }  // namespace zolt

@@ -77,12 +77,18 @@ Status Apply(const QJPLIM_SETPARM& parameters, InstanceState& instance) {
   }
 }
 
+// Between the General and its client, who gets a status for the right; the answer follows.
+Status ProveRight(RequestContext& ccx, Status refusal) {
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
+  RETURN_IF_FAILED(Challenge(ccx, right, refusal));
+  if (ccx.instance.TalksToClients()) ccx.client.Write(std::int32_t{0});
+  return {};
+}
+
 }  // namespace
 
 Status Terminate(RequestContext& ccx) {
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
-  RETURN_IF_FAILED(Challenge(ccx, right, ZOLT_E_REQUEST_83F));
-  ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
+  RETURN_IF_FAILED(ProveRight(ccx, ZOLT_E_REQUEST_83F));
   ccx.instance.end.isUrgent = ccx.header.subAction != 0 && ccx.instance.role == Role::General;
   ccx.instance.end.reading.request_stop();
   return {};
@@ -122,10 +128,7 @@ Status ServerVersion(RequestContext& ccx) {
 }
 
 Status SetParm(RequestContext& ccx) {
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_REQUEST_872); }));
-  ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
-
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, ZOLT_E_REQUEST_872); }));
   QJPLIM_SETPARM parameters;
   Text text;
   RETURN_IF_FAILED(ccx.client.Read(parameters));

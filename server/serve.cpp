@@ -54,14 +54,14 @@ Status RunAction(RequestContext& ccx, const Action& action) {
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(CheckAccess(ccx, action.use));
+  if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   return action.run(ccx);
 }
 
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
-  const Action* action = FindAction(ccx.header.action);
-  if (!action) return ZOLT_E_TABLE_STATE_807;
-  if (IsCounted(*action, ccx.header)) {
+  const Action& action = FindAction(ccx.header.action);
+  if (IsCounted(action, ccx.header)) {
     place = admission.Enter();
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.AllowLargeInput(TablesOf(ccx).Limit());
@@ -73,7 +73,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   }
   NormalizeTableName(ccx);
   if (place) RETURN_IF_FAILED(Gather(ccx));
-  return RunAction(ccx, *action);
+  return RunAction(ccx, action);
 }
 
 ServerHello HelloOf(const InstanceState& instance) {
@@ -126,7 +126,7 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
     ccx.work.action = call.header.action;
     ccx.Join(std::move(members));
     ShareGrant(ccx);
-    return RunAction(ccx, *FindAction(call.header.action));
+    return RunAction(ccx, FindAction(call.header.action));
   });
   client.Finish(kNoPatience);
 }
@@ -138,7 +138,7 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
     ccx.header = header;
     ccx.work.action = header.action;
     RETURN_IF_FAILED(Gather(ccx));
-    return RunAction(ccx, *FindAction(header.action));
+    return RunAction(ccx, FindAction(header.action));
   });
 }
 

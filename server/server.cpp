@@ -64,8 +64,7 @@ void Server::StartLog() {
   if (instance.options.log.form == ActionLogOptions::Form::None) return;
   log = std::make_unique<ZoltSysLog>(instance, keys.Entries().front().name, Port());
   instance.log = [this](const RequestContext& ccx, Status status) {
-    const Action* const action = FindAction(ccx.header.action);
-    log->Write(ccx, status, action ? action->name : "");
+    log->Write(ccx, status, FindAction(ccx.header.action).name);
   };
 }
 

@@ -40,6 +40,12 @@ void ClientLink::Connect(std::shared_ptr<QJSocket> own) {
   socket = std::move(own);
 }
 
+void ClientLink::Disconnect() {
+  Finish(kPatience);
+  const std::lock_guard guard(connecting);
+  socket.reset();
+}
+
 void ClientLink::GiveUp() {
   isAbandoned = true;
   const std::lock_guard guard(connecting);

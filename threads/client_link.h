@@ -118,6 +118,8 @@ class ClientLink {
 
   // For a Captain: the rest is for the General to say.
   void BeSilent() { isSilent = true; }
+  // For a Captain that has failed: a client that goes on writing to it would never come to the others.
+  void Disconnect();
 
   // Whether the client has closed its side or said something although nothing was asked: both mean that it
   // doesn't want the answer any more.

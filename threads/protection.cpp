@@ -13,12 +13,16 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   return answer == entry.key || !knowsKeys ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
-Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
-  if (!ccx.instance.TalksToClients()) return {};
-  const ClientLink::Alone alone(ccx.client);
+Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
   const Status status = AskForKey(ccx, entry);
   if (status != ZOLT_E_NOT_AUTHORIZED) return status;
   return ccx.header.flags & flag::isSigned ? Status() : ccx.journal->Report(refusal);
+}
+
+Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+  if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
+  return ChallengeAtAll(ccx, entry, refusal);
 }
 
 }  // namespace zolt

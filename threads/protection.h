@@ -13,5 +13,7 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 // For the rights to the server, about which the General asks alone; the caller agrees. A signed request has
 // proved them already; the others' failure is journaled.
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal);
+// The same by all processes to which the client is connected.
+Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal);
 
 }  // namespace zolt

@@ -19,7 +19,7 @@ constexpr struct {
 };
 
 void WriteStatus(RequestContext& ccx, Status status) {
-  if (status.Ok()) return ccx.client.Write(status.Code());
+  if (status.Ok() || !ccx.explainsFailure) return ccx.client.Write(status.Code());
 
   const auto lines = ccx.header.flags & flag::noJournal ? std::vector<JournalLine>() : ccx.journal->Lines();
   ccx.client.Write(status.Code());

@@ -105,6 +105,7 @@ class RequestContext {
   const std::int64_t id;                     // counts the connections of the server
   const std::unique_ptr<QJJournal> journal;  // its first message is the one that the client sees
   bool answered = false;                     // the client has its status, or an answer that has none
+  bool explainsFailure = true;               // or the client reads no more than its status
 
   QJPLIM_ACTION header{};
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts

@@ -7,10 +7,20 @@
 namespace zolt {
 namespace {
 
+Status ProveRight(RequestContext& ccx) {
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
+  const Status status = Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); });
+  // Who is connected to a worker gets the status twice there: once in the place of the one that lets it go
+  // on.
+  if (status.Failed() && !ccx.instance.TalksToClients()) ccx.client.Write(status.Code());
+  return status;
+}
+
 Status Upload(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, table); }));
+  ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
   RETURN_IF_FAILED(ReceiveTableData(ccx, table));
   FinishFile(ccx, *table.file);
   return {};
@@ -19,9 +29,7 @@ Status Upload(RequestContext& ccx, ServerTable& table) {
 }  // namespace
 
 Status AddTable(RequestContext& ccx) {
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
-
+  RETURN_IF_FAILED(ProveRight(ccx));
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
@@ -32,8 +40,7 @@ Status AddTable(RequestContext& ccx) {
 
 // Loads a table file from a file system that only the worker processes reach.
 Status DirectZolt(RequestContext& ccx) {
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
+  RETURN_IF_FAILED(ProveRight(ccx));
   return ZOLT_E_REQUEST_860;
 }
 

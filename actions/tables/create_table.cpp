@@ -98,17 +98,16 @@ Status CreateTable(RequestContext& ccx) {
   Definition definition;
   RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, wanted));
-  const bool handOver = ccx.header.flags2 & flag2::handOverKeys;
   const Status status = Agreed(ccx, [&] {
     const Status defined = Define(ccx, definition, *table);
     return defined.Ok() ? MakeKeys(ccx, *table) : defined;
   });
   if (status.Failed()) {
-    if (handOver) WriteKeys(ccx.client, {});  // the client expects three
+    const bool expectsKeys = ccx.header.flags2 & flag2::handOverKeys && ccx.instance.TalksToClients();
+    if (expectsKeys) WriteKeys(ccx.client, {});
     return status;
   }
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }

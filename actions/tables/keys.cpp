@@ -55,6 +55,8 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
 
 Status PublishKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
+  if (ccx.header.flags2 & flag2::handOverKeys) return HandOverKeys(ccx, table);
   RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
   table.owner = FileOwner(table.Right(0).name);
   return {};

@@ -14,7 +14,7 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table);
 Status HandOverKeys(RequestContext& ccx, ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
-// Writes the files here instead.
+// The General does that alone, or writes the files here when the client hasn't asked for the keys.
 Status PublishKeys(RequestContext& ccx, ServerTable& table);
 
 }  // namespace zolt

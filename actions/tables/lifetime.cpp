@@ -3,7 +3,6 @@
 #include "actions/tables/keys.h"
 #include "runtime/host/clock.h"
 #include "threads/protection.h"
-#include "threads/reply.h"
 #include "threads/tables.h"
 
 namespace zolt {
@@ -18,7 +17,7 @@ Status DropTable(RequestContext& ccx) {
 
 Status PurgeTemptables(RequestContext& ccx) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_915); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChallengeAtAll(ccx, right, ZOLT_E_915); }));
   ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
 
   std::vector<SharedTable> dropped;
@@ -29,7 +28,8 @@ Status PurgeTemptables(RequestContext& ccx) {
     }
     ccx.instance.lastTableChange = qjzdttme();
   }
-  SendRCAndMessages(ccx, {});
+  ccx.answered = true;  // by all processes, with the number too
+  ccx.client.Write(std::int32_t{0});
   ccx.client.Write(static_cast<std::int64_t>(dropped.size()));
   return {};
 }

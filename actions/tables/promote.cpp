@@ -48,9 +48,7 @@ Status Promote(RequestContext& ccx) {
   table->wideName = ccx.instance.transcoder.Decode(name);
   table->isTemporary = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
-  const bool handOver = ccx.header.flags2 & flag2::handOverKeys;
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return handOver ? HandOverKeys(ccx, *table) : PublishKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(ReplaceTable(ccx, table));
 
   SendRCAndMessages(ccx, {});

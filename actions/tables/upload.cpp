@@ -56,7 +56,6 @@ Status ReadDefinition(ClientLink& client, Definition& table) {
   RETURN_IF_FAILED(client.Read(table.encoding));
   RETURN_IF_FAILED(client.Read(table.recordLength));
   RETURN_IF_FAILED(client.Read(table.flags));
-  if (table.flags & ~kKnownFlags || !FitInto(table.columns, table.recordLength)) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(ReadText(client, table.label));
   RETURN_IF_FAILED(ReadText(client, table.formatCatalog));
   if (table.flags & upload::partitioned) RETURN_IF_FAILED(ReadText(client, table.partitionBy));
@@ -223,17 +222,22 @@ Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compresse
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
     Acknowledge(ccx, status);  // for all of them
-    if (!IsAcknowledged(ccx)) return status;
   }
-  std::int32_t end = 0;
-  KeepFirst(status, ccx.client.Read(end));
-  KeepFirst(status, end == 0 ? Status() : ZOLT_E_INVALID_OPTION);
+  const bool isCaptain = !ccx.instance.TalksToClients();
+  if (status.Ok() || (IsAcknowledged(ccx) && !isCaptain)) {
+    std::int32_t end = 0;
+    KeepFirst(status, ccx.client.Read(end));
+    KeepFirst(status, end == 0 ? Status() : ZOLT_E_INVALID_OPTION);
+  }
+  if (status.Failed() && isCaptain) ccx.client.Disconnect();
   return status;
 }
 
 // All that the table is before its rows come.
 Status Define(const RequestContext& ccx, Definition& definition, ServerTable& table) {
-  if (IsDealt(ccx) && definition.flags & upload::compressed) return ZOLT_E_INVALID_OPTION;
+  const bool isKnown =
+      !(definition.flags & ~kKnownFlags) && FitInto(definition.columns, definition.recordLength);
+  if (!isKnown || (IsDealt(ccx) && definition.flags & upload::compressed)) return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(
       Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
@@ -254,9 +258,10 @@ Status Define(const RequestContext& ccx, Definition& definition, ServerTable& ta
 Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
   Definition definition;
   RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, definition, table); }));
-  const bool isPartitioned = !table.partitionBy.empty();
-  if (isPartitioned) ccx.client.Write(std::int32_t{0});  // the client waits for it
+  const bool isPartitioned = !definition.partitionBy.empty();
+  const Status status = Agreed(ccx, [&] { return Define(ccx, definition, table); });
+  if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for it
+  RETURN_IF_FAILED(status);
 
   const bool compress = definition.flags & (upload::compress | upload::compressed);
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),

@@ -20,6 +20,12 @@
 namespace zolt {
 namespace {
 
+using testing::AllOf;
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::SizeIs;
+
 constexpr std::uint64_t kSigningKey = 4711;
 
 class GridTablesTest : public GridTest {
@@ -206,28 +212,43 @@ class DirectClient {
     return record;
   }
 
+  static std::vector<std::int32_t> ReadAll(QJSocket& captain) {
+    std::vector<std::int32_t> words;
+    for (std::int32_t word; captain.ReadExactly(std::as_writable_bytes(std::span(&word, 1))).status.Ok();) {
+      words.push_back(word);
+    }
+    return words;
+  }
+
+  // Describes a table with one column. Returns its keys.
+  std::array<std::uint64_t, 3> BeginTable() {
+    std::array<std::uint64_t, 3> keys;
+    general.ProveRight();
+    for (std::uint64_t& key : keys) {
+      general.Read<Text>(general.Read<std::int32_t>());
+      key = general.Read<std::uint64_t>();
+    }
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    const auto list = zqjvCreateBlobFromVarList(*layout.Columns());
+    WriteToAll(std::int32_t{0});
+    WriteToAll(static_cast<std::int64_t>(list.size()));
+    for (const std::byte byte : list) WriteToAll(byte);
+    WriteToAll(std::int64_t{0});
+    WriteToAll(std::array<std::int32_t, 5>{kUtf8, 8, 0, 0, 0});
+    return keys;
+  }
+
   Connection general;
   std::vector<std::unique_ptr<QJSocket>> captains;
 };
 
 TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
-  RowLayout layout;
-  layout.AddNumVar(U"x");
   std::array<std::uint64_t, 3> keys;
   {
     DirectClient client(address, MakeHeader(action::addTable, "ROWS"));
     ASSERT_EQ(client.captains.size(), kWorkers);
-    client.general.ProveRight();
-    for (std::uint64_t& key : keys) {
-      client.general.Read<Text>(client.general.Read<std::int32_t>());
-      key = client.general.Read<std::uint64_t>();
-    }
-    const auto list = zqjvCreateBlobFromVarList(*layout.Columns());
-    client.WriteToAll(std::int32_t{0});
-    client.WriteToAll(static_cast<std::int64_t>(list.size()));
-    for (const std::byte byte : list) client.WriteToAll(byte);
-    client.WriteToAll(std::int64_t{0});
-    client.WriteToAll(std::array<std::int32_t, 5>{kUtf8, 8, 0, 0, 0});
+    keys = client.BeginTable();
     for (std::size_t rank = 0; rank < kWorkers; ++rank) {
       for (std::size_t row = 0; row <= rank; ++row) {
         DirectClient::Write(*client.captains[rank], std::int64_t{8});
@@ -253,8 +274,65 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   client.general.Expect();
   EXPECT_EQ(client.general.Read<std::int64_t>(), 1 + 2 + 3);
   for (const auto& captain : client.captains) {
-    EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);  // the right and the answer
-    EXPECT_EQ(captain->BytesAvailable(), 0u);
+    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0));  // the right
+  }
+}
+
+// A client that writes to one after the other would never come to the last. Nor would the test end.
+TEST_F(GridTablesTest, LetsGoOfAClientWhoseWorkerHasFailed) {
+  DirectClient client(address, MakeHeader(action::addTable, "ROWS"));
+  client.BeginTable();
+  QJSocket& failing = *client.captains[0];
+  DirectClient::Write(failing, std::int64_t{7});  // no whole row
+  while (failing.WriteAll(std::vector<std::byte>(1'000'000)).status.Ok()) {
+  }
+  constexpr std::array<std::int32_t, 3> kEnd{};  // of the rows, and all is well
+  client.general.Write(kEnd);
+  for (const auto& captain : client.captains) {
+    if (captain.get() != &failing) DirectClient::Write(*captain, kEnd);
+  }
+  const auto refusal = static_cast<std::int32_t>(ZOLT_E_INVALID_OPTION.Code());
+  EXPECT_EQ(client.general.Read<std::int32_t>(), refusal);
+  EXPECT_THROW(client.general.Read<std::int32_t>(), ConnectionLost);
+  // In front of it stand the status that let it begin and three keys without a name.
+  EXPECT_THAT(DirectClient::ReadAll(*client.captains[1]), AllOf(SizeIs(1 + 3 * 3 + 1), Contains(refusal)));
+}
+
+// Some outcomes are told by all processes, others by the General alone.
+TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  TableUpload(address, "rows", *layout.Columns(), {.recordLength = 8}).Finish();
+  for (const std::int32_t action :
+       {action::numRows, action::columnInfo, action::partitionInfo, action::distributionInfo,
+        action::checkWritePerm, action::compress, action::removeTable}) {
+    SCOPED_TRACE(action);
+    DirectClient client(address, MakeHeader(action, "ROWS"));
+    client.general.AnswerChallenge();
+    const bool isToldByAll = action == action::compress || action == action::removeTable;
+    for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
+    for (const auto& captain : client.captains) {
+      // A status and the length of no name, the right, and perhaps the outcome.
+      EXPECT_THAT(DirectClient::ReadAll(*captain), AllOf(SizeIs(isToldByAll ? 4 : 3), Each(0)));
+    }
+  }
+
+  DirectClient unknown(address, MakeHeader(99));
+  EXPECT_EQ(unknown.general.ReadStatus().status, ZOLT_E_TABLE_STATE_807);
+  EXPECT_EQ(DirectClient::Read<Status>(*unknown.captains[0]), ZOLT_E_TABLE_STATE_807);
+
+  DirectClient stranger(address, MakeHeader(action::addTable, "MORE"));
+  stranger.general.AnswerChallenge(0);
+  EXPECT_EQ(stranger.general.ReadStatus().status, ZOLT_E_PERMISSION_VALUE);
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_EQ(DirectClient::Read<Status>(*stranger.captains[0]), ZOLT_E_PERMISSION_VALUE);
+  }
+
+  DirectClient purge(address, MakeHeader(action::purgeTemptables));
+  for (const auto& captain : purge.captains) DirectClient::Write(*captain, std::uint64_t{0});
+  purge.general.ProveRight();
+  for (const auto& captain : purge.captains) {
+    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0, 0, 0, 0, 1, 0));  // the copy is dropped
   }
 }
 
