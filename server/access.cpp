@@ -52,7 +52,8 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   const std::int32_t asked = ccx.header.subAction;
   switch (use) {
     case TableUse::None:
-    case TableUse::Look: return open;
+    case TableUse::Look:
+    case TableUse::Undo: return open;
     case TableUse::Read: return table.Right(0);
     case TableUse::Modify:
     case TableUse::Manage:
@@ -173,11 +174,18 @@ Status BindFurtherTables(RequestContext& ccx) {
   return {};
 }
 
+TableUse UseToUndo(std::int32_t action) {
+  constexpr std::int32_t kAddTableToo = 3;  // another name for the same
+  if (action == action::computedColumn) return TableUse::Change;
+  return IsOneOf(action, {action::addTable, kAddTableToo}) ? TableUse::Modify : TableUse::None;
+}
+
 bool HasMarks(const Work& work) { return work.file->Marks() != nullptr; }
 
 }  // namespace
 
 Status CheckAccess(RequestContext& ccx, TableUse use) {
+  if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
   const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
   if (use == TableUse::None || (!needsTable && ccx.header.TableName().empty())) return {};
   RETURN_IF_FAILED(BindTable(ccx, use));

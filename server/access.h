@@ -14,6 +14,7 @@ enum class TableUse {
   Manage,  // the same, but needs no table when none is named
   Change,  // the right that key 1 gives; one such request at a time changes the rows or columns of a table
   Test,    // the right that the request asks about
+  Undo,    // what undoing the action takes that the request names; most can't be undone
 };
 
 // Binds the table to `ccx.work` and tells the client that it may go on. A failure is left to the caller to

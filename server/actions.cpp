@@ -26,7 +26,7 @@ constexpr Action kActions[] = {
     {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
     {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
-    {action::removeTable, "removeTable", Counted, removeTable, TableUse::Change},
+    {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},
     {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
     {action::directZolt, "DirectZolt", Counted, DirectZolt},
     {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo},

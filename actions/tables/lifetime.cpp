@@ -68,15 +68,10 @@ Status Settablelifetime(RequestContext& ccx) {
   return {};
 }
 
-// Undoes what another action has done.
+// Undoes what another action has done. Without a table there is nothing to undo.
 Status removeTable(RequestContext& ccx) {
-  constexpr std::int32_t kAddTableToo = 3;  // another name for the same
-  switch (ccx.header.subAction) {
-    case action::addTable:
-    case kAddTableToo: return DropTable(ccx);
-    case action::computedColumn: return RemoveComputedColumn(ccx);
-    default: return {};
-  }
+  if (!ccx.work.table) return {};
+  return ccx.header.subAction == action::computedColumn ? RemoveComputedColumn(ccx) : DropTable(ccx);
 }
 
 }  // namespace zolt

@@ -135,7 +135,7 @@ TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
     header.subAction = what;
     std::copy(column.begin(), column.end(), header.firstColumn);
     Connection connection = Ask(header);
-    connection.ProveRight();
+    if (what != 5) connection.ProveRight();  // nothing to undo needs no right
     return connection.ReadStatus().status;
   };
   EXPECT_EQ(remove(26, U"x"), ZOLT_E_REQUEST_828);

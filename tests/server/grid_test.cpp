@@ -307,7 +307,9 @@ TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
        {action::numRows, action::columnInfo, action::partitionInfo, action::distributionInfo,
         action::checkWritePerm, action::compress, action::removeTable}) {
     SCOPED_TRACE(action);
-    DirectClient client(address, MakeHeader(action, "ROWS"));
+    QJPLIM_ACTION header = MakeHeader(action, "ROWS");
+    header.subAction = action::addTable;  // for removeTable to undo
+    DirectClient client(address, header);
     client.general.AnswerChallenge();
     const bool isToldByAll = action == action::compress || action == action::removeTable;
     for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});

@@ -107,6 +107,49 @@ TEST_F(TablesTest, AnswersEveryBlock) {
   EXPECT_THAT(Names(), ElementsAre("ROWS"));
 }
 
+// The partitions have a status of their own, before that of the table. A message follows only where one
+// process reads for all.
+TEST_F(TablesTest, SaysTwiceThatATableCannotBePartitioned) {
+  Start();
+  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
+  for (const std::uint32_t flags : {flag::readByGeneral, std::uint32_t{0}}) {
+    QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
+    header.flags = flags;
+    Connection connection = BeginByHand(header);
+    connection.Write(static_cast<std::int64_t>(list.size()));
+    connection.Write(std::span(list));
+    connection.Write(std::int64_t{0});
+    connection.Write(std::array{kUtf8, kRecordLength, std::int32_t{upload::partitioned}, 0, 0});
+    connection.Write(std::int32_t{7});
+    connection.WriteText(U"nothing");
+    EXPECT_EQ(Status(connection.Read<std::uint32_t>()), ZOLT_E_INVALID_OPTION);
+    const Status status(connection.Read<std::uint32_t>());
+    EXPECT_EQ(status, ZOLT_E_INVALID_OPTION);
+    if (flags) {
+      EXPECT_FALSE(connection.ReadMessage(status).message.empty());
+    }
+    EXPECT_THROW(connection.Read<char>(), ConnectionLost);
+  }
+  EXPECT_EQ(FailureOf([&] {
+              TableUpload(address, "ROWS", *layout.Columns(),
+                          {.recordLength = kRecordLength, .partitionBy = U"nothing"});
+            }),
+            ZOLT_E_INVALID_OPTION);
+}
+
+TEST_F(TablesTest, GivesBackWhatAClientNotedOnAColumn) {
+  Start();
+  qjVar column;
+  column.attrA = 21;
+  column.attrB = 22;
+  column.attrC = 23;
+  qjVarList columns;
+  columns.AddVar(column);
+  TableUpload(address, "ROWS", columns, {.recordLength = 8}).Finish();
+  const QJPLIM_COLINFO info = AskColumnInfo(address, "ROWS").at(0).record;
+  EXPECT_EQ(std::pair(info.attributeA, info.attributeB), std::pair(21, 23));
+}
+
 TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
   Start();
   {
