@@ -102,12 +102,13 @@ Status CreateTable(RequestContext& ccx) {
     const Status defined = Define(ccx, definition, *table);
     return defined.Ok() ? MakeKeys(ccx, *table) : defined;
   });
+  const bool expectsKeys = ccx.header.flags2 & flag2::handOverKeys;
   if (status.Failed()) {
-    const bool expectsKeys = ccx.header.flags2 & flag2::handOverKeys && ccx.instance.TalksToClients();
-    if (expectsKeys) WriteKeys(ccx.client, {});
+    if (expectsKeys && ccx.instance.TalksToClients()) WriteKeys(ccx.client, {});
     return status;
   }
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
+  const Status published = Agreed(ccx, [&] { return PublishKeys(ccx, *table); });
+  if (published.Failed()) return expectsKeys ? ZOLT_E_CLIENT_IO : published;  // whatever the client said
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }

@@ -87,6 +87,7 @@ struct Creation {
   Text orderBy{};
   std::int32_t options = 0;
   std::int32_t kindLength = 3;
+  bool refusesKeys = false;
 };
 
 Status Create(Connection connection, const Creation& table) {
@@ -101,6 +102,13 @@ Status Create(Connection connection, const Creation& table) {
   connection.WriteText(table.partitionBy);
   connection.WriteText(table.orderBy);
   connection.Write(columns);
+  if (table.refusesKeys) {
+    for (int right = 0; right < 3; ++right) {
+      EXPECT_FALSE(connection.Read<Text>(connection.Read<std::int32_t>()).empty());
+      connection.Read<std::uint64_t>();
+    }
+    connection.Write(std::int32_t{1});
+  }
   return connection.ReadStatus().status;
 }
 
@@ -125,6 +133,9 @@ TEST_F(AccessTest, CreatesEmptyTables) {
     EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.kindLength = length}),
               ZOLT_E_INVALID_OPTION);
   }
+  QJPLIM_ACTION header = MakeHeader(action::createTable, "other");
+  header.flags2 |= flag2::handOverKeys;
+  EXPECT_EQ(Create(Ask(header), {.refusesKeys = true}), ZOLT_E_CLIENT_IO);
   EXPECT_EQ(Ask(MakeHeader(action::createTable, "new")).ReadStatus().status, ZOLT_E_870);
   EXPECT_EQ(Find("OTHER"), nullptr);
 }
