@@ -13,6 +13,11 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   return answer == entry.key || !knowsKeys ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
+const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry) {
+  static const ProtectionEntry open;
+  return ccx.header.flags & flag::isSigned ? open : entry;
+}
+
 Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
   const Status status = AskForKey(ccx, entry);
   if (status != ZOLT_E_NOT_AUTHORIZED) return status;

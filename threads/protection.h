@@ -10,6 +10,9 @@ namespace zolt {
 // Fails with ZOLT_E_NOT_AUTHORIZED for a wrong key.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 
+// The entry itself, or none for a signed request: most actions tell it no name, as its grant is enough.
+const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry);
+
 // For the rights to the server, about which the General asks alone; the caller agrees. A signed request has
 // proved them already; the others' failure is journaled.
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal);

@@ -38,10 +38,10 @@ Status AddTable(RequestContext& ccx) {
   return {};
 }
 
-// Loads a table file from a file system that only the worker processes reach.
+// Loads a table file from a file system that only worker processes reach. So far these can't read it either.
 Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(ProveRight(ccx));
-  return ZOLT_E_REQUEST_860;
+  return ccx.instance.role == Role::Soloist ? ZOLT_E_REQUEST_860 : ZOLT_E_TABLE_STATE_807;
 }
 
 }  // namespace zolt

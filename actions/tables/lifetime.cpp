@@ -16,7 +16,7 @@ Status DropTable(RequestContext& ccx) {
 }
 
 Status PurgeTemptables(RequestContext& ccx) {
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
+  const ProtectionEntry& right = AskedOf(ccx, ccx.instance.protection[InstanceState::kAdministration]);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChallengeAtAll(ccx, right, ZOLT_E_915); }));
   ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
 

@@ -39,7 +39,7 @@ Status Promote(RequestContext& ccx) {
   const LoggedParameters logged(ccx, [&](LogItems& items) { items.Add("tag=", NewName(ccx)); });
   UpperCaseText(name, ccx.instance.transcoder.Id());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewName(ccx, name); }));
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
+  const ProtectionEntry& right = AskedOf(ccx, ccx.instance.protection[InstanceState::kAddTables]);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
   ccx.client.Write(std::int32_t{0});
 

@@ -106,6 +106,23 @@ TEST_F(SignatureTest, MeansNothingToAServerWithoutAKey) {
   EXPECT_EQ(Try(MakeToken(0, {.action = 41, .tableName = "STAFF"})), ZOLT_E_AUTH_FAILED);
 }
 
+TEST_F(SignatureTest, IsAskedForNoKey) {
+  Serve(kKey);
+  QJPLIM_ACTION header = MakeHeader(action::purgeTemptables);
+  header.flags |= flag::isSigned;
+  const std::string token = MakeToken(kKey, {.action = action::purgeTemptables});
+  Connection connection(address);
+  connection.Write(header);
+  connection.Write(static_cast<std::int32_t>(token.size()));
+  connection.Write(std::as_bytes(std::span(token)));
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);  // the length of the name
+  connection.Write(std::uint64_t{0});
+  connection.Expect();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int64_t>(), 0);
+}
+
 TEST_F(SignatureTest, LimitsWhatAClauseSees) {
   Serve(kKey);
   const std::string token = MakeToken(
