@@ -2,6 +2,7 @@
 // object may be used by any number of threads at once.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -112,7 +113,16 @@ class Locale {
 std::optional<Locale> CreateLocale(TextView name);
 
 // The order of texts by unsigned bytes, the shorter one padded with blanks: -1, 0 or 1.
-int CompareBytes(std::string_view a, std::string_view b);
+inline int CompareBytes(std::string_view a, std::string_view b) {
+  const std::size_t common = std::min(a.size(), b.size());
+  const int difference = a.substr(0, common).compare(b.substr(0, common));
+  if (difference != 0) return (difference > 0) - (difference < 0);
+  const bool isLonger = a.size() > common;
+  const std::string_view rest = (isLonger ? a : b).substr(common);
+  const std::size_t other = rest.find_first_not_of(' ');
+  if (other == rest.npos) return 0;
+  return (static_cast<unsigned char>(rest[other]) > ' ') == isLonger ? 1 : -1;
+}
 
 enum class Collation {
   RUX,  // as CompareBytes

@@ -1,6 +1,7 @@
 // Text inside the system: one 32-bit code point a character, passed as a view. Trailing blanks never matter.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -22,10 +23,7 @@ constexpr bool IsAsciiLetter(QJChar character) {
 }
 
 inline bool IsAscii(std::string_view text) {
-  for (const char byte : text) {
-    if (byte & 0x80) return false;
-  }
-  return true;
+  return std::all_of(text.begin(), text.end(), [](char byte) { return static_cast<signed char>(byte) >= 0; });
 }
 
 constexpr TextView TrimRight(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }

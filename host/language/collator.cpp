@@ -2,7 +2,6 @@
 #include <unicode/locid.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "host/api/language.h"
 
@@ -43,17 +42,6 @@ class LocaleCollator : public Collator {
 };
 
 }  // namespace
-
-int CompareBytes(std::string_view a, std::string_view b) {
-  const std::size_t common = std::min(a.size(), b.size());
-  const int difference = common == 0 ? 0 : std::memcmp(a.data(), b.data(), common);
-  if (difference != 0) return difference < 0 ? -1 : 1;
-  const bool isLonger = a.size() > b.size();
-  for (const char byte : (isLonger ? a : b).substr(common)) {
-    if (byte != ' ') return (static_cast<unsigned char>(byte) > ' ') == isLonger ? 1 : -1;
-  }
-  return 0;
-}
 
 std::optional<Locale> CreateLocale(TextView name) {
   if (name.size() != 5 || name[2] != '_') return {};
