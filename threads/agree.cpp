@@ -26,8 +26,8 @@ Status CaughtStatus() {
 Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data) {
   constexpr std::size_t kSmall = 4096;
   const bool isMine = grid.Rank() == from;
-  if (isMine && grid.onAgreement) status = grid.onAgreement(status);
   ++grid.agreements;
+  if (isMine && grid.onAgreement) status = grid.onAgreement(status);
   if (grid.Size() == 1) return status;
 
   std::uint32_t code = status.Code();

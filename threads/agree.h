@@ -29,19 +29,25 @@ Status Attempt(Step&& step) {
   }
 }
 
-// Runs the step in every process and gives all of them the same outcome. A step may have agreements of its
-// own, but after one of them nothing may be thrown: the others would wait for the next one for ever.
+// The same for a step that may have agreements of its own. After one of them nothing may be thrown: the
+// others would wait for the next one for ever, so that ends the grid.
+template <typename Step>
+Status AttemptTogether(Communicator& grid, Step&& step) {
+  const std::uint64_t before = grid.agreements;
+  return Attempt([&]() -> Status {
+    try {
+      return std::forward<Step>(step)();
+    } catch (...) {
+      if (grid.agreements != before) LeaveOthersBehind(grid);
+      throw;
+    }
+  });
+}
+
+// Runs the step in every process and gives all of them the same outcome.
 template <typename Step>
 Status Agreed(Communicator& grid, Step&& step) {
-  const std::uint64_t before = grid.agreements;
-  return ReconcileStatus(grid, Attempt([&]() -> Status {
-                           try {
-                             return std::forward<Step>(step)();
-                           } catch (...) {
-                             if (grid.agreements != before) LeaveOthersBehind(grid);
-                             throw;
-                           }
-                         }));
+  return ReconcileStatus(grid, AttemptTogether(grid, std::forward<Step>(step)));
 }
 
 // What one member has received, for all: the status and, unless that is a failure, the data. The others can't

@@ -148,7 +148,7 @@ Status ReconcileStatus(RequestContext& ccx, Status mine);
 
 template <typename Step>
 Status Agreed(RequestContext& ccx, Step&& step) {
-  return ReconcileStatus(ccx, Attempt(std::forward<Step>(step)));
+  return ReconcileStatus(ccx, AttemptTogether(ccx.Grid(), std::forward<Step>(step)));
 }
 
 }  // namespace zolt

@@ -6,6 +6,9 @@
 #include <fstream>
 #include <thread>
 
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -146,13 +149,19 @@ TEST(ProgramTest, EndsThoughAProcessHangs) {
 TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
   const std::string file = testing::TempDir() + "throw_" + std::to_string(getpid());
   setenv("ZOLT_FORCE_FAILURE", file.c_str(), true);
-  std::ofstream(file) << "1 1 0";  // a Captain, at its first step
-  ServerProgram server(3);
-  const auto members = MembersOf(server);
-  Connection connection(server.Address());
-  connection.Write(MakeHeader(action::numRows, "NONE"));
-  EXPECT_FALSE(IsSuccess(server.Wait()));
-  AwaitEnd(members);
+  for (const char* place : {"1 1 0", "1 3 0", "2 3 0", "2 5 0"}) {  // a Captain or the General, and its step
+    SCOPED_TRACE(place);
+    std::ofstream(file) << "9 9 0";  // nowhere
+    ServerProgram server(3);
+    const auto members = MembersOf(server);
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    TableUpload(server.Address(), "T", *layout.Columns(), {.recordLength = 8}).Finish();
+    std::ofstream(file) << place;
+    EXPECT_ANY_THROW(AskNumRows(server.Address(), {.table = "T", .where = U"x > 0"}));
+    EXPECT_FALSE(IsSuccess(server.Wait()));
+    AwaitEnd(members);
+  }
   std::remove(file.c_str());
   unsetenv("ZOLT_FORCE_FAILURE");
 }
