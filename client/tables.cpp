@@ -122,8 +122,7 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
   WriteText(connection, {});  // no formats
   if (!options.partitionBy.empty()) WriteText(connection, options.partitionBy);
   if (!options.orderBy.empty()) WriteText(connection, options.orderBy);
-  // The reply follows a failure and tells more.
-  if (!options.partitionBy.empty() && connection.Read<std::int32_t>() != 0) connection.Expect();
+  if (!options.partitionBy.empty()) connection.Expect();
 }
 
 void TableUpload::Send(std::span<const std::byte> rows) {
