@@ -27,7 +27,10 @@ struct FuzzedServer {
 
   // Sends each piece, then zeros that complete a record which the input only begins, and serves the client.
   void Answer(std::initializer_list<std::span<const std::byte>> pieces) {
-    instance.end = {};  // the last input may have stopped the server
+    // The last input may have stopped the server.
+    instance.end.reading = {};
+    instance.end.writing = {};
+    instance.end.isUrgent = false;
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) std::abort();
     QJSocket client(ends[0]);
