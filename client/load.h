@@ -14,7 +14,7 @@ struct LoadedFile {
   std::size_t columns;
 };
 
-// `progress` is told how much of the file the server has, from 0 to 1.
+// `progress` is told how much of the file has been read and is on its way, from 0 to 1.
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const std::function<void(double)>& progress = {});
 

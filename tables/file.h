@@ -29,7 +29,7 @@ struct FileBlock {
 enum class RowMark : char {
   Live = '0',
   Deleted = '1',  // can be made live again
-  Purged = '2',   // taken out when the last user lets the table go
+  Purged = '2',   // left out of the next file
   Selected = '3'  // by a running update
 };
 

@@ -27,8 +27,8 @@ class RowMemory {
   std::unique_ptr<std::byte, Release> memory{nullptr, Release{0}};
 };
 
-// To be called when so many small pieces of memory have become free. The process would keep them, and limits would
-// count them as used.
+// To be called after `count` small pieces of memory were freed. If they were many, the system gets them back:
+// otherwise the process would keep them, and memory limits would count them as used.
 void GiveBackPieces(std::size_t count);
 
 // Admits more rows as long as the machine stays below a part of its memory and the process below a size of

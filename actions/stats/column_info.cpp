@@ -20,7 +20,7 @@ QJPLIM_COLINFO FillInColInfo(const qjVar& column) {
   info.formatWidth = column.formatW;
   info.formatDecimals = column.formatD;
   info.labelLength = static_cast<std::int32_t>(column.label.size());
-  info.attributeB = column.attrC;
+  info.attributeC = column.attrC;
   return info;
 }
 

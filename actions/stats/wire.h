@@ -74,7 +74,7 @@ struct QJPLIM_COLINFO {
   std::int32_t labelLength;  // characters
   std::int32_t reserved3;
   Slot label;
-  std::int32_t attributeB;
+  std::int32_t attributeC;
   std::int32_t reserved4;
 };
 static_assert(sizeof(QJPLIM_COLINFO) == 368);

@@ -147,7 +147,7 @@ TEST_F(TablesTest, GivesBackWhatAClientNotedOnAColumn) {
   columns.AddVar(column);
   TableUpload(address, "ROWS", columns, {.recordLength = 8}).Finish();
   const QJPLIM_COLINFO info = AskColumnInfo(address, "ROWS").at(0).record;
-  EXPECT_EQ(std::pair(info.attributeA, info.attributeB), std::pair(21, 23));
+  EXPECT_EQ(std::pair(info.attributeA, info.attributeC), std::pair(21, 23));
 }
 
 TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
