@@ -281,12 +281,13 @@ TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
   std::filesystem::create_directories(logs);
   while (CountFiles() == 0) ExpectService();
 
-  const std::filesystem::path file = File(), aside = directory.string() + "_aside";
-  std::filesystem::rename(file, aside);
-  std::filesystem::create_symlink("/dev/full", file);
+  // In one step each way: the line of an answered request may still be on its way to the file.
+  const std::filesystem::path file = File(), aside = directory.string() + "_aside", full = directory.string() + "_full";
+  std::filesystem::create_hard_link(file, aside);
+  std::filesystem::create_symlink("/dev/full", full);
+  std::filesystem::rename(full, file);
   while (troubles() < 2) ExpectService();
   for (int request = 0; request < 5; ++request) ExpectService();
-  std::filesystem::remove(file);
   std::filesystem::rename(aside, file);
   ExpectService();
   server.reset();
