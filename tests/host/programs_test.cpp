@@ -284,6 +284,16 @@ TEST(Programs, WriteThroughToTheirPlaces) {
   EXPECT_EQ(row.substr(22), "???");  // never assigned
 }
 
+// What a loop adds up stands in the row when the run ends, however it does, and elsewhere nothing changes.
+TEST(Programs, LoopsLeaveTheirResultsInTheRow) {
+  Rows rows("do i = 1 to x; y = y + i; if i = 3 then delete; if i = 2 then output; end;", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  for (const auto& [x, y] : {std::pair{0.0, 10.0}, {2.0, 13.0}, {5.0, 16.0}}) {
+    EXPECT_EQ(rows.Run({x, 10}), x > 3 ? Rows::Result::Delete : Rows::Result::Normal);
+    EXPECT_EQ(rows.row[1], y);
+  }
+}
+
 TEST(Programs, ReturnEndsOnlyItsText) {
   const auto compiler = CreateCompiler({&Rows::Utf8()});
   compiler->AddSource(U"a = 1; return; a = 2");
@@ -499,7 +509,10 @@ INSTANTIATE_TEST_SUITE_P(
             "k = 3; again: if k = 1 then r = 1; else if k = 2 then r = 2; else other: if k = 3 then do; "
             "k = 8; goto other; end; else if k = 4 then r = 4; else r = 5;",
             5},
-        Construct{"x\n=\na\n*\n3;\nr\n=\nx;", 6}));
+        Construct{"x\n=\na\n*\n3;\nr\n=\nx;", 6},
+        Construct{"y = a\nor = 3\ny = (x = 7\nor b) + or\nin\n=\n1; r = 10 * y + in;", 41},
+        // The first value of a text doesn't bound the later ones.
+        Construct{"retain last ''; last = 'long'; r = length(last);", 4}));
 
 }  // namespace
 }  // namespace zolt

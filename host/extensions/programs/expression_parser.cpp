@@ -54,15 +54,18 @@ const Operator* FindOperator(const Token& token) {
   return found == std::end(kOperators) ? nullptr : found;
 }
 
-// The operator that goes on with an operand that has just been read, among them `not in`.
-const Operator* FindOperator(const Lexer& lexer) {
-  const bool isNegated = lexer.Current().Is("not") && lexer.Peek().Is("in");
-  return FindOperator(isNegated ? lexer.Peek() : lexer.Current());
-}
-
 bool BeginsOperand(const Token& token) {
   if (token.kind == Token::Symbol) return token.Is("(") || token.Is("-") || token.Is("+") || token.Is("~");
   return token.kind != Token::End;
+}
+
+// The operator that goes on with an operand that has just been read, among them `not in`. On a new line a
+// word that has nothing to work on is a name, with which the next statement begins.
+const Operator* FindOperator(const Lexer& lexer) {
+  const Token& word = lexer.Current();
+  const bool isNegated = word.Is("not") && lexer.Peek().Is("in");
+  if (word.kind == Token::Name && word.afterBreak && !BeginsOperand(lexer.Peek())) return nullptr;
+  return FindOperator(isNegated ? lexer.Peek() : word);
 }
 
 void Use(Symbol& symbol, bool isTarget) {

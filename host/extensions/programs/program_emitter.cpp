@@ -39,6 +39,7 @@ class ProgramEmitter {
     std::vector<std::size_t> tests;  // their statements
   };
 
+  bool HasLoop() const;
   void GiveRegisters();
   void GiveRegisters(Symbol& symbol, bool isCleared);
   void GiveRegisters(Array& array);
@@ -111,7 +112,20 @@ void ProgramEmitter::GiveRegisters(Array& array) {
   code.arrays.push_back(std::move(places));
 }
 
+bool ProgramEmitter::HasLoop() const {
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    const bool isJump = statement.label != kNone && statement.kind != Statement::Bind;
+    if (isJump && boundAt[static_cast<std::size_t>(statement.label)] <= i) return true;
+  }
+  return false;
+}
+
 void ProgramEmitter::GiveRegisters() {
+  // What a loop works out goes to its place once, not in every step.
+  if (HasLoop()) {
+    for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
+  }
   ForEachSymbol([&](Symbol& symbol) { GiveRegisters(symbol, true); });
   code.clearedNumbers = code.numberRegisters;
   code.clearedTexts = code.textRegisters;

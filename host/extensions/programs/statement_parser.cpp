@@ -445,8 +445,9 @@ void StatementParser::ParseRetain() {
     for (Symbol* symbol : names) {
       symbol->initial = value;
       const auto* text = std::get_if<std::string>(&value);
-      if (text != nullptr && !symbol->isTyped)
-        Declare(*symbol, true, static_cast<std::int32_t>(text->size()));
+      if (text == nullptr || symbol->isTyped) continue;
+      symbol->isTyped = symbol->isText = true;
+      symbol->length = std::clamp(static_cast<std::int32_t>(text->size()), 1, kLongestText);
     }
   } while (!lexer.Current().Is(";") && lexer.Current().kind != Token::End);
   EndStatement(false);
