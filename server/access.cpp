@@ -94,7 +94,9 @@ Status ChoosePartition(RequestContext& ccx) {
     ccx.header.flags2 &= ~flag2::partitionKey;
     ccx.header.flags &= ~flag::byPartition;
   }
-  if (!(ccx.header.flags2 & flag2::partitionKey)) return {};
+  const bool wantsOne = ccx.header.flags2 & flag2::partitionKey;
+  if (wantsOne || ccx.header.flags & flag::byPartition) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
+  if (!wantsOne) return {};
   const Partition* const partition = table.partitions->Find(ccx.body.partitionKey);
   if (ccx.Grid().Maximum(partition != nullptr) == 0) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);

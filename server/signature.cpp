@@ -13,8 +13,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kAnyActionMayAsk = 76;  // for sorted rows
-
 struct TokenHeader {
   std::array<unsigned char, 16> digest;  // of all that follows
   std::uint64_t key;                     // zero but while the digest is made
@@ -56,11 +54,10 @@ Text Take(std::string_view& rest, std::int32_t units) {
   return text;
 }
 
+// A list of nothing but an empty name opens no column; without a list all are open.
 NameSet SplitNames(TextView list) {
   NameSet names;
-  while (!list.empty()) {
-    if (const TextView name = TakeName(list); !name.empty()) names.emplace(name);
-  }
+  while (!list.empty()) names.emplace(TakeName(list));
   return names;
 }
 
@@ -74,10 +71,11 @@ bool HasLengthsThatFit(const TokenHeader& header, std::size_t size) {
   return isSound && bytes <= static_cast<std::int64_t>(size);
 }
 
-// Tokens that make tables have no name to check: AddTable, its kin and Promote.
-bool NamesNoTable(const TokenHeader& header) {
-  constexpr std::int32_t kActions[] = {2, 3, 34, 55};
-  return header.nameLength == 0 || std::ranges::find(kActions, header.action) != std::end(kActions);
+// Requests for a new table, or for a new name, name none that a grant could be for.
+bool MakesTable(std::int32_t asked) {
+  constexpr std::int32_t kActions[] = {action::addTable, action::addQJZUDTable, action::directZolt,
+                                       action::promote};
+  return std::ranges::find(kActions, asked) != std::end(kActions);
 }
 
 // The issuer writes the name in UTF-8, the client in the encoding of the table.
@@ -124,12 +122,12 @@ Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t
 
   TokenHeader header;
   std::memcpy(&header, token.data(), kHeaderSize);
-  if (header.action != action && action != kAnyActionMayAsk) return ZOLT_E_AUTH_FAILED;
-  if (!HasLengthsThatFit(header, token.size())) return ZOLT_E_AUTH_FAILED;
+  const bool isMeant = header.action == action || action == action::fetchRowsOBY;  // any grant opens rows
+  if (!isMeant || !HasLengthsThatFit(header, token.size())) return ZOLT_E_AUTH_FAILED;
   std::string_view rest = token.substr(kHeaderSize);
   const std::string_view name = rest.substr(0, static_cast<std::size_t>(header.nameLength));
   rest.remove_prefix(name.size());
-  if (!NamesNoTable(header)) RETURN_IF_FAILED(CheckName(ccx, name, tableName));
+  if (!name.empty() && !MakesTable(action)) RETURN_IF_FAILED(CheckName(ccx, name, tableName));
 
   auto terms = std::make_shared<Grant>();
   terms->rowFilter = Take(rest, header.rowFilterLength);

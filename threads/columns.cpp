@@ -4,6 +4,7 @@
 
 #include "runtime/text/strings.h"
 #include "tables/columns/computed.h"
+#include "tables/partitions.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -58,6 +59,14 @@ const qjVarList& ColumnsOf(const Work& work) {
 Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
   if (IsGranted(ccx.work, column)) return {};
   return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column.name), TextView(ccx.work.table->wideName)});
+}
+
+Status CheckPartitionColumns(RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
+  for (const OrderColumn& part : FindColumns(*table.columns, table.partitionBy)) {
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, *part.column));
+  }
+  return {};
 }
 
 Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {

@@ -15,6 +15,8 @@ const qjVarList& ColumnsOf(const Work& work);
 
 // Fails with ZOLT_E_VARS_875, journaled, for a column that the request may not use.
 Status CheckVarWithSig(RequestContext& ccx, const qjVar& column);
+// The same for those by which the table is partitioned: who knows a key of a partition knows their values.
+Status CheckPartitionColumns(RequestContext& ccx);
 
 // Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both
 // are journaled.

@@ -101,11 +101,13 @@ static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
 
 namespace action {  // QJPLIM_ACTION::action
 inline constexpr std::int32_t addTable = 2;
+inline constexpr std::int32_t addQJZUDTable = 3;
 inline constexpr std::int32_t dropTable = 4;
 inline constexpr std::int32_t terminate = 6;
 inline constexpr std::int32_t tableInfo = 7;
 inline constexpr std::int32_t summary = 8;
 inline constexpr std::int32_t columnInfo = 13;
+inline constexpr std::int32_t fetchRows = 16;
 inline constexpr std::int32_t numRows = 18;
 inline constexpr std::int32_t distinctCount = 22;
 inline constexpr std::int32_t computedColumn = 26;
@@ -122,6 +124,7 @@ inline constexpr std::int32_t serverVersion = 60;
 inline constexpr std::int32_t purgeTemptables = 66;
 inline constexpr std::int32_t setTableLifetime = 67;
 inline constexpr std::int32_t assess = 75;
+inline constexpr std::int32_t fetchRowsOBY = 76;
 inline constexpr std::int32_t createTable = 77;
 inline constexpr std::int32_t compress = 80;
 inline constexpr std::int32_t uncompress = 81;

@@ -4,6 +4,7 @@
 
 #include "actions/tables/actions.h"
 #include "actions/tables/wire.h"
+#include "threads/columns.h"
 #include "threads/reply.h"
 #include "threads/tables.h"
 
@@ -46,10 +47,10 @@ void AppendPartition(std::string& answer, const TableFile& rows, std::string_vie
   answer += key;
 }
 
-// What the client is told about this process.
+// What the client is told about this process: of the whole table, also when the request names a partition.
 std::string DescribePartitions(RequestContext& ccx) {
   const QJPLIM_DISTRIBUTIONINFO process = DescribeProcess(ccx);
-  const TableFile& file = *ccx.work.file;
+  const TableFile& file = *ccx.work.table->file;
   std::string answer;
   Append(answer, &process.partitions, sizeof process.partitions);
   Append(answer, process.host, sizeof process.host);
@@ -74,7 +75,10 @@ Status DistributionInfo(RequestContext& ccx) {
   return {};
 }
 
+// Keys are values from any row.
 Status PartitionInfo(RequestContext& ccx) {
+  if (ccx.work.grant && !ccx.work.grant->rowFilter.empty()) return ZOLT_E_NOT_AUTHORIZED;
+  RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   std::string answer = DescribePartitions(ccx);
   Communicator& grid = ccx.Grid();
   const int workers = grid.Size() - 1;

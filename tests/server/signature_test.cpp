@@ -1,6 +1,7 @@
 // Grants: what they open, and that nobody else can make or widen one.
 #include <gtest/gtest.h>
 
+#include "client/tables.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
@@ -89,6 +90,19 @@ TEST_F(SignatureTest, OpensATableForWhatItNames) {
   EXPECT_EQ(Try(MakeToken(kKey + 1, terms)), ZOLT_E_AUTH_FAILED);
 }
 
+// Any grant for a table opens its rows, and one for a new table no other.
+TEST_F(SignatureTest, OpensRowsOfTheTableThatItNames) {
+  Serve(kKey);
+  const auto fetch = [&](std::int32_t granted, std::string_view name) {
+    return Try(MakeToken(kKey, {.action = granted, .tableName = name}), {}, action::fetchRowsOBY);
+  };
+  const Status isVerified = ZOLT_E_TABLE_STATE_807;  // but nobody serves the action yet
+  EXPECT_EQ(fetch(action::summary, "STAFF"), isVerified);
+  EXPECT_EQ(fetch(action::addTable, "STAFF"), isVerified);
+  EXPECT_EQ(fetch(action::addTable, "STOCK"), ZOLT_E_AUTH_FAILED);
+  EXPECT_EQ(fetch(action::promote, "STOCK"), ZOLT_E_AUTH_FAILED);
+}
+
 TEST_F(SignatureTest, CannotBeChanged) {
   Serve(kKey);
   const std::string token = MakeToken(kKey, {.action = 41, .tableName = "STAFF", .rowFilter = U"age > 30"});
@@ -130,6 +144,32 @@ TEST_F(SignatureTest, LimitsWhatAClauseSees) {
   EXPECT_TRUE(Try(token, U"age > 30 and id < 5").Ok());
   EXPECT_EQ(Try(token, U"salary > 50"), ZOLT_E_WHERE_INVALID);
   EXPECT_EQ(Try(token, U"age > 1) or (age > 0"), ZOLT_E_WHERE_INVALID);
+
+  const std::string nothing = MakeToken(kKey, {.action = 41, .tableName = "STAFF", .columns = {U"\0", 1}});
+  EXPECT_EQ(Try(nothing, U"age > 30"), ZOLT_E_WHERE_INVALID);
+}
+
+// Keys of partitions are values of columns.
+TEST_F(SignatureTest, LimitsWhatPartitionsTell) {
+  Serve(kKey);
+  RowLayout layout;
+  layout.AddNumVar(U"id");
+  layout.AddChrVar(U"town", 8);
+  TableUpload(address, "HOMES", *layout.Columns(), {.recordLength = 16, .partitionBy = {U"town\0", 5}})
+      .Finish();
+  const auto ask = [&](std::int32_t action, std::uint32_t flags, const GrantTerms& terms) {
+    QJPLIM_ACTION header = MakeHeader(action, "HOMES");
+    header.flags |= flag::isSigned | flags;
+    Connection connection(address);
+    const Status status = Begin(connection, header, MakeToken(kKey, terms), {});
+    return status.Failed() ? status : connection.ReadStatus().status;
+  };
+  const TextView id(U"id\0", 3), both(U"id\0town\0", 8);
+  EXPECT_TRUE(ask(43, 0, {.action = 43, .columns = both}).Ok());
+  EXPECT_EQ(ask(43, 0, {.action = 43, .columns = id}), ZOLT_E_VARS_875);
+  EXPECT_EQ(ask(43, 0, {.action = 43, .rowFilter = U"id < 5"}), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_TRUE(ask(41, flag::byPartition, {.action = 41, .columns = both}).Ok());
+  EXPECT_EQ(ask(41, flag::byPartition, {.action = 41, .columns = id}), ZOLT_E_VARS_875);
 }
 
 // Programs run on the rows that the client may see, and on no others that they could add up.

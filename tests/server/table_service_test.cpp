@@ -30,6 +30,17 @@ class TableServiceTest : public SmallTables<ServiceTest> {
     connection.Write(std::int64_t{0});
     connection.Expect();
   }
+  // Asks about a partition of the table "sales"; an empty key stands for none.
+  Connection AskWithKey(std::int32_t action, std::string_view key) {
+    QJPLIM_ACTION header = MakeHeader(action, "sales");
+    header.flags2 |= flag2::partitionKey;
+    Connection connection = Ask(header);
+    connection.Write(static_cast<std::int32_t>(key.size()));
+    connection.Write(std::as_bytes(std::span(key)));
+    connection.ProveRight();
+    connection.Expect();
+    return connection;
+  }
   // The rest of an answer to DistributionInfo.
   static std::vector<std::int64_t> ReadRowCounts(Connection& connection) {
     std::vector<std::int64_t> rows;
@@ -140,30 +151,28 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   }
   upload.Finish();
 
-  // Every partition lies in one process.
-  Connection connection = Ask(MakeHeader(action::partitionInfo, "sales"));
-  connection.ProveRight();
-  connection.Expect();
-  std::vector<std::pair<std::string, std::int64_t>> partitions;
-  for (auto process = connection.Read<std::int32_t>(); process > 0; --process) {
-    auto left = connection.Read<std::int32_t>();
-    connection.Read<std::array<char, 64>>();
-    for (; left > 0; --left) {
-      const auto info = connection.Read<QJPLIM_PARTITIONINFO>();
-      partitions.emplace_back(connection.Read<std::string>(info.keyLength), info.rows);
-      EXPECT_EQ(info.bytes, info.rows * kRecordLength);
+  // Every partition lies in one process. A key in the request changes nothing here.
+  using Partitions = std::vector<std::pair<std::string, std::int64_t>>;
+  const auto list = [&](std::string_view key) {
+    Connection connection = AskWithKey(action::partitionInfo, key);
+    Partitions partitions;
+    for (auto process = connection.Read<std::int32_t>(); process > 0; --process) {
+      auto left = connection.Read<std::int32_t>();
+      connection.Read<std::array<char, 64>>();
+      for (; left > 0; --left) {
+        const auto info = connection.Read<QJPLIM_PARTITIONINFO>();
+        partitions.emplace_back(connection.Read<std::string>(info.keyLength), info.rows);
+        EXPECT_EQ(info.bytes, info.rows * kRecordLength);
+      }
     }
+    return partitions;
+  };
+  for (const char* key : {"", "low"}) {
+    EXPECT_THAT(list(key), UnorderedElementsAre(Pair("high ", 2), Pair("low  ", 3)));
   }
-  EXPECT_THAT(partitions, UnorderedElementsAre(Pair("high ", 2), Pair("low  ", 3)));
 
   const auto countRows = [&](std::string_view key) {
-    QJPLIM_ACTION header = MakeHeader(action::distributionInfo, "sales");
-    header.flags2 |= flag2::partitionKey;
-    Connection one = Ask(header);
-    one.Write(static_cast<std::int32_t>(key.size()));
-    one.Write(std::as_bytes(std::span(key)));
-    one.ProveRight();
-    one.Expect();
+    Connection one = AskWithKey(action::distributionInfo, key);
     return std::ranges::max(ReadRowCounts(one));
   };
   EXPECT_EQ(countRows("low"), 3);
