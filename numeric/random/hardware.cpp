@@ -18,6 +18,7 @@ std::int32_t IsRdRandAvailable() {
 }
 
 __attribute__((target("rdrnd"))) std::uint32_t RdRand32() {
+  if (IsRdRandAvailable() == 0) return 0;
   for (int attempt = 0; attempt < 100; ++attempt) {
     unsigned word;
     if (_rdrand32_step(&word) != 0) return word;

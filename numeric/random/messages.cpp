@@ -1,6 +1,7 @@
 #include "numeric/random/messages.h"
 
 #include <algorithm>
+#include <span>
 
 #include "runtime/host/named_values.h"
 
@@ -8,29 +9,23 @@ using zolt::StatusLevel;
 
 namespace {
 
-StatusLevel LevelOption(zolt::TextView name, StatusLevel fallback) {
-  const int level = zolt::qjnrlook(name, static_cast<int>(fallback),
-                                   {{U"NO", 9},
-                                    {U"NONE", 9},
-                                    {U"ERROR", 4},
-                                    {U"ERRORS", 4},
-                                    {U"WARN", 3},
-                                    {U"WARNING", 3},
-                                    {U"WARNINGS", 3},
-                                    {U"NOTE", 2},
-                                    {U"NOTES", 2},
-                                    {U"YES", 2},
-                                    {U"INFO", 1},
-                                    {U"ALL", 0}});
-  return static_cast<StatusLevel>(level);
+// The first two are above all messages: they keep them back, but no message can have their level.
+constexpr zolt::Keyword kThresholds[] = {
+    {U"NO", 9},       {U"NONE", 9}, {U"ERROR", 4}, {U"ERRORS", 4}, {U"WARN", 3}, {U"WARNING", 3},
+    {U"WARNINGS", 3}, {U"NOTE", 2}, {U"NOTES", 2}, {U"YES", 2},    {U"INFO", 1}, {U"ALL", 0},
+};
+constexpr auto kLevels = std::span(kThresholds).subspan(2);
+
+StatusLevel LevelOption(zolt::TextView name, StatusLevel fallback, std::span<const zolt::Keyword> words) {
+  return static_cast<StatusLevel>(zolt::qjnrlook(name, static_cast<int>(fallback), words));
 }
 
 }  // namespace
 
 std::int32_t zrngmsg(StatusLevel level, zolt::Status status, zolt::MessageArguments arguments) {
   if (Exported_QJHandle == nullptr) return 0;
-  if (level <= StatusLevel::Trace) level = LevelOption(U"OSENV.ULB_RNG_SEVERITY", level);
-  if (level < LevelOption(U"OSENV.ULB_RNG_MESSAGES", StatusLevel::Error)) return 0;
+  if (level <= StatusLevel::Trace) level = LevelOption(U"OSENV.ULB_RNG_SEVERITY", level, kLevels);
+  if (level < LevelOption(U"OSENV.ULB_RNG_MESSAGES", StatusLevel::Error, kThresholds)) return 0;
   level = std::max(level, StatusLevel::Note);
   const auto* limit = level == StatusLevel::Note ? U"OSENV.ULB_RNG_NOTE_LIMIT" : U"OSENV.ULB_RNG_ERROR_LIMIT";
   if (zolt::qjnrlimit(limit, 100) < 0) return 0;

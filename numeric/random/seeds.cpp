@@ -42,7 +42,7 @@ std::int32_t zrngi31() {
   if (const auto fixed = static_cast<std::uint32_t>(FixedSeed()); fixed != 0) {
     return static_cast<std::int32_t>(fixed);
   }
-  std::uint32_t seed = IsRdRandAvailable() != 0 ? RdRand32() : 0;
+  std::uint32_t seed = RdRand32();
   if (seed == 0) seed = static_cast<std::uint32_t>(zrngt32());
   seed &= 0x7FFFFFFF;
   return seed == 0 || seed == 0x7FFFFFFF ? 1 : static_cast<std::int32_t>(seed);
@@ -50,11 +50,8 @@ std::int32_t zrngi31() {
 
 std::uint64_t zrngi64() {
   if (const std::uint64_t fixed = FixedSeed(); fixed != 0) return fixed;
-  std::uint64_t seed = 0;
-  if (IsRdRandAvailable() != 0) {
-    seed = RdRand32();
-    seed = seed << 32 | RdRand32();
-  }
+  std::uint64_t seed = RdRand32();
+  seed = seed << 32 | RdRand32();
   if (seed == 0) seed = zrngt64();
   if (seed > 2048) seed >>= 11;
   return std::max<std::uint64_t>(seed, 1);

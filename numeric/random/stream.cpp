@@ -198,7 +198,11 @@ std::uint32_t zrand_crude(ZrandStream* stream) {
 
 std::uint32_t zrand_clone(ZrandStream* target, std::uint64_t key, const ZrandStream* source) {
   if (target == nullptr || source == nullptr) return QJ_E_FAILURE_002.Code();
+  double* const buffer = target->fillBuffer;  // each has its own
+  const std::int64_t count = target->fillCount;
   *target = *source;
+  target->fillBuffer = buffer;
+  target->fillCount = count;
   target->key = key;
   target->keyDouble = 0;
   target->status = {};

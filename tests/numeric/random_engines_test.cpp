@@ -149,7 +149,6 @@ TEST(RandomEngines, DescribeThemselves) {
 }
 
 TEST(RandomEngines, AreChosenByName) {
-  const std::string narrow = "  mt64  ";
   const struct {
     TextView name;
     const ZrngMethod* engine;
@@ -178,7 +177,7 @@ TEST(RandomEngines, AreChosenByName) {
   EXPECT_EQ(ChooseEngine(U"Hardware", true).engine, &kRDRAND);
 
   ZrngMethod method;
-  EXPECT_EQ(zrngmeth("MT64 and more", 4, &method, 0), 0);
+  EXPECT_EQ(zrngmeth("  MT64 and more", 6, &method, 0), 0);
   EXPECT_STREQ(method.name, "MT64");
   EXPECT_EQ(zrngmeth(U"pcg32i", -1, &method, kWideMethodName), 0);
   EXPECT_STREQ(method.name, "PCG32I");

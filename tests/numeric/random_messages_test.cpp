@@ -76,10 +76,9 @@ std::string Ascii(const Text& text) { return {text.begin(), text.end()}; }
 
 TEST(RandomMessages, AreWrittenAsFarAsOptionsLetThem) {
   using Reports = std::vector<std::pair<StatusLevel, Status>>;
-  const auto reported = [](const char32_t* threshold, const char32_t* limit) {
+  const auto reported = [](std::map<TextView, TextView> options) {
     Host host;
-    if (threshold != nullptr) host.values[U"OSENV.ULB_RNG_MESSAGES"] = Text(threshold);
-    if (limit != nullptr) host.values[U"OSENV.ULB_RNG_ERROR_LIMIT"] = Text(limit);
+    for (const auto& [name, word] : options) host.values[U"OSENV.ULB_RNG_" + Text(name)] = Text(word);
     zrngmsg(StatusLevel::Trace, QJRNG_E_RNG_851, {});
     zrngmsg(StatusLevel::Warning, QJRNG_E_RNG_817, {});
     zrngmsg(StatusLevel::Error, QJRNG_E_RNG_81B, {});
@@ -88,15 +87,20 @@ TEST(RandomMessages, AreWrittenAsFarAsOptionsLetThem) {
   const std::pair note(StatusLevel::Note, QJRNG_E_RNG_851);
   const std::pair warning(StatusLevel::Warning, QJRNG_E_RNG_817);
   const std::pair error(StatusLevel::Error, QJRNG_E_RNG_81B);
-  EXPECT_EQ(reported(nullptr, nullptr), Reports{error});
-  EXPECT_EQ(reported(U"all  ", nullptr), (Reports{note, warning, error}));
-  EXPECT_EQ(reported(U"Warnings", nullptr), (Reports{warning, error}));
-  EXPECT_EQ(reported(U"none", nullptr), Reports{});
+  const std::pair unknownWord(kOwnLevel, QJRNG_E_NAMEVALUE_8C9);
+  EXPECT_EQ(reported({}), Reports{error});
+  EXPECT_EQ(reported({{U"MESSAGES", U"all  "}}), (Reports{note, warning, error}));
+  EXPECT_EQ(reported({{U"MESSAGES", U"Warnings"}}), (Reports{warning, error}));
+  EXPECT_EQ(reported({{U"MESSAGES", U"none"}}), Reports{});
 
   // The last one that is let through comes with a note that says so.
-  EXPECT_EQ(reported(U"WARN", U"1"), (Reports{{kOwnLevel, QJRNG_E_NAMEVALUE_8CA}, warning}));
+  EXPECT_EQ(reported({{U"MESSAGES", U"WARN"}, {U"ERROR_LIMIT", U"1"}}),
+            (Reports{{kOwnLevel, QJRNG_E_NAMEVALUE_8CA}, warning}));
+  // Information can be raised to another level, but not above errors.
+  EXPECT_EQ(reported({{U"SEVERITY", U"error"}}), (Reports{{StatusLevel::Error, QJRNG_E_RNG_851}, error}));
+  EXPECT_EQ(reported({{U"SEVERITY", U"none"}}), (Reports{unknownWord, error}));
   // A word that means nothing is reported once and forgotten.
-  EXPECT_EQ(reported(U"some", nullptr), (Reports{{kOwnLevel, QJRNG_E_NAMEVALUE_8C9}, error}));
+  EXPECT_EQ(reported({{U"MESSAGES", U"some"}}), (Reports{unknownWord, error}));
 }
 
 TEST(RandomMessages, OptionsChooseEngineAndSeed) {
@@ -141,6 +145,7 @@ TEST(RandomMessages, DumpsLoadBack) {
     Host host;
     MRStruct random{};
     random.methodName = engine->name;
+    random.seedDouble = 7;
     zmrsrnd(&random);
     for (int i = 0; i < 1001; ++i) GetOneVariateUNIFORM(&random);
 

@@ -103,8 +103,11 @@ TEST(RandomStreams, CloneToOtherKeys) {
   MRStruct source = Start(11);
   const std::vector<double> first = Take(source, 5);
   MRStruct one{}, two{};
+  double buffer[3] = {};
+  source.fillBuffer = buffer;
   EXPECT_EQ(zrand_clone(&one, 1, &source), 0u);
   EXPECT_EQ(zrand_clone(&two, 2, &source), 0u);
+  EXPECT_EQ(one.fillBuffer, nullptr);
   const std::vector<double> ofOne = Take(one, 5);
   EXPECT_NE(ofOne, first);
   EXPECT_NE(ofOne, Take(two, 5));

@@ -14,7 +14,7 @@ struct Rdrand : EngineTraits<std::uint64_t> {
   static constexpr bool kLoadable = false;
   static constexpr std::uint64_t kOtherFlags = ZRNG_FLAG_2000;
 
-  std::uint32_t Next32() { return IsRdRandAvailable() != 0 ? RdRand32() : 0; }
+  std::uint32_t Next32() { return RdRand32(); }
   std::uint64_t Next() {
     const std::uint64_t high = Next32();
     return high << 32 | Next32();
