@@ -47,7 +47,6 @@ LogFile::~LogFile() {
 }
 
 Status LogFile::Append(std::string line) {
-  const std::lock_guard guard(lock);
   std::unique_ptr<AppendedFile> file;
   RETURN_IF_FAILED(Open(file));
   if (file->Size() > settings.largestFile) {

@@ -2,9 +2,7 @@
 // somebody moves the file or its folder away.
 #pragma once
 
-#include <atomic>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "host/api/files.h"
@@ -12,6 +10,7 @@
 
 namespace zolt {
 
+// Used by one thread at a time.
 class LogFile {
  public:
   // Named after the server. Nothing is made before the first line.
@@ -21,7 +20,7 @@ class LogFile {
   LogFile& operator=(const LogFile&) = delete;
 
   void Keep() { isKept = true; }
-  Status Append(std::string line);  // from any thread
+  Status Append(std::string line);
 
  private:
   Status Open(std::unique_ptr<AppendedFile>& file);
@@ -31,9 +30,7 @@ class LogFile {
   const ActionLogOptions settings;
   const Text name;
   std::vector<Text> directories;  // where the file may lie, the best first
-  std::atomic<bool> isKept;
-
-  std::mutex lock;
+  bool isKept;
   Text path;
   int lastOld = 0;
   bool isTorn = false;  // the last line may have no end

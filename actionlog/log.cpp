@@ -1,5 +1,8 @@
 #include "actionlog/log.h"
 
+#include <string>
+#include <utility>
+
 namespace zolt {
 
 ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port)
@@ -8,9 +11,15 @@ ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::ui
 void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_view actionName) {
   // Clients ask for the right to write all the time.
   if (!ccx.logRecord.header || ccx.header.action == action::checkWritePerm) return;
+  std::string line;
+  const Status made = Attempt([&] {
+    line = lines.Make(ccx, status, actionName);
+    return Status();
+  });
+  const std::lock_guard guard(lock);
   if (ccx.header.flags & flag::keepLogFiles) file.Keep();
-  const Status written = Attempt([&] { return file.Append(lines.Make(ccx, status, actionName)); });
-  if (isFailing.exchange(written.Failed()) || written.Ok()) return;
+  const Status written = made.Ok() ? Attempt([&] { return file.Append(std::move(line)); }) : made;
+  if (std::exchange(isFailing, written.Failed()) || written.Ok()) return;
   (void)instance.host.Journal().Report(ZOLT_E_LOG_851);  // nobody else would tell
 }
 

@@ -6,7 +6,7 @@
 // phases with timing.h.
 #pragma once
 
-#include <atomic>
+#include <mutex>
 #include <string_view>
 
 #include "actionlog/file.h"
@@ -25,8 +25,10 @@ class ZoltSysLog {
  private:
   const InstanceState& instance;
   const LineMaker lines;
+
+  std::mutex lock;
   LogFile file;
-  std::atomic<bool> isFailing = false;
+  bool isFailing = false;
 };
 
 }  // namespace zolt

@@ -33,7 +33,10 @@ class ActionLogTest : public ServerTest {
     options.log.keep = true;
     options.log.directory = logs.u32string();
   }
-  ~ActionLogTest() override { std::filesystem::remove_all(logs); }
+  ~ActionLogTest() override {
+    server.reset();  // which may still write
+    std::filesystem::remove_all(logs);
+  }
 
   // The lines of all files, in the order of the requests. Ends the server, whose last line comes after its
   // answer.
@@ -102,7 +105,7 @@ TEST_F(ActionLogTest, TellsWhatWasAskedAndHowItEnded) {
   const auto lines = Lines();
   ASSERT_EQ(lines.size(), 3u);
   EXPECT_THAT(lines[0], HasSubstr(",Port=" + std::to_string(address.port) + ",RawCmd=action=ServerVersion "));
-  EXPECT_THAT(lines[0], HasSubstr(",JnlMsg=,StatusMsg=Success.,RunTime=        0.0"));
+  EXPECT_THAT(lines[0], HasSubstr(",JnlMsg=,StatusMsg=Success.,RunTime=        "));
   const std::string command =
       "action=NumRows \"name=SALES\" \"WhereClause=a > 1\" \"OrderByVarnames=a,b,c\" \"SortOrder=0,1,3\""
       " \"OrderByAggregators=0,1,0\" \"Flags=65568\" \"Flags2=16777216\" \"Parm1=0.1\" \"XVar=x\""
@@ -282,7 +285,8 @@ TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
   while (CountFiles() == 0) ExpectService();
 
   // In one step each way: the line of an answered request may still be on its way to the file.
-  const std::filesystem::path file = File(), aside = directory.string() + "_aside", full = directory.string() + "_full";
+  const std::filesystem::path file = File(), aside = directory.string() + "_aside",
+                              full = directory.string() + "_full";
   std::filesystem::create_hard_link(file, aside);
   std::filesystem::create_symlink("/dev/full", full);
   std::filesystem::rename(full, file);

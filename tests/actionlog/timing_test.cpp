@@ -13,6 +13,8 @@
 namespace zolt {
 namespace {
 
+constexpr double kShown = 1e-5;  // the log has six digits of each number
+
 void Pass() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
 
 // The rows of the table as the log shows them: a tag and six numbers.
@@ -45,8 +47,10 @@ TEST(TimingTest, MeasuresFromTheLastStart) {
   EXPECT_TRUE(timing.TimingCheck(U"b").Ok());
   EXPECT_TRUE(timing.TimingStart(U"a").Ok());
   EXPECT_TRUE(timing.TimingCheck(U"a").Ok());
+  const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(timing.TimingStart(U"b").Ok());
   EXPECT_TRUE(timing.TimingCheck(U"b").Ok());
+  const std::chrono::duration<double> last = std::chrono::steady_clock::now() - start;
   EXPECT_TRUE(timing.TimingStart(U"never checked").Ok());
   EXPECT_EQ(timing.TimingCheck(U"c"), ZOLT_E_INVALID_ARGUMENT);
   timing.TimingStop();
@@ -59,10 +63,10 @@ TEST(TimingTest, MeasuresFromTheLastStart) {
   EXPECT_EQ(rows[0].total, rows[0].maximum);
   EXPECT_EQ(rows[2].count, 3);
   EXPECT_GE(rows[2].maximum, 0.004);
-  EXPECT_LT(rows[2].minimum, 0.002);
+  EXPECT_LE(rows[2].minimum, last.count() * (1 + kShown));
   EXPECT_GE(rows[2].total, 0.006);
-  EXPECT_NEAR(rows[2].average, rows[2].total / 3, 1e-6);
-  EXPECT_NEAR(rows[2].percent, 100 * rows[2].total / rows[0].total, 0.01);
+  EXPECT_NEAR(rows[2].average, rows[2].total / 3, rows[2].total * kShown);
+  EXPECT_NEAR(rows[2].percent, 100 * rows[2].total / rows[0].total, 100 * kShown);
 }
 
 TEST(TimingTest, StartsOldTagsWhenThereIsNoRoomForNewOnes) {
