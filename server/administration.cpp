@@ -98,7 +98,8 @@ Status ServerInfo(RequestContext& ccx) {
   const InstanceState& instance = ccx.instance;
   ClientLink& client = ccx.client;
   QJPLIM_SERVERINFO info{};
-  info.tableCount = static_cast<std::int32_t>(TablesOf(ccx).list.All().size());
+  const std::vector<SharedTable> tables = TablesOf(ccx).list.All();
+  info.tableCount = static_cast<std::int32_t>(std::ranges::count(tables, false, &ServerTable::isTemporary));
   info.workerCount = instance.grid.World().Size() - 1;
   Fill(info.startText, std::string_view(StartText(instance)));
   Fill(info.owner, std::string_view(UserName()));

@@ -8,6 +8,7 @@
 
 #include "actions/tables/log_table.h"
 #include "client/tables.h"
+#include "server/records.h"
 #include "tests/server/server_fixture.h"
 #include "threads/program_log.h"
 
@@ -61,6 +62,9 @@ TEST_F(TemporaryTablesTest, StayWhenTheClientHasTheName) {
   });
   EXPECT_EQ(AskTable(address, name).info.rows, 1);
   EXPECT_THAT(AskTables(address), IsEmpty());  // only who knows the name sees it
+  Connection connection = Ask(MakeHeader(action::serverInfo));
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
+  EXPECT_EQ(connection.Read<QJPLIM_SERVERINFO>().tableCount, 0);
 }
 
 TEST_F(TemporaryTablesTest, GoWhenTheActionFailsOrTheClientHasGone) {
