@@ -2,14 +2,15 @@
 
 #include <sys/time.h>
 
+#include <algorithm>
 #include <array>
-#include <cstdio>
+#include <cstring>
 #include <ctime>
 
 namespace {
 
 constexpr double kSecondsTo1970 = 3653 * 86400.0;
-constexpr int kStampSize = 12;
+constexpr const char* kStamp = "[%H:%M:%S] ";
 
 timeval Now() {
   timeval now{};
@@ -58,9 +59,14 @@ std::uint64_t qjzTimeUsec(std::uint64_t mask) {
          static_cast<std::uint64_t>(now.tv_usec);
 }
 
-void bkzGetLogTime(char* buffer) {
-  const std::tm local = LocalTime(Now().tv_sec);
-  std::snprintf(buffer, kStampSize, "[%02d:%02d:%02d] ", local.tm_hour, local.tm_min, local.tm_sec);
+void bkzGetLogTime(char* buffer) { std::strcpy(buffer, zolt::TimeText(Now().tv_sec, kStamp).c_str()); }
+
+void bkzAddTimeT(const zolt::QJChar* text, zolt::QJChar* target, std::int64_t, std::uint32_t flags) {
+  constexpr std::uint32_t kWithTime = 0x20000, kWithoutTime = 0x200000;
+  if ((flags & (kWithTime | kWithoutTime)) == kWithTime) {
+    target = std::ranges::copy(zolt::TimeText(Now().tv_sec, kStamp), target).out;
+  }
+  std::copy_n(text, zolt::TextView(text).size() + 1, target);
 }
 
 namespace zolt {

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "host/api/export.h"
+#include "host/api/text.h"
 
 ZOLT_EXPORT double qjzdttme();  // local time
 ZOLT_EXPORT double qjzdtgmt(
@@ -21,6 +22,10 @@ ZOLT_EXPORT std::uint64_t qjzTimeUsec(std::uint64_t mask);
 
 // Writes the local time as "[hh:mm:ss] " with a final NUL, 12 bytes.
 ZOLT_EXPORT void bkzGetLogTime(char* buffer);
+// Copies a line that ends with a NUL, behind the same time if `flags` has 0x20000 and not 0x200000. The third
+// argument has no meaning.
+ZOLT_EXPORT void bkzAddTimeT(const zolt::QJChar* text, zolt::QJChar* target, std::int64_t,
+                             std::uint32_t flags);
 
 namespace zolt {
 
