@@ -2,7 +2,7 @@
 //
 // One thread reads and one writes a socket at a time; any thread may ask whether it is readable or shut it
 // down, which ends the reads and writes of the others. Time limits are those of the whole call, kNoLimit has
-// none.
+// none; they end only waits, so that bytes which lie there are read however late the reader comes.
 #pragma once
 
 #include <cstddef>

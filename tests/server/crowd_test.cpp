@@ -14,6 +14,9 @@ namespace {
 
 class CrowdTest : public ServerTest {
  protected:
+  // With one thread, so that other tests have a processor too.
+  static inline const ServerOptions kOneAtATime{.maxConcurrent = 1, .threads = 1};
+
   // The server's figures, as tools outside of it read them.
   RuntimeStatusBlock Figures() const {
     const std::string end = "_" + std::to_string(getpid());
@@ -32,7 +35,7 @@ class CrowdTest : public ServerTest {
     for (;;) {
       const RuntimeStatusBlock block = Figures();
       if (HasFailure() || (block.running == running && block.pending == pending)) return;
-      std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
 
@@ -60,7 +63,7 @@ class CrowdTest : public ServerTest {
     header.whereLength = 5;
     QJPLIM_COMPUTEDCOL_PARMS column{};
     column.name[0] = U'y';
-    const TextView program = U"y = x; do i = 1 to 20000; y = y + i; end;";
+    const TextView program = U"y = x; do i = 1 to 2000; y = y + i; end;";
     column.expressionLength = static_cast<std::int32_t>(program.size());
     Connection connection = Ask(header);
     connection.WriteText(U"y > 1");
@@ -69,12 +72,17 @@ class CrowdTest : public ServerTest {
     connection.Write(table->Right(0).key);
     return connection;
   }
+
+  // With nothing left to read. Else the system would tell the server by a message that it never repeats, and
+  // if that is lost the server notices after half a minute.
+  static void Leave(Connection connection) {
+    connection.Expect();  // the question for the key: the request has come to its table
+    connection.Read<Text>(connection.Read<std::int32_t>());
+  }
 };
 
 TEST_F(CrowdTest, ServesRequestsInTheOrderOfTheirArrival) {
-  ServerOptions options;
-  options.maxConcurrent = 1;
-  Start(options);
+  Start(kOneAtATime);
   EXPECT_EQ(Figures().port, address.port);
 
   Load("T");
@@ -88,7 +96,7 @@ TEST_F(CrowdTest, ServesRequestsInTheOrderOfTheirArrival) {
 
   for (std::int32_t left = 3; left >= 0; --left) {
     AwaitFigures(1, left);
-    waiting.front().Expect();  // it may use the table
+    Leave(std::move(waiting.front()));
     waiting.pop_front();
   }
   AwaitFigures(0, 0);
@@ -107,9 +115,7 @@ TEST_F(CrowdTest, AnswersTwoHundredClientsAtOnce) {
 }
 
 TEST_F(CrowdTest, ServesOthersWhileAClientIsSilent) {
-  ServerOptions options;
-  options.maxConcurrent = 1;
-  Start(options);
+  Start(kOneAtATime);
   Connection silent = BeSilent();
   ExpectService();
   silent.WriteText(U"x");
@@ -118,9 +124,7 @@ TEST_F(CrowdTest, ServesOthersWhileAClientIsSilent) {
 }
 
 TEST_F(CrowdTest, EndsWhileClientsWaitForTheirTurn) {
-  ServerOptions options;
-  options.maxConcurrent = 1;
-  Start(options);
+  Start(kOneAtATime);
   Load("T");
   std::vector<Connection> waiting;
   for (std::int32_t i = 0; i < 3; ++i) waiting.push_back(Work("T"));

@@ -19,10 +19,10 @@ void SetOption(int descriptor, int level, int option, int value) {
   (void)setsockopt(descriptor, level, option, &value, sizeof value);
 }
 
-// Repeats `step`, a recv or a send, until it has moved something. It gets the flags to call it with.
+// Repeats `step`, a recv or a send, until it has moved something. It gets the flags to call it with. What can
+// be moved at once is moved, however late it is: a busy machine isn't a silent peer.
 template <typename Step>
-Transfer MoveSome(int descriptor, short readiness, Milliseconds limit, Step step) {
-  const Deadline deadline(limit);
+Transfer MoveSome(int descriptor, short readiness, const Deadline& deadline, Step step) {
   const int flags = MSG_NOSIGNAL | (deadline.IsLimited() ? MSG_DONTWAIT : 0);
   for (;;) {
     const ssize_t moved = step(flags);
@@ -32,15 +32,23 @@ Transfer MoveSome(int descriptor, short readiness, Milliseconds limit, Step step
   }
 }
 
-// Repeats `step`, a Read or a Write, until the whole span has been moved.
+Transfer Receive(int descriptor, std::span<std::byte> target, const Deadline& deadline) {
+  return MoveSome(descriptor, POLLIN, deadline,
+                  [&](int flags) { return recv(descriptor, target.data(), target.size(), flags); });
+}
+
+Transfer Send(int descriptor, std::span<const std::byte> data, const Deadline& deadline) {
+  return MoveSome(descriptor, POLLOUT, deadline,
+                  [&](int flags) { return send(descriptor, data.data(), data.size(), flags); });
+}
+
+// Repeats `step`, one of the above, until the whole span has been moved.
 template <typename Bytes, typename Step>
-Transfer MoveAll(Bytes bytes, Milliseconds limit, Step step) {
+Transfer MoveAll(int descriptor, Bytes bytes, Milliseconds limit, Step step) {
   const Deadline deadline(limit);
   std::size_t moved = 0;
   while (moved < bytes.size()) {
-    const int left = deadline.Left();
-    if (left == 0) return {moved, QJ_E_WAIT_TIMEOUT};
-    const Transfer next = step(bytes.subspan(moved), left < 0 ? kNoLimit : Milliseconds(left));
+    const Transfer next = step(descriptor, bytes.subspan(moved), deadline);
     moved += next.moved;
     if (next.status.Failed()) return {moved, next.status};
     if (next.moved == 0) return {moved, QJ_E_FAILURE_002};
@@ -88,21 +96,19 @@ QJSocket::QJSocket(int connected) : descriptor(connected) {
 QJSocket::~QJSocket() { close(descriptor); }
 
 Transfer QJSocket::Read(std::span<std::byte> target, Milliseconds limit) {
-  return MoveSome(descriptor, POLLIN, limit,
-                  [&](int flags) { return recv(descriptor, target.data(), target.size(), flags); });
+  return Receive(descriptor, target, Deadline(limit));
 }
 
 Transfer QJSocket::Write(std::span<const std::byte> data, Milliseconds limit) {
-  return MoveSome(descriptor, POLLOUT, limit,
-                  [&](int flags) { return send(descriptor, data.data(), data.size(), flags); });
+  return Send(descriptor, data, Deadline(limit));
 }
 
 Transfer QJSocket::ReadExactly(std::span<std::byte> target, Milliseconds limit) {
-  return MoveAll(target, limit, [this](auto rest, Milliseconds left) { return Read(rest, left); });
+  return MoveAll(descriptor, target, limit, Receive);
 }
 
 Transfer QJSocket::WriteAll(std::span<const std::byte> data, Milliseconds limit) {
-  return MoveAll(data, limit, [this](auto rest, Milliseconds left) { return Write(rest, left); });
+  return MoveAll(descriptor, data, limit, Send);
 }
 
 bool QJSocket::WaitReadable(Milliseconds limit) const { return WaitFor(descriptor, POLLIN, Deadline(limit)); }
