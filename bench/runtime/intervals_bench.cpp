@@ -38,9 +38,9 @@ QJIntervalDesc Interval(benchmark::State& state) {
   const std::string name = kNames[state.range(0)];
   state.SetLabel(name);
   QJIntervalDesc interval{};
-  interval.code = kCustomInterval;
-  interval.customSet = &periods;
-  if (qjzintstr(FromAscii(name).c_str(), -1, &interval) != kIntervalParsed) state.SkipWithError("bad name");
+  if (ParseInterval(FromAscii(name), {&periods}, interval) != kIntervalParsed) {
+    state.SkipWithError("bad name");
+  }
   return interval;
 }
 
@@ -63,19 +63,18 @@ void Run(benchmark::State& state, const std::vector<double>& days, Operation ope
 
 void Count(benchmark::State& state) {
   const QJIntervalDesc interval = Interval(state);
-  Run(state, Days(false), [&](double day) { return qjzintck2(365, day, &interval); });
+  Run(state, Days(false), [&](double day) { return CountIntervals(365, day, interval); });
 }
 
 void Step(benchmark::State& state) {
   const QJIntervalDesc interval = Interval(state);
-  Run(state, Days(false), [&](double day) { return qjzintnx3(day, 1, &interval, U"B", nullptr); });
+  Run(state, Days(false), [&](double day) { return StepIntervals(day, 1, interval); });
 }
 
-void StepToSamePosition(benchmark::State& state) {
+void SamePosition(benchmark::State& state) {
   const QJIntervalDesc interval = Interval(state);
-  QJIntervalDesc shift;
-  qjzintshft(&interval, &shift);
-  Run(state, Days(false), [&](double day) { return qjzintnx3(day, 1, &interval, U"S", &shift); });
+  const QJIntervalDesc shift = ShiftIntervalOf(interval);
+  Run(state, Days(false), [&](double day) { return StepToSamePosition(day, 1, interval, shift); });
 }
 
 // As above for rows in order, with the last interval's bounds kept.
@@ -86,7 +85,7 @@ void CountInOrder(benchmark::State& state) {
   Run(state, Days(true), [&](double day) {
     if (!bounds.Hold(day)) {
       bounds = BoundsOf(day, interval);
-      count = qjzintck2(365, day, &interval);
+      count = CountIntervals(365, day, interval);
     }
     return count;
   });
@@ -95,7 +94,7 @@ void CountInOrder(benchmark::State& state) {
 constexpr int kLast = std::size(kNames) - 1;
 BENCHMARK(Count)->DenseRange(0, kLast);
 BENCHMARK(Step)->DenseRange(0, kLast);
-BENCHMARK(StepToSamePosition)->DenseRange(0, kLast);
+BENCHMARK(SamePosition)->DenseRange(0, kLast);
 BENCHMARK(CountInOrder)->DenseRange(0, kLast);
 
 }  // namespace

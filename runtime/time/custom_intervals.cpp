@@ -5,6 +5,7 @@
 
 #include "host/api/calendar.h"
 #include "host/api/kernel.h"
+#include "host/api/language.h"
 #include "runtime/time/weeks.h"
 
 namespace zolt {
@@ -19,15 +20,6 @@ const QJCustomIntervalSet* HostSet() {
   if (!Exported_QJHandle || Exported_QJHandle->GetNamedValue(U"_QJECINTC_", value).Failed()) return nullptr;
   const auto* const set = std::get_if<void*>(&value);
   return set ? static_cast<const QJCustomIntervalSet*>(*set) : nullptr;
-}
-
-Status Load(const QJIntervalDesc& interval, const QJCustomIntervalDefs*& definitions) {
-  definitions = interval.customDefs;
-  if (definitions) return {};
-  const QJCustomIntervalSet* const set = interval.customSet ? interval.customSet : HostSet();
-  if (!set) return QJ_E_FAILURE_009;
-  const Status status = set->LoadDefinitions(interval.Name(), definitions);
-  return status.Ok() && !definitions ? QJ_E_FAILURE_009 : status;
 }
 
 // The last row whose beginning isn't above the value, by halves. 0 when there is none.
@@ -101,48 +93,18 @@ double AfterLastRow(const QJCustomIntervalDefs& rows) {
   return IsMissing(end) ? kMissing : end + 1;
 }
 
-struct Bound {
-  double value = kMissing;
-  std::int32_t row = -1;
-  std::int32_t column = ' ';
-};
-
-Bound LowBound(const QJCustomIntervalDefs& rows) {
-  for (std::int32_t row = 1; row <= rows.Count(); ++row) {
-    if (!IsMissing(rows.Begin(row))) return {rows.Begin(row), row, 'B'};
-    if (!IsMissing(rows.End(row))) return {rows.End(row), row, 'E'};
-  }
-  return {};
-}
-
-Bound HighBound(const QJCustomIntervalDefs& rows) {
-  for (std::int32_t row = rows.Count(); row > 0; --row) {
-    if (!IsMissing(rows.End(row))) return {rows.End(row), row, 'E'};
-    if (!IsMissing(rows.Begin(row))) return {rows.Begin(row), row, 'B'};
-  }
-  return {};
-}
-
-// A result of qjcustomFindRawIndexC.
-struct RawPlace {
-  double result;
-  double row;
-  double begin;
-  double end;
-};
-
-RawPlace BeforeBound(const Bound& low) {
+RawPlace BeforeBound(const TableBound& low) {
   if (low.column == 'E') return {1.0 * low.row, 1.0 * low.row, kBeforeIntervals, low.value};
   return {kBeforeRows, low.row - 1.0, kBeforeIntervals, low.value - 1};
 }
 
-RawPlace AfterBound(const Bound& high) {
+RawPlace AfterBound(const TableBound& high) {
   if (high.column == 'B') return {1.0 * high.row, 1.0 * high.row, high.value, kAfterIntervals};
   return {kAfterRows, high.row + 1.0, high.value + 1, kAfterIntervals};
 }
 
-std::optional<RawPlace> PlaceAmongRows(const QJCustomIntervalDefs& rows, double value, const Bound& low,
-                                       const Bound& high) {
+std::optional<RawPlace> PlaceAmongRows(const QJCustomIntervalDefs& rows, double value, const TableBound& low,
+                                       const TableBound& high) {
   const auto inRow = [&](std::int32_t row) {
     return RawPlace{1.0 * row, 1.0 * row, rows.Begin(row), rows.End(row)};
   };
@@ -159,31 +121,34 @@ std::optional<RawPlace> PlaceAmongRows(const QJCustomIntervalDefs& rows, double 
   return {};
 }
 
-std::optional<RawPlace> FindRawPlace(const QJCustomIntervalDefs& rows, double value) {
-  const Bound low = LowBound(rows), high = HighBound(rows);
-  if (low.row < 0) return {};
-  if (IsPlace(value, kBeforeIntervals)) return BeforeBound(low);
-  if (IsPlace(value, kAfterIntervals)) return AfterBound(high);
-  if (IsMissing(value)) return {};
-  if (value < low.value || (value == low.value && low.column == 'E')) return BeforeBound(low);
-  if (value > high.value || (value == high.value && high.column == 'B')) return AfterBound(high);
-  return PlaceAmongRows(rows, value, low, high);
-}
-
 std::int16_t FormatWidth(std::int32_t width) {
   return width > 0 ? static_cast<std::int16_t>(std::min(width, INT16_MAX)) : std::int16_t{-1};
 }
 
-double FieldAfter(const QJIntervalDesc& interval, double value, double n, double CustomInterval::*field) {
-  const auto found = StepCustom(interval, value, n);
-  return found ? *found.*field : kMissing;
+}  // namespace
+
+TextView CustomNameOf(const QJIntervalDesc& interval) {
+  TextView name = interval.Name();
+  if (interval.multiplier <= 1 && interval.shiftIndex == 0) return name;
+  while (!name.empty() && (name.back() == U'.' || IsInClass(name.back(), character::digit))) {
+    name.remove_suffix(1);
+  }
+  return name;
 }
 
-}  // namespace
+Status LoadDefinitions(const QJIntervalDesc& interval, const QJCustomIntervalDefs*& definitions) {
+  definitions = interval.customDefs;
+  if (definitions) return {};
+  const QJCustomIntervalSet* const set = interval.customSet ? interval.customSet : HostSet();
+  Status status = set ? set->LoadDefinitions(CustomNameOf(interval), definitions) : QJ_E_FAILURE_009;
+  if (status.Failed()) definitions = nullptr;
+  if (!definitions) KeepFirst(status, QJ_E_FAILURE_009);
+  return status;
+}
 
 const QJCustomIntervalDefs* DefinitionsOf(const QJIntervalDesc& interval) {
   const QJCustomIntervalDefs* definitions = nullptr;
-  return Load(interval, definitions).Ok() ? definitions : nullptr;
+  return LoadDefinitions(interval, definitions).Ok() ? definitions : nullptr;
 }
 
 std::optional<CustomInterval> getIndexC(const QJIntervalDesc& interval, double identifier) {
@@ -231,6 +196,38 @@ std::optional<CustomInterval> StepCustom(const QJIntervalDesc& interval, double 
   return getIndexC(interval, found->identifier + n);
 }
 
+double CountCustom(const QJIntervalDesc& interval, double from, double to) {
+  const auto first = findIndexC(interval, from), second = findIndexC(interval, to);
+  return first && second ? second->identifier - first->identifier : kMissing;
+}
+
+TableBound LowBound(const QJCustomIntervalDefs& rows) {
+  for (std::int32_t row = 1; row <= rows.Count(); ++row) {
+    if (!IsMissing(rows.Begin(row))) return {rows.Begin(row), row, 'B'};
+    if (!IsMissing(rows.End(row))) return {rows.End(row), row, 'E'};
+  }
+  return {};
+}
+
+TableBound HighBound(const QJCustomIntervalDefs& rows) {
+  for (std::int32_t row = rows.Count(); row > 0; --row) {
+    if (!IsMissing(rows.End(row))) return {rows.End(row), row, 'E'};
+    if (!IsMissing(rows.Begin(row))) return {rows.Begin(row), row, 'B'};
+  }
+  return {};
+}
+
+std::optional<RawPlace> FindRawPlace(const QJCustomIntervalDefs& rows, double value) {
+  const TableBound low = LowBound(rows), high = HighBound(rows);
+  if (low.row < 0) return {};
+  if (IsPlace(value, kBeforeIntervals)) return BeforeBound(low);
+  if (IsPlace(value, kAfterIntervals)) return AfterBound(high);
+  if (IsMissing(value)) return {};
+  if (value < low.value || (value == low.value && low.column == 'E')) return BeforeBound(low);
+  if (value > high.value || (value == high.value && high.column == 'B')) return AfterBound(high);
+  return PlaceAmongRows(rows, value, low, high);
+}
+
 std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval) {
   const QJCustomIntervalDefs* const rows = DefinitionsOf(interval);
   if (!rows) return {};
@@ -246,96 +243,3 @@ std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval) {
 }
 
 }  // namespace zolt
-
-using namespace zolt;
-
-std::uint32_t qjzcustLoad(const QJIntervalDesc* interval, const QJCustomIntervalDefs** definitions) {
-  const Status status = Load(*interval, *definitions);
-  if (status.Failed()) *definitions = nullptr;
-  return status.Code();
-}
-
-std::int32_t qjgetcustomname(const QJCustomIntervalSet* set, const QJChar* name, std::int32_t length) {
-  return set && length > 0 && set->HasInterval({name, static_cast<std::size_t>(length)}) ? kCustomInterval
-                                                                                         : 0;
-}
-
-std::int32_t qjcustomGetObsC(const QJIntervalDesc* interval, double* begin, double* end, double* season,
-                             double row) {
-  *begin = *end = *season = kMissing;
-  const QJCustomIntervalDefs* const rows = DefinitionsOf(*interval);
-  if (!rows) return -1;
-  if (IsPlace(row, kLastInterval)) row = rows->Count();
-  if (!(row >= 1 && row < rows->Count() + 1.0)) return -1;
-  const auto number = static_cast<std::int32_t>(row);
-  *begin = rows->Begin(number);
-  *end = rows->End(number);
-  *season = rows->Season(number);
-  return 0;
-}
-
-double qjcustomINTCK(const QJIntervalDesc* interval, double from, double to) {
-  const auto first = findIndexC(*interval, from), second = findIndexC(*interval, to);
-  return first && second ? second->identifier - first->identifier : kMissing;
-}
-
-double qjcustomINTNX(const QJIntervalDesc* interval, double value, double n) {
-  return FieldAfter(*interval, value, n, &CustomInterval::begin);
-}
-
-double qjcustomINTNXE(const QJIntervalDesc* interval, double value, double n) {
-  return FieldAfter(*interval, value, n, &CustomInterval::end);
-}
-
-double qjcustomINTINDEX(const QJIntervalDesc* interval, double value, double n) {
-  return FieldAfter(*interval, value, n, &CustomInterval::season);
-}
-
-double qjcustomINTSEAS(const QJIntervalDesc* interval) {
-  const QJCustomIntervalDefs* const rows = DefinitionsOf(*interval);
-  if (!rows || interval->multiplier > 1 || interval->shiftIndex > 0) return kMissing;
-  double most = kMissing;
-  for (std::int32_t row = 1; row <= rows->Count(); ++row) {
-    if (IsMissing(most) || rows->Season(row) > most) most = rows->Season(row);
-  }
-  return most;
-}
-
-std::int32_t qjcustomINTFMT(const QJIntervalDesc* interval, QJChar* formatName,
-                            std::int16_t* formatNameLength, std::int16_t* width, std::int16_t* shortWidth) {
-  const auto format = FormatOfCustom(*interval);
-  StoreFormat(format.value_or(IntervalFormat{}), formatName, formatNameLength, width, shortWidth);
-  return format ? 0 : -1;
-}
-
-std::int32_t qjcustomRange(const QJIntervalDesc* interval, std::int32_t side, double* low, double* high) {
-  return qjcustomRangeD(interval, side, low, nullptr, nullptr, high, nullptr, nullptr);
-}
-
-std::int32_t qjcustomRangeD(const QJIntervalDesc* interval, std::int32_t side, double* low,
-                            std::int64_t* lowRow, std::int32_t* lowColumn, double* high,
-                            std::int64_t* highRow, std::int32_t* highColumn) {
-  const QJCustomIntervalDefs* const rows = interval ? DefinitionsOf(*interval) : nullptr;
-  const Bound first = rows && side <= 0 ? LowBound(*rows) : Bound{};
-  const Bound last = rows && side >= 0 ? HighBound(*rows) : Bound{};
-  Store(low, first.value);
-  Store<std::int64_t>(lowRow, first.row);
-  Store(lowColumn, first.column);
-  Store(high, last.value);
-  Store<std::int64_t>(highRow, last.row);
-  Store(highColumn, last.column);
-  const bool isFound = (side > 0 || first.row > 0) && (side < 0 || last.row > 0);
-  return isFound ? 0 : -1;
-}
-
-double qjcustomFindRawIndexC(const QJIntervalDesc* interval, double value, double* row, double* begin,
-                             double* end) {
-  const QJCustomIntervalDefs* const rows = DefinitionsOf(*interval);
-  if (!rows) return -1;
-  const auto place = FindRawPlace(*rows, value);
-  if (!place) return kMissing;
-  Store(row, place->row);
-  Store(begin, place->begin);
-  Store(end, place->end);
-  return place->result;
-}

@@ -22,8 +22,12 @@ inline bool IsCustomValue(double value) {
   return !IsMissing(value) || IsPlace(value, kAfterIntervals) || IsPlace(value, kBeforeIntervals);
 }
 
-// The definitions that the parser left, or else those that the descriptor's name has in its set or in the
-// host's. Null when there are none.
+// What the user called the interval: the name without multiplier and shift.
+TextView CustomNameOf(const QJIntervalDesc& interval);
+
+// The definitions that the parser left, or else those that the interval has in its set or in the host's. Null
+// when there are none; the first form says why.
+Status LoadDefinitions(const QJIntervalDesc& interval, const QJCustomIntervalDefs*& definitions);
 const QJCustomIntervalDefs* DefinitionsOf(const QJIntervalDesc& interval);
 
 // The interval with an identifier; kLastInterval is the one of the last row.
@@ -33,40 +37,30 @@ std::optional<CustomInterval> findIndexC(const QJIntervalDesc& interval, double 
 // The interval n after the one that holds a value. A missing n is 0.
 std::optional<CustomInterval> StepCustom(const QJIntervalDesc& interval, double value, double n);
 
+// From the interval of one value to that of another.
+double CountCustom(const QJIntervalDesc& interval, double from, double to);
+
 std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval);
 
-// Outputs of exported functions may be null.
-template <typename Value>
-void Store(Value* output, Value value) {
-  if (output) *output = value;
-}
+// The smallest or the largest value of a table, and where it stands.
+struct TableBound {
+  double value = kMissing;
+  std::int32_t row = -1;
+  std::int32_t column = ' ';  // 'B' for beginnings, 'E' for ends
+};
+
+TableBound LowBound(const QJCustomIntervalDefs& rows);
+TableBound HighBound(const QJCustomIntervalDefs& rows);
+
+// Where a value lies among the rows as they stand in the table. The result is the row that holds it, or ".B"
+// before the rows, ".A" after them and ".H" in a hole between two.
+struct RawPlace {
+  double result;
+  double row;
+  double begin;
+  double end;
+};
+
+std::optional<RawPlace> FindRawPlace(const QJCustomIntervalDefs& rows, double value);
 
 }  // namespace zolt
-
-// Whatever can't be had is -1 as a status, and as a value the missing value ".".
-ZOLT_EXPORT std::uint32_t qjzcustLoad(const zolt::QJIntervalDesc* interval,
-                                      const zolt::QJCustomIntervalDefs** definitions);
-// 65 when the set has an interval of the name, otherwise 0.
-ZOLT_EXPORT std::int32_t qjgetcustomname(const zolt::QJCustomIntervalSet* set, const zolt::QJChar* name,
-                                         std::int32_t length);
-ZOLT_EXPORT std::int32_t qjcustomGetObsC(const zolt::QJIntervalDesc* interval, double* begin, double* end,
-                                         double* season, double row);
-ZOLT_EXPORT double qjcustomINTCK(const zolt::QJIntervalDesc* interval, double from, double to);
-// The beginning, the end and the season of the interval that lies n after the one of a value.
-ZOLT_EXPORT double qjcustomINTNX(const zolt::QJIntervalDesc* interval, double value, double n);
-ZOLT_EXPORT double qjcustomINTNXE(const zolt::QJIntervalDesc* interval, double value, double n);
-ZOLT_EXPORT double qjcustomINTINDEX(const zolt::QJIntervalDesc* interval, double value, double n);
-ZOLT_EXPORT double qjcustomINTSEAS(const zolt::QJIntervalDesc* interval);
-ZOLT_EXPORT std::int32_t qjcustomINTFMT(const zolt::QJIntervalDesc* interval, zolt::QJChar* formatName,
-                                        std::int16_t* formatNameLength, std::int16_t* width,
-                                        std::int16_t* shortWidth);
-// The smallest and the largest value of the table: a negative side asks for the smallest alone, a positive
-// one for the largest. A column is 'B' for beginnings, 'E' for ends. Outputs may be null.
-ZOLT_EXPORT std::int32_t qjcustomRange(const zolt::QJIntervalDesc* interval, std::int32_t side, double* low,
-                                       double* high);
-ZOLT_EXPORT std::int32_t qjcustomRangeD(const zolt::QJIntervalDesc* interval, std::int32_t side, double* low,
-                                        std::int64_t* lowRow, std::int32_t* lowColumn, double* high,
-                                        std::int64_t* highRow, std::int32_t* highColumn);
-// The row that holds a value, or ".B" before the rows, ".A" after them and ".H" in a hole between two.
-ZOLT_EXPORT double qjcustomFindRawIndexC(const zolt::QJIntervalDesc* interval, double value, double* row,
-                                         double* begin, double* end);

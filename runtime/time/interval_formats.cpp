@@ -77,13 +77,6 @@ int Magnitude(double number) {
 
 }  // namespace
 
-void StoreFormat(const IntervalFormat& format, QJChar* name, std::int16_t* nameLength, std::int16_t* width,
-                 std::int16_t* shortWidth) {
-  *nameLength = static_cast<std::int16_t>(format.name.copy(name, kFormatNameRoom));
-  *width = format.width;
-  *shortWidth = format.shortWidth;
-}
-
 IntervalFormat FormatOf(const QJIntervalDesc* interval) {
   if (!interval || interval->code == kNone) return {U"D", 9, 7};
   if (interval->code == kCustomInterval) return FormatOfCustom(*interval).value_or(IntervalFormat{});
@@ -124,7 +117,7 @@ IntervalFormat FormatOfSpan(const QJIntervalDesc* interval, double first, double
     return IntervalFormat{name, static_cast<std::int16_t>(std::min(width, kWidest)),
                           static_cast<std::int16_t>(std::min(shortWidth, kWidest))};
   };
-  const double count = qjzintck2(first, second, interval);
+  const double count = CountIntervals(first, second, *interval);
   const double seconds = count * interval->multiplier * FindIntervalType(interval->code)->unitLength;
   const int minutes = Magnitude(seconds / 60), hours = Magnitude(seconds / 3600);
   const bool isLong = count > 1000;
@@ -141,25 +134,3 @@ IntervalFormat FormatOfSpan(const QJIntervalDesc* interval, double first, double
 }
 
 }  // namespace zolt
-
-using namespace zolt;
-
-void qjzintfmt(const QJIntervalDesc* interval, QJChar* name, std::int16_t* nameLength, std::int16_t* width,
-               std::int16_t* shortWidth) {
-  StoreFormat(FormatOf(interval), name, nameLength, width, shortWidth);
-}
-
-void qjzintfmm(const QJIntervalDesc* interval, QJChar* name, std::int16_t* nameLength, std::int16_t* width,
-               std::int16_t* shortWidth, double value) {
-  StoreFormat(FormatOfValue(interval, value), name, nameLength, width, shortWidth);
-}
-
-void qjzintfmp(const QJIntervalDesc* interval, QJChar* name, std::int16_t* nameLength, std::int16_t* width,
-               std::int16_t* shortWidth, double first, double second) {
-  StoreFormat(FormatOfSpan(interval, first, second), name, nameLength, width, shortWidth);
-}
-
-void qjzintfmd(const QJIntervalDesc* interval, QJChar* name, std::int16_t* nameLength, std::int16_t* width,
-               std::int16_t* shortWidth) {
-  StoreFormat(FormatOfLength(interval), name, nameLength, width, shortWidth);
-}

@@ -171,9 +171,8 @@ IntervalStatus ParseNumber(const NameParts& parts, QJIntervalDesc& interval) {
   return ReadMultiplierAndShift(parts.count, 0, interval);
 }
 
-using CustomSets = std::array<const QJCustomIntervalSet*, 2>;
-
-IntervalStatus ParseCustom(TextView name, NameParts parts, const CustomSets& sets, QJIntervalDesc& interval) {
+IntervalStatus ParseCustom(TextView name, NameParts parts, const CustomIntervalSets& sets,
+                           QJIntervalDesc& interval) {
   const auto find = [&](TextView part) {
     const auto* const set = std::find_if(sets.begin(), sets.end(), [&](const QJCustomIntervalSet* candidate) {
       return candidate && candidate->HasInterval(part);
@@ -205,7 +204,7 @@ IntervalStatus ParseCustom(TextView name, NameParts parts, const CustomSets& set
   return kIntervalParsed;
 }
 
-IntervalStatus Parse(TextView name, const CustomSets& sets, QJIntervalDesc& interval) {
+IntervalStatus Parse(TextView name, const CustomIntervalSets& sets, QJIntervalDesc& interval) {
   if (name.empty() || name.size() > interval.name.size()) return kBadNameLength;
   interval.nameLength = static_cast<std::int16_t>(name.copy(interval.name.data(), name.size()));
   interval.multiplier = 1;
@@ -247,11 +246,8 @@ QJIntervalDesc MakeInterval(const IntervalType& type, bool ofDatetimes, const We
 
 // The same custom interval without multiplier and shift.
 QJIntervalDesc MakeUnit(QJIntervalDesc interval) {
-  TextView base = interval.Name();
-  if (interval.multiplier > 1 || interval.shiftIndex > 0) {
-    while (!base.empty() && (IsDigit(base.back()) || base.back() == U'.')) base.remove_suffix(1);
-  }
-  if (!base.empty()) interval.nameLength = static_cast<std::int16_t>(base.size());
+  const TextView name = CustomNameOf(interval);
+  if (!name.empty()) interval.nameLength = static_cast<std::int16_t>(name.size());
   std::fill(interval.name.begin() + interval.nameLength, interval.name.end(), QJChar{});
   interval.multiplier = 1;
   interval.shiftIndex = 0;
@@ -259,43 +255,20 @@ QJIntervalDesc MakeUnit(QJIntervalDesc interval) {
 }
 
 }  // namespace
-}  // namespace zolt
 
-using namespace zolt;
-
-std::int32_t qjzintstr(const QJChar* name, std::int32_t length, QJIntervalDesc* interval) {
-  if (!name || !interval) return kNoIntervalName;
-  CustomSets sets{};
-  if (interval->code == kCustomInterval) {
-    sets = {interval->customDefs ? &interval->customDefs->Set() : nullptr, interval->customSet};
-  }
+IntervalStatus ParseInterval(TextView name, const CustomIntervalSets& sets, QJIntervalDesc& interval) {
   QJIntervalDesc parsed{};
-  const TextView text = length < 0 ? TextView(name) : TextView(name, static_cast<std::size_t>(length));
-  const IntervalStatus status = Parse(text, sets, parsed);
-  if (status == kIntervalParsed) *interval = parsed;
+  const IntervalStatus status = Parse(name, sets, parsed);
+  if (status == kIntervalParsed) interval = parsed;
   return status;
 }
 
-std::int32_t qjzintshft(const QJIntervalDesc* interval, QJIntervalDesc* shift) {
-  if (interval->code == kCustomInterval) {
-    *shift = MakeUnit(*interval);
-    return 0;
-  }
-  const IntervalType* const type = FindIntervalType(interval->code);
-  if (!type) {
-    *shift = {};
-    return 2;
-  }
-  const bool ofDatetimes = interval->kind == 's' && type->code > kObservations;
-  *shift = MakeInterval(*FindIntervalType(type->shiftCode), ofDatetimes, interval->weekendDays);
-  return 0;
+QJIntervalDesc ShiftIntervalOf(const QJIntervalDesc& interval) {
+  if (interval.code == kCustomInterval) return MakeUnit(interval);
+  const IntervalType* const type = FindIntervalType(interval.code);
+  if (!type) return {};
+  const bool ofDatetimes = interval.kind == 's' && type->code > kObservations;
+  return MakeInterval(*FindIntervalType(type->shiftCode), ofDatetimes, interval.weekendDays);
 }
 
-std::int32_t qjzintic(std::int32_t code, QJIntervalDesc* interval) {
-  *interval = {};
-  const IntervalType* const type = FindIntervalType(code);
-  const bool isRetailYear = code >= 61 && code <= 63;
-  if (!type || isRetailYear) return 1;
-  *interval = MakeInterval(*type, false, kUsualWeekend);
-  return 0;
-}
+}  // namespace zolt

@@ -3,7 +3,6 @@
 
 #include "host/api/calendar.h"
 #include "runtime/time/custom_intervals.h"
-#include "runtime/time/dates.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/time/intervals.h"
 
@@ -94,36 +93,16 @@ bool IsStep(double n) { return std::abs(n) <= 0x1p53; }
 
 double Middle(double begin, double end) { return std::floor((begin + end) * 0.5); }
 
-double AlignCustom(double start, double n, const QJIntervalDesc& interval, QJChar alignment) {
+double AlignCustom(double start, double n, const QJIntervalDesc& interval, Alignment alignment) {
   if (!IsCustomValue(start)) return kMissing;
   const auto found = StepCustom(interval, Whole(start), Whole(n));
   if (!found) return kMissing;
   const bool isOpen = IsPlace(found->begin, kBeforeIntervals);
   if (IsMissing(found->begin) && !isOpen) return found->begin;
-  if (alignment == U'E') return found->end;
-  if (alignment != U'M') return found->begin;
+  if (alignment == Alignment::End) return found->end;
+  if (alignment != Alignment::Middle) return found->begin;
   if (isOpen) return kMissing;
   return IsMissing(found->end) ? found->end : Middle(found->begin, found->end);
-}
-
-// As many shift units, and as far into the last one, after the beginning of the interval `n` later. What
-// isn't there, as 31 February, becomes the last day before.
-double SamePosition(double start, double n, const Ruler& ruler, const Ruler& unit) {
-  const double whole = Whole(start);
-  const double number = ruler.NumberOf(whole), ownUnit = unit.NumberOf(whole);
-  const double unitsBefore = ownUnit - unit.NumberOf(ruler.BeginOf(number));
-  const double target = number + Whole(n);
-  const double targetUnit = unit.NumberOf(ruler.BeginOf(target)) + unitsBefore;
-  const double position = unit.BeginOf(targetUnit) + (start - unit.BeginOf(ownUnit));
-  const double day = unit.ValuesOfDay();
-  // Missing beginnings, at the end of the calendar, are no limit.
-  const double limit = std::fmin(ruler.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
-  if (!(position >= limit)) {
-    return unit.IsOfDays() && !(position < (kLastDay + 1) * day) ? kMissing : position;
-  }
-  if (!unit.IsOfDays()) return limit - 1;
-  const double last = unit.IsOfWorkdays() ? unit.BeginOf(unit.NumberOf(limit) - 1) : limit - day;
-  return day == 1 ? last : last + qjztimprt(start);
 }
 
 }  // namespace
@@ -139,51 +118,52 @@ IntervalBounds BoundsOf(double value, const QJIntervalDesc& interval) {
   return {bound(found->begin, kBeforeIntervals, -HUGE_VAL), bound(found->end, kAfterIntervals, HUGE_VAL)};
 }
 
-}  // namespace zolt
-
-using namespace zolt;
-
-double qjzintck2(double from, double to, const QJIntervalDesc* interval) {
-  if (interval->code == kCustomInterval) {
+double CountIntervals(double from, double to, const QJIntervalDesc& interval) {
+  if (interval.code == kCustomInterval) {
     if (!IsCustomValue(from) || !IsCustomValue(to)) return kMissing;
     const auto whole = [](double value) { return IsMissing(value) ? value : std::floor(value); };
-    return qjcustomINTCK(interval, whole(from), whole(to));
+    return CountCustom(interval, whole(from), whole(to));
   }
-  const Ruler ruler(*interval);
+  const Ruler ruler(interval);
   const double count = ruler.NumberOf(std::floor(to)) - ruler.NumberOf(std::floor(from));
   return IsMissing(count) ? kMissing : count;
 }
 
-double qjzintnx2(double start, double n, const QJIntervalDesc* interval) {
-  constexpr QJChar kBeginning = U'B';
-  return qjzintnx3(start, n, interval, &kBeginning, nullptr);
-}
-
-double qjzintnx3(double start, double n, const QJIntervalDesc* interval, const QJChar* alignment,
-                 const QJIntervalDesc* shift) {
+double StepIntervals(double start, double n, const QJIntervalDesc& interval, Alignment alignment) {
   if (!IsStep(n)) return kMissing;
-  if (interval->code == kCustomInterval) return AlignCustom(start, n, *interval, *alignment);
-  const Ruler ruler(*interval);
+  if (interval.code == kCustomInterval) return AlignCustom(start, n, interval, alignment);
+  const Ruler ruler(interval);
   const double number = ruler.NumberOf(Whole(start)) + Whole(n);
   const double begin = ruler.BeginOf(number);
   if (IsMissing(begin)) return kMissing;
-  switch (*alignment) {
-    case U'E': {
-      const double next = ruler.BeginOf(number + 1);
-      return IsMissing(next) ? kMissing : next - 1;
-    }
-    case U'M': {
-      const double next = ruler.BeginOf(number + 1);
-      return IsMissing(next) ? kMissing : Middle(begin, next - 1);
-    }
-    case U'S': {
-      QJIntervalDesc own;
-      if (!shift || shift->code == 0) {
-        qjzintshft(interval, &own);
-        shift = &own;
-      }
-      return shift->kind == interval->kind ? SamePosition(start, n, ruler, Ruler(*shift)) : kMissing;
-    }
-    default: return begin;
-  }
+  if (alignment != Alignment::End && alignment != Alignment::Middle) return begin;
+  const double next = ruler.BeginOf(number + 1);
+  if (IsMissing(next)) return kMissing;
+  return alignment == Alignment::End ? next - 1 : Middle(begin, next - 1);
 }
+
+// As many shift units, and as far into the last one, after the beginning of the interval `n` later. What
+// isn't there, as 31 February, becomes the last day before.
+double StepToSamePosition(double start, double n, const QJIntervalDesc& interval,
+                          const QJIntervalDesc& shift) {
+  if (interval.code == kCustomInterval) return StepIntervals(start, n, interval);
+  if (!IsStep(n) || (shift.kind != interval.kind && shift.code != kNone)) return kMissing;
+  const Ruler ruler(interval), unit(shift);
+  const double whole = Whole(start);
+  const double number = ruler.NumberOf(whole), ownUnit = unit.NumberOf(whole);
+  const double target = number + Whole(n), begin = ruler.BeginOf(target);
+  if (IsMissing(begin)) return kMissing;
+  const double targetUnit = unit.NumberOf(begin) + ownUnit - unit.NumberOf(ruler.BeginOf(number));
+  const double position = unit.BeginOf(targetUnit) + (start - unit.BeginOf(ownUnit));
+  const double day = unit.ValuesOfDay();
+  // Missing beginnings, at the end of the calendar, are no limit.
+  const double limit = std::fmin(ruler.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
+  if (!(position >= limit)) {
+    return unit.IsOfDays() && !(position < (kLastDay + 1) * day) ? kMissing : position;
+  }
+  if (!unit.IsOfDays()) return limit - 1;
+  const double last = unit.IsOfWorkdays() ? unit.BeginOf(unit.NumberOf(limit) - 1) : limit - day;
+  return day == 1 ? last : last + (start - std::floor(whole / day) * day);
+}
+
+}  // namespace zolt

@@ -11,7 +11,6 @@
 #include <cstdint>
 
 #include "host/api/custom_intervals.h"
-#include "host/api/export.h"
 #include "host/api/text.h"
 
 namespace zolt {
@@ -47,6 +46,27 @@ enum IntervalStatus : std::int32_t {
   kNoIntervalName = 1001,
 };
 
+// The sets that may know a name as a custom interval, in the order in which they are asked. They may be null.
+using CustomIntervalSets = std::array<const QJCustomIntervalSet*, 2>;
+
+// Changes the descriptor only for a name that is valid.
+IntervalStatus ParseInterval(TextView name, const CustomIntervalSets& sets, QJIntervalDesc& interval);
+// The interval that the shift counts in: months for YEAR, days for WEEK. All zero for an unknown code.
+QJIntervalDesc ShiftIntervalOf(const QJIntervalDesc& interval);
+
+// How many intervals begin after `from` and not after `to`; negative when `to` is the earlier one.
+double CountIntervals(double from, double to, const QJIntervalDesc& interval);
+
+// A place in the interval that lies n after the one of `start`. The values are letters by which callers know
+// them; any other letter is the beginning.
+enum class Alignment : QJChar { Beginning = U'B', Middle = U'M', End = U'E' };
+double StepIntervals(double start, double n, const QJIntervalDesc& interval,
+                     Alignment alignment = Alignment::Beginning);
+// The place that `start` has in its own interval, counted in units of `shift`, which is that of
+// ShiftIntervalOf or another one for the same kind of values.
+double StepToSamePosition(double start, double n, const QJIntervalDesc& interval,
+                          const QJIntervalDesc& shift);
+
 // Whole values from `first` to `last` lie in one interval: the same steps lead them to the same beginning,
 // middle or end, and they count the same. Whoever asks about many values in order keeps these and what came
 // of them.
@@ -60,23 +80,3 @@ struct IntervalBounds {
 IntervalBounds BoundsOf(double value, const QJIntervalDesc& interval);
 
 }  // namespace zolt
-
-// Returns an IntervalStatus; a descriptor is changed only by a name that is valid. A negative length means
-// that a NUL ends the name. Custom intervals are found only when the descriptor comes with code 65 and the
-// sets to look in: that of its `customDefs`, then `customSet`.
-ZOLT_EXPORT std::int32_t qjzintstr(const zolt::QJChar* name, std::int32_t length,
-                                   zolt::QJIntervalDesc* interval);
-// The interval that the shift counts in: months for YEAR, days for WEEK. 2 for an unknown code.
-ZOLT_EXPORT std::int32_t qjzintshft(const zolt::QJIntervalDesc* interval, zolt::QJIntervalDesc* shift);
-// A standard interval by its code. 1 when there is none.
-ZOLT_EXPORT std::int32_t qjzintic(std::int32_t code, zolt::QJIntervalDesc* interval);
-
-// How many intervals begin after `from` and not after `to`; negative when `to` is the earlier one.
-ZOLT_EXPORT double qjzintck2(double from, double to, const zolt::QJIntervalDesc* interval);
-// The beginning of the interval that lies n after the one of `start`.
-ZOLT_EXPORT double qjzintnx2(double start, double n, const zolt::QJIntervalDesc* interval);
-// The same, placed by the first letter of the alignment: Beginning, Middle, End, or Same position as `start`
-// has in its own interval, counted in units of `shift`. That is the one of qjzintshft when it is null or has
-// code 0; who asks for many positions makes it once.
-ZOLT_EXPORT double qjzintnx3(double start, double n, const zolt::QJIntervalDesc* interval,
-                             const zolt::QJChar* alignment, const zolt::QJIntervalDesc* shift);

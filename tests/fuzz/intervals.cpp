@@ -31,18 +31,21 @@ class AnySet : public QJCustomIntervalSet {
 };
 
 void Try(double value, double n, const QJIntervalDesc& interval) {
-  const double begin = qjzintnx2(value, n, &interval);
-  const double back = qjzintck2(value, begin, &interval);
+  const double begin = StepIntervals(value, n, interval);
+  const double back = CountIntervals(value, begin, interval);
   const bool isCalendar = interval.code >= 25 && interval.code != kCustomInterval;
   if (isCalendar && !IsMissing(begin)) {
     const double unit = interval.kind == 's' ? 86400 : 1;
     Check(begin >= kFirstDay * unit && begin <= kLastDay * unit);
     if (value == std::floor(value)) Check(back == std::floor(n + 1e-12));
   }
-  for (const char32_t alignment : {U'M', U'E', U'S'}) qjzintnx3(value, n, &interval, &alignment, nullptr);
+  for (const Alignment alignment : {Alignment::Middle, Alignment::End}) {
+    StepIntervals(value, n, interval, alignment);
+  }
+  StepToSamePosition(value, n, interval, ShiftIntervalOf(interval));
   const IntervalBounds bounds = BoundsOf(value, interval);
   const bool isExact = std::abs(value) < 0x1p52;
-  if (isExact && bounds.Hold(value)) Check(!(qjzintck2(bounds.first, value, &interval) > 0));
+  if (isExact && bounds.Hold(value)) Check(!(CountIntervals(bounds.first, value, interval) > 0));
   FormatOf(&interval);
   FormatOfValue(&interval, value);
   FormatOfLength(&interval);
@@ -59,14 +62,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     std::memcpy(numbers, data + size, sizeof numbers);
   }
   QJIntervalDesc interval{};
-  interval.code = kCustomInterval;
-  interval.customSet = &set;
-  const Text name(data, data + size);
-  if (qjzintstr(name.data(), static_cast<std::int32_t>(name.size()), &interval) != kIntervalParsed) return 0;
+  if (ParseInterval(Text(data, data + size), {&set}, interval) != kIntervalParsed) return 0;
   Check(interval.multiplier > 0 && interval.shiftIndex >= 0);
 
-  QJIntervalDesc shift;
-  Check(qjzintshft(&interval, &shift) == 0 && shift.multiplier == 1 && shift.shiftIndex == 0);
+  const QJIntervalDesc shift = ShiftIntervalOf(interval);
+  Check(shift.multiplier == 1 && shift.shiftIndex == 0);
   for (const double value : {numbers[0], -400.0, 12.0, 1e6, 1e10}) {
     for (const double n : {numbers[1], 0.0, -3.0}) Try(value, n, interval);
   }

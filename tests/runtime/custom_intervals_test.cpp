@@ -1,4 +1,4 @@
-#include "runtime/time/custom_intervals.h"
+#include "runtime/exports/custom_intervals.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,10 @@
 #include <random>
 
 #include "host/api/kernel.h"
-#include "runtime/time/custom_identifiers.h"
+#include "runtime/exports/custom_identifiers.h"
+#include "runtime/exports/intervals.h"
+#include "runtime/time/custom_intervals.h"
+#include "runtime/time/interval_formats.h"
 #include "tests/runtime/value_matchers.h"
 
 namespace zolt {
@@ -292,7 +295,7 @@ TEST_F(CustomIntervals, MapWholeColumns) {
 }
 
 TEST_F(CustomIntervals, TheHostsSetServesWhenNoneIsNamed) {
-  QJIntervalDesc interval = Interval(U"ROWS");
+  QJIntervalDesc interval = Interval(U"ROWS2.2");
   interval.customDefs = nullptr;
   interval.customSet = nullptr;
   const QJCustomIntervalDefs* definitions;

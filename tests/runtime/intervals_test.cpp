@@ -1,4 +1,4 @@
-#include "runtime/time/intervals.h"
+#include "runtime/exports/intervals.h"
 
 #include <gtest/gtest.h>
 
@@ -290,6 +290,7 @@ TEST(Intervals, StepToABeginningMiddleEndOrTheSamePosition) {
       {"OBS3", 10, 1, 'B', 12},
       {"OBS3.2", 10, 1, 'B', 13},
       {"NONE", 2.4, 3.9, 'B', 5},
+      {"DTNONE", 2.25, 3.9, 'S', 5.25},
       {"DAY", 0, 2.9999999999999, 'B', 3},
       {"DAY", 2.9999999999999, 0, 'B', 3},
       // Nothing is ever found outside the calendar.

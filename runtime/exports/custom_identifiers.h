@@ -1,6 +1,7 @@
-// Whole columns of values mapped onto custom intervals at once.
+// Whole columns of values mapped onto custom intervals at once, for other modules.
 #pragma once
 
+#include "host/api/export.h"
 #include "runtime/time/intervals.h"
 
 namespace zolt {

@@ -1,4 +1,4 @@
-#include "runtime/time/dates.h"
+#include "runtime/exports/dates.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,8 @@
-#include "runtime/time/custom_identifiers.h"
+#include "runtime/exports/custom_identifiers.h"
 
 #include <algorithm>
 
+#include "runtime/exports/outputs.h"
 #include "runtime/time/custom_intervals.h"
 
 namespace zolt {
