@@ -18,10 +18,11 @@ void AppendNew(EffectVars& vars, const qjVar* var) {
   if (!Has(vars, var)) vars.push_back(var);
 }
 
-void Place(ModelEffect& effect, std::span<const qjVar* const> vars) {
+void Place(ModelEffect& effect, std::span<const qjVar* const> vars, std::int32_t leadClassCount) {
   for (const qjVar* var : vars) {
     if (var->role == 0 || var->role == 11) (IsClass(var) ? effect.classVars : effect.contVars).push_back(var);
   }
+  effect.leadClassCount = std::min(leadClassCount, static_cast<std::int32_t>(effect.classVars.size()));
 }
 
 // Lists the distinct variables that the effects have there, by number, and where each of an effect stands.
@@ -74,8 +75,7 @@ ModelEffect& EffectModel::AddEffect(TextView name, std::span<const qjVar* const>
                                     std::int32_t leadClassCount) {
   ModelEffect effect;
   effect.name = name.empty() && effectVars.empty() ? U"Intercept" : name;
-  effect.leadClassCount = effectVars.empty() ? 0 : leadClassCount;
-  Place(effect, effectVars);
+  Place(effect, effectVars, leadClassCount);
   return NewEffect(std::move(effect));
 }
 
@@ -91,10 +91,7 @@ void EffectModel::PopulateMainEffectModel() {
 void EffectModel::AddToEffect(ModelEffect& effect, std::span<const qjVar* const> newVars,
                               std::int32_t leadCount) {
   if (finalized || newVars.empty()) return;
-  if (effect.classVars.empty() && effect.contVars.empty()) {
-    effect.leadClassCount = leadCount;
-    return Place(effect, newVars);
-  }
+  if (effect.classVars.empty() && effect.contVars.empty()) return Place(effect, newVars, leadCount);
   const auto lead = newVars.first(leadCount), rest = newVars.subspan(leadCount);
   const EffectVars oldClass = std::exchange(effect.classVars, {}),
                    oldCont = std::exchange(effect.contVars, {});

@@ -133,6 +133,7 @@ bool LbfgsRun::Begin() {
 
 int32_t LbfgsRun::Run() {
   const Stopwatch total(s.timeTotal);
+  if (s.status == kLbfgsTrying) GoBack();  // the function failed there before
   evaluations = 1;
   Pass pass = s.projGradNorm <= s.pgtol ? End(kLbfgsGradientConverged) : Pass::GoesOn;
   for (int rises = 0; pass == Pass::GoesOn || pass == Pass::Rose;) {

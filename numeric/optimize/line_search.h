@@ -5,6 +5,7 @@
 // unless a better step lies in the interval, and the step routine is bounded by the whole search's bounds.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 #include "host/api/export.h"
@@ -32,8 +33,10 @@ class LineSearch {
   // `start` is the trial of step 0.
   LineSearch(const Trial& start, double firstStep, double largestStep);
 
-  // False when the direction doesn't lead down or leaves no room.
-  bool CanStart() const { return origin.slope < 0 && step > 0 && stepMax >= stepMin; }
+  // False when the function has no value there, or the direction doesn't lead down or leaves no room.
+  bool CanStart() const {
+    return std::isfinite(origin.value) && origin.slope < 0 && step > 0 && stepMax >= stepMin;
+  }
   double Step() const { return step; }
 
   // Takes the function at Step(). True when that trial is accepted; otherwise Step() is the next one.

@@ -68,6 +68,12 @@ TEST_F(Effects, MergesNewVariables) {
   ModelEffect& intercept = model.AddEffect({}, {}, 0);
   model.AddToEffect(intercept, more, 1);
   EXPECT_THAT(intercept.classVars, ElementsAre(c, b, a));
+
+  const qjVar* target = Add("Y", 1, 1, 1);  // takes no part in effects
+  ModelEffect& slope = Cross({target, x}, 1);
+  EXPECT_EQ(slope.leadClassCount, 0);
+  model.AddToEffect(slope, std::vector{a}, 0);
+  EXPECT_THAT(slope.classVars, ElementsAre(a));
 }
 
 TEST_F(Effects, FindAndDrop) {

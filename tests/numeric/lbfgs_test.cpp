@@ -103,6 +103,7 @@ TEST(Lbfgs, BoundedRosenbrock) {
 
 // At the solution no free variable has a slope, and no bound one could go down away from its bound.
 TEST(Lbfgs, EveryKindOfBound) {
+  constexpr double kFlat = 1e-4;  // values near 1000 hide slopes of 1e-6
   for (const int seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
     SCOPED_TRACE(seed);
     constexpr std::size_t n = 60;
@@ -114,6 +115,7 @@ TEST(Lbfgs, EveryKindOfBound) {
       problem.lower[i] = uniform(random);
       problem.upper[i] = i % 10 == 0 ? problem.lower[i] : problem.lower[i] + 2;
     }
+    problem.state.pgtol = kFlat;
     ASSERT_EQ(problem.Run(), 0);
     EXPECT_TRUE(HasConverged(problem)) << problem.state.status;
     for (std::size_t i = 0; i < n; ++i) {
@@ -122,8 +124,8 @@ TEST(Lbfgs, EveryKindOfBound) {
       const double up = problem.kind[i] & 2 ? problem.upper[i] - problem.x[i] : infinity;
       EXPECT_GE(down, 0) << i;
       EXPECT_GE(up, 0) << i;
-      EXPECT_LT(std::min(down, g), 1e-5) << i;
-      EXPECT_GT(std::max(-up, g), -1e-5) << i;
+      EXPECT_LE(std::min(down, g), kFlat) << i;
+      EXPECT_GE(std::max(-up, g), -kFlat) << i;
     }
   }
 }
@@ -276,15 +278,17 @@ TEST(Lbfgs, StepsOutOfTheFunctionsDomainAreShortened) {
 }
 
 TEST(Lbfgs, AStartWithoutValueFails) {
-  Problem problem(
-      [](const std::vector<double>&, std::vector<double>& g) {
-        g[0] = kMissing;
-        return kMissing;
-      },
-      {5});
-  EXPECT_EQ(problem.Run(), 0);
-  EXPECT_EQ(problem.state.status, kLbfgsSearchFailed);
-  EXPECT_EQ(problem.x[0], 5);
+  for (const double outside : {kMissing, std::numeric_limits<double>::infinity()}) {
+    Problem problem(
+        [=](const std::vector<double>& x, std::vector<double>& g) {
+          g[0] = x[0] - 4;
+          return x[0] < 6 ? Square(g[0]) / 2 : outside;
+        },
+        {6});
+    EXPECT_EQ(problem.Run(), 0);
+    EXPECT_EQ(problem.state.status, kLbfgsSearchFailed);
+    EXPECT_EQ(problem.x[0], 6);
+  }
 }
 
 TEST(Lbfgs, StopsWhenTheFunctionFails) {
@@ -295,6 +299,16 @@ TEST(Lbfgs, StopsWhenTheFunctionFails) {
     EXPECT_EQ(problem.Run(), 1);
     EXPECT_EQ(problem.calls, failAt);
     EXPECT_EQ(problem.state.status, failAt == 1 ? kLbfgsStart : kLbfgsTrying);
+
+    // Going on begins where the function is known.
+    problem.state.maxEvals = 1;
+    EXPECT_EQ(problem.Run(), 0);
+    std::vector<double> g(3);
+    EXPECT_EQ(problem.f, Rosenbrock(problem.x, g));
+    EXPECT_EQ(problem.g, g);
+    problem.state.maxEvals = 0;
+    EXPECT_EQ(problem.Run(), 0);
+    EXPECT_TRUE(HasConverged(problem)) << problem.state.status;
   }
 }
 
