@@ -21,7 +21,7 @@ class FormulaCompiler {
         table(itsTable),
         owner(itsOwner),
         journal(request.instance.host.CreateJournal("cmpJnl")),
-        compiler(CreateCompiler({.encoding = table.encoding, .journal = journal.get()})),
+        compiler(CreateCompiler({.encoding = table.encoding, .journal = journal.get(), .writesRows = false})),
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {

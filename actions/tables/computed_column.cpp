@@ -13,6 +13,11 @@
 namespace zolt {
 namespace {
 
+Status ReportUse(RequestContext& ccx, TextView name, Status status) {
+  ccx.journal->Message(StatusLevel::Error, U"Another computed column uses \"" + Text(name) + U"\".");
+  return status;
+}
+
 Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   const ServerTable& table = *ccx.work.table;
   const TextView name = formula.names.front();
@@ -20,11 +25,14 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   if (table.columns->FindName(name)) {
     return ccx.journal->Report(ZOLT_E_REQUEST_822, {name, TextView(table.wideName)});
   }
-  if (!ccx.work.grant) return {};
-  // What a signed request adds must be open to it: the name, and all that the formula uses.
+  // The formulas of a table are one program, in which no column may be a variable of another one's formula.
+  if (table.computed && table.computed->program->FindSymbol(name)) {
+    return ReportUse(ccx, name, ZOLT_E_REQUEST_822);
+  }
   qjVar column;
   column.name = name;
   RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+  // By itself the formula shows whether it uses what the request may see, and leaves other columns alone.
   return AddTemporaryColumns(ccx, formula);
 }
 
@@ -49,8 +57,7 @@ Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next)
   const Status compiled = compileFormulas(ccx, next, std::move(formulas));
   if (compiled.Ok()) return {};
   ccx.journal->Clear();
-  ccx.journal->Message(StatusLevel::Error, U"Another computed column uses \"" + column.name + U"\".");
-  return compiled;
+  return ReportUse(ccx, column.name, compiled);
 }
 
 }  // namespace

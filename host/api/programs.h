@@ -107,6 +107,7 @@ struct CompilerOptions {
   const Transcoder* encoding = nullptr;  // of all texts that the program sees
   QJJournal* journal = nullptr;  // where and why a text doesn't compile; warnings have their own level
   std::int64_t mostJumps = 100'000'000;  // backwards in one run: more is taken for an endless loop
+  bool writesRows = true;  // else there is none to delete, and `delete` ends its text as `return` does
 };
 
 class ProgramCompiler {

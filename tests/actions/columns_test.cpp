@@ -51,7 +51,7 @@ class ColumnsTest : public ActionsTest {
   void AddRatioAndLabel() const {
     AskAddColumn(address, "T", U"ratio", U"ratio = a / b");
     AskAddColumn(address, "T", U"label",
-                 U"length label $8; label = upper(kind); if ratio > 2 then label = 'high';");
+                 U"length label $8; part = upper(kind); label = part; if ratio > 2 then label = 'high';");
   }
   std::int64_t Count(const Text& where) const { return AskNumRows(address, {"T", where}); }
   double Sum(const Text& column) const { return AskSummary(address, {"T"}, std::array{column}).at(0).sum; }
@@ -102,6 +102,16 @@ TEST_F(ColumnsTest, ClausesSelectTheRowsThatAnotherDatabaseSelects) {
   }
 }
 
+// Rows of a table aren't a formula's to delete, nor the columns of other formulas to leave out.
+TEST_F(ColumnsTest, DontEndEachOther) {
+  Publish("T", layout, {MakeRows(0, 1000)});
+  AskAddColumn(address, "T", U"few", U"few = 1; if i >= 10 then delete; few = 2");
+  AskAddColumn(address, "T", U"next", U"next = i; return; next = 0");
+  AskAddColumn(address, "T", U"last", U"last = few + next");
+  EXPECT_EQ(Sum(U"few"), 2 * 10 + 990);
+  EXPECT_EQ(Count(U"last = few + i"), 1000);
+}
+
 TEST_F(ColumnsTest, AreDescribedBehindTheStoredOnes) {
   Publish("T", layout, {MakeRows(0, 10)});
   AddRatioAndLabel();
@@ -135,6 +145,8 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
       {U"x", U"x = a +\n c", ZOLT_E_FORMULA_81F, U"Line 2, column 2: \"c\""},
       {U"x", U"y = a", ZOLT_E_874, U"output"},
       {U"x", U"x = a; b = 2", ZOLT_E_82C, U"\"b\""},
+      {U"x", U"x = a; ratio = 2", ZOLT_E_82C, U"\"ratio\""},
+      {U"part", U"part = 2", ZOLT_E_REQUEST_822, U"Another computed column uses \"part\""},
       {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_FORMULA_820, U"array"},
   };
   for (const auto& [name, program, status, message] : kCases) {

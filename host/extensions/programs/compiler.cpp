@@ -90,7 +90,9 @@ class CompiledProgram : public RowProgram, private Machine::Host {
 
 class Compiler : public ProgramCompiler {
  public:
-  explicit Compiler(const CompilerOptions& given) : options(given), surroundings(*given.encoding) {}
+  explicit Compiler(const CompilerOptions& given) : options(given), surroundings(*given.encoding) {
+    program.writesRows = given.writesRows;
+  }
 
   void AddFormatCatalog(TextView catalog) override { surroundings.formatter.AddFormatCatalog(catalog); }
   void AttachLinkedTable(LinkedTable table) override { surroundings.linkedTables.Attach(std::move(table)); }

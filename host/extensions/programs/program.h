@@ -34,6 +34,7 @@ struct Program {
   std::int64_t elementCount = 0;  // of all arrays
   std::int64_t rangedNames = 0;   // in all ranges such as x1-x20
   bool hasOutput = false;
+  bool writesRows = true;
 };
 
 }  // namespace zolt::programs

@@ -356,6 +356,7 @@ void StatementParser::ParseOutput() {
 }
 
 void StatementParser::ParseDelete() {
+  if (!program.writesRows) return ParseReturn();
   Add(Statement::Delete);
   EndStatement(false);
   Complete();
