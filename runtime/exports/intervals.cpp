@@ -49,10 +49,12 @@ double qjzintnx2(double start, double n, const QJIntervalDesc* interval) {
 }
 
 double qjzintnx3(double start, double n, const QJIntervalDesc* interval, const QJChar* alignment,
-                 const QJIntervalDesc* shift) {
+                 QJIntervalDesc* shift) {
   if (*alignment != U'S') return StepIntervals(start, n, *interval, static_cast<Alignment>(*alignment));
-  const bool isGiven = shift && shift->code != kNone;
-  return StepToSamePosition(start, n, *interval, isGiven ? *shift : ShiftIntervalOf(*interval));
+  QJIntervalDesc own{};
+  QJIntervalDesc& unit = shift ? *shift : own;
+  if (unit.code == kNone) unit = ShiftIntervalOf(*interval);
+  return StepToSamePosition(start, n, *interval, unit);
 }
 
 void qjzintfmt(const QJIntervalDesc* interval, QJChar* name, std::int16_t* nameLength, std::int16_t* width,

@@ -17,10 +17,11 @@ ZOLT_EXPORT std::int32_t qjzintic(std::int32_t code, zolt::QJIntervalDesc* inter
 
 ZOLT_EXPORT double qjzintck2(double from, double to, const zolt::QJIntervalDesc* interval);
 ZOLT_EXPORT double qjzintnx2(double start, double n, const zolt::QJIntervalDesc* interval);
-// The first letter of the alignment counts: B, M, E or S; any other one is B. A `shift` that is null or has
-// code 0 is that of qjzintshft; who asks for many positions makes it once.
+// The first letter of the alignment counts: B, M, E or S; any other one is B. Positions (S) are counted in
+// units of `shift`, which becomes that of qjzintshft when its code is 0. Who asks for one position passes
+// null.
 ZOLT_EXPORT double qjzintnx3(double start, double n, const zolt::QJIntervalDesc* interval,
-                             const zolt::QJChar* alignment, const zolt::QJIntervalDesc* shift);
+                             const zolt::QJChar* alignment, zolt::QJIntervalDesc* shift);
 
 // Formats. A name has at most 32 characters and no NUL at its end.
 ZOLT_EXPORT void qjzintfmt(const zolt::QJIntervalDesc* interval, zolt::QJChar* name, std::int16_t* nameLength,

@@ -313,14 +313,17 @@ TEST(Intervals, StepToABeginningMiddleEndOrTheSamePosition) {
     EXPECT_VALUE(qjzintnx3(start, n, &interval, &alignment, nullptr), result);
     if (alignment == 'B') EXPECT_VALUE(qjzintnx2(start, n, &interval), result);
     QJIntervalDesc shift{};
-    qjzintshft(&interval, &shift);
-    EXPECT_VALUE(qjzintnx3(start, n, &interval, &alignment, &shift), result);
+    for (int call = 0; call < 2; ++call) {
+      EXPECT_VALUE(qjzintnx3(start, n, &interval, &alignment, &shift), result);
+    }
   }
 }
 
 TEST(Intervals, PositionsAreCountedInAnyUnitOfTheSameKind) {
-  const QJIntervalDesc year = Interval("YEAR"), day = Interval("DAY"), second = Interval("DTDAY");
-  EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", nullptr), Day(1961, 3, 1));
+  const QJIntervalDesc year = Interval("YEAR");
+  QJIntervalDesc own{}, day = Interval("DAY"), second = Interval("DTDAY");
+  EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", &own), Day(1961, 3, 1));
+  EXPECT_EQ(NameOf(own), "MONTH");
   EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", &day), Day(1961, 3, 2));
   EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", &second), kMissing);
 }
