@@ -1,6 +1,6 @@
 // The intervals that users have listed, for other modules. Code inside the module calls
 // runtime/time/custom_intervals.h. Whatever can't be had is -1 as a status, and as a value the missing value
-// ".". Outputs may be null.
+// ".".
 #pragma once
 
 #include "host/api/export.h"
@@ -20,7 +20,7 @@ ZOLT_EXPORT double qjcustomINTNXE(const zolt::QJIntervalDesc* interval, double v
 ZOLT_EXPORT double qjcustomINTINDEX(const zolt::QJIntervalDesc* interval, double value, double n);
 ZOLT_EXPORT double qjcustomINTSEAS(const zolt::QJIntervalDesc* interval);  // how many there are
 // The smallest and the largest value of the table: a negative side asks for the smallest alone, a positive
-// one for the largest. A column is 'B' for beginnings, 'E' for ends.
+// one for the largest. A column is 'B' for beginnings, 'E' for ends. From here on outputs may be null.
 ZOLT_EXPORT std::int32_t qjcustomRange(const zolt::QJIntervalDesc* interval, std::int32_t side, double* low,
                                        double* high);
 ZOLT_EXPORT std::int32_t qjcustomRangeD(const zolt::QJIntervalDesc* interval, std::int32_t side, double* low,
