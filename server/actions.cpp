@@ -29,7 +29,7 @@ constexpr Action kActions[] = {
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},
     {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
     {action::directZolt, "DirectZolt", Counted, DirectZolt},
-    {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo},
+    {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo, TableUse::None, FromGeneral},
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read, FromGeneral},
     {action::distributionInfo, "DistributionInfo", Counted, DistributionInfo, TableUse::Read, FromGeneral},

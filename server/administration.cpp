@@ -1,16 +1,14 @@
 #include "server/administration.h"
 
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <ctime>
 #include <span>
 
 #include "actionlog/items.h"
-#include "runtime/host/clock.h"
 #include "runtime/host/named_values.h"
+#include "runtime/host/users.h"
 #include "server/records.h"
 #include "threads/protection.h"
 #include "threads/reply.h"
@@ -24,7 +22,7 @@ constexpr int kMostConcurrent = 4095;  // that a client may ask for
 // Fills a field of fixed size, whose last character stays a NUL.
 template <typename Character, std::size_t capacity>
 void Fill(Character (&field)[capacity], std::basic_string_view<Character> text) {
-  std::copy_n(text.begin(), std::min(text.size(), capacity - 1), field);
+  FillField(field, text.substr(0, capacity - 1));
 }
 
 Text InstallationDirectory(const QJHandle& host) {
@@ -33,19 +31,6 @@ Text InstallationDirectory(const QJHandle& host) {
   }
   if (!host.NamedValueExists(U"OSENV.PIVULB_USED")) return Option(host, U"OSENV.ULBROOT");
   return U"/ulbgen/" + Option(host, U"OSENV.PIVENV") + U"/ulbdvd/com/" + Option(host, U"OSENV.PIVBOX");
-}
-
-std::string StartText(const InstanceState& instance) {
-  const std::time_t start = std::time(nullptr) - static_cast<std::time_t>(qjzdttme() - instance.startTime);
-  return TimeText(start);
-}
-
-std::string UserName() {
-  std::array<char, 4096> buffer;
-  passwd entry;
-  passwd* found = nullptr;
-  return getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found) == 0 && found ? found->pw_name
-                                                                                          : "";
 }
 
 void WriteCounted(ClientLink& client, std::string_view bytes) {
@@ -101,8 +86,8 @@ Status ServerInfo(RequestContext& ccx) {
   const std::vector<SharedTable> tables = TablesOf(ccx).list.All();
   info.tableCount = static_cast<std::int32_t>(std::ranges::count(tables, false, &ServerTable::isTemporary));
   info.workerCount = instance.grid.World().Size() - 1;
-  Fill(info.startText, std::string_view(StartText(instance)));
-  Fill(info.owner, std::string_view(UserName()));
+  Fill(info.startText, std::string_view(instance.startText));
+  Fill(info.owner, std::string_view(UserName(getuid())));
   Fill(info.directory, TextView(InstallationDirectory(instance.host)));
   Fill(info.encoding, TextView(FromAscii(instance.transcoder.Name())));
   Fill(info.locale, TextView(U"en_US"));

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "client/connection.h"
+#include "client/administration.h"
 #include "tests/mpiexec.h"
 
 namespace zolt {
@@ -50,11 +50,7 @@ class ServerProgram {
 
   // As a client does that may.
   void Stop() {
-    Connection connection(address);
-    connection.Write(MakeHeader(action::terminate));
-    connection.AnswerChallenge();
-    connection.Expect();
-    connection.Expect();
+    StopServer(address);
     const int status = Wait();
     EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
   }

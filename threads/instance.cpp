@@ -34,6 +34,7 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
       memoryPercent(options.memoryPercent),
       virtualBytes(options.virtualBytes),
       startTime(qjzdttme()),
+      startText(TimeText(std::time(nullptr))),
       lastTableChange(startTime),
       lastConnection(startTime) {}
 

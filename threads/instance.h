@@ -77,6 +77,7 @@ class InstanceState {
 
   std::atomic<std::int64_t> connections = 0;
   const double startTime;
+  const std::string startText;  // the same for people
   std::atomic<double> lastTableChange;
   std::atomic<double> lastConnection;
 

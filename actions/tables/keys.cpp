@@ -1,11 +1,9 @@
 #include "actions/tables/keys.h"
 
-#include <pwd.h>
 #include <sys/stat.h>
 
-#include <array>
-
 #include "host/api/files.h"
+#include "runtime/host/users.h"
 
 namespace zolt {
 namespace {
@@ -13,12 +11,7 @@ namespace {
 // The user who has made the file, if there is one.
 std::string FileOwner(TextView path) {
   struct stat file;
-  if (stat(ToSystemPath(path).c_str(), &file) != 0) return {};
-  std::array<char, 4096> buffer;
-  passwd entry;
-  passwd* found = nullptr;
-  const bool isKnown = getpwuid_r(file.st_uid, &entry, buffer.data(), buffer.size(), &found) == 0 && found;
-  return isKnown ? found->pw_name : std::string();
+  return stat(ToSystemPath(path).c_str(), &file) == 0 ? UserName(file.st_uid) : std::string();
 }
 
 }  // namespace

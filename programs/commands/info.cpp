@@ -1,10 +1,10 @@
 #include <cstdio>
 
+#include "client/administration.h"
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
-#include "server/records.h"
 
 namespace zolt {
 namespace {
@@ -24,13 +24,8 @@ void Show(const char* label, const std::string& value) {
 }
 
 void DescribeServer(const ServerAddress& server) {
-  Connection connection(server);
-  connection.Write(MakeHeader(action::serverInfo));
-  (void)connection.Read<std::int32_t>();
-  const auto info = connection.Read<QJPLIM_SERVERINFO>();
-  const auto machine = connection.Read<std::string>(connection.Read<std::int32_t>());
-
-  Show("Machine", machine);
+  const auto [info, machines] = AskServer(server);
+  Show("Machine", machines.back());
   Show("Owner", Utf8(info.owner));
   Show("Running since", Utf8(info.startText));
   Show("Processes", std::to_string(info.workerCount + 1));

@@ -24,6 +24,7 @@ using testing::AllOf;
 using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::SizeIs;
 
 constexpr std::uint64_t kSigningKey = 4711;
@@ -329,6 +330,13 @@ TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
   DirectClient unknown(address, MakeHeader(99));
   EXPECT_EQ(unknown.general.ReadStatus().status, ZOLT_E_TABLE_STATE_807);
   EXPECT_EQ(DirectClient::Read<Status>(*unknown.captains[0]), ZOLT_E_TABLE_STATE_807);
+
+  QJPLIM_ACTION header = MakeHeader(action::serverInfo);
+  header.whereLength = 1;  // else the General doesn't even ask the others
+  DirectClient curious(address, header);
+  curious.WriteToAll(U'x');
+  EXPECT_EQ(curious.general.Read<std::int32_t>(), 1);
+  for (const auto& captain : curious.captains) EXPECT_THAT(DirectClient::ReadAll(*captain), IsEmpty());
 
   DirectClient stranger(address, MakeHeader(action::addTable, "MORE"));
   stranger.general.AnswerChallenge(0);
