@@ -70,10 +70,13 @@ std::int32_t zibeta(double x, double a, double b, double* prob, double* density)
   *density = 0;
   *prob = -1;
   if (!(IsProbability(x) && IsShape(a) && IsShape(b))) return -1;
-  *prob = x;
-  if (x == 0 || x == 1) return 0;
+  if (x == 0 || x == 1) {
+    *prob = x;
+    return 0;
+  }
   const double y = 1 - x;
   const Tails tails = BetaTails(x, y, a, b);
+  if (std::isnan(tails.ratio)) return -1;
   *prob = tails.Lower();
   *density = std::exp(tails.logSlope - std::log(x * y));
   return 0;

@@ -25,9 +25,9 @@ std::int32_t Prepare(NormalMixtureRecord& r) {
     return static_cast<std::int32_t>(found - values.begin());
   };
   if (const std::int32_t i = firstNegative(weights); i < n) return n + i;
-  if (const std::int32_t i = firstNegative(deviations); i < n) return 2 * n + i;
   const double largest = std::ranges::max(weights);
   if (largest <= 0) return 10 * n;
+  if (const std::int32_t i = firstNegative(deviations); i < n) return 2 * n + i;
   if (largest > std::numeric_limits<double>::max() / n) {  // their sum could overflow
     for (double& weight : weights) weight /= largest;
   }

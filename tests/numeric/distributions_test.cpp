@@ -258,6 +258,7 @@ TEST(Distributions, BetaOnTheOrdinaryScale) {
                      {0.5, 0x1.0000000000001p53, 3, {1, 7, 0, 7}},
                      {1.5, 2, 3, {-1, -1, 0, 0}},
                      {0.5, 0, 3, {-1, -1, 0, 0}},
+                     {0.5, 1e-100, 1e-80, {-1, -1, 0, 0}},
                      {kMissing, 2, 3, {-1, -1, 0, 0}},
                      {0.5, kMissing, 3, {-1, -1, 0, 0}}};
   for (const auto& c : cases) {

@@ -232,7 +232,7 @@ TEST(NormalMixture, TailsAndFailures) {
     mixture.request = request, mixture.prob = mixture.upperProb = p;
     return zmxnorm(&mixture);
   };
-  EXPECT_EQ(status({{0, 0}, {0, 1}, {1, 1}}, 0, 0), 20);
+  EXPECT_EQ(status({{0, 0}, {0, 1}, {1, -1}}, 0, 0), 20);
   EXPECT_EQ(status({{1, -1}, {0, 1}, {1, 1}}, 0, 0), 3);
   EXPECT_EQ(status({{1, 1}, {0, 1}, {1, -2}}, 0, 0), 5);
   EXPECT_EQ(status({{}, {}, {}}, 2, 0.5), 1);
