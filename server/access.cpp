@@ -169,7 +169,6 @@ Status BindFurtherTables(RequestContext& ccx) {
   const WorkScope scope(ccx);
   for (const std::string& name : ccx.body.tables->names) {
     ccx.work = {};
-    ccx.work.action = ccx.header.action;
     RETURN_IF_FAILED(BindFurtherTable(ccx, name));
     ccx.furtherTables.push_back(ccx.work);
   }

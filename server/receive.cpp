@@ -114,7 +114,6 @@ Status ReceiveHeader(RequestContext& ccx) {
   QJPLIM_ACTION& header = ccx.header;
   RETURN_IF_FAILED(ccx.client.Read(header));
   ccx.logRecord.Begin(header);
-  ccx.work.action = header.action;
   if (header.flags2 & flag2::representationFollows)
     RETURN_IF_FAILED(ccx.client.Read(ccx.body.representation));
   if (header.flags2 & flag2::comment) RETURN_IF_FAILED(ReadCounted(ccx.client, ccx.body.comment));

@@ -28,21 +28,15 @@ bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
 
 // The names of tables are known in upper case; DirectZolt gives the path of a file instead.
 void NormalizeTableName(RequestContext& ccx) {
-  if (ccx.work.action == action::directZolt) return;
+  if (ccx.header.action == action::directZolt) return;
   const std::size_t length = ccx.header.TableName().size();
   UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
-}
-
-// Whether the client still waits for the answer, as long as it has none.
-bool IsWanted(RequestContext& ccx) {
-  if (ccx.answered) return true;
-  return ccx.client.AwaitsAnswer() ? CheckClient(ccx).Ok() : !ccx.client.HasClosed();
 }
 
 Status Gather(RequestContext& ccx) {
   std::shared_ptr<Communicator> members;
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
-      ccx.header, [&ccx] { return IsWanted(ccx); }, members));
+      ccx.header, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   ccx.Join(std::move(members));
   ShareGrant(ccx);
   return {};
@@ -123,7 +117,6 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   client.AllowLargeInput(TablesOf(ccx).Limit());
   (void)Perform(ccx, [&] {
     ccx.header = call.header;
-    ccx.work.action = call.header.action;
     ccx.Join(std::move(members));
     ShareGrant(ccx);
     return RunAction(ccx, FindAction(call.header.action));
@@ -136,7 +129,6 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
   RequestContext ccx(instance, nobody);
   (void)Perform(ccx, [&] {
     ccx.header = header;
-    ccx.work.action = header.action;
     RETURN_IF_FAILED(Gather(ccx));
     return RunAction(ccx, FindAction(header.action));
   });

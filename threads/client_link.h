@@ -121,19 +121,17 @@ class ClientLink {
   // For a Captain that has failed: a client that goes on writing to it would never come to the others.
   void Disconnect();
 
-  // Whether the client has closed its side or said something although nothing was asked: both mean that it
-  // doesn't want the answer any more.
+  // Nothing is read from now on until the answer, so that whatever the client says means that it has given
+  // up.
+  void AwaitAnswer() { awaitsAnswer = true; }
+  // Whether it has said so or closed its side: it doesn't want the answer any more.
   bool HasGivenUp() const {
-    return isAbandoned || (socket && (socket->PeerHasClosed() || socket->BytesAvailable() > 0));
+    if (isAbandoned || !socket) return isAbandoned;
+    return socket->PeerHasClosed() || (awaitsAnswer && socket->BytesAvailable() > 0);
   }
-  bool HasClosed() const { return socket && socket->PeerHasClosed(); }
   // What another process has found out. From any thread.
   void GiveUp();
   bool IsAbandoned() const { return isAbandoned; }
-
-  // Whether nothing is read until the answer, so that the above can be told from an ordinary request.
-  bool AwaitsAnswer() const { return awaitsAnswer; }
-  void AwaitAnswer() { awaitsAnswer = true; }
 
   // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
   void Finish(Milliseconds limit);

@@ -37,6 +37,7 @@ void WorkerPool::Release() {
 }
 
 Status WorkerPool::Run(std::size_t count, const Task& task) {
+  if (count == 0) return {};
   RETURN_IF_FAILED(cache.Take(helpers, count - 1));
   current = &task;
   workers = present = count;

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kKeepAlive = 0x0F0F0F0F;  // between the actions' answers, for clients that ask for it
+constexpr std::int32_t kKeepAlive = 0x0F0F0F0F;
 
 std::size_t ThreadCount(const ServerOptions& options) {
   const unsigned wanted =
@@ -52,18 +52,28 @@ bool IsByGroup(const RequestContext& ccx) {
          (ccx.body.groups && !ccx.body.groups->tableName.empty());
 }
 
-Status CheckPatience(RequestContext& ccx) {
+Status CheckPatience(const RequestContext& ccx) {
   const std::chrono::seconds limit(ccx.header.timeLimit);
   if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;
   return CheckClient(ccx);
 }
 
-Status CheckClient(RequestContext& ccx) {
-  if (ccx.client.IsAbandoned()) return ZOLT_E_CLIENT_IO;
-  if (!(ccx.header.flags2 & flag2::probeClient)) return ccx.client.HasGivenUp() ? ZOLT_E_CLIENT_IO : Status();
-  if (ccx.instance.role != Role::General) return {};
-  ccx.client.Write(kKeepAlive);
-  return ccx.client.Flush();
+Status CheckClient(const RequestContext& ccx) {
+  const bool isWatched = !(ccx.header.flags2 & flag2::probeClient);
+  const bool isGone = isWatched ? ccx.client.HasGivenUp() : ccx.client.IsAbandoned();
+  return isGone ? ZOLT_E_CLIENT_IO : Status();
+}
+
+Status checkSocketConnection(RequestContext& ccx) {
+  ccx.client.AwaitAnswer();
+  Status mine = CheckClient(ccx);
+  // After the answer the word would be taken for a result.
+  const bool canProbe = ccx.instance.role == Role::General && !ccx.answered;
+  if (canProbe && ccx.header.flags2 & flag2::probeClient) {
+    ccx.client.Write(kKeepAlive);
+    KeepFirst(mine, ccx.client.Flush());
+  }
+  return ReconcileStatus(ccx, mine);
 }
 
 Status ReconcileStatus(RequestContext& ccx, Status mine) {

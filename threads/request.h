@@ -78,7 +78,6 @@ struct Grant {
 
 // What the request works on right now. An engine that runs inside another one gets a Work of its own.
 struct Work {
-  std::int32_t action = 0;
   Text where;  // as the client wrote it
   // Which rows the request may and wants to see; null: all.
   std::shared_ptr<const WhereClause> clause;
@@ -124,23 +123,37 @@ class RequestContext {
 // Whether the client asks about groups of rows: by columns, by partitions, or those that a table lists.
 bool IsByGroup(const RequestContext& ccx);
 
-// Why the request should end before it is done, if it should. What works for long without a pass over rows
-// asks now and then.
-Status CheckPatience(RequestContext& ccx);
-// Whether the client still waits, without a look at the time.
-Status CheckClient(RequestContext& ccx);
+// Why the request should end before it is done, if it should.
+Status CheckPatience(const RequestContext& ccx);
+// Whether the client still waits, without a look at the time. Some clients don't want to be watched.
+Status CheckClient(const RequestContext& ccx);
+// The same between two steps of an action, with one outcome for all processes. On a grid the clients that
+// don't want to be watched get a word instead. Collective.
+Status checkSocketConnection(RequestContext& ccx);
 
-// Puts the request's work back when the engine that changed it is done.
+// Puts back the request's work, its action and its flags when the engine that changed them is done.
 class WorkScope {
  public:
-  explicit WorkScope(RequestContext& ccx) : current(ccx.work), saved(ccx.work) {}
-  ~WorkScope() { current = std::move(saved); }
+  explicit WorkScope(RequestContext& request)
+      : ccx(request),
+        work(ccx.work),
+        action(ccx.header.action),
+        flags(ccx.header.flags),
+        flags2(ccx.header.flags2) {}
+  ~WorkScope() {
+    ccx.work = std::move(work);
+    ccx.header.action = action;
+    ccx.header.flags = flags;
+    ccx.header.flags2 = flags2;
+  }
   WorkScope(const WorkScope&) = delete;
   WorkScope& operator=(const WorkScope&) = delete;
 
  private:
-  Work& current;
-  Work saved;
+  RequestContext& ccx;
+  Work work;
+  const std::int32_t action;
+  const std::uint32_t flags, flags2;
 };
 
 // As for a communicator. A failure that came from another process is journaled where the client is answered.

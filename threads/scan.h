@@ -100,13 +100,18 @@ class RowScan {
  public:
   // On as many workers as are worth their while; on `workers` where a row is much work.
   RowScan(WorkerPool& pool, const RowSource& source, std::size_t workers = 0);
-  // Shares dealt in another way, such as whole partitions.
+  // Shares cut in another way, such as a partition each. Workers take them in turn when there are more.
   RowScan(WorkerPool& pool, const RowSource& source, std::vector<Share> shares);
 
   template <typename Accumulator>
   Status Run(PerWorker<Accumulator>& parts) {
-    return pool.Run(shares.size(), [&](Worker& worker) {
-      return AddRows(worker, readers.Of(worker, source), shares[worker.Index()], parts.Of(worker));
+    return pool.Run(std::min(shares.size(), pool.Size()), [&](Worker& worker) -> Status {
+      RowReader& reader = readers.Of(worker, source);
+      Accumulator& part = parts.Of(worker);
+      for (std::size_t share = worker.Index(); share < shares.size(); share += worker.Count()) {
+        RETURN_IF_FAILED(AddRows(worker, reader, shares[share], part));
+      }
+      return {};
     });
   }
 

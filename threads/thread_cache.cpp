@@ -2,8 +2,6 @@
 
 #include <sched.h>
 
-#include <algorithm>
-#include <thread>
 #include <utility>
 
 namespace zolt {
@@ -11,12 +9,18 @@ namespace {
 
 constexpr std::size_t kMostIdle = 64;
 
-// A processor that this process may not use is no failure: the thread stays free.
-void StayOn(unsigned processor) {
-  cpu_set_t processors;
-  CPU_ZERO(&processors);
-  CPU_SET(processor, &processors);
-  sched_setaffinity(0, sizeof processors, &processors);
+// Counts only the processors that this process may use, round and round. It is no failure when the system
+// refuses: the thread stays free.
+void StayOn(unsigned number) {
+  cpu_set_t allowed, chosen;
+  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+  std::vector<std::size_t> processors;
+  for (std::size_t each = 0; each < CPU_SETSIZE; ++each) {
+    if (CPU_ISSET(each, &allowed)) processors.push_back(each);
+  }
+  CPU_ZERO(&chosen);
+  CPU_SET(processors[number % processors.size()], &chosen);
+  sched_setaffinity(0, sizeof chosen, &chosen);
 }
 
 }  // namespace
@@ -51,7 +55,7 @@ Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
 
 std::unique_ptr<ThreadCache::Helper> ThreadCache::StartThread() {
   std::optional<unsigned> processor;
-  if (pins) processor = ++started % std::max(1u, std::thread::hardware_concurrency());
+  if (pins) processor = ++started;
   return std::make_unique<Helper>(host, processor);
 }
 

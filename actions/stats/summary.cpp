@@ -17,7 +17,8 @@ namespace {
 struct Question : QJPLIM_SUMMARY_PARMS {
   std::vector<const qjVar*> columns;
   std::vector<double> from, to;  // where the bins of the first columns are to begin and end
-  bool wantsBins = false;
+
+  bool WantsBins() const { return summaryFlags & kTwelveBins; }
 };
 
 struct Results {
@@ -30,8 +31,8 @@ Status Read(RequestContext& ccx, Question& question) {
   RETURN_IF_FAILED(ReadNumericColumns(ccx, question.varNameChars, question.columns));
   RETURN_IF_FAILED(ccx.client.Read(question.from, question.min12binCount));
   RETURN_IF_FAILED(ccx.client.Read(question.to, question.max12binCount));
-  question.wantsBins =
-      question.summaryFlags & question.kTwelveBins || !question.from.empty() || !question.to.empty();
+  const bool namesEnds = !question.from.empty() || !question.to.empty();
+  if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
   return {};
 }
 
@@ -74,13 +75,13 @@ Status Compute(RequestContext& ccx, Question& question, Results& results) {
     items.Add("Min12bin=", question.from);
     items.Add("Max12bin=", question.to);
   });
-  RETURN_IF_FAILED(RefuseGroups(ccx, question.wantsBins));
+  RETURN_IF_FAILED(RefuseGroups(ccx, question.WantsBins()));
   RETURN_IF_FAILED(CheckOrder(ccx, question));
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanColumns(ccx, stats));
 
-  if (question.wantsBins) {
+  if (question.WantsBins()) {
     ColumnWise<TwelveBins> bins{places, {}};
     for (std::size_t i = 0; i < places.size(); ++i) {
       bins.results.push_back(ChooseBins(question, i, stats.results[i]));
@@ -103,7 +104,7 @@ Status Summary(RequestContext& ccx) {
   ccx.client.Write(static_cast<std::int32_t>(results.stats.size()));
   for (std::size_t i = 0; i < results.stats.size(); ++i) {
     const qjVar& column = *question.columns[i];
-    if (question.wantsBins) {
+    if (question.WantsBins()) {
       ccx.client.Write(BinsForClient(column, results.stats[i], results.bins[i]));
     } else {
       ccx.client.Write(StatsForClient(column, results.stats[i]));

@@ -33,7 +33,7 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
 
 // Copies the table unless it is as wanted already.
 Status Compute(RequestContext& ccx, TemporaryTable& made, std::optional<QJTable>& report) {
-  const bool compress = ccx.work.action == action::compress;
+  const bool compress = ccx.header.action == action::compress;
   TableSize size;
   if (ccx.work.file->IsCompressed() == compress || ccx.header.actionCount & kOnlyTellSizes) {
     size = MeasureTable(ccx);

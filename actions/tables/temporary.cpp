@@ -44,7 +44,7 @@ Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable
 }
 
 Status CheckTempTablePreSend(RequestContext& ccx, Status status, TemporaryTable& made) {
-  if (status.Ok()) status = ReconcileStatus(ccx, CheckPatience(ccx));
+  if (status.Ok()) status = checkSocketConnection(ccx);
   if (status.Failed()) {
     made = {};
   } else if (made.table) {

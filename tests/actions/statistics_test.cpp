@@ -152,6 +152,18 @@ TEST_P(StatisticsTest, CountsTwelveBins) {
   EXPECT_EQ(chosen[0].binCounts[11], 0);
   EXPECT_EQ(chosen[1].binStart, 7);
   EXPECT_EQ(chosen[1].binWidth, 2);
+
+  // Who names an end wants bins.
+  Connection connection(address);
+  connection.Write(MakeHeader(action::summary, "T"));
+  connection.ProveRight();
+  QJPLIM_SUMMARY_PARMS parameters{};
+  parameters.max12binCount = 1;
+  connection.Write(parameters);
+  connection.Write(36.0);
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 3);
+  EXPECT_EQ(connection.Read<QJPLIM_VARINFO_12BIN>().binWidth, 3);
 }
 
 TEST_P(StatisticsTest, RefusesWhatItCannotDo) {

@@ -156,9 +156,10 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
   upload.Send(std::vector<std::byte>(8'000'000));
   upload.Finish();
   Process(kWorkers).maxConcurrent = 1;
-  const auto begin = [&](std::int32_t timeLimit) {
+  const auto begin = [&](std::int32_t timeLimit, std::uint32_t flags2) {
     QJPLIM_ACTION header = MakeHeader(action::numRows, "rows");
     header.flags |= flag::computedColumns;
+    header.flags2 = flags2;
     header.timeLimit = timeLimit;
     header.whereLength = 5;
     const TextView program = U"y = x; do i = 1 to 20000; y = y + i; end;";
@@ -173,11 +174,25 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
     connection.AnswerChallenge();
     return connection;
   };
-  Connection late = begin(1);
+  Connection late = begin(1, flag2::probeClient);
   late.Expect();  // it may use the table
   EXPECT_EQ(late.ReadStatus().status, ZOLT_E_TIMEOUT);
-  begin(-1);
+  begin(-1, 0);
   EXPECT_EQ(AskNumRows(address, {"rows"}), 1'000'000);
+}
+
+// Between the steps of an action, and in front of its answer.
+TEST_F(GridTablesTest, SendsAWordToClientsThatAreNotWatched) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  TableUpload(address, "rows", *layout.Columns(), {.recordLength = 8}).Finish();
+  QJPLIM_ACTION header = MakeHeader(action::compress, "rows");
+  header.flags2 = flag2::probeClient;
+  Connection connection(address);
+  connection.Write(header);
+  connection.ProveRight();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0x0F0F0F0F);
+  EXPECT_TRUE(connection.ReadStatus().status.Ok());
 }
 
 TEST_F(GridTablesTest, RefusesARequestForWhichAWorkerHasNoThread) {

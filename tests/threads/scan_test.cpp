@@ -155,6 +155,19 @@ TEST_F(ScanTest, PartsStayWithTheirWorkersAndSeeTheSameRowsAgain) {
   });
 }
 
+TEST_F(ScanTest, WorkersTakeTheSharesInTurn) {
+  const auto file = MakeFile({100, 100, 100, 100, 100, 100, 100}, false);
+  std::vector<Share> shares;
+  for (const TableFile::Place& place : file->Blocks()) shares.push_back({{&place, 0, place.block->rows}});
+  std::vector<std::size_t> found;
+  for (const bool hasRows : {false, true}) {
+    PerWorker<Numbers> parts(pool);
+    ASSERT_TRUE(RowScan(pool, {file.get()}, hasRows ? shares : std::vector<Share>()).Run(parts).Ok());
+    parts.ForEach([&](const Numbers& part) { found.push_back(part.values.size()); });
+  }
+  EXPECT_EQ(found, (std::vector<std::size_t>{200, 200, 100, 100, 100}));
+}
+
 struct Failing {
   int added = 0;
   Status Add(const SelectedRows& rows) { return rows.Number(0) > 3000 ? ZOLT_E_FORMAT_VALUE : Status(); }
