@@ -20,15 +20,16 @@ char* Writable(const char* address) { return const_cast<char*>(address); }  // p
 // Runs the program of computed columns on one thread.
 class ColumnProgram {
  public:
-  ColumnProgram(RequestContext& request, const ComputedColumns& itsColumns, std::size_t itsThread)
+  ColumnProgram(RequestContext& request, const ComputedColumns& itsColumns, Worker& itsWorker)
       : ccx(request),
         columns(itsColumns),
-        thread(itsThread),
+        worker(itsWorker),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
-        program(columns.program->CreateProgram({journal.get(), [] { return true; }})),
+        program(columns.program->CreateProgram(
+            {journal.get(), [] { return true; }, [&itsWorker] { return itsWorker.MustStop(); }})),
         firstInPartition(Find(U"__first_in_partition")),
         lastInPartition(Find(U"__last_in_partition")) {
-    if (double* const number = Find(U"__threadid")) *number = static_cast<double>(thread);
+    if (double* const number = Find(U"__threadid")) *number = static_cast<double>(worker.Index());
     if (double* const number = Find(U"__rankid")) *number = ccx.Grid().Rank();
   }
 
@@ -53,7 +54,7 @@ class ColumnProgram {
 
   RequestContext& ccx;
   const ComputedColumns& columns;
-  const std::size_t thread;
+  Worker& worker;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
   double* const firstInPartition;
@@ -69,9 +70,9 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
   const ProgramArea areas[] = {{Writable(rows.first), rows.rowLength}, {values, columns.RowLength()}};
   const RowProgram::Result result = inBulk ? program->RunRows(areas, rows.count) : RunEach(rows, values);
   row += static_cast<std::int64_t>(rows.count);
-  if (result == RowProgram::Result::Error) return Fail();
+  if (result == RowProgram::Result::Error) return worker.MustStop() ? Status() : Fail();
   // What the columns of a table say is nobody's: a request may not see all rows.
-  if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, thread);
+  if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());
   return {};
 }
 
@@ -118,7 +119,7 @@ Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const Ro
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     RowReader reader(source);
-    ColumnProgram program(ccx, columns, worker.Index());
+    ColumnProgram program(ccx, columns, worker);
     for (std::size_t piece; (piece = next++) < pieces.size();) {
       program.Start(pieces[piece], arePartitions);
       for (const RowRun& run : pieces[piece]) {

@@ -99,8 +99,9 @@ class RowProgram {
 
 // What a program may use beside its rows.
 struct ProgramServices {
-  QJJournal* journal = nullptr;  // lines of `put`, and warnings
-  std::function<bool()> output;  // for each `output` statement; false ends the run with an error
+  QJJournal* journal = nullptr;      // lines of `put`, and warnings
+  std::function<bool()> output;      // for each `output` statement; false ends the run with an error
+  std::function<bool()> mustStop{};  // asked now and then in long runs; true ends them with an error
 };
 
 struct CompilerOptions {

@@ -350,6 +350,18 @@ TEST(Programs, EndlessLoopsAreStopped) {
   EXPECT_EQ(Rows("back: goto back;", {}, 1000).Run(), Rows::Result::Error);
 }
 
+TEST(Programs, LongLoopsAskWhetherTheyAreStillWanted) {
+  Rows rows("do i = 1 to 900000; end;");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  int asked = 0;
+  rows.program = rows.compiler->CreateProgram({&rows.journal, {}, [&] { return ++asked == 3; }});
+  EXPECT_EQ(rows.Run(), Rows::Result::Error);
+  EXPECT_EQ(asked, 3);
+  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+  EXPECT_GT(asked, 6);
+  EXPECT_EQ(LinesOf(rows.journal), "");
+}
+
 TEST(Programs, LookUpRowsOfLinkedTables) {
   struct Item {
     char code[4];

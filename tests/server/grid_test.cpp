@@ -153,7 +153,7 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
-  upload.Send(std::vector<std::byte>(8'000'000));
+  upload.Send(std::vector<std::byte>(8000));
   upload.Finish();
   Process(kWorkers).maxConcurrent = 1;
   const auto begin = [&](std::int32_t timeLimit, std::uint32_t flags2) {
@@ -162,7 +162,7 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
     header.flags2 = flags2;
     header.timeLimit = timeLimit;
     header.whereLength = 5;
-    const TextView program = U"y = x; do i = 1 to 20000; y = y + i; end;";
+    const TextView program = U"y = x; do i = 1 to 90000000; y = y + i; end;";  // a second for each row
     Connection connection(address);
     connection.Write(header);
     connection.WriteText(U"y > 1");
@@ -176,9 +176,11 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
   };
   Connection late = begin(1, flag2::probeClient);
   late.Expect();  // it may use the table
-  EXPECT_EQ(late.ReadStatus().status, ZOLT_E_TIMEOUT);
+  const StatusReply reply = late.ReadStatus();
+  EXPECT_EQ(reply.status, ZOLT_E_TIMEOUT);
+  EXPECT_EQ(reply.message, RenderMessage(ZOLT_E_TIMEOUT));
   begin(-1, 0);
-  EXPECT_EQ(AskNumRows(address, {"rows"}), 1'000'000);
+  EXPECT_EQ(AskNumRows(address, {"rows"}), 1000);
 }
 
 // Between the steps of an action, and in front of its answer.

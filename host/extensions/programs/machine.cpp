@@ -91,7 +91,9 @@ std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
   std::fill_n(numbers, code->clearedNumbers, kMissing);
   std::fill_n(texts, code->clearedTexts, Slice());
   const Frame frame{*code, numbers, texts, buffers.data(), areas, wasOutside};
-  std::int64_t jumpsLeft = mostJumps;
+  constexpr std::int64_t kStretch = 100'000;  // jumps, a millisecond at most
+  std::int64_t jumpsLeft = std::min(mostJumps, kStretch);
+  std::int64_t laterJumps = mostJumps - jumpsLeft;
   const Instruction* const start = code->instructions.data();
   const Instruction* next = start + firstInstruction;
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
@@ -118,7 +120,13 @@ std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
 #undef TEST
 
 JumpBack:
-  if (--jumpsLeft < 0) return kEndless;
+  if (--jumpsLeft < 0) {
+    if (laterJumps == 0) return kEndless;
+    if (host->MustStop()) return kFailed;
+    const std::int64_t stretch = std::min(laterJumps, kStretch);
+    laterJumps -= stretch;
+    jumpsLeft = stretch - 1;
+  }
 Jump:
   next = start + next->result;
   CONTINUE;

@@ -21,6 +21,7 @@ class Machine {
     virtual ~Host() = default;
     virtual bool Output() = 0;
     virtual void Put(Slice line) = 0;
+    virtual bool MustStop() = 0;  // asked now and then in loops
   };
 
   // Stops a run at that many jumps backwards.
