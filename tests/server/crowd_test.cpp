@@ -32,11 +32,10 @@ class CrowdTest : public ServerTest {
   }
 
   void AwaitFigures(std::int32_t running, std::int32_t pending) const {
-    for (;;) {
+    Await([&] {
       const RuntimeStatusBlock block = Figures();
-      if (HasFailure() || (block.running == running && block.pending == pending)) return;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+      return HasFailure() || (block.running == running && block.pending == pending);
+    });
   }
 
   // A request that says nothing before it gets the end of its body.

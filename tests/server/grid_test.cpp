@@ -13,6 +13,7 @@
 #include "server/records.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
+#include "tests/await.h"
 #include "tests/server/crowd.h"
 #include "tests/server/grid_fixture.h"
 #include "threads/tables.h"
@@ -138,7 +139,7 @@ TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
   for (const std::size_t table : {0, 2}) Tables(kWorkers)[table]->life->lifetime = 2;  // long ago
   general->Instance().Housekeep();
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    while (Tables(rank).size() > 1) std::this_thread::yield();
+    Await([&] { return Tables(rank).size() == 1; });
     EXPECT_EQ(Tables(rank).at(0)->name, "B");
   }
 }
@@ -395,7 +396,7 @@ TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     TableList::Reservation name;
-    while (Process(rank).Kept<LoadedTables>().list.Reserve("ROWS", name).Failed()) std::this_thread::yield();
+    Await([&] { return Process(rank).Kept<LoadedTables>().list.Reserve("ROWS", name).Ok(); });
   }
 }
 

@@ -9,6 +9,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
+#include "tests/await.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -27,7 +28,7 @@ std::vector<pid_t> MembersOf(const ServerProgram& server) {
 
 void AwaitEnd(const std::vector<pid_t>& members) {
   for (const pid_t member : members) {
-    while (kill(member, 0) == 0) std::this_thread::yield();
+    Await([member] { return kill(member, 0) != 0; });
   }
 }
 

@@ -9,6 +9,7 @@
 
 #include "client/connection.h"
 #include "server/server.h"
+#include "tests/await.h"
 
 namespace zolt {
 
@@ -17,7 +18,7 @@ class ServerTest : public testing::Test {
   ServerTest() { std::filesystem::create_directories(directory); }
   ~ServerTest() override {
     server.reset();
-    EXPECT_EQ(ServerThreads(), 0);
+    Await([] { return ServerThreads() == 0; });  // the system lists a thread for a moment after its end
     EXPECT_TRUE(std::filesystem::is_empty(directory));
     std::filesystem::remove_all(directory);
   }

@@ -3,6 +3,7 @@
 
 #include "actions/tables/wire.h"
 #include "runtime/varlist/blob.h"
+#include "tests/await.h"
 #include "tests/server/crowd.h"
 #include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
@@ -129,7 +130,7 @@ TEST_P(TableServiceTest, AStrangerHoldsNothing) {
   Load("sales");
   const Connection change = Ask(MakeHeader(action::computedColumn, "sales"));
   const Connection create = Ask(MakeHeader(action::createTable, "stock"));
-  while (!change.HasAnswer() || !create.HasAnswer()) std::this_thread::yield();
+  Await([&] { return change.HasAnswer() && create.HasAnswer(); });
   AskAddColumn(address, "sales", U"next", U"next = id + 1");
   Load("stock");
 }

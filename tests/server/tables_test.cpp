@@ -27,14 +27,10 @@ class TablesTest : public SmallTables<ServerTest> {
     EXPECT_TRUE(Tables().Find(name, table).Ok());
     return table;
   }
-  // The request that holds a table or a name may end a moment after its client.
-  template <typename Condition>
-  static bool Soon(Condition condition) {
-    for (int tries = 0; tries < 500; ++tries) {
-      if (condition()) return true;
-      std::this_thread::sleep_for(Milliseconds(10));
-    }
-    return false;
+  // The request that holds a name may end a moment after its client.
+  void AwaitName(std::string_view name) {
+    TableList::Reservation free;
+    Await([&] { return Tables().Reserve(name, free).Ok(); });
   }
 };
 
@@ -156,8 +152,7 @@ TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
     TableUpload upload = Begin("sales");
     upload.Send(std::vector<std::byte>(100 * kRecordLength));
   }
-  TableList::Reservation name;
-  EXPECT_TRUE(Soon([&] { return Tables().Reserve("SALES", name).Ok(); }));
+  AwaitName("SALES");
   EXPECT_THAT(Names(), IsEmpty());
 }
 
@@ -171,7 +166,7 @@ TEST_F(TablesTest, FreesADroppedTableAfterItsLastReader) {
   EXPECT_EQ(reader->file->LocalRows(), 10);
   Load("sales");  // another one
   reader.reset();
-  EXPECT_TRUE(Soon([&] { return rows.expired(); }));
+  Await([&] { return rows.expired(); });
 }
 
 TEST_F(TablesTest, RefusesRowsThatTheMachineHasNoRoomFor) {
@@ -182,8 +177,7 @@ TEST_F(TablesTest, RefusesRowsThatTheMachineHasNoRoomFor) {
               upload.Finish();
             }),
             ZOLT_E_MEMORY_LIMIT);
-  TableList::Reservation name;
-  EXPECT_TRUE(Soon([&] { return Tables().Reserve("SALES", name).Ok(); }));
+  AwaitName("SALES");
 
   // Nor are texts kept that anybody may send.
   QJPLIM_ACTION header = MakeHeader(action::numRows, "none");
