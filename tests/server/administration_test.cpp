@@ -2,8 +2,8 @@
 #include <array>
 #include <cmath>
 
+#include "client/administration.h"
 #include "host/api/items.h"
-#include "server/records.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {
@@ -41,10 +41,7 @@ TEST_F(ServerTest, StopsForTheRightKeyOnly) {
   EXPECT_FALSE(server->Ended().IsPosted());
 
   const Connection silent(address);
-  Connection connection = Ask(MakeHeader(kTerminate));
-  connection.AnswerChallenge();
-  connection.Expect();
-  connection.Expect();
+  StopServer(address);
   EXPECT_TRUE(server->Ended().Wait().Ok());
 }
 

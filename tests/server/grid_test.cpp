@@ -7,10 +7,10 @@
 #include <set>
 #include <thread>
 
+#include "client/administration.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "runtime/varlist/blob.h"
-#include "server/records.h"
 #include "server/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
@@ -121,13 +121,9 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
 }
 
 TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
-  Connection connection(address);
-  connection.Write(MakeHeader(action::serverInfo));
-  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
-  EXPECT_EQ(connection.Read<QJPLIM_SERVERINFO>().workerCount, kWorkers);
-  for (int rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(connection.Read<std::string>(connection.Read<std::int32_t>()), "thread" + std::to_string(rank));
-  }
+  const auto [info, machines] = AskServer(address);
+  EXPECT_EQ(info.workerCount, kWorkers);
+  EXPECT_THAT(machines, ElementsAre("thread0", "thread1", "thread2", "thread3"));
 }
 
 TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {

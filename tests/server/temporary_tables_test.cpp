@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "actions/tables/log_table.h"
+#include "client/administration.h"
 #include "client/tables.h"
-#include "server/records.h"
 #include "tests/server/server_fixture.h"
 #include "threads/program_log.h"
 
@@ -62,9 +62,7 @@ TEST_F(TemporaryTablesTest, StayWhenTheClientHasTheName) {
   });
   EXPECT_EQ(AskTable(address, name).info.rows, 1);
   EXPECT_THAT(AskTables(address), IsEmpty());  // only who knows the name sees it
-  Connection connection = Ask(MakeHeader(action::serverInfo));
-  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
-  EXPECT_EQ(connection.Read<QJPLIM_SERVERINFO>().tableCount, 0);
+  EXPECT_EQ(AskServer(address).info.tableCount, 0);
 }
 
 TEST_F(TemporaryTablesTest, GoWhenTheActionFailsOrTheClientHasGone) {
