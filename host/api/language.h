@@ -59,9 +59,10 @@ class Transcoder {
 // Null for an unknown encoding. There is one transcoder an encoding, which lives as long as the process.
 const Transcoder* CreateTranscoder(EncodingId encoding);
 
-// Upper case in place. The text keeps its length in bytes: what would change it stays as it is. In encodings
-// other than UTF-8 only a to z change.
+// Change a text in place. It keeps its length in bytes: what would change that stays as it is. In encodings
+// other than UTF-8 only the letters of ASCII change.
 void UpperCaseText(std::span<char> text, EncodingId encoding);
+void LowerCaseText(std::span<char> text, EncodingId encoding);
 QJChar UpperCase(QJChar character);
 QJChar LowerCase(QJChar character);
 

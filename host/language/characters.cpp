@@ -14,6 +14,24 @@ constexpr std::uint32_t Bit(int place) { return std::uint32_t{1} << place; }
 constexpr int kPlaces[] = {16, 0,  1,  2,  17, 18, 3,  5,  4,  6,  7,  8,  9,  10, 11,
                            12, 13, 15, 14, 20, 21, 22, 19, 25, 26, 27, 28, 29, 23, 24};
 
+// `first` is the first of the ASCII letters that change.
+void ChangeCase(std::span<char> text, EncodingId encoding, char first, QJChar (*map)(QJChar)) {
+  const Transcoder* const utf8 = encoding == kUtf8 ? CreateTranscoder(kUtf8) : nullptr;
+  for (std::string_view rest(text.data(), text.size()); !rest.empty();) {
+    char* const place = text.data() + (text.size() - rest.size());
+    if (!utf8 || static_cast<unsigned char>(*place) < 0x80) {
+      if (*place >= first && *place < first + 26) *place = static_cast<char>(*place ^ ('a' ^ 'A'));
+      rest.remove_prefix(1);
+      continue;
+    }
+    const std::size_t before = rest.size();
+    const QJChar character = utf8->Next(rest), changed = map(character);
+    if (changed == character) continue;  // also for what is no character
+    const std::string mapped = utf8->Encode(TextView(&changed, 1));
+    if (mapped.size() == before - rest.size()) std::copy(mapped.begin(), mapped.end(), place);
+  }
+}
+
 }  // namespace
 
 QJChar UpperCase(QJChar character) { return static_cast<QJChar>(u_toupper(static_cast<UChar32>(character))); }
@@ -40,21 +58,7 @@ bool IsInClass(QJChar character, std::uint32_t classes) {
   return (Bit(kPlaces[u_charType(static_cast<UChar32>(character))]) & classes) != 0;
 }
 
-void UpperCaseText(std::span<char> text, EncodingId encoding) {
-  const Transcoder* const utf8 = encoding == kUtf8 ? CreateTranscoder(kUtf8) : nullptr;
-  for (std::string_view rest(text.data(), text.size()); !rest.empty();) {
-    char* const place = text.data() + (text.size() - rest.size());
-    if (!utf8 || static_cast<unsigned char>(*place) < 0x80) {
-      if (*place >= 'a' && *place <= 'z') *place = static_cast<char>(*place - 'a' + 'A');
-      rest.remove_prefix(1);
-      continue;
-    }
-    const std::size_t before = rest.size();
-    const QJChar character = utf8->Next(rest), upper = UpperCase(character);
-    if (upper == character) continue;  // also for what is no character
-    const std::string mapped = utf8->Encode(TextView(&upper, 1));
-    if (mapped.size() == before - rest.size()) std::copy(mapped.begin(), mapped.end(), place);
-  }
-}
+void UpperCaseText(std::span<char> text, EncodingId encoding) { ChangeCase(text, encoding, 'a', UpperCase); }
+void LowerCaseText(std::span<char> text, EncodingId encoding) { ChangeCase(text, encoding, 'A', LowerCase); }
 
 }  // namespace zolt

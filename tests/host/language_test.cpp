@@ -104,6 +104,9 @@ TEST(Case, KeepsTheLengthOfTheText) {
   EXPECT_EQ(text,
             "GR\xF6\xDF"
             "E");
+  text = "[GRÖßE] İ ẞ \xFF@Z";
+  LowerCaseText(text, kUtf8);
+  EXPECT_EQ(text, "[größe] İ ẞ \xFF@z");
 }
 
 TEST(Character, ClassesFollowTheGeneralCategories) {

@@ -86,8 +86,9 @@ TEST(Messages, KeepTheRulesOfTheCatalogue) {
     }
   }
   for (const auto& [code, count] : kArguments) {
-    EXPECT_TRUE(std::ranges::any_of(kEntries, [wanted = code](const Entry& entry) { return entry.code == wanted; }))
-        << code;
+    EXPECT_TRUE(std::ranges::any_of(kEntries, [wanted = code](const Entry& entry) {
+      return entry.code == wanted;
+    })) << code;
   }
 }
 

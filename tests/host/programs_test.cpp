@@ -425,6 +425,21 @@ TEST(Programs, NamesWithoutValueEarnAWarning) {
   EXPECT_EQ(LinesOf(rows.journal), "Line 1, column 5: \"a\" never gets a value.\n");
 }
 
+// Whole numbers take a way of their own.
+TEST(Programs, RestsAreExact) {
+  Rows rows("r = mod(x, y);", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok());
+  const double numbers[] = {0,       -7,  3,     2.5,    0.1,      1e15 + 3, 0x1p52 - 1, 0x1p53 + 2,
+                            -0x1p52, -10, 1e300, 1e-300, 4e15 - 1, 17,       HUGE_VAL,   kMissing};
+  for (const double x : numbers) {
+    for (const double y : numbers) {
+      rows.Run({x, y});
+      const double rest = std::fmod(x, y);
+      EXPECT_EQ(CompareNumbers(rows[U"r"], std::isnan(rest) ? kMissing : rest), 0) << x << " " << y;
+    }
+  }
+}
+
 // What the server's own generators write, each with a value that shows that it did its work.
 struct Construct {
   const char* text;

@@ -65,23 +65,9 @@ Slice Upper(Slice x, Buffer result, const Transcoder& encoding) {
   return {result.data, x.size()};
 }
 
-// Like UpperCaseText, this keeps the length and knows only A to Z outside UTF-8.
 Slice Lower(Slice x, Buffer result, const Transcoder& encoding) {
-  char* next = result.data;
-  for (Slice rest = x; !rest.empty();) {
-    const Slice before = rest;
-    const bool isAscii = static_cast<unsigned char>(rest[0]) < 0x80;
-    const QJChar character = encoding.Next(rest);
-    const std::size_t length = before.size() - rest.size();
-    std::copy_n(before.data(), length, next);
-    if (isAscii || encoding.Id() == kUtf8) {
-      const QJChar lower = LowerCase(character);
-      if (lower != character && encoding.EncodedLength({&lower, 1}) == length) {
-        (void)encoding.Encode({&lower, 1}, std::span(next, length)).status;  // it fits, as was just asked
-      }
-    }
-    next += length;
-  }
+  std::copy(x.begin(), x.end(), result.data);
+  LowerCaseText({result.data, x.size()}, encoding.Id());
   return {result.data, x.size()};
 }
 

@@ -83,6 +83,7 @@ inline double Multiply(double x, double y) { return Finite(x * y); }
 inline double Divide(double x, double y) { return Finite(x / y); }
 inline double Negate(double x) { return Finite(-x); }
 inline double Power(double x, double y) {
+  if (y == 2) return Multiply(x, x);  // the usual one, without a call
   return IsMissing(x) || IsMissing(y) ? kMissing : Finite(std::pow(x, y));
 }
 
@@ -102,7 +103,13 @@ inline double Absolute(double x) { return Finite(std::abs(x)); }
 inline double Truncate(double x) { return Finite(std::trunc(x)); }
 inline double Floor(double x) { return Finite(std::floor(x)); }
 inline double Ceiling(double x) { return Finite(std::ceil(x)); }
-inline double Modulo(double x, double y) { return Finite(std::fmod(x, y)); }
+// std::fmod is slow. Whole numbers have an exact rest without it.
+inline double Modulo(double x, double y) {
+  const auto isWhole = [](double number) {
+    return std::abs(number) < 0x1p52 && std::trunc(number) == number;
+  };
+  return isWhole(x) && isWhole(y) && y != 0 ? x - std::trunc(x / y) * y : Finite(std::fmod(x, y));
+}
 
 // To the nearest multiple of the unit, halves away from zero. 0.1 has no exact double but 10 has one, and
 // 3 / 10 is the 0.3 that people write where 3 * 0.1 is not. From 2^53 units on every double is a multiple.
