@@ -73,7 +73,7 @@ Text Connection::ReadChallenge() {
   constexpr std::int32_t kLongestName = 1023;  // of an item store
   Expect();
   const auto length = Read<std::int32_t>();
-  if (length < 0 || length > kLongestName) throw ConnectionLost("No server speaks like this.");
+  if (length > kLongestName) throw ConnectionLost("No server speaks like this.");
   return Read<Text>(length);
 }
 

@@ -32,9 +32,8 @@ struct Field {
   bool hasMore = false;    // something stands behind them
 };
 
-// Texts are read in words of eight characters, the first in the lowest byte. A
-// word may reach past the text on either side, which is why the file has room
-// around it.
+// Texts are read in words of eight characters, the first in the lowest byte. A word may reach past the text
+// on either side, which is why the file has room around it.
 using Word = std::uint64_t;
 
 constexpr Word Repeat(char character) { return ~Word{0} / 255 * static_cast<unsigned char>(character); }
@@ -59,8 +58,8 @@ const char* FindFieldEnd(const char* at, const char* end) {
   return end;
 }
 
-// Takes the next field off a line and tells whether another one follows. `at`
-// ends behind the comma or the end of the line.
+// Takes the next field off a line and tells whether another one follows. `at` ends behind the comma or the
+// end of the line.
 bool NextField(const char*& at, const char* end, Field& field) {
   const char* begin = at;
   const char* last;
@@ -107,8 +106,7 @@ void Copy(const Field& field, char* target, std::size_t width) {
   std::fill(target, end, ' ');
 }
 
-// Whole numbers that a double can't hold exactly are no numbers here but names
-// for something.
+// Whole numbers that a double can't hold exactly are no numbers here but names for something.
 std::optional<double> ReadUnusualNumber(std::string_view text) {
   constexpr double kLargestWhole = 9007199254740992;  // 2^53
   const std::optional<double> value = TextToNumber(text);
@@ -162,11 +160,11 @@ bool IsNumber(std::string_view text) {
 
 // Both the digits and the power of ten are exact in short numbers, so that the quotient is rounded as it
 // should be.
-double ReadNumber(std::string_view text) {
+std::optional<double> ReadNumber(std::string_view text) {
   static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
   const bool isNegative = text.starts_with('-');
   const auto number = ReadShortNumber(text.substr(isNegative));
-  if (!number) return *ReadUnusualNumber(text);
+  if (!number) return ReadUnusualNumber(text);
   const double value = static_cast<double>(EightDigits(number->digits)) / kPowers[number->decimals];
   return isNegative ? -value : value;
 }
@@ -194,6 +192,11 @@ const char* FindForeignByte(std::string_view text) {
   return nullptr;
 }
 
+// Files are read more than once: what was learnt about the rows must still be true of them.
+void CheckIsTheSame(bool isTheSame) {
+  if (!isTheSame) throw std::runtime_error("The file was changed while it was read.");
+}
+
 // Thrown where quotes are open at the end of a piece.
 struct OpenQuotes : std::runtime_error {
   using std::runtime_error::runtime_error;
@@ -217,8 +220,7 @@ struct Finding {
   }
 };
 
-// A loop whose body may throw: the first exception is thrown on when all have
-// ended.
+// A loop whose body may throw: the first exception is thrown on when all have ended.
 template <typename Body>
 void RunAll(QJPuddle& threads, std::size_t items, Body body) {
   std::vector<std::exception_ptr> failures(items);
@@ -343,7 +345,7 @@ CsvFile::Lines CsvFile::MappedText::Copy(std::string_view part) const {
   for (std::size_t done = 0; done < part.size();) {
     const ssize_t count =
         pread(file, copy + done, part.size() - done, part.data() - begin + static_cast<std::ptrdiff_t>(done));
-    if (count <= 0) throw std::runtime_error("The file became shorter while it was read.");
+    CheckIsTheSame(count > 0);
     done += static_cast<std::size_t>(count);
   }
   return {{copy, part.size()}, part.data()};
@@ -374,8 +376,7 @@ void CsvFile::ReadNames() {
   data.remove_prefix(names.size());
 }
 
-// A line end ends a row only outside of quotes, that is after an even number of
-// them.
+// A line end ends a row only outside of quotes, that is after an even number of them.
 void CsvFile::Divide(QJPuddle& threads) {
   const std::size_t count = (data.size() + kPiece - 1) / kPiece;
   std::vector<char> isOdd(count);
@@ -434,12 +435,16 @@ void CsvFile::Learn(QJPuddle& threads) {
 
 void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
                    std::byte* rows) const {
+  const std::byte* const end = rows + piece.rows * rowLength;
   const auto write = [&](std::size_t column, const Field& field) {
+    CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];
     if (columns[column].isNumeric) {
-      const double value = field.text.empty() ? kMissing : ReadNumber(field.text);
-      std::memcpy(target, &value, sizeof value);
+      const std::optional<double> value = field.text.empty() ? kMissing : ReadNumber(field.text);
+      CheckIsTheSame(value.has_value());
+      std::memcpy(target, &*value, sizeof *value);
     } else {
+      CheckIsTheSame(Length(field) <= columns[column].width);
       Copy(field, reinterpret_cast<char*>(target), columns[column].width);
     }
   };
@@ -448,6 +453,7 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     rows += rowLength;
   };
   ReadRows(text.Copy(piece.lines), write, endRow);
+  CheckIsTheSame(rows == end);
 }
 
 }  // namespace zolt

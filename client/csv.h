@@ -1,6 +1,5 @@
-// CSV files, read by several threads at once. The first line names the columns;
-// a field that holds commas, line ends or quotes stands in quotes, the latter
-// doubled.
+// CSV files, read by several threads at once. The first line names the columns; a field that holds commas,
+// line ends or quotes stands in quotes, the latter doubled.
 #pragma once
 
 #include <cstddef>
@@ -26,16 +25,14 @@ class CsvFile {
     std::size_t rows = 0;
   };
 
-  // Reads all of it to learn what it holds. What is wrong with the file is
-  // thrown as std::runtime_error.
+  // Reads all of it to learn what it holds. What is wrong with the file is thrown as std::runtime_error.
   CsvFile(const std::string& path, QJPuddle& threads);
 
   const std::vector<Column>& Columns() const { return columns; }
   const std::vector<Piece>& Pieces() const { return pieces; }
 
-  // Writes the rows of a piece one after the other. Columns lie at the given
-  // offsets, in the order of the file; texts are padded with blanks, and an
-  // empty number is a missing value.
+  // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
+  // file; texts are padded with blanks, and an empty number is a missing value.
   void Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
             std::byte* rows) const;
 

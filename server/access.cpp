@@ -102,17 +102,16 @@ Status ChoosePartition(RequestContext& ccx) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
     return ccx.journal->Report(ZOLT_E_856, {TextView(table.wideName), TextView(key)});
   }
-  const MemoryLimit& limit = TablesOf(ccx).Limit();
-  ccx.work.file = partition ? RowsOf(*partition, *table.file, limit)
-                            : std::make_shared<TableFile>(table.file->RowLength(), limit);
+  ccx.work.file = partition ? RowsOf(*partition, *table.file)
+                            : std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
   FinishFile(ccx, *ccx.work.file);
   return {};
 }
 
 Status BindTable(RequestContext& ccx, TableUse use) {
   const std::string_view name = ccx.header.TableName();
-  if (SharedTable statistics = MakeStatisticsTable(ccx, name)) {
-    ccx.work.table = std::move(statistics);
+  if (IsAboutServer(name)) {
+    ccx.work.table = MakeStatisticsTable(ccx, name);
   } else {
     RETURN_IF_FAILED(FindTable(ccx, name));
   }

@@ -136,17 +136,15 @@ Status DropPurgedRows(const TableFile& file, const MemoryLimit& limit, std::shar
 
 const std::byte* BlockReader::ResolveView(const FileBlock& block) {
   if (!block.compressed) return block.stored.data();
-  const bool read =
-      WithMemory([&] {
-        if (inflated.size() < block.bytes) {
-          inflated = RowMemory();
-          inflated = RowMemory(block.bytes);
-        }
-        return Uncompress({block.stored.data(), block.stored.size()}, {inflated.data(), block.bytes})
-                   ? Status()
-                   : ZOLT_E_HDFS_9DC;
-      }).Ok();
-  return read ? inflated.data() : nullptr;
+  const auto inflate = [&]() -> Status {
+    if (inflated.size() < block.bytes) {
+      inflated = RowMemory();
+      inflated = RowMemory(block.bytes);
+    }
+    const std::span stream(block.stored.data(), block.stored.size());
+    return Uncompress(stream, {inflated.data(), block.bytes}) ? Status() : ZOLT_E_HDFS_9DC;
+  };
+  return WithMemory(inflate).Ok() ? inflated.data() : nullptr;
 }
 
 const std::byte* RowBlockCache::ResolveViewRow(const TableFile& file, const FileBlock& block,

@@ -14,6 +14,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLargestBlock = std::size_t{8} << 20;  // bytes
+constexpr std::size_t kLongestKey = std::size_t{1} << 20;
 
 double NumberAt(const std::byte* row, const qjVar& column) {
   double value;
@@ -23,6 +24,22 @@ double NumberAt(const std::byte* row, const qjVar& column) {
 
 std::string_view BytesAt(const std::byte* row, const qjVar& column) {
   return {reinterpret_cast<const char*>(row) + column.offset, static_cast<std::size_t>(column.length)};
+}
+
+struct OrderColumn {
+  const qjVar* column;
+  bool isDescending;
+};
+
+std::vector<OrderColumn> FindOrder(const qjVarList& columns, TextView names) {
+  std::vector<OrderColumn> order;
+  while (!names.empty()) {
+    TextView name = TakeName(names);
+    const bool isDescending = name.starts_with(U'-');
+    if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
+    if (const qjVar* column = columns.FindName(name)) order.push_back({column, isDescending});
+  }
+  return order;
 }
 
 // The order of rows inside partitions. Without columns they stay as they came.
@@ -56,8 +73,7 @@ struct Groups {
   std::vector<std::string> keys;
 };
 
-Status FindGroups(const TableFile& source, const PartitionKey& key, const MemoryLimit& limit,
-                  Groups& groups) {
+Status FindGroups(const TableFile& source, const PartitionKey& key, Groups& groups) {
   constexpr std::size_t kWorthACheck = std::size_t{16} << 20;  // bytes
   constexpr std::size_t kGroup = 400;                          // bytes that it and its partition take, about
   std::size_t taken = 0;
@@ -75,7 +91,7 @@ Status FindGroups(const TableFile& source, const PartitionKey& key, const Memory
         if (isNew) {
           taken += kGroup + raw.size() + key.Length();
           if (taken >= kWorthACheck) {
-            RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::exchange(taken, 0))));
+            RETURN_IF_FAILED(source.Limit().CheckMemLimit(static_cast<double>(std::exchange(taken, 0))));
           }
           groups.keys.push_back(key.Write(row));
         }
@@ -144,7 +160,7 @@ Status AddRows(std::span<const std::byte* const> rows, TableFile& target) {
 Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrder& order, TableFile& target,
                  PartitionIndex& index) {
   Groups groups;
-  RETURN_IF_FAILED(FindGroups(source, key, target.Limit(), groups));
+  RETURN_IF_FAILED(FindGroups(source, key, groups));
   index = {.keyLength = key.Length(), .partitions = MakePartitions(groups)};
   Rows rows = ArrangeRows(source, groups.ofRows, index.partitions);
   groups = {};
@@ -169,19 +185,19 @@ const Partition* PartitionIndex::Find(std::string_view key) const {
   return found != partitions.end() && found->key == whole ? &*found : nullptr;
 }
 
-std::vector<OrderColumn> FindColumns(const qjVarList& columns, TextView names) {
-  std::vector<OrderColumn> found;
-  while (!names.empty()) {
-    TextView name = TakeName(names);
-    const bool isDescending = name.starts_with(U'-');
-    if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
-    if (const qjVar* column = columns.FindName(name)) found.push_back({column, isDescending});
+std::vector<const qjVar*> PartitionColumns(const ServerTable& table) {
+  std::vector<const qjVar*> columns;
+  for (TextView names = table.partitionBy; !names.empty();) {
+    if (const qjVar* const column = table.columns->FindName(TakeName(names))) columns.push_back(column);
   }
-  return found;
+  return columns;
 }
 
-PartitionKey::PartitionKey(const std::vector<OrderColumn>& columns, const Formatter& formats) {
-  for (const auto& [column, isDescending] : columns) {
+PartitionKey::PartitionKey(const ServerTable& table) {
+  Formatter formats(*table.encoding);
+  for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
+  for (const qjVar* const column : PartitionColumns(table)) {
+    if (length > kLongestKey) return;
     parts.push_back(
         {column, column->format.empty() ? nullptr : formats.GetFormat(column->format, column->formatD)});
     length += static_cast<std::size_t>(column->formatWidth);
@@ -193,7 +209,7 @@ Status PartitionKey::Check(QJJournal* journal) const {
     const bool isNumeric = column->type == qjVar::kNumeric;
     RETURN_IF_FAILED(CheckFormatCompat(journal, format.get(), column->format, isNumeric, column->name));
   }
-  return parts.empty() ? ZOLT_E_INVALID_OPTION : Status();
+  return parts.empty() || length > kLongestKey ? ZOLT_E_INVALID_OPTION : Status();
 }
 
 std::string PartitionKey::Write(const std::byte* row) const {
@@ -221,23 +237,17 @@ void PartitionKey::AppendRaw(const std::byte* row, std::string& raw) const {
   for (const Part& part : parts) raw += BytesAt(row, *part.column);
 }
 
-PartitionKey KeyOf(const ServerTable& table) {
-  Formatter formats(*table.encoding);
-  for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
-  return {FindColumns(*table.columns, table.partitionBy), formats};
-}
-
-Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
-                      bool compress) {
-  const PartitionKey key = KeyOf(table);
+Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, bool compress) {
+  const PartitionKey key(table);
   RETURN_IF_FAILED(key.Check(nullptr));
+  auto textOrder = CreateCollator(locale, table.encoding->Id(), collation);
+  if (!textOrder) return ZOLT_E_NO_MEMORY;
+  const RowOrder order(FindOrder(*table.columns, table.orderBy), std::move(textOrder));
+  const MemoryLimit& limit = table.file->Limit();
   const std::size_t bytesPerRow =
       table.file->RowLength() + sizeof(Rows::value_type) + sizeof(std::uint32_t);  // with its place
   RETURN_IF_FAILED(
       limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * static_cast<double>(bytesPerRow)));
-  const RowOrder order(FindColumns(*table.columns, table.orderBy),
-                       CreateCollator(locale, table.encoding->Id(), collation));
-
   auto index = std::make_shared<PartitionIndex>();
   auto grouped = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
   RETURN_IF_FAILED(GroupRows(*table.file, key, order, *grouped, *index));
@@ -247,9 +257,8 @@ Status PartitionTable(ServerTable& table, const Locale& locale, Collation collat
   return {};
 }
 
-std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file,
-                                  const MemoryLimit& limit) {
-  auto part = std::make_shared<TableFile>(file.RowLength(), limit, file.IsCompressed());
+std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file) {
+  auto part = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
   const auto places = file.Blocks().subspan(partition.firstBlock, partition.blockCount);
   for (const TableFile::Place& place : places) part->ShareBlock(place.block);
   if (const RowMark* marks = file.Marks()) {

@@ -32,21 +32,16 @@ struct PartitionIndex {
   const Partition* Find(std::string_view key) const;
 };
 
-struct OrderColumn {
-  const qjVar* column;
-  bool isDescending;
-};
+// By which a table says that it is partitioned. Names that no column has are left out.
+std::vector<const qjVar*> PartitionColumns(const ServerTable& table);
 
-// The columns of a list of names, each ended by a NUL, in which "-" in front of a name means descending and
-// "+" ascending order. Names that no column has are left out.
-std::vector<OrderColumn> FindColumns(const qjVarList& columns, TextView names);
-
-// Writes the keys of rows: the formatted values of some columns, each in a field of its format's width.
+// Writes the keys of rows: the formatted values of these columns, each in a field of its format's width.
 class PartitionKey {
  public:
-  PartitionKey(const std::vector<OrderColumn>& columns, const Formatter& formats);
+  explicit PartitionKey(const ServerTable& table);
 
-  // Whether there are columns, and formats that suit them. Failures are journaled where there is a journal.
+  // Whether there are columns, not too many for a key, and formats that suit them. Failures are journaled
+  // where there is a journal.
   Status Check(QJJournal* journal) const;
 
   std::size_t Length() const { return length; }
@@ -63,16 +58,12 @@ class PartitionKey {
   std::size_t length = 0;
 };
 
-// The key of a table that says by which columns it is partitioned.
-PartitionKey KeyOf(const ServerTable& table);
-
-// Groups and orders the rows of a table that says by which columns, and has them in a plain file.
-Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, const MemoryLimit& limit,
-                      bool compress);
+// Groups and orders the rows of a table that says by which columns, and has them in a plain file. In front of
+// a name in the order "-" means descending and "+" ascending.
+Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, bool compress);
 
 // Shares the rows of one partition.
-std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file,
-                                  const MemoryLimit& limit);
+std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file);
 
 // The process that holds a partition: a hash of the key chooses one of them.
 ZOLT_EXPORT std::uint32_t getHash(const void* bytes, std::int32_t length, std::uint32_t processes);

@@ -51,7 +51,6 @@ struct TableLife {
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
 
-  bool HasLimit() const { return lifetime > 1 || lifetime <= -1; }
   bool IsOver(double now) const {
     return lifetime > 1 ? now > lifetime : lifetime <= -1 && now - lastUsed > -lifetime;
   }

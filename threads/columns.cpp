@@ -62,9 +62,8 @@ Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
 }
 
 Status CheckPartitionColumns(RequestContext& ccx) {
-  const ServerTable& table = *ccx.work.table;
-  for (const OrderColumn& part : FindColumns(*table.columns, table.partitionBy)) {
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, *part.column));
+  for (const qjVar* const column : PartitionColumns(*ccx.work.table)) {
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   }
   return {};
 }

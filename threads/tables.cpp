@@ -7,12 +7,6 @@
 #include "runtime/host/clock.h"
 
 namespace zolt {
-namespace {
-
-bool IsAboutServer(std::string_view name) { return name == kMemoryStatistics || name == kTableStatistics; }
-
-}  // namespace
-
 void LoadedTables::Housekeep() {
   const auto isOver = [now = qjzdttme()](const SharedTable& table) { return table->life->IsOver(now); };
   if (std::ranges::none_of(list.All(), isOver)) return;
@@ -47,7 +41,7 @@ Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
   constexpr std::uint32_t kByRulesOfLocale = 0x10000;  // in flags2
   const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
   const Collation collation = ccx.header.flags2 & kByRulesOfLocale ? Collation::UCA : Collation::RUX;
-  return PartitionTable(table, locale, collation, TablesOf(ccx).Limit(), compress);
+  return PartitionTable(table, locale, collation, compress);
 }
 
 Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
@@ -73,8 +67,8 @@ Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reserv
 
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
   const auto tables = LockTables(ccx);
+  if (!table->isTemporary) ccx.instance.lastTableChange = qjzdttme();  // others aren't listed
   tables->Publish(std::move(name), std::move(table));
-  ccx.instance.lastTableChange = qjzdttme();
 }
 
 Status CheckIsFree(RequestContext& ccx, std::string_view name) {

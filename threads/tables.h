@@ -12,6 +12,9 @@ namespace zolt {
 // names.
 inline constexpr std::string_view kMemoryStatistics = "_T_ZOLTMEMORY";
 inline constexpr std::string_view kTableStatistics = "_T_TABLEMEMORY";
+inline bool IsAboutServer(std::string_view name) {
+  return name == kMemoryStatistics || name == kTableStatistics;
+}
 
 class LoadedTables final : public KeptState {
  public:

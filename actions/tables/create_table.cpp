@@ -67,11 +67,10 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   const RowLayout layout = LayOut(definition.columns);
   if (!FitInto(*layout.Columns(), static_cast<std::int64_t>(layout.RowLength())))
     return ZOLT_E_INVALID_OPTION;
-  const bool compress = definition.record.options & QJPLIM_CREATETABLE::kCompress;
-  if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
-
   table.columns = layout.Columns();
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.partitionBy));
+  const bool compress = definition.record.options & QJPLIM_CREATETABLE::kCompress;
+  if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));
   if (const Transcoder* encoding = CreateTranscoder(definition.record.encoding)) table.encoding = encoding;
   table.label = definition.label;
@@ -80,7 +79,7 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = definition.partitionBy;
   table.orderBy = InAscendingOrder(definition.orderBy);
-  RETURN_IF_FAILED(KeyOf(table).Check(ccx.journal.get()));
+  RETURN_IF_FAILED(PartitionKey(table).Check(ccx.journal.get()));
   return PartitionTable(ccx, table, compress);
 }
 
@@ -92,7 +91,9 @@ Status CreateTable(RequestContext& ccx) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
   TableList::Reservation name;
-  RETURN_IF_FAILED(ReserveName(ccx, wanted, name));
+  const Status reserved = ReserveName(ccx, wanted, name);
+  if (reserved == ZOLT_E_TABLE_EXISTS) return ccx.journal->Report(ZOLT_E_870, {wanted});  // meanwhile
+  RETURN_IF_FAILED(reserved);
   ccx.client.Write(std::int32_t{0});
 
   Definition definition;

@@ -16,7 +16,7 @@ constexpr std::size_t kMostForOwners = std::size_t{64} << 20;  // bytes
 
 RowDealer::RowDealer(Communicator& processes, const ServerTable& table)
     : grid(processes), workers(static_cast<std::size_t>(grid.Size() - 1)), file(*table.file) {
-  if (!KeepsRows() && !table.partitionBy.empty()) key = KeyOf(table);
+  if (!KeepsRows() && !table.partitionBy.empty()) key.emplace(table);
 }
 
 Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
@@ -59,17 +59,17 @@ std::size_t RowDealer::Choose(const std::byte* row) {
   return owner->second;
 }
 
-// In step with TakeDealtRows.
+// In step with TakeDealtRows. Once the workers have been told, nothing may be thrown here.
 Status RowDealer::Deal(std::span<const RowMemory> hands) {
-  std::vector<Communicator::Bytes> out;
-  for (const RowMemory& hand : hands) {
-    const auto bytes = static_cast<std::int64_t>(hand.size());
-    grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(out.size()), kTag);
-    out.emplace_back(hand.data(), hand.size());
+  std::vector<Communicator::Bytes> out(workers + 1);
+  const std::vector<Communicator::Room> in(out.size());
+  for (std::size_t worker = 0; worker < workers; ++worker) {
+    out[worker] = {hands[worker].data(), hands[worker].size()};
+    const auto bytes = static_cast<std::int64_t>(out[worker].size());
+    grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(worker), kTag);
   }
   RETURN_IF_FAILED(ReconcileStatus(grid, {}));
-  out.emplace_back();
-  grid.AllToAll(out, std::vector<Communicator::Room>(out.size()));
+  grid.AllToAll(out, in);
   return {};
 }
 
@@ -82,9 +82,10 @@ RowDealer::~RowDealer() {
   GiveBackPieces(count);
 }
 
-Status TakeDealtRows(Communicator& grid, const MemoryLimit& limit, TableFile& file) {
-  const auto size = static_cast<std::size_t>(grid.Size());
+Status TakeDealtRows(Communicator& grid, TableFile& file) {
   const int general = grid.Size() - 1;
+  const std::vector<Communicator::Bytes> out(static_cast<std::size_t>(grid.Size()));
+  std::vector<Communicator::Room> in(out.size());
   Status status;
   for (;;) {
     std::int64_t bytes;
@@ -92,15 +93,14 @@ Status TakeDealtRows(Communicator& grid, const MemoryLimit& limit, TableFile& fi
     if (bytes == kNoMore) return status;
     RowMemory rows;
     const Status room = Agreed(grid, [&] {
-      RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
+      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes)));
       rows = RowMemory(static_cast<std::size_t>(bytes));
       return Status();
     });
     KeepFirst(status, room);
     if (room.Failed()) continue;
-    std::vector<Communicator::Room> in(size);
     in.back() = {rows.data(), rows.size()};
-    grid.AllToAll(std::vector<Communicator::Bytes>(size), in);
+    grid.AllToAll(out, in);
     KeepFirst(status, file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(bytes)));
   }
 }

@@ -41,6 +41,6 @@ class RowDealer {
 };
 
 // What a worker does meanwhile.
-Status TakeDealtRows(Communicator& grid, const MemoryLimit& limit, TableFile& file);
+Status TakeDealtRows(Communicator& grid, TableFile& file);
 
 }  // namespace zolt

@@ -60,7 +60,7 @@ std::string DescribePartitions(RequestContext& ccx) {
     return answer;
   }
   for (const Partition& partition : index->partitions) {
-    AppendPartition(answer, *RowsOf(partition, file, TablesOf(ccx).Limit()), partition.key);
+    AppendPartition(answer, *RowsOf(partition, file), partition.key);
   }
   return answer;
 }

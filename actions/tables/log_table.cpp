@@ -10,16 +10,12 @@ constexpr std::int64_t kTextWidth = 1024;  // bytes
 
 Status Fill(RequestContext& ccx, const RowLayout& layout, const ServerTable& table) {
   const auto rank = static_cast<double>(ccx.Grid().Rank());
+  RowWriter rows(layout);
   for (const ProgramLog::Line& line : ccx.programLog->Take()) {
     const std::string text = table.encoding->Encode(line.text);
-    const auto row = RowWriter(layout)
-                         .Add(rank)
-                         .Add(static_cast<double>(line.thread))
-                         .Add(table.encoding->Cut(text, kTextWidth))
-                         .Take();
-    RETURN_IF_FAILED(table.file->AddBufToFile(row));
+    rows.Add(rank).Add(static_cast<double>(line.thread)).Add(table.encoding->Cut(text, kTextWidth));
   }
-  return {};
+  return table.file->AddBufToFile(rows.Take());
 }
 
 }  // namespace

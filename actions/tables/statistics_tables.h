@@ -1,14 +1,17 @@
-// What the server tells about itself in the form of tables.
+// What the server tells about itself in the form of tables: the memory of the processes in
+// kMemoryStatistics, the sizes of the tables in kTableStatistics.
 #pragma once
 
 #include <string_view>
 
+#include "tables/columns/row_layout.h"
 #include "threads/tables.h"
 
 namespace zolt {
 
-// The memory of the processes for kMemoryStatistics, the sizes of the tables for kTableStatistics; null for
-// any other name. Collective.
+RowLayout LayOutStatistics(std::string_view name);
+
+// Collective.
 SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name);
 
 }  // namespace zolt

@@ -3,16 +3,17 @@
 #include <algorithm>
 
 #include "actions/tables/actions.h"
+#include "actions/tables/statistics_tables.h"
 #include "threads/reply.h"
 #include "threads/tables.h"
 
 namespace zolt {
 namespace {
 
-QJPLIM_TABLEINFO PseudoTable(std::string_view name, std::int32_t columns) {
+QJPLIM_TABLEINFO PseudoTable(std::string_view name) {
   QJPLIM_TABLEINFO info{};
   info.nameLength = FillField(info.name, name);
-  info.columns = columns;
+  info.columns = static_cast<std::int32_t>(LayOutStatistics(name).Columns()->size());
   return info;
 }
 
@@ -21,8 +22,8 @@ void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool 
   ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
   for (const SharedTable& table : tables) WriteTableInfo(ccx.client, *table);
   if (!withPseudoTables) return;
-  ccx.client.Write(PseudoTable(kMemoryStatistics, 5));
-  ccx.client.Write(PseudoTable(kTableStatistics, 11));
+  ccx.client.Write(PseudoTable(kMemoryStatistics));
+  ccx.client.Write(PseudoTable(kTableStatistics));
 }
 
 }  // namespace

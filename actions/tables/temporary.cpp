@@ -49,8 +49,7 @@ Status CheckTempTablePreSend(RequestContext& ccx, Status status, TemporaryTable&
     made = {};
   } else if (made.table) {
     FinishFile(ccx, *made.table->file);
-    const auto tables = LockTables(ccx);
-    tables->Publish(std::move(made.name), made.table);
+    ShowTable(ccx, std::move(made.name), made.table);
   }
   return status;
 }

@@ -129,7 +129,6 @@ class RowReceiver {
       : client(ccx.client),
         // Clients that feed the processes themselves send what these can read.
         isForeign(IsDealt(ccx) && ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
-        limit(TablesOf(ccx).Limit()),
         dealer(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner),
         columns(*owner.columns),
         table(*owner.file),
@@ -171,7 +170,7 @@ class RowReceiver {
         kUsualBlock * std::max(static_cast<std::int64_t>(dealer.Workers()), std::int64_t{1}), kLargestBlock);
     const std::int64_t bytes = std::clamp(wanted, std::min(received, usual), kLargestBlock);
     const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(whole)));
+    RETURN_IF_FAILED(table.Limit().CheckMemLimit(static_cast<double>(whole)));
     rows = RowMemory(static_cast<std::size_t>(whole));
     room = whole;
     return {};
@@ -179,7 +178,6 @@ class RowReceiver {
 
   ClientLink& client;
   const bool isForeign;
-  const MemoryLimit limit;
   RowDealer dealer;
   const qjVarList& columns;
   TableFile& table;
@@ -214,8 +212,7 @@ Status ReceiveRows(RequestContext& ccx, const ServerTable& table, bool compresse
 
 // The rows and the client's last word on them.
 Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compressed) {
-  if (IsDealt(ccx) && !ccx.instance.TalksToClients())
-    return TakeDealtRows(ccx.Grid(), TablesOf(ccx).Limit(), *table.file);
+  if (IsDealt(ccx) && !ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
   const ClientLink::Alone alone(ccx.client);
   Status status = Attempt([&] { return ReceiveRows(ccx, table, compressed); });
   if (IsDealt(ccx)) return status;
@@ -250,7 +247,7 @@ Status Define(const RequestContext& ccx, Definition& definition, ServerTable& ta
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = std::move(definition.partitionBy);
   table.orderBy = std::move(definition.orderBy);
-  return KeyOf(table).Check(ccx.journal.get());
+  return PartitionKey(table).Check(ccx.journal.get());
 }
 
 }  // namespace

@@ -57,23 +57,32 @@ const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& forma
 
 const qjVar& RowLayout::AddFormattedVar(const qjVar& source, const FormatRecord& format) {
   constexpr TextView kSuffix = U"_f";
-  const Text name = source.name.substr(0, kLongestName - kSuffix.size()).append(kSuffix);
-  return AddChrVar(name, format.name.empty() ? source.formatWidth : format.width);
+  Text name = source.name.substr(0, kLongestName);
+  // It takes the place of the last characters where there is no room behind them.
+  if (name.size() + kSuffix.size() > kLongestName) name.resize(name.size() - kSuffix.size());
+  return AddChrVar(name.append(kSuffix), format.name.empty() ? source.formatWidth : format.width);
+}
+
+std::span<std::byte> RowWriter::NextField() {
+  if (next == columns->end()) {
+    next = columns->begin();
+    rows.resize(rows.size() + rowLength);
+  }
+  const qjVar& column = *next;
+  ++next;
+  return std::span(rows).last(rowLength).subspan(static_cast<std::size_t>(column.offset),
+                                                 static_cast<std::size_t>(column.length));
 }
 
 RowWriter& RowWriter::Add(double value) {
-  std::memcpy(row.data() + next->offset, &value, sizeof value);
-  ++next;
+  std::memcpy(NextField().data(), &value, sizeof value);
   return *this;
 }
 
 RowWriter& RowWriter::Add(std::string_view text) {
-  const auto width = static_cast<std::size_t>(next->length);
-  std::byte* const field = row.data() + next->offset;
-  const std::size_t length = std::min(text.size(), width);
-  std::memcpy(field, text.data(), length);
-  std::fill_n(field + length, width - length, std::byte{' '});
-  ++next;
+  const std::span<std::byte> field = NextField();
+  const auto bytes = std::as_bytes(std::span(text)).first(std::min(text.size(), field.size()));
+  std::ranges::fill(std::ranges::copy(bytes, field.begin()).out, field.end(), std::byte{' '});
   return *this;
 }
 

@@ -42,20 +42,24 @@ class RowLayout {
   std::size_t length = 0;
 };
 
-// Takes the values of a row in the order of its columns. Texts are cut or padded with blanks.
+// Takes the values of rows, one after the other, each in the order of its columns. Texts are cut or padded
+// with blanks.
 class RowWriter {
  public:
   explicit RowWriter(const RowLayout& layout)
-      : columns(layout.Columns()), next(columns->begin()), row(layout.RowLength()) {}
+      : columns(layout.Columns()), next(columns->end()), rowLength(layout.RowLength()) {}
 
   RowWriter& Add(double value);
   RowWriter& Add(std::string_view text);
-  std::vector<std::byte> Take() { return std::move(row); }
+  std::vector<std::byte> Take() { return std::move(rows); }
 
  private:
+  std::span<std::byte> NextField();
+
   std::shared_ptr<const qjVarList> columns;
   qjVarList::Iterator next;
-  std::vector<std::byte> row;
+  std::size_t rowLength;
+  std::vector<std::byte> rows;
 };
 
 }  // namespace zolt

@@ -225,8 +225,7 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
 TEST_F(ColumnsTest, SeePartitions) {
   const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
   table->partitionBy = U"kind\0";
-  const MemoryLimit& limit = instance->Kept<LoadedTables>().Limit();
-  ASSERT_TRUE(PartitionTable(*table, *CreateLocale(U"en_US"), Collation::RUX, limit, false).Ok());
+  ASSERT_TRUE(PartitionTable(*table, *CreateLocale(U"en_US"), Collation::RUX, false).Ok());
   table->file->liveRows = table->file->LocalRows();
   AskAddColumn(address, "T", U"n", U"n + 1");
   AskAddColumn(address, "T", U"edge", U"edge = __first_in_partition + 2 * __last_in_partition");

@@ -140,6 +140,15 @@ TEST_F(AccessTest, CreatesEmptyTables) {
   EXPECT_EQ(Find("OTHER"), nullptr);
 }
 
+TEST_F(AccessTest, CreatesOneOfTwoTablesWithOneName) {
+  const QJPLIM_ACTION header = MakeHeader(action::createTable, "new");
+  Connection late = Ask(header);
+  Await([&] { return late.HasAnswer(); });  // the name is free
+  EXPECT_TRUE(Create(Ask(header), {}).Ok());
+  late.AnswerChallenge();
+  EXPECT_EQ(late.ReadStatus().status, ZOLT_E_870);
+}
+
 TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
   const auto remove = [&](std::int32_t what, TextView column) {
     QJPLIM_ACTION header = MakeHeader(action::removeTable, "one");

@@ -1,6 +1,7 @@
 // CSV files become tables with the same values.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cstring>
 #include <fstream>
 
@@ -140,6 +141,22 @@ TEST_F(LoadTest, NeedsLittleMemoryForRowsThatOneTextMakesLong) {
     rows += piece.rows;
   }
   EXPECT_EQ(rows, kRows);
+}
+
+TEST_F(LoadTest, NoticesThatAFileChanges) {
+  constexpr std::size_t kRowLength = 16;
+  for (const char* const changed :
+       {"a,b\n1\n2\n3\n4\n", "a,b\n1,x\n\n\n\n\n", "a,b\n1,xxxxx\n", "a,b\nx,x\n2,y\n"}) {
+    std::ofstream(path) << "a,b\n1,x\n2,y\n";
+    const CsvFile file(path, *CreatePuddle(1));
+    std::vector<std::byte> rows(2 * kRowLength);
+    const auto fill = [&] {
+      file.Fill(file.Pieces()[0], std::array<std::size_t, 2>{0, 8}, kRowLength, rows.data());
+    };
+    fill();
+    std::ofstream(path) << changed;
+    EXPECT_THROW(fill(), std::runtime_error) << changed;
+  }
 }
 
 TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {

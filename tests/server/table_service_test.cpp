@@ -90,6 +90,15 @@ TEST_P(TableServiceTest, KeepsTheNamesOfItsOwnTables) {
   }
 }
 
+TEST_P(TableServiceTest, TellsOfAllItsProcesses) {
+  Load("sales");
+  Load("stock");
+  EXPECT_EQ(AskNumRows(address, {"_T_ZOLTMEMORY", U"AllocatedMemory > 0"}), GetParam());
+  EXPECT_EQ(AskNumRows(address, {"_T_TABLEMEMORY", U"Tablename = 'STOCK'"}), GetParam());
+  const Text rows[] = {U"NumberRecords"};
+  EXPECT_EQ(AskSummary(address, {"_T_TABLEMEMORY"}, rows).at(0).sum, 2 * 10);
+}
+
 // Only the worker processes of a grid would need it.
 TEST_P(TableServiceTest, NeedsNoLastWordWhereItDealsTheRows) {
   if (GetParam() == 1) GTEST_SKIP() << "One process deals nothing.";

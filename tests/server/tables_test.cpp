@@ -227,6 +227,25 @@ TEST_F(TablesTest, TakesManyColumns) {
   EXPECT_EQ(Find("WIDE")->columns->FindName(U"COLUMN49999")->offset, 8 * 49'999);
 }
 
+TEST(TablesOfAStranger, AreRefusedByTheClient) {
+  std::unique_ptr<QJListener> listener;
+  ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+  const std::jthread stranger([&] {
+    const auto client = listener->Accept();
+    const auto write = [&](const auto& part) {
+      EXPECT_TRUE(client->WriteAll(std::as_bytes(std::span(&part, 1))).status.Ok());
+    };
+    write(ServerHello());
+    std::array<std::byte, sizeof(QJPLIM_ACTION)> request;
+    EXPECT_TRUE(client->ReadExactly(request).status.Ok());
+    QJPLIM_TABLEINFO table{};
+    table.labelLength = -1;
+    write(std::int32_t{1});  // table
+    write(table);
+  });
+  EXPECT_THROW(AskTables({.port = listener->Port()}), ConnectionLost);
+}
+
 // In the place of one number there may be several.
 TEST_F(TablesTest, CountsTheValuesOfNumericColumns) {
   Start();

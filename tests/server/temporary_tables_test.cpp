@@ -164,7 +164,7 @@ TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
   };
   TableLife& life = *Tables().All().front()->life;
   setLifetime(0.5);
-  EXPECT_FALSE(life.HasLimit());
+  EXPECT_EQ(life.lifetime, 0);  // none
   setLifetime(3600);
   const double end = life.lifetime;
   EXPECT_FALSE(life.IsOver(end));

@@ -35,12 +35,12 @@ class Partitions : public testing::Test {
   Status Group(TextView by, TextView order = {}, bool compress = false) {
     table.partitionBy = by;
     table.orderBy = order;
-    return PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, noLimit, compress);
+    return PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, compress);
   }
   std::vector<double> Sales(std::string_view key) const {
     const Partition* const partition = table.partitions->Find(key);
     if (!partition) return {};
-    const auto rows = RowsOf(*partition, *table.file, noLimit);
+    const auto rows = RowsOf(*partition, *table.file);
     std::vector<double> sales;
     BlockReader reader;
     for (const TableFile::Place& place : rows->Blocks()) {
@@ -94,8 +94,26 @@ TEST_F(Partitions, OrderTheirRows) {
   EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
 }
 
+// In the order, a sign in front of a name isn't part of it.
+TEST_F(Partitions, TakeSignsForPartsOfTheirNames) {
+  RowLayout growth;
+  growth.AddNumVar(U"year");
+  growth.AddNumVar(U"+year");
+  table.columns = growth.Columns();
+  table.file = std::make_shared<TableFile>(growth.RowLength(), noLimit);
+  RowWriter rows(growth);
+  rows.Add(1.0).Add(5.0).Add(2.0).Add(5.0);
+  ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
+  ASSERT_TRUE(Group({U"+year\0", 6}, {U"++year\0-year\0", 13}).Ok());
+  ASSERT_EQ(table.partitions->partitions.size(), 1u);
+  EXPECT_EQ(*reinterpret_cast<const double*>(table.file->Blocks()[0].block->stored.data()), 2);
+}
+
 TEST_F(Partitions, NeedAColumnWithAFormatThatSuitsIt) {
   EXPECT_EQ(Group({U"unknown\0", 8}), ZOLT_E_INVALID_OPTION);
+  Text many;
+  for (int i = 0; i < 1'000'000; ++i) many += {U'm', U'o', U'n', U't', U'h', U'\0'};
+  EXPECT_EQ(Group(many), ZOLT_E_INVALID_OPTION);  // a key that long is none
   const std::pair<const char32_t*, Status> cases[] = {{U"$", ZOLT_E_982}, {U"NOSUCH", ZOLT_E_FORMAT_82E}};
   for (const auto& [format, status] : cases) {
     qjVar column = NumericColumn(U"x");
@@ -130,8 +148,7 @@ TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
   const MemoryLimit limit{.percent = 100, .virtualBytes = pages * 4096 + free};
   table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
-  EXPECT_EQ(PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, limit, false),
-            ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, false), ZOLT_E_MEMORY_LIMIT);
 }
 
 }  // namespace

@@ -1,0 +1,35 @@
+#include "tables/columns/row_layout.h"
+
+#include <gtest/gtest.h>
+
+namespace zolt {
+namespace {
+
+TEST(RowLayout, NamesFormattedColumnsAfterTheirSources) {
+  const struct {
+    std::size_t length;
+    std::size_t kept;
+  } cases[] = {{1, 1}, {30, 30}, {31, 29}, {32, 30}, {40, 30}};
+  for (const auto& [length, kept] : cases) {
+    const qjVar source = CharacterColumn(Text(length, U'x'), 5);
+    RowLayout layout;
+    EXPECT_EQ(layout.AddFormattedVar(source).name, Text(kept, U'x') + U"_f");
+    const qjVar& wide = layout.AddFormattedVar(source, {.name = U"$", .width = 20});
+    EXPECT_EQ(std::pair(wide.offset, wide.length), std::pair(8, std::int64_t{20}));
+    EXPECT_EQ(layout.RowLength(), 8u + 24u);
+  }
+}
+
+TEST(RowWriter, CutsAndPadsTheTextsOfManyRows) {
+  RowLayout layout;
+  layout.AddChrVar(U"name", 3);
+  layout.AddNumVar(U"x");
+  const std::vector<std::byte> rows = RowWriter(layout).Add("a").Add(1.0).Add("long").Add(2.0).Take();
+  ASSERT_EQ(rows.size(), 2 * layout.RowLength());
+  const auto* const text = reinterpret_cast<const char*>(rows.data());
+  EXPECT_EQ(std::string_view(text, 3), "a  ");
+  EXPECT_EQ(std::string_view(text + 16, 3), "lon");
+}
+
+}  // namespace
+}  // namespace zolt
