@@ -5,7 +5,9 @@
 #include <CLI/CLI.hpp>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <thread>
@@ -42,6 +44,16 @@ std::string CheckMode(std::string& mode) {
   const bool isMode = digits <= 3 && mode.find_first_not_of("01234567") == std::string::npos;
   mode.insert(0, 1, '0');
   return isMode ? "" : "This is no mode of a file.";
+}
+
+// A file, as lists of processes show command lines to everybody.
+std::string ReadKey(const std::string& path, std::uint64_t& key) {
+  std::ifstream file(path, std::ios::binary);
+  char bytes[sizeof key + 1];
+  file.read(bytes, sizeof bytes);
+  if (file.gcount() != sizeof key) return path + " doesn't hold 8 bytes.";
+  std::memcpy(&key, bytes, sizeof key);
+  return key == 0 ? path + " holds only zeros." : "";
 }
 
 int Run(const ServerOptions& options) {
@@ -105,6 +117,10 @@ int main(int argc, char** argv) {
                  "Who may read, add tables (w) and administer (x), as for a file: 750, for example")
       ->transform(CLI::Validator(CheckMode, ""))
       ->type_name("MODE");
+  app.add_option("--signing-key",
+                 "File of the 8 bytes that sign requests; without it signed ones are refused")
+      ->check([&options](const std::string& path) { return ReadKey(path, options.signingKey); })
+      ->type_name("FILE");
   const auto seconds = CLI::Range(0, 1'000'000'000).description("");
   app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")->check(seconds);
   app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")

@@ -8,6 +8,7 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "server/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
 #include "tests/server_program.h"
@@ -65,6 +66,25 @@ TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
     EXPECT_EQ(std::ssize(members), processes);
     server.Stop();
     ExpectNothingLeft(members);
+  }
+}
+
+TEST(ProgramTest, ServesRequestsThatItsKeySigned) {
+  const std::string file = testing::TempDir() + "key_" + std::to_string(getpid());
+  std::ofstream(file) << "12345678";
+  const ServerProgram server(1, {"--signing-key", file});
+  std::remove(file.c_str());
+  for (const std::string key : {"12345678", "12345679"}) {
+    std::uint64_t signingKey;
+    std::memcpy(&signingKey, key.data(), sizeof signingKey);
+    const std::string token = MakeToken(signingKey, {.action = action::serverVersion});
+    QJPLIM_ACTION header = MakeHeader(action::serverVersion);
+    header.flags |= flag::isSigned;
+    Connection connection(server.Address());
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    EXPECT_EQ(connection.ReadStatus().status, key == "12345678" ? Status() : ZOLT_E_AUTH_FAILED);
   }
 }
 
