@@ -60,8 +60,10 @@ Status CheckPatience(const RequestContext& ccx) {
 
 Status CheckClient(const RequestContext& ccx) {
   const bool isWatched = !(ccx.header.flags2 & flag2::probeClient);
-  const bool isGone = isWatched ? ccx.client.HasGivenUp() : ccx.client.IsAbandoned();
-  return isGone ? ZOLT_E_CLIENT_IO : Status();
+  if (isWatched) return ccx.client.HasGivenUp() ? ZOLT_E_CLIENT_IO : Status();
+  // No request outlives the server.
+  const bool isOver = ccx.client.IsAbandoned() || ccx.instance.end.reading.stop_requested();
+  return isOver ? ZOLT_E_CLIENT_IO : Status();
 }
 
 Status checkSocketConnection(RequestContext& ccx) {

@@ -115,12 +115,12 @@ std::string WithoutControls(const std::string& text) {
 
 std::string NumberText(double value) {
   if (IsMissing(value)) return NumberToText(value, 2);
+  constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
   const bool isWhole = value == std::trunc(value);
-  const bool isLong = std::abs(value) >= 1e5 && std::abs(value) < 1e15;
+  const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
   char text[64];
-  const int length = isLong || (isWhole && std::abs(value) < 1e15)
-                         ? std::snprintf(text, sizeof text, "%.*f", isWhole ? 0 : 1, value)
-                         : std::snprintf(text, sizeof text, "%.6g", value);
+  const int length = isPlain ? std::snprintf(text, sizeof text, "%.*f", isWhole ? 0 : 1, value)
+                             : std::snprintf(text, sizeof text, "%.6g", value);
   return {text, static_cast<std::size_t>(length)};
 }
 

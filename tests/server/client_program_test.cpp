@@ -44,6 +44,11 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
             "Column  Type    Bytes  Format  Label\n"
             "n       number      8  BEST\n"
             "größe   text        7  $\n");
+  EXPECT_EQ(Run("zolt summary t").text,
+            "Column  Values  Missing  Mean   Std dev  Minimum  Distribution  Maximum\n"
+            "n            2        0   1.5  0.707107        1  █          █        2\n");
+  EXPECT_THAT(Run("zolt column t 'id = 1e15 + n'; zolt summary t id").text,
+              testing::HasSubstr("1000000000000001  █"));
   EXPECT_EQ(Run("zolt drop t").exitCode, 0);
   // Names may hold what gives orders to a terminal.
   const std::string name = " \"$(printf 'a\\033b')\"";

@@ -52,7 +52,9 @@ TEST_F(PatienceTest, EndsWhenTheClientSaysSo) {
 }
 
 TEST_F(PatienceTest, EndsWhenTheServerDoes) {
-  EXPECT_EQ(WorkWhile([&] { instance.end.reading.request_stop(); }), ZOLT_E_CLIENT_IO);
+  const auto end = [&] { instance.end.reading.request_stop(); };
+  EXPECT_EQ(WorkWhile(end, -1, flag2::probeClient), ZOLT_E_CLIENT_IO);
+  EXPECT_EQ(WorkWhile(end), ZOLT_E_CLIENT_IO);
 }
 
 TEST_F(PatienceTest, EndsWithItsTimeAndLeavesClientsAloneThatAskForIt) {
