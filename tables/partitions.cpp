@@ -180,7 +180,7 @@ Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrde
 
 const Partition* PartitionIndex::Find(std::string_view key) const {
   std::string whole(key);
-  whole.resize(std::max(whole.size(), keyLength), ' ');
+  whole.resize(keyLength, ' ');
   const auto found = std::ranges::lower_bound(partitions, whole, {}, &Partition::key);
   return found != partitions.end() && found->key == whole ? &*found : nullptr;
 }

@@ -28,7 +28,7 @@ struct PartitionIndex {
   std::size_t keyLength = 0;
   std::vector<Partition> partitions;  // in the order of their keys
 
-  // Null for a key that no row has. Short keys are filled up with blanks.
+  // Null for a key that no row has. Keys are filled up with blanks or cut to their length.
   const Partition* Find(std::string_view key) const;
 };
 

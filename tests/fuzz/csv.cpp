@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <optional>
 #include <stdexcept>
 #include <vector>
 
@@ -35,9 +36,12 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   static const std::string path = "/proc/self/fd/" + std::to_string(file);
   static const auto threads = CreatePuddle(1);
   if (ftruncate(file, 0) != 0 || pwrite(file, data, size, 0) != static_cast<ssize_t>(size)) std::abort();
+  std::optional<CsvFile> csv;
   try {
-    FillAll(CsvFile(path, *threads));
+    csv.emplace(path, *threads);
   } catch (const std::runtime_error&) {  // what is wrong with the file
+    return 0;
   }
+  FillAll(*csv);  // nothing more can be wrong
   return 0;
 }

@@ -76,10 +76,10 @@ TEST_F(Partitions, GroupRowsByTheTextsOfTheirColumns) {
   }
 }
 
-TEST_F(Partitions, FillShortKeysWithBlanks) {
+TEST_F(Partitions, AreFoundByKeysOfAnyLength) {
   Add("a", 1, 3);
   ASSERT_TRUE(Group({U"region\0", 7}).Ok());
-  EXPECT_EQ(Sales("a"), (Values{3}));
+  for (const char* key : {"a", "a    ", "a         "}) EXPECT_EQ(Sales(key), (Values{3}));
   EXPECT_EQ(Sales("A"), Values());
 }
 
