@@ -17,15 +17,9 @@ namespace {
 
 constexpr std::uint32_t kAllTablesSigned = 0x2000000;  // in flags, beside isSigned
 
-bool IsOneOf(std::int32_t action, std::initializer_list<std::int32_t> actions) {
-  return std::ranges::find(actions, action) != actions.end();
-}
-
-// Some actions give a table only of groups, most give none.
-bool CanGiveTable(const RequestContext& ccx) {
-  const std::int32_t action = ccx.header.action;
-  return IsOneOf(action, {42, 48, 52, 54, 56, 59, 62, 65, 68, 72, 79, 80, 81, 82, 93, 94}) ||
-         (IsByGroup(ccx) && IsOneOf(action, {8, 22, 29, 33, 75}));
+Status CheckResult(const RequestContext& ccx, GivesTable result) {
+  const bool isTable = result == GivesTable::Always || (result == GivesTable::OfGroups && IsByGroup(ccx));
+  return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_SUMMARY_865;
 }
 
 // The same table in all processes, though others may drop it and load another one of the name.
@@ -108,7 +102,7 @@ Status ChoosePartition(RequestContext& ccx) {
   return {};
 }
 
-Status BindTable(RequestContext& ccx, TableUse use) {
+Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   const std::string_view name = ccx.header.TableName();
   if (IsAboutServer(name)) {
     ccx.work.table = MakeStatisticsTable(ccx, name);
@@ -116,7 +110,7 @@ Status BindTable(RequestContext& ccx, TableUse use) {
     RETURN_IF_FAILED(FindTable(ccx, name));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
-  if (ccx.header.flags2 & flag2::resultAsTable && !CanGiveTable(ccx)) return ZOLT_E_SUMMARY_865;
+  RETURN_IF_FAILED(CheckResult(ccx, result));
   if (use == TableUse::Change) RETURN_IF_FAILED(HoldTable(ccx));
   ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(ChoosePartition(ccx));
@@ -126,17 +120,19 @@ Status BindTable(RequestContext& ccx, TableUse use) {
   });
 }
 
-// A signed request needs a grant for every table.
+// A signed request needs a grant for every table. The General reads it alone.
 Status ReadGrant(RequestContext& ccx) {
-  constexpr std::int32_t kReading = 16;
+  ccx.client.Write(std::int32_t{0});
+  if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
   const std::string& name = ccx.work.table->name;
-  ccx.client.Write(std::array<std::int32_t, 4>{0, 0, kReading, static_cast<std::int32_t>(name.size())});
+  ccx.client.Write(std::array{0, action::fetchRows, static_cast<std::int32_t>(name.size())});
   ccx.client.WriteBytes(name);
   std::int32_t length;
   std::string token;
   RETURN_IF_FAILED(ccx.client.Read(length));
   RETURN_IF_FAILED(ccx.client.Read(token, length));
-  return VerifySignature(ccx, token, kReading, name, ccx.work.grant);
+  return VerifySignature(ccx, token, action::fetchRows, name, ccx.work.grant);
 }
 
 // So that the answer names the table that is missing.
@@ -157,10 +153,11 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name) {
   }
   ccx.work.file = ccx.work.table->file;
   if (ccx.work.table->isTemporary) return {};
-  return Agreed(ccx, [&] {
-    RETURN_IF_FAILED(isSigned ? ReadGrant(ccx) : AskForKey(ccx, ccx.work.table->Right(0)));
-    return CompileClause(ccx);
-  });
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx) : AskForKey(ccx, ccx.work.table->Right(0)); }));
+  if (!isSigned) return {};
+  ShareGrant(ccx);
+  return Agreed(ccx, [&] { return CompileClause(ccx); });
 }
 
 Status BindFurtherTables(RequestContext& ccx) {
@@ -175,27 +172,27 @@ Status BindFurtherTables(RequestContext& ccx) {
 }
 
 TableUse UseToUndo(std::int32_t action) {
-  constexpr std::int32_t kAddTableToo = 3;  // another name for the same
-  if (action == action::computedColumn) return TableUse::Change;
-  return IsOneOf(action, {action::addTable, kAddTableToo}) ? TableUse::Modify : TableUse::None;
+  switch (action) {
+    case action::computedColumn: return TableUse::Change;
+    case action::addTable:
+    case action::addQJZUDTable: return TableUse::Modify;
+    default: return TableUse::None;
+  }
 }
-
-bool HasMarks(const Work& work) { return work.file->Marks() != nullptr; }
 
 }  // namespace
 
-Status CheckAccess(RequestContext& ccx, TableUse use) {
+Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
   if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
   const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
   if (use == TableUse::None || (!needsTable && ccx.header.TableName().empty())) return {};
-  RETURN_IF_FAILED(BindTable(ccx, use));
+  RETURN_IF_FAILED(BindTable(ccx, use, result));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});
 
   const double now = qjzdttme();
   ccx.work.table->life->lastUsed = now;
   for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
-  if (ccx.Grid().Maximum(HasMarks(ccx.work)) != 0) ccx.header.flags2 |= flag2::hasRowMarks;
   return {};
 }
 

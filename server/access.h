@@ -17,8 +17,11 @@ enum class TableUse {
   Undo,    // what undoing the action takes that the request names; most can't be undone
 };
 
+// Whether an action can give its result as a table of the server, for requests that want nothing else.
+enum class GivesTable { Never, OfGroups, Always };
+
 // Binds the table to `ccx.work` and tells the client that it may go on. A failure is left to the caller to
 // reply.
-Status CheckAccess(RequestContext& ccx, TableUse use);
+Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
 
 }  // namespace zolt

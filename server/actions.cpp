@@ -22,7 +22,7 @@ constexpr Action kActions[] = {
     {action::dropTable, "DropTable", Counted, DropTable, TableUse::Modify},
     {action::terminate, "Terminate", Free, Terminate},
     {action::tableInfo, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look, FromGeneral},
-    {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral},
+    {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral, GivesTable::OfGroups},
     {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
     {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
@@ -39,8 +39,9 @@ constexpr Action kActions[] = {
     {action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables},
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
     {action::createTable, "", Counted, CreateTable},
-    {action::compress, "Compress", Counted, CompressUncompress, TableUse::Read},
-    {action::uncompress, "Uncompress", Counted, CompressUncompress, TableUse::Read},
+    {action::compress, "Compress", Counted, CompressUncompress, TableUse::Read, FromAll, GivesTable::Always},
+    {action::uncompress, "Uncompress", Counted, CompressUncompress, TableUse::Read, FromAll,
+     GivesTable::Always},
 };
 
 }  // namespace

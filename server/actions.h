@@ -24,6 +24,7 @@ struct Action {
   Status (*run)(RequestContext& ccx);
   TableUse use = TableUse::None;  // of the table that the request names
   Reply reply = Reply::FromAll;
+  GivesTable result = GivesTable::Never;
 };
 
 // For a code that stands for nothing an action without a name, which tells so.

@@ -47,7 +47,7 @@ Status RunAction(RequestContext& ccx, const Action& action) {
   RETURN_IF_FAILED(ConnectWorkers(ccx));
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   ccx.started = std::chrono::steady_clock::now();
-  RETURN_IF_FAILED(CheckAccess(ccx, action.use));
+  RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result));
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   return action.run(ccx);
 }

@@ -151,7 +151,6 @@ inline constexpr std::uint32_t clientLocale = 0x200;
 inline constexpr std::uint32_t resultAsTable = 0x400;  // a temporary one, whose name the client gets
 inline constexpr std::uint32_t timePhases = 0x800;     // and show them in the action log
 inline constexpr std::uint32_t handOverKeys = 0x1000;  // of the new table
-inline constexpr std::uint32_t hasRowMarks = 0x4000;
 inline constexpr std::uint32_t debugTable = 0x200000;
 inline constexpr std::uint32_t groupBySpecification = 0x400000;
 inline constexpr std::uint32_t multiTable = 0x800000;

@@ -13,7 +13,7 @@ struct RowCount {
 };
 
 Status CountRows(RequestContext& ccx, std::int64_t& rows) {
-  if (!ccx.work.clause && !(ccx.header.flags2 & flag2::hasRowMarks)) {
+  if (!ccx.work.clause) {
     rows = ccx.work.file->liveRows;
     return {};
   }

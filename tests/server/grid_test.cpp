@@ -209,15 +209,21 @@ TEST_F(GridTablesTest, RefusesARequestForWhichAWorkerHasNoThread) {
 // A client with a connection to every process, the General's being the last.
 class DirectClient {
  public:
-  DirectClient(const ServerAddress& server, QJPLIM_ACTION header) : general(server) {
+  DirectClient(const ServerAddress& server, QJPLIM_ACTION header, const std::string& token = {})
+      : general(server) {
     header.flags &= ~flag::readByGeneral;
     general.Write(header);
+    if (!token.empty()) WriteToken(token);
     const auto workers = general.Read<std::int32_t>();
     for (const auto port : general.Read<std::vector<std::int32_t>>(workers + 1)) {
       if (port != 0) captains.push_back(QJSocket::Connect(server.host, static_cast<std::uint16_t>(port)));
     }
   }
 
+  void WriteToken(const std::string& token) {
+    general.Write(static_cast<std::int32_t>(token.size()));
+    general.Write(std::as_bytes(std::span(token)));
+  }
   template <typename Record>
   void WriteToAll(const Record& record) {
     general.Write(record);
@@ -297,6 +303,36 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   EXPECT_EQ(client.general.Read<std::int64_t>(), 1 + 2 + 3);
   for (const auto& captain : client.captains) {
     EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0));  // the right
+  }
+}
+
+// One proof is enough, though all processes keep to it.
+TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  for (const char* name : {"ROWS", "MORE"}) {
+    TableUpload(address, name, *layout.Columns(), {.recordLength = 8}).Finish();
+  }
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "ROWS");
+  header.flags |= flag::isSigned | 0x2000000;  // for all of its tables
+  header.flags2 |= flag2::multiTable;
+  DirectClient client(address, header, MakeToken(kSigningKey, {.action = action::numRows}));
+  QJPLIM_MULTITABLE tables{};
+  tables.namesLength = 5;
+  client.WriteToAll(tables);
+  client.WriteToAll(std::array{'M', 'O', 'R', 'E', '\0'});
+  for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
+  client.general.AnswerChallenge(0);
+
+  const auto question = static_cast<std::int32_t>(ZOLT_E_988.Code());
+  EXPECT_THAT((client.general.Read<std::array<std::int32_t, 5>>()),
+              ElementsAre(question, 0, 0, action::fetchRows, 4));
+  EXPECT_EQ(client.general.Read<std::string>(4), "MORE");
+  client.WriteToken(MakeToken(kSigningKey, {.action = action::fetchRows, .rowFilter = U"x > 1"}));
+  client.general.Expect();
+  client.general.Expect();
+  for (const auto& captain : client.captains) {
+    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0, 0, question, 0, 0));
   }
 }
 
