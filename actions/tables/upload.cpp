@@ -7,6 +7,7 @@
 
 #include "actions/tables/deal_rows.h"
 #include "actions/tables/wire.h"
+#include "runtime/host/clock.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "threads/tables.h"
@@ -269,6 +270,7 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
     RETURN_IF_FAILED(
         Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
   }
+  if (!(definition.flags & upload::timesGiven)) table.modified = qjzdttme();
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });
 }

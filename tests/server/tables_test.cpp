@@ -8,6 +8,7 @@
 
 #include "actions/tables/wire.h"
 #include "client/statistics.h"
+#include "runtime/host/clock.h"
 #include "runtime/varlist/blob.h"
 #include "tests/server/server_fixture.h"
 #include "tests/server/small_tables.h"
@@ -144,6 +145,30 @@ TEST_F(TablesTest, GivesBackWhatAClientNotedOnAColumn) {
   TableUpload(address, "ROWS", columns, {.recordLength = 8}).Finish();
   const QJPLIM_COLINFO info = AskColumnInfo(address, "ROWS").at(0).record;
   EXPECT_EQ(std::pair(info.attributeA, info.attributeC), std::pair(21, 23));
+}
+
+// A client that moves a table knows its times; any other has changed it until its last row.
+TEST_F(TablesTest, KnowsWhenATableHasChanged) {
+  Start();
+  TableUpload upload = Begin("new");
+  const double begun = qjzdttme();
+  upload.Finish();
+  EXPECT_LE(Find("NEW")->created, begun);
+  EXPECT_GE(Find("NEW")->modified, begun);
+
+  QJPLIM_ACTION header = MakeHeader(action::addTable, "MOVED");
+  header.value1 = 1000;
+  header.value2 = 2000;
+  Connection connection = BeginByHand(header);
+  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
+  connection.Write(static_cast<std::int64_t>(list.size()));
+  connection.Write(std::span(list));
+  connection.Write(std::int64_t{0});
+  connection.Write(std::array{kUtf8, kRecordLength, std::int32_t{upload::timesGiven}, 0, 0});
+  connection.Write(std::array<std::int32_t, 3>{});  // no rows, and all is well
+  connection.Expect();
+  EXPECT_EQ(Find("MOVED")->created, 1000);
+  EXPECT_EQ(Find("MOVED")->modified, 2000);
 }
 
 TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
