@@ -94,17 +94,19 @@ Text Number(const std::vector<JournalLine>& lines) {
 
 bool IsPartOfName(QJChar character) { return character == U'_' || IsInClass(character, character::alnum); }
 
-// Whoever knows the name of a temporary table may use it.
+// Whoever knows the name of a temporary table may use it, in any case.
 Text MaskTemporaryNames(TextView line) {
   constexpr TextView kBeginning = U"_T_";
+  const auto isSame = [](QJChar a, QJChar b) { return FoldCase(a) == FoldCase(b); };
   Text masked;
   for (;;) {
-    const std::size_t at = line.find(kBeginning);
-    masked += line.substr(0, at);
-    if (at == TextView::npos) return masked;
+    const auto* const at =
+        std::search(line.begin(), line.end(), kBeginning.begin(), kBeginning.end(), isSame);
+    masked.append(line.begin(), at);
+    if (at == line.end()) return masked;
     const bool isWithinName = !masked.empty() && IsPartOfName(masked.back());
-    masked += kBeginning;
-    line.remove_prefix(at + kBeginning.size());
+    masked.append(at, kBeginning.size());
+    line = {at + kBeginning.size(), line.end()};
     if (isWithinName) continue;
     masked += U"XXXX";
     line = {std::ranges::find_if_not(line, IsPartOfName), line.end()};

@@ -212,7 +212,13 @@ TEST_F(ActionLogTest, HidesTheNamesOfTemporaryTables) {
     QJPLIM_ACTION header = MakeHeader(kNumRows, "_t_5a_3f");
     FillField(header.firstColumn, U"MAX_T_5");
     EXPECT_TRUE(Ask(header).ReadStatus().status.Failed());
-    const std::string line = Lines().at(0);
+    header.flags |= flag::isSigned;  // its name is logged as it came
+    Connection forger = Ask(header);
+    forger.Write(std::int32_t{0});
+    EXPECT_EQ(forger.ReadStatus().status, ZOLT_E_AUTH_FAILED);
+    const auto lines = Lines();
+    EXPECT_EQ(lines.at(1).find("5a") != std::string::npos, isShown);
+    const std::string& line = lines.at(0);
     EXPECT_EQ(line.find("5A") != std::string::npos, isShown);
     EXPECT_THAT(line, HasSubstr(isShown ? "\"name=_T_5A_3F\"" : "Table \"_T_XXXX\" was"));
     EXPECT_THAT(line, HasSubstr("\"XVar=MAX_T_5\""));
