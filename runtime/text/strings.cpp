@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <random>
 
 #include "host/api/language.h"
 
@@ -44,7 +45,12 @@ bool CheckNameInList(TextView name, TextView list) {
 }
 
 std::size_t HashName(TextView name) {
-  std::uint64_t hash = 0xCBF29CE484222325;
+  // Who could foresee the hashes would choose names that all meet in one place.
+  static const std::uint64_t seed = [] {
+    std::random_device random;
+    return std::uint64_t{random()} << 32 | random();
+  }();
+  std::uint64_t hash = seed;
   for (const QJChar character : TrimRight(name)) hash = (hash ^ FoldCase(character)) * 0x100000001B3;
   return hash ^ hash >> 32;
 }
