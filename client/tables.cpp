@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/api/files.h"
 #include "runtime/host/keys.h"
 #include "runtime/varlist/blob.h"
 
@@ -18,14 +19,22 @@ TableDescription ReadTable(Connection& connection) {
   return table;
 }
 
-// Keeps the keys of a new table where its name tells others to look for them.
+// Keeps a key of a new table where its name tells others to look for it. Whatever the server names, no file
+// that somebody has written goes for it.
+Status KeepKey(const ProtectionEntry& entry, int right) {
+  std::int64_t bytes = 0;
+  if (entry.name.empty()) return {};
+  const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
+  return isTaken ? ZOLT_E_REQUEST_80D : WriteKey(entry, right);
+}
+
 void ReceiveKeys(Connection& connection) {
   Status status;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
     entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
     entry.key = connection.Read<std::uint64_t>();
-    if (!entry.name.empty()) KeepFirst(status, WriteKey(entry, right));
+    KeepFirst(status, KeepKey(entry, right));
   }
   connection.Write(status.Code());
 }

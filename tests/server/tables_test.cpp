@@ -252,23 +252,72 @@ TEST_F(TablesTest, TakesManyColumns) {
   EXPECT_EQ(Find("WIDE")->columns->FindName(U"COLUMN49999")->offset, 8 * 49'999);
 }
 
-TEST(TablesOfAStranger, AreRefusedByTheClient) {
+// Something that answers like a server, but says what it likes.
+class Stranger {
+ public:
+  explicit Stranger(std::function<void(Stranger&)> speak) {
+    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+    thread = std::jthread([this, speak = std::move(speak)] {
+      client = listener->Accept();
+      Write(ServerHello());
+      Read<QJPLIM_ACTION>();
+      speak(*this);
+      client.reset();
+    });
+  }
+
+  ServerAddress Address() const { return {.port = listener->Port()}; }
+  template <typename Record>
+  void Write(const Record& record) {
+    EXPECT_TRUE(client->WriteAll(std::as_bytes(std::span(&record, 1))).status.Ok());
+  }
+  template <typename Record>
+  Record Read() {
+    Record record{};
+    EXPECT_TRUE(client->ReadExactly(std::as_writable_bytes(std::span(&record, 1))).status.Ok());
+    return record;
+  }
+
+ private:
   std::unique_ptr<QJListener> listener;
-  ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
-  const std::jthread stranger([&] {
-    const auto client = listener->Accept();
-    const auto write = [&](const auto& part) {
-      EXPECT_TRUE(client->WriteAll(std::as_bytes(std::span(&part, 1))).status.Ok());
-    };
-    write(ServerHello());
-    std::array<std::byte, sizeof(QJPLIM_ACTION)> request;
-    EXPECT_TRUE(client->ReadExactly(request).status.Ok());
+  std::unique_ptr<QJSocket> client;
+  std::jthread thread;
+};
+
+TEST(Strangers, GetNoClientToTrustTheirNumbers) {
+  const Stranger stranger([](Stranger& self) {
     QJPLIM_TABLEINFO table{};
     table.labelLength = -1;
-    write(std::int32_t{1});  // table
-    write(table);
+    self.Write(std::int32_t{1});  // table
+    self.Write(table);
   });
-  EXPECT_THROW(AskTables({.port = listener->Port()}), ConnectionLost);
+  EXPECT_THROW(AskTables(stranger.Address()), ConnectionLost);
+}
+
+TEST(Strangers, GetNoClientToReplaceItsFiles) {
+  const std::string letter = testing::TempDir() + "letter" + std::to_string(getpid());
+  std::ofstream(letter) << "Dear";
+  {
+    const Stranger stranger([&](Stranger& self) {
+      self.Write(std::array<std::int32_t, 2>{});  // asks for a key without a name
+      self.Read<std::uint64_t>();
+      self.Write(std::int32_t{0});
+      for (int right = 0; right < 3; ++right) {
+        self.Write(static_cast<std::int32_t>(letter.size()));
+        for (const QJChar character : FromAscii(letter)) self.Write(character);
+        self.Write(std::uint64_t{7});
+      }
+      EXPECT_EQ(Status(self.Read<std::uint32_t>()), ZOLT_E_REQUEST_80D);
+    });
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    EXPECT_THROW(TableUpload(stranger.Address(), "t", *layout.Columns(), {.recordLength = 8}).Finish(),
+                 ConnectionLost);
+  }
+  std::string text;
+  std::ifstream(letter) >> text;
+  EXPECT_EQ(text, "Dear");
+  std::remove(letter.c_str());
 }
 
 // In the place of one number there may be several.
