@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "actions/tables/statistics_tables.h"
 #include "runtime/host/clock.h"
@@ -135,12 +134,6 @@ Status ReadGrant(RequestContext& ccx) {
   return VerifySignature(ccx, token, action::fetchRows, name, ccx.work.grant);
 }
 
-// So that the answer names the table that is missing.
-void NameInHeader(QJPLIM_ACTION& header, std::string_view name) {
-  std::memset(header.tableName, 0, sizeof header.tableName);
-  std::copy_n(name.begin(), std::min(name.size(), sizeof header.tableName), header.tableName);
-}
-
 Status BindFurtherTable(RequestContext& ccx, const std::string& name) {
   const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
   const Status found = FindTable(ccx, name);
@@ -148,7 +141,8 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name) {
     ccx.client.Write((isSigned ? ZOLT_E_988 : ZOLT_E_8BC).Code());  // a question follows
   }
   if (found.Failed()) {
-    NameInHeader(ccx.header, name);
+    std::ranges::fill(ccx.header.tableName, '\0');
+    FillField(ccx.header.tableName, name);  // the answer names the table that is missing
     return found;
   }
   ccx.work.file = ccx.work.table->file;

@@ -15,8 +15,7 @@ constexpr std::int32_t kNoPartitions = -1;
 
 QJPLIM_DISTRIBUTIONINFO DescribeProcess(const RequestContext& ccx) {
   QJPLIM_DISTRIBUTIONINFO info{};
-  const std::string name = ccx.instance.grid.ProcessorName();
-  std::copy_n(name.begin(), std::min(name.size(), sizeof info.host - 1), info.host);
+  FillField(info.host, ccx.instance.grid.ProcessorName().substr(0, sizeof info.host - 1));
   const PartitionIndex* const index = ccx.work.table->partitions.get();
   info.partitions = index ? static_cast<std::int32_t>(index->partitions.size()) : kNoPartitions;
   info.rows = CountLiveRows(*ccx.work.file);
