@@ -189,6 +189,33 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
 }
 
+// Whatever an action does with the rows of one partition, it must not look for those of others among them.
+TEST_P(TableServiceTest, TakesTheKeyOfAPartitionInEveryRequest) {
+  TableUpload upload(address, "sales", *layout.Columns(),
+                     {.recordLength = kRecordLength, .partitionBy = {U"name\0", 5}});
+  for (const char* name : {"a", "b", "c", "d"}) upload.Send(RowWriter(layout).Add(1.0).Add(name).Take());
+  upload.Finish();
+  AskAddColumn(address, "sales", U"sum", U"retain sum 0; sum = sum + id");
+  for (const std::int32_t action :
+       {action::numRows, action::columnInfo, action::tableInfo, action::sortOrderInfo, action::partitionInfo,
+        action::distributionInfo, action::checkWritePerm, action::compress, action::setTableLifetime}) {
+    for (const TextView where : {U"", U"sum > 0"}) {
+      SCOPED_TRACE(action);
+      QJPLIM_ACTION header = MakeHeader(action, "sales");
+      header.flags2 |= flag2::partitionKey;
+      header.whereLength = static_cast<std::int32_t>(where.size());
+      Connection connection = Ask(header);
+      connection.WriteText(where);
+      connection.Write(std::int32_t{1});
+      connection.Write('c');
+      connection.ProveRight();
+      connection.Expect();
+      EXPECT_THROW(for (;;) connection.Read<char>(), ConnectionLost);
+      ExpectService();
+    }
+  }
+}
+
 TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
   Load("sales");
   Connection connection = Ask(MakeHeader(action::distributionInfo, "sales"));
