@@ -126,6 +126,19 @@ std::int64_t skMemTNScan(const QJChar* data, std::int64_t count, QJChar value) {
   return Place(View(data, count).find_first_not_of(value));
 }
 
+void ANDBytes(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* target, std::int32_t count) {
+  for (std::int32_t i = 0; i < count; ++i) target[i] = a[i] & b[i];
+}
+void ORBytes(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* target, std::int32_t count) {
+  for (std::int32_t i = 0; i < count; ++i) target[i] = a[i] | b[i];
+}
+void XORBytes(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* target, std::int32_t count) {
+  for (std::int32_t i = 0; i < count; ++i) target[i] = a[i] ^ b[i];
+}
+void NOTBytes(const std::uint8_t* source, std::uint8_t* target, std::int32_t count) {
+  for (std::int32_t i = 0; i < count; ++i) target[i] = static_cast<std::uint8_t>(~source[i]);
+}
+
 std::uint32_t skUnsup() { return zolt::QJ_E_MISC_004.Code(); }
 
 std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separator, std::int32_t count, ...) {

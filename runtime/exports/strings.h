@@ -30,6 +30,14 @@ ZOLT_EXPORT std::int32_t skMemTNot(zolt::QJChar value, const zolt::QJChar* data,
 ZOLT_EXPORT std::int64_t skMemScan(const void* data, std::int64_t count, std::int32_t value);
 ZOLT_EXPORT std::int64_t skMemNScan(const void* data, std::int64_t count, std::int32_t value);
 ZOLT_EXPORT std::int64_t skMemTNScan(const zolt::QJChar* data, std::int64_t count, zolt::QJChar value);
+// `count` bytes of two areas into a third one, which may be one of them.
+ZOLT_EXPORT void ANDBytes(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* target,
+                          std::int32_t count);
+ZOLT_EXPORT void ORBytes(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* target,
+                         std::int32_t count);
+ZOLT_EXPORT void XORBytes(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* target,
+                          std::int32_t count);
+ZOLT_EXPORT void NOTBytes(const std::uint8_t* source, std::uint8_t* target, std::int32_t count);
 ZOLT_EXPORT std::uint32_t skUnsup();  // the status of what this build can't do
 
 // Joins `count` pairs of a text and its 64-bit length, with a separator between them unless it is 65535. What

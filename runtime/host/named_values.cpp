@@ -13,6 +13,8 @@ namespace {
 
 using namespace std::string_view_literals;
 
+bool CanHold(TextView name) { return Exported_QJHandle != nullptr && !name.empty(); }
+
 void Trace(std::string_view function, TextView name, std::string_view format, MessageArgument value) {
   if (!Exported_QJHandle->NamedValueExists(U"OSENV.ULB_QJNR_DEBUG")) return;
   const Text shown = qjzFormat(format, {value});
@@ -46,7 +48,7 @@ Text Option(const QJHandle& host, TextView name) {
 }
 
 Text qjnrtget(TextView name) {
-  if (Exported_QJHandle == nullptr) return {};
+  if (!CanHold(name)) return {};
   Text value;
   (void)Check("qjNameValueGet", "qjnrtget", name, Get(name, value));  // the caller gets the fallback
   Trace("qjnrtget", name, "'%s'", value);
@@ -54,7 +56,7 @@ Text qjnrtget(TextView name) {
 }
 
 double qjnrdget(TextView name, double fallback) {
-  if (Exported_QJHandle == nullptr) return fallback;
+  if (!CanHold(name)) return fallback;
   double value = fallback;
   (void)Check("qjNameValueGet", "qjnrdget", name, Get(name, value));  // the caller gets the fallback
   Trace("qjnrdget", name, "%20g", value);
@@ -62,7 +64,7 @@ double qjnrdget(TextView name, double fallback) {
 }
 
 std::int64_t qjnrlget(TextView name, std::int64_t fallback) {
-  if (Exported_QJHandle == nullptr) return fallback;
+  if (!CanHold(name)) return fallback;
   std::int64_t value = fallback;
   if (Get(name, value) == QJ_E_NAMEVALUE_264) {
     const Text text = qjnrtget(name);
@@ -79,19 +81,19 @@ std::int64_t qjnrlget(TextView name, std::int64_t fallback) {
 }
 
 Status qjnrtset(TextView name, TextView value) {
-  if (Exported_QJHandle == nullptr) return {};
+  if (!CanHold(name)) return {};
   Trace("qjnrtset", name, "'%s'", value);
   return Check("qjNameValueSet", "qjnrtset", name, Exported_QJHandle->SetNamedValue(name, Text(value)));
 }
 
 Status qjnrdset(TextView name, double value) {
-  if (Exported_QJHandle == nullptr) return {};
+  if (!CanHold(name)) return {};
   Trace("qjnrdset", name, "%20g", value);
   return Check("qjNameValueSet", "qjnrdset", name, Exported_QJHandle->SetNamedValue(name, value));
 }
 
 Status qjnrlset(TextView name, std::int64_t value) {
-  if (Exported_QJHandle == nullptr) return {};
+  if (!CanHold(name)) return {};
   const Status status = Exported_QJHandle->SetNamedValue(name, value);
   if (status == QJ_E_NAMEVALUE_264) return qjnrtset(name, FromAscii(std::to_string(value)));
   Trace("qjnrlset", name, "%lli", value);
@@ -124,7 +126,7 @@ std::int64_t qjnrstol(TextView text) {
 std::int64_t qjnrlimit(TextView name, std::int64_t limit) {
   constexpr std::int64_t kUnreadable = -666;
   constexpr std::int64_t kInstead = 100;
-  if (Exported_QJHandle == nullptr) return limit;
+  if (!CanHold(name)) return limit;
   if (Exported_QJHandle->NamedValueExists(name)) {
     const std::int64_t before = qjnrlget(name, kUnreadable);
     limit = std::max<std::int64_t>((before == kUnreadable ? kInstead : before) - 1, -1);

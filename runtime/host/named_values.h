@@ -1,5 +1,6 @@
 // Typed access to the host's named values. Names that are missing have the caller's fallback; without a host
-// all are missing. What fails for another reason is reported in the host's journal.
+// all are missing, and an empty name always is. What fails for another reason is reported in the host's
+// journal.
 //
 // While the named value "OSENV.ULB_QJNR_DEBUG" exists, the journal shows every access.
 #pragma once

@@ -1,7 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <string>
+#include <thread>
+#include <vector>
 
+#include "runtime/exports/atomics.h"
 #include "runtime/exports/characters.h"
 #include "runtime/exports/named_values.h"
 #include "runtime/exports/strings.h"
@@ -79,6 +84,68 @@ TEST(ExportedStrings, GiveAllCasesOneForm) {
   EXPECT_EQ(largest.substr(0, 10), U"\u0131\u0131\u0131\u0131\u212A\u212A\u212A\u03BC\u03BC-");
 }
 
+TEST(ExportedStrings, CombineBytes) {
+  using Bytes = std::array<std::uint8_t, 2>;
+  const Bytes a{0b1100, 0xFF}, b{0b1010, 0x0F};
+  Bytes result;
+  ::ANDBytes(a.data(), b.data(), result.data(), 2);
+  EXPECT_EQ(result, (Bytes{0b1000, 0x0F}));
+  ::ORBytes(a.data(), b.data(), result.data(), 2);
+  EXPECT_EQ(result, (Bytes{0b1110, 0xFF}));
+  ::XORBytes(a.data(), b.data(), result.data(), 1);
+  EXPECT_EQ(result, (Bytes{0b0110, 0xFF}));
+  ::NOTBytes(result.data(), result.data(), 2);
+  EXPECT_EQ(result, (Bytes{0xF9, 0}));
+}
+
+TEST(ExportedAtomics, ChangeAWord) {
+  std::int64_t word = 9;
+  EXPECT_EQ(::qjAtomicInit(&word, 1), 0);
+  EXPECT_EQ(::qjAtomicAdd(&word, -1), 0);
+  EXPECT_EQ(::qjAtomicSet(&word, 1, 5), 0);
+  EXPECT_EQ(::qjAtomicSet(&word, 0, 6), 1);
+  EXPECT_EQ(::qjAtomicOr(&word, 9), 15);
+  EXPECT_EQ(::qjAtomicAnd(&word, 3), 3);
+  EXPECT_EQ(word, 3);
+}
+
+// Each node is always either on the stack or with one thread.
+TEST(ExportedAtomics, LoseNoNodeOfAStack) {
+  constexpr int kThreads = 8, kRounds = 20'000;
+  struct Node {
+    std::int64_t uses;
+    void* next;
+  };
+  constexpr std::int64_t kLink = offsetof(Node, next);
+  std::array<Node, 5> nodes{};
+  std::uintptr_t head = 0;
+  EXPECT_EQ(::qjAStackPop(&head, kLink), nullptr);
+  void* before = nullptr;
+  for (Node& node : nodes) EXPECT_EQ(::qjAStackPush(&head, &node, kLink), std::exchange(before, &node));
+  {
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < kThreads; ++thread) {
+      threads.emplace_back([&] {
+        for (int uses = 0; uses < kRounds;) {
+          Node* const node = static_cast<Node*>(::qjAStackPop(&head, kLink));
+          if (!node) continue;
+          ++node->uses;
+          ++uses;
+          ::qjAStackPush(&head, node, kLink);
+        }
+      });
+    }
+  }
+  std::int64_t uses = 0;
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    Node* const node = static_cast<Node*>(::qjAStackPop(&head, kLink));
+    ASSERT_NE(node, nullptr);
+    uses += std::exchange(node->uses, 0);
+  }
+  EXPECT_EQ(uses, kThreads * kRounds);
+  EXPECT_EQ(head, 0u);
+}
+
 TEST(ExportedCharacters, FallIntoClasses) {
   EXPECT_TRUE(::qjnlsisdigit(0x660) && !::qjnlsisdigit(0xFF21) && ::qjnlsisxdigit(0xFF21));
   EXPECT_TRUE(::qjnlsisxdigit('f') && !::qjnlsisxdigit('g') && ::qjnlsisxdigit('0'));
@@ -99,6 +166,8 @@ TEST(ExportedNamedValues, EndTheirTexts) {
   EXPECT_EQ(::qjnrcget(U"name", 0, bytes, 8), 5);
   EXPECT_STREQ(bytes, "value");
   EXPECT_EQ(::qjnrlook(U"name", 0, 1, U"OTHER", 2, U"VALUE", 3, nullptr), 3);
+  EXPECT_EQ(::qjnrlset(nullptr, 0, 5), 0u);
+  EXPECT_EQ(::qjnrlget(nullptr, 0, 6), 6);
   Exported_QJHandle = nullptr;
 }
 
