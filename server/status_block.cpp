@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <utility>
 
 namespace zolt {
 
@@ -18,23 +20,40 @@ std::string MakeName() {
 }  // namespace
 
 StatusBlock::StatusBlock() : name(MakeName()) {
-  shm_unlink(name.c_str());  // of an earlier process with this number that couldn't clean up
-  const int shared = shm_open(name.c_str(), O_RDWR | O_CREAT | O_EXCL, 0644);
-  if (shared < 0) return;
+  // Whoever started this process may have made the block to read it. One that tells a port was left by an
+  // earlier process with this number.
+  if (Map(O_RDWR) && block->port == 0) return;
+  Unmap();
+  shm_unlink(name.c_str());
+  isOurs = Map(O_RDWR | O_CREAT | O_EXCL);
+}
+
+StatusBlock::~StatusBlock() {
+  Unmap();
+  Unlink();
+}
+
+bool StatusBlock::Map(int mode) {
+  const int shared = shm_open(name.c_str(), mode, 0644);
+  if (shared < 0) return false;
+  struct stat found {};
   void* address = MAP_FAILED;
-  // With memory behind it: a write without any would end the process.
-  if (posix_fallocate(shared, 0, sizeof *block) == 0) {
+  // With memory behind it that no stranger can take away: a write without any would end the process.
+  if (fstat(shared, &found) == 0 && found.st_uid == geteuid() &&
+      posix_fallocate(shared, 0, sizeof *block) == 0) {
     address = mmap(nullptr, sizeof *block, PROT_READ | PROT_WRITE, MAP_SHARED, shared, 0);
   }
   close(shared);
   if (address != MAP_FAILED) block = static_cast<RuntimeStatusBlock*>(address);
+  return address != MAP_FAILED;
 }
 
-StatusBlock::~StatusBlock() {
-  if (block != &unshared) munmap(block, sizeof *block);
-  Unlink();
+void StatusBlock::Unmap() {
+  if (block != &unshared) munmap(std::exchange(block, &unshared), sizeof *block);
 }
 
-void StatusBlock::Unlink() const { shm_unlink(name.c_str()); }
+void StatusBlock::Unlink() const {
+  if (isOurs) shm_unlink(name.c_str());
+}
 
 }  // namespace zolt

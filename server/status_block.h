@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// The object "/runtime_USER_PID".
+// The object "/runtime_USER_PID". What is reserved belongs to whoever has made it.
 struct RuntimeStatusBlock {
   std::int32_t reserved1[3];
   std::int32_t rank;
@@ -21,7 +21,8 @@ struct RuntimeStatusBlock {
 };
 static_assert(sizeof(RuntimeStatusBlock) == 44);
 
-// The block of this process, or memory of its own when the system has none to share.
+// The block of this process, or memory of its own when the system has none to share. It goes with this object
+// unless somebody else has made it.
 class StatusBlock {
  public:
   StatusBlock();
@@ -38,7 +39,11 @@ class StatusBlock {
   void Unlink() const;  // nobody finds it any more
 
  private:
+  bool Map(int mode);
+  void Unmap();
+
   const std::string name;
+  bool isOurs = false;
   RuntimeStatusBlock unshared{};
   RuntimeStatusBlock* block = &unshared;
 };
