@@ -75,7 +75,7 @@ class Captain::Line {
 };
 
 Captain::Captain(QJHandle& host, QJGrid& grid, const ServerOptions& options)
-    : instance(host, grid, Role::Captain, options) {}
+    : instance(host, grid, Role::Captain, options), announcement(host, *this) {}
 
 Captain::~Captain() {
   if (thread) Stop();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/api/server.h"
+#include "server/announcement.h"
 #include "server/lines.h"
 #include "threads/instance.h"
 
@@ -29,6 +30,7 @@ class Captain final : public ServerExtension {
   void AddLine();
 
   InstanceState instance;
+  const Announcement announcement;
   std::vector<std::unique_ptr<Line>> lines;
   std::unique_ptr<QJThread> thread;
 };

@@ -1,5 +1,6 @@
 // The entries by which a host program finds the server in the loaded module.
 #include "host/api/export.h"
+#include "runtime/host/session.h"
 #include "server/captain.h"
 #include "server/server.h"
 
@@ -19,6 +20,7 @@ namespace zolt {
 ZOLT_EXPORT ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) __asm__("zolt");
 
 ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) {
+  (void)zsknls(options->encoding);  // only tells other modules
   const Communicator& world = grid->World();
   if (world.Rank() < world.Size() - 1) {
     return std::make_unique<Captain>(*Exported_QJHandle, *grid, *options).release();

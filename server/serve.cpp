@@ -1,7 +1,6 @@
 #include "server/serve.h"
 
 #include "actions/tables/log_table.h"
-#include "runtime/host/clock.h"
 #include "server/actions.h"
 #include "server/direct_connections.h"
 #include "server/lines.h"
@@ -16,6 +15,8 @@ namespace {
 // How long a client may take to read its reply and close. The accepting thread can't wait for anybody.
 constexpr Milliseconds kPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
+
+thread_local RequestContext* served = nullptr;  // by this thread
 
 // Requests that bring nothing to work on and only ask about the server needn't wait for the others.
 bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
@@ -82,18 +83,24 @@ ServerHello HelloOf(const InstanceState& instance) {
 
 Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
   Status status;
+  served = &ccx;
   try {
     ccx.instance.host.Trap([&] { status = request(); });
   } catch (...) {
     LeaveOthersBehind(ccx.Grid());
     status = CaughtStatus();
   }
+  served = nullptr;
   if (ccx.answered) KeepFirst(status, ccx.client.Flush());
   ccx.Grid().Barrier();  // what the others held is free as well when the client hears of a failure
   if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Flush());
   return status;
+}
+
+std::uint32_t checkSocketCallback() {
+  return served && !served->answered ? CheckClient(*served).Code() : 0;
 }
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {

@@ -22,6 +22,10 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header);
 // Runs a request and answers for it, whatever happens in there: a failure, an exception or a fault.
 Status Perform(RequestContext& ccx, const std::function<Status()>& request);
 
+// Whether the request of the calling thread is still worth its work: 0, or ZOLT_E_CLIENT_IO when its client
+// has gone. 0 on threads that serve none.
+std::uint32_t checkSocketCallback();
+
 // For a client that gets no thread.
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket);
 

@@ -42,6 +42,7 @@ Status Server::Start() {
   }
   RETURN_IF_FAILED(Assemble(instance, status));
   instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
+  announcement.emplace(instance.host, *this);
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
   const std::lock_guard guard(threadLock);
   return thread && AddThread() ? Status() : instance.host.Journal().Report(ZOLT_E_THREAD_START);
@@ -91,6 +92,7 @@ void Server::RemoveNames() {
     if (table->keys) table->keys->Withdraw();
   }
   figures.Unlink();
+  announcement.reset();
 }
 
 bool Server::HasOutlivedItsUse() const {

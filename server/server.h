@@ -6,12 +6,14 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "actionlog/log.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "runtime/host/keys.h"
 #include "server/admission.h"
+#include "server/announcement.h"
 #include "server/status_block.h"
 #include "threads/instance.h"
 
@@ -46,6 +48,7 @@ class Server final : public ServerExtension {
   StatusBlock figures;
   Admission admission;
   PublishedKeys keys;
+  std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;
   std::mutex turn;  // held by the thread that waits for the next client
