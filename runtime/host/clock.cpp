@@ -2,15 +2,12 @@
 
 #include <sys/time.h>
 
-#include <algorithm>
 #include <array>
-#include <cstring>
 #include <ctime>
 
 namespace {
 
 constexpr double kSecondsTo1970 = 3653 * 86400.0;
-constexpr const char* kStamp = "[%H:%M:%S] ";
 
 timeval Now() {
   timeval now{};
@@ -43,31 +40,6 @@ double qjzdttme() {
 }
 
 double bkztod() { return Seconds(Now()); }
-
-std::int32_t qjztime(std::int32_t* hour, std::int32_t* minute, double* seconds) {
-  const timeval now = Now();
-  const std::tm local = LocalTime(now.tv_sec);
-  *hour = local.tm_hour;
-  *minute = local.tm_min;
-  *seconds = local.tm_sec + static_cast<double>(now.tv_usec) / 1e6;
-  return 0;
-}
-
-std::uint64_t qjzTimeUsec(std::uint64_t mask) {
-  const timeval now = Now();
-  return (static_cast<std::uint64_t>(now.tv_sec) & mask) * 1'000'000 +
-         static_cast<std::uint64_t>(now.tv_usec);
-}
-
-void bkzGetLogTime(char* buffer) { std::strcpy(buffer, zolt::TimeText(Now().tv_sec, kStamp).c_str()); }
-
-void bkzAddTimeT(const zolt::QJChar* text, zolt::QJChar* target, std::int64_t, std::uint32_t flags) {
-  constexpr std::uint32_t kWithTime = 0x20000, kWithoutTime = 0x200000;
-  if ((flags & (kWithTime | kWithoutTime)) == kWithTime) {
-    target = std::ranges::copy(zolt::TimeText(Now().tv_sec, kStamp), target).out;
-  }
-  std::copy_n(text, zolt::TextView(text).size() + 1, target);
-}
 
 namespace zolt {
 

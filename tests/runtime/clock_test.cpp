@@ -8,6 +8,7 @@
 #include <regex>
 
 #include "host/api/formats.h"
+#include "runtime/exports/clock.h"
 
 namespace zolt {
 namespace {
