@@ -33,12 +33,17 @@ void AwaitEnd(const std::vector<pid_t>& members) {
   }
 }
 
+// Older files are of killed servers whose numbers have come round again.
+const auto kBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
+
 void ExpectNothingLeft(const std::vector<pid_t>& members, bool mayLeaveLog = false) {
   AwaitEnd(members);
   for (const char* directory : {"/tmp", "/dev/shm"}) {
     for (const auto& file : std::filesystem::directory_iterator(directory)) {
       const std::string name = file.path().filename();
-      if (mayLeaveLog && name.ends_with(".log")) continue;
+      std::error_code isGone;
+      if (file.last_write_time(isGone) < kBegin || isGone || (mayLeaveLog && name.ends_with(".log")))
+        continue;
       for (const pid_t member : members) {
         const std::string mark = std::to_string(member);
         EXPECT_FALSE(name.ends_with("_" + mark) || name.find(mark + ".ulbzolt") != std::string::npos) << name;
