@@ -1,4 +1,5 @@
 // The program that hosts the server, as a person starts and ends it.
+#include <gmock/gmock.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
@@ -27,29 +28,32 @@ std::vector<pid_t> MembersOf(const ServerProgram& server) {
   return children.empty() ? std::vector{server.Process()} : children;
 }
 
-void AwaitEnd(const std::vector<pid_t>& members) {
-  for (const pid_t member : members) {
-    Await([member] { return kill(member, 0) != 0; });
-  }
-}
-
-// Older files are of killed servers whose numbers have come round again.
 const auto kBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
 
-void ExpectNothingLeft(const std::vector<pid_t>& members, bool mayLeaveLog = false) {
-  AwaitEnd(members);
-  for (const char* directory : {"/tmp", "/dev/shm"}) {
-    for (const auto& file : std::filesystem::directory_iterator(directory)) {
-      const std::string name = file.path().filename();
-      std::error_code isGone;
-      if (file.last_write_time(isGone) < kBegin || isGone || (mayLeaveLog && name.ends_with(".log")))
-        continue;
-      for (const pid_t member : members) {
-        const std::string mark = std::to_string(member);
-        EXPECT_FALSE(name.ends_with("_" + mark) || name.find(mark + ".ulbzolt") != std::string::npos) << name;
+// The files of servers, once they have ended. Older ones are of killed servers whose numbers have come round.
+std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& members) {
+  std::vector<std::filesystem::path> files;
+  for (const pid_t member : members) {
+    Await([member] { return kill(member, 0) != 0; });
+    const std::string mark = std::to_string(member);
+    for (const char* directory : {"/tmp", "/dev/shm"}) {
+      for (const auto& file : std::filesystem::directory_iterator(directory)) {
+        const std::string name = file.path().filename();
+        const bool isIts =
+            name.ends_with("_" + mark) || name.find("." + mark + ".ulbzolt") != std::string::npos;
+        if (isIts && file.last_write_time() >= kBegin) files.push_back(file.path());
       }
     }
   }
+  return files;
+}
+
+void ExpectNothingLeft(const std::vector<pid_t>& members) {
+  EXPECT_THAT(FilesOf(members), testing::IsEmpty());
+}
+
+void RemoveFilesOf(const std::vector<pid_t>& members) {
+  for (const auto& file : FilesOf(members)) std::filesystem::remove(file);
 }
 
 bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 0; }
@@ -150,8 +154,10 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
     other.Expect();
     kill(members.at(killed), SIGKILL);
     EXPECT_FALSE(IsSuccess(server.Wait()));
-    AwaitEnd(members);
-    if (killed == 0) ExpectNothingLeft(members, true);
+    for (const auto& file : FilesOf(members)) {
+      EXPECT_TRUE(killed != 0 || file.extension() == ".log") << file;
+      std::filesystem::remove(file);
+    }
   }
 }
 
@@ -168,7 +174,7 @@ TEST(ProgramTest, EndsThoughAProcessHangs) {
   connection.AnswerChallenge();
   connection.Expect();
   EXPECT_FALSE(IsSuccess(server.Wait()));
-  AwaitEnd(members);
+  RemoveFilesOf(members);
 }
 
 // Nobody can tell what the others are doing by then.
@@ -186,7 +192,7 @@ TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
     std::ofstream(file) << place;
     EXPECT_ANY_THROW(AskNumRows(server.Address(), {.table = "T", .where = U"x > 0"}));
     EXPECT_FALSE(IsSuccess(server.Wait()));
-    AwaitEnd(members);
+    RemoveFilesOf(members);
   }
   std::remove(file.c_str());
   unsetenv("ZOLT_FORCE_FAILURE");
