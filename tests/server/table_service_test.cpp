@@ -93,7 +93,7 @@ TEST_P(TableServiceTest, KeepsTheNamesOfItsOwnTables) {
 TEST_P(TableServiceTest, TellsOfAllItsProcesses) {
   Load("sales");
   Load("stock");
-  EXPECT_EQ(AskNumRows(address, {"_T_ZOLTMEMORY", U"AllocatedMemory > 0"}), GetParam());
+  EXPECT_EQ(AskNumRows(address, {"_T_ZOLTMEMORY", U"ResidentMemory > 0"}), GetParam());
   EXPECT_EQ(AskNumRows(address, {"_T_TABLEMEMORY", U"Tablename = 'STOCK'"}), GetParam());
   const Text rows[] = {U"NumberRecords"};
   EXPECT_EQ(AskSummary(address, {"_T_TABLEMEMORY"}, rows).at(0).sum, 2 * 10);
