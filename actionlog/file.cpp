@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "runtime/host/named_values.h"
+#include "runtime/process/named_values.h"
 
 namespace zolt {
 namespace {

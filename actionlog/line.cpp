@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "actionlog/items.h"
-#include "runtime/host/clock.h"
-#include "runtime/host/named_values.h"
+#include "request/log_items.h"
+#include "runtime/process/clock.h"
+#include "runtime/process/named_values.h"
 #include "runtime/text/format.h"
 
 namespace zolt {

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

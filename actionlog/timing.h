@@ -15,7 +15,7 @@
 #include <map>
 
 #include "host/api/status.h"
-#include "threads/log_record.h"
+#include "request/log_record.h"
 
 namespace zolt {
 

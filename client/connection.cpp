@@ -4,7 +4,7 @@
 
 #include "host/api/language.h"
 #include "host/api/messages.h"
-#include "runtime/host/keys.h"
+#include "runtime/process/keys.h"
 
 namespace zolt {
 namespace {

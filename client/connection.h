@@ -19,7 +19,7 @@
 #include "host/api/sockets.h"
 #include "host/api/status.h"
 #include "host/api/text.h"
-#include "threads/wire.h"
+#include "request/wire.h"
 
 namespace zolt {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "host/api/files.h"
-#include "runtime/host/keys.h"
+#include "runtime/process/keys.h"
 #include "runtime/varlist/blob.h"
 
 namespace zolt {

@@ -10,6 +10,7 @@
 
 #include "actions/tables/wire.h"
 #include "client/connection.h"
+#include "request/table_info.h"
 #include "runtime/varlist/varlist.h"
 
 namespace zolt {

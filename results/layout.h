@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "host/api/results.h"
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "threads/tables.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {

@@ -9,9 +9,9 @@
 //   }
 #pragma once
 
+#include "request/request.h"
 #include "results/row_records.h"
 #include "tables/table.h"
-#include "threads/request.h"
 
 namespace zolt {
 

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "host/api/results.h"
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "server/access.h"
-#include "threads/request.h"
+#include "request/access.h"
+#include "request/request.h"
 
 namespace zolt {
 

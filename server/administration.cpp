@@ -6,13 +6,13 @@
 #include <array>
 #include <span>
 
-#include "actionlog/items.h"
-#include "runtime/host/named_values.h"
-#include "runtime/host/users.h"
+#include "request/log_items.h"
+#include "request/protection.h"
+#include "request/reply.h"
+#include "request/tables.h"
+#include "runtime/process/named_values.h"
+#include "runtime/process/users.h"
 #include "server/records.h"
-#include "threads/protection.h"
-#include "threads/reply.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

@@ -1,7 +1,7 @@
 // Actions on the server itself.
 #pragma once
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

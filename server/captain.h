@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "host/api/server.h"
+#include "request/instance.h"
 #include "server/announcement.h"
 #include "server/lines.h"
-#include "threads/instance.h"
 
 namespace zolt {
 

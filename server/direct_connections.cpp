@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <array>
 
-#include "threads/agree.h"
+#include "runtime/process/agree.h"
 
 namespace zolt {
 namespace {

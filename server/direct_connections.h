@@ -1,7 +1,7 @@
 // Clients that feed every worker of a grid themselves.
 #pragma once
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

@@ -8,8 +8,8 @@
 #include <mutex>
 #include <vector>
 
-#include "threads/instance.h"
-#include "threads/wire.h"
+#include "request/instance.h"
+#include "request/wire.h"
 
 namespace zolt {
 

@@ -1,6 +1,6 @@
 // The entries by which a host program finds the server in the loaded module.
 #include "host/api/export.h"
-#include "runtime/host/session.h"
+#include "runtime/process/session.h"
 #include "server/captain.h"
 #include "server/server.h"
 

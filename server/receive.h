@@ -1,7 +1,7 @@
 // What a client sends before the parameters of its action.
 #pragma once
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

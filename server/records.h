@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "threads/wire.h"
+#include "request/wire.h"
 
 namespace zolt {
 

@@ -1,13 +1,13 @@
 #include "server/serve.h"
 
-#include "actions/tables/log_table.h"
+#include "request/log_table.h"
+#include "request/reply.h"
+#include "request/signature.h"
+#include "request/tables.h"
 #include "server/actions.h"
 #include "server/direct_connections.h"
 #include "server/lines.h"
 #include "server/receive.h"
-#include "server/signature.h"
-#include "threads/reply.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {
@@ -99,9 +99,7 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
   return status;
 }
 
-std::uint32_t checkSocketCallback() {
-  return served && !served->answered ? CheckClient(*served).Code() : 0;
-}
+std::uint32_t checkSocketCallback() { return served && !served->answered ? CheckClient(*served).Code() : 0; }
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
   ClientLink client(std::move(socket), instance.end);

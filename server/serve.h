@@ -4,9 +4,9 @@
 #include <functional>
 #include <memory>
 
+#include "request/request.h"
 #include "server/admission.h"
 #include "server/lines.h"
-#include "threads/request.h"
 
 namespace zolt {
 

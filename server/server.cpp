@@ -4,10 +4,10 @@
 #include <ctime>
 #include <utility>
 
-#include "runtime/host/clock.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
 #include "server/actions.h"
 #include "server/serve.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

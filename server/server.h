@@ -11,11 +11,11 @@
 #include "actionlog/log.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
-#include "runtime/host/keys.h"
+#include "request/instance.h"
+#include "runtime/process/keys.h"
 #include "server/admission.h"
 #include "server/announcement.h"
 #include "server/status_block.h"
-#include "threads/instance.h"
 
 namespace zolt {
 

@@ -19,7 +19,7 @@
 #include "host/api/grid.h"
 #include "host/api/language.h"
 #include "host/api/status.h"
-#include "runtime/host/keys.h"
+#include "runtime/process/keys.h"
 #include "runtime/varlist/varlist.h"
 #include "tables/file.h"
 

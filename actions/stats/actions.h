@@ -1,7 +1,7 @@
 // Actions that describe columns and what is in them.
 #pragma once
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

@@ -1,7 +1,7 @@
 #include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
-#include "threads/columns.h"
-#include "threads/reply.h"
+#include "request/columns.h"
+#include "request/reply.h"
 
 namespace zolt {
 namespace {

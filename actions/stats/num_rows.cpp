@@ -1,7 +1,7 @@
 #include "actions/stats/actions.h"
+#include "request/reply.h"
+#include "scan/scan.h"
 #include "tables/file.h"
-#include "threads/reply.h"
-#include "threads/scan.h"
 
 namespace zolt {
 namespace {

@@ -3,13 +3,13 @@
 #include <bit>
 #include <utility>
 
-#include "actionlog/items.h"
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
-#include "threads/column_wise.h"
-#include "threads/columns.h"
-#include "threads/reply.h"
-#include "threads/scan.h"
+#include "request/columns.h"
+#include "request/log_items.h"
+#include "request/reply.h"
+#include "scan/column_wise.h"
+#include "scan/scan.h"
 
 namespace zolt {
 namespace {

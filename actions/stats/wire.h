@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "threads/wire.h"
+#include "request/wire.h"
 
 namespace zolt {
 

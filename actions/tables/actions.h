@@ -1,7 +1,7 @@
 // Actions that make, describe and drop tables.
 #pragma once
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

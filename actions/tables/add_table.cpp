@@ -1,8 +1,8 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
 #include "actions/tables/upload.h"
-#include "threads/protection.h"
-#include "threads/tables.h"
+#include "request/protection.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {

@@ -3,11 +3,11 @@
 #include <optional>
 
 #include "actions/tables/actions.h"
-#include "actions/tables/copy_rows.h"
-#include "actions/tables/temporary.h"
+#include "engines/copy_rows.h"
+#include "request/reply.h"
+#include "request/temporary.h"
 #include "results/compress.h"
 #include "results/send.h"
-#include "threads/reply.h"
 
 namespace zolt {
 namespace {

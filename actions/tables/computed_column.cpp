@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "actionlog/items.h"
 #include "actions/tables/actions.h"
-#include "runtime/host/clock.h"
-#include "threads/columns.h"
-#include "threads/computed.h"
-#include "threads/formulas.h"
-#include "threads/tables.h"
+#include "request/columns.h"
+#include "request/formulas.h"
+#include "request/log_items.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
+#include "scan/computed.h"
 
 namespace zolt {
 namespace {

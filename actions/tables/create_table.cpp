@@ -4,11 +4,11 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
 #include "actions/tables/wire.h"
+#include "request/protection.h"
+#include "request/reply.h"
+#include "request/tables.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
-#include "threads/protection.h"
-#include "threads/reply.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "actions/tables/actions.h"
 #include "actions/tables/wire.h"
-#include "threads/columns.h"
-#include "threads/reply.h"
-#include "threads/tables.h"
+#include "request/columns.h"
+#include "request/reply.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {

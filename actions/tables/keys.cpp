@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 
 #include "host/api/files.h"
-#include "runtime/host/users.h"
+#include "runtime/process/users.h"
 
 namespace zolt {
 namespace {

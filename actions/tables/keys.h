@@ -1,8 +1,8 @@
 // Who may use a new table is decided by files: whoever can read the one of a right has its key.
 #pragma once
 
+#include "request/request.h"
 #include "tables/table.h"
-#include "threads/request.h"
 
 namespace zolt {
 

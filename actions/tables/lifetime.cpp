@@ -1,9 +1,9 @@
 // How long the server keeps a table.
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
-#include "runtime/host/clock.h"
-#include "threads/protection.h"
-#include "threads/tables.h"
+#include "request/protection.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
 
 namespace zolt {
 

@@ -1,9 +1,9 @@
-#include "actionlog/items.h"
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
-#include "threads/protection.h"
-#include "threads/reply.h"
-#include "threads/tables.h"
+#include "request/log_items.h"
+#include "request/protection.h"
+#include "request/reply.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {

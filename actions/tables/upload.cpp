@@ -5,12 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include "actions/tables/deal_rows.h"
 #include "actions/tables/wire.h"
-#include "runtime/host/clock.h"
+#include "engines/deal_rows.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

@@ -1,8 +1,8 @@
 // Reads a table that a client sends: first what it is, then its rows, block after block.
 #pragma once
 
+#include "request/request.h"
 #include "tables/table.h"
-#include "threads/request.h"
 
 namespace zolt {
 

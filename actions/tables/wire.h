@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "threads/wire.h"
+#include "request/wire.h"
 
 namespace zolt {
 
@@ -21,31 +21,6 @@ inline constexpr std::uint32_t timesGiven = 0x2000000;  // value1 and value2 of 
 inline constexpr std::uint32_t plainTexts = 0x400;       // in flags of the header: texts are no class columns
 inline constexpr std::uint32_t acknowledge = 0x8000000;  // in flags2 of the header: answer every block
 }  // namespace upload
-
-// Followed by the label, the partition-by names and the order-by names.
-struct QJPLIM_TABLEINFO {
-  std::int64_t rows;
-  std::int32_t columns;
-  std::int32_t nameLength;          // bytes, also when the name is longer than its field
-  std::int32_t ownerLength;         // bytes
-  std::int32_t creationTextLength;  // bytes
-  char name[256];
-  char creationText[64];
-  char owner[64];
-  std::int32_t encoding;
-  std::int32_t labelLength;  // characters, like the lengths below
-  Slot label;
-  QJChar encodingName[36];
-  double created;  // date-times
-  double modified;
-  std::int32_t partitionByLength;
-  std::int32_t orderByLength;
-  Slot partitionBy;
-  Slot orderBy;
-};
-static_assert(sizeof(QJPLIM_TABLEINFO) == 608);
-static_assert(offsetof(QJPLIM_TABLEINFO, encodingName) == 424);
-static_assert(offsetof(QJPLIM_TABLEINFO, partitionBy) == 592);
 
 // How many rows a process holds.
 struct QJPLIM_DISTRIBUTIONINFO {

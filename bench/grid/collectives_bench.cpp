@@ -53,7 +53,8 @@ void SumOfManyNumbers(benchmark::State& state) {
       reinterpret_cast<double*>(into)[i] += reinterpret_cast<const double*>(from)[i];
     }
   };
-  for (auto _ : state) ownGrid->World().Reduce(std::as_writable_bytes(std::span(numbers)), sizeof(double), add);
+  for (auto _ : state)
+    ownGrid->World().Reduce(std::as_writable_bytes(std::span(numbers)), sizeof(double), add);
   state.SetBytesProcessed(state.iterations() * state.range() * 8);
 }
 BENCHMARK(SumOfManyNumbers)->Arg(10)->Iterations(2000)->UseRealTime();

@@ -6,7 +6,7 @@
 #include "bench/grid/grid.h"
 #include "client/statistics.h"
 #include "client/tables.h"
-#include "runtime/host/keys.h"
+#include "runtime/process/keys.h"
 #include "server/captain.h"
 #include "server/server.h"
 #include "tables/columns/row_layout.h"

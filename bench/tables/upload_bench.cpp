@@ -6,9 +6,9 @@
 #include <numeric>
 
 #include "client/tables.h"
+#include "request/tables.h"
 #include "server/server.h"
 #include "tables/columns/row_layout.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

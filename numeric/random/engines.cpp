@@ -5,7 +5,7 @@
 #include <string>
 
 #include "numeric/random/messages.h"
-#include "runtime/host/named_values.h"
+#include "runtime/process/named_values.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

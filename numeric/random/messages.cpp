@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "runtime/host/named_values.h"
+#include "runtime/process/named_values.h"
 
 using zolt::StatusLevel;
 

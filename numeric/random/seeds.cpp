@@ -8,8 +8,8 @@
 #include "numeric/random/hardware.h"
 #include "numeric/random/hash.h"
 #include "numeric/random/messages.h"
-#include "runtime/host/clock.h"
-#include "runtime/host/named_values.h"
+#include "runtime/process/clock.h"
+#include "runtime/process/named_values.h"
 
 namespace {
 

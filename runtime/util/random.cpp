@@ -1,6 +1,6 @@
 #include "runtime/util/random.h"
 
-#include "runtime/host/clock.h"
+#include "runtime/process/clock.h"
 
 namespace zolt {
 

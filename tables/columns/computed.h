@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "host/api/programs.h"
+#include "host/api/row_programs.h"
 #include "host/api/where.h"
 #include "runtime/varlist/varlist.h"
 #include "tables/file.h"

@@ -6,10 +6,10 @@
 #include <map>
 #include <thread>
 
-#include "actionlog/items.h"
 #include "client/load.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/log_items.h"
 #include "server/records.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"

@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "client/connection.h"
+#include "request/tables.h"
 #include "server/serve.h"
 #include "tables/columns/row_layout.h"
-#include "threads/tables.h"
 
 namespace zolt {
 

@@ -6,7 +6,7 @@
 #include <limits>
 #include <random>
 
-#include "actions/stats/min_max.h"
+#include "engines/min_max.h"
 #include "host/api/missing.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"

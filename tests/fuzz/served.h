@@ -9,8 +9,8 @@
 #include <span>
 
 #include "host/api/sockets.h"
+#include "request/request.h"
 #include "server/serve.h"
-#include "threads/request.h"
 
 namespace zolt {
 

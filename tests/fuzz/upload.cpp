@@ -3,10 +3,10 @@
 
 #include "actions/tables/wire.h"
 #include "client/connection.h"
+#include "request/tables.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "tests/fuzz/served.h"
-#include "threads/tables.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "host/api/missing.h"
-#include "host/api/programs.h"
+#include "host/api/row_programs.h"
 
 namespace zolt {
 namespace {

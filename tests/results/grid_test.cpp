@@ -4,9 +4,9 @@
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/tables.h"
 #include "results/save.h"
 #include "tests/server/grid_fixture.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

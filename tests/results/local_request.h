@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "threads/request.h"
+#include "request/request.h"
 
 namespace zolt {
 

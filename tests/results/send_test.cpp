@@ -4,14 +4,14 @@
 #include <cstring>
 #include <thread>
 
+#include "request/reply.h"
+#include "request/tables.h"
 #include "results/layout.h"
 #include "results/save.h"
 #include "results/send.h"
 #include "server/serve.h"
 #include "tests/results/failing_memory.h"
 #include "tests/results/local_request.h"
-#include "threads/reply.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

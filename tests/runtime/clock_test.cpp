@@ -1,4 +1,4 @@
-#include "runtime/host/clock.h"
+#include "runtime/process/clock.h"
 
 #include <gmock/gmock.h>
 
@@ -7,8 +7,8 @@
 #include <ctime>
 #include <regex>
 
+#include "exports/clock.h"
 #include "host/api/formats.h"
-#include "runtime/exports/clock.h"
 
 namespace zolt {
 namespace {

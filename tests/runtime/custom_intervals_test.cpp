@@ -1,4 +1,4 @@
-#include "runtime/exports/custom_intervals.h"
+#include "exports/custom_intervals.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 #include <memory>
 #include <random>
 
+#include "exports/custom_identifiers.h"
+#include "exports/intervals.h"
 #include "host/api/kernel.h"
-#include "runtime/exports/custom_identifiers.h"
-#include "runtime/exports/intervals.h"
 #include "runtime/time/custom_intervals.h"
 #include "runtime/time/interval_formats.h"
 #include "tests/runtime/value_matchers.h"

@@ -1,4 +1,4 @@
-#include "runtime/exports/dates.h"
+#include "exports/dates.h"
 
 #include <gtest/gtest.h>
 

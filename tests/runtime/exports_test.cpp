@@ -6,10 +6,10 @@
 #include <thread>
 #include <vector>
 
-#include "runtime/exports/atomics.h"
-#include "runtime/exports/characters.h"
-#include "runtime/exports/named_values.h"
-#include "runtime/exports/strings.h"
+#include "exports/atomics.h"
+#include "exports/characters.h"
+#include "exports/named_values.h"
+#include "exports/strings.h"
 
 namespace zolt {
 namespace {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "runtime/exports/numbers.h"
-#include "runtime/exports/strings.h"
+#include "exports/numbers.h"
+#include "exports/strings.h"
 
 namespace zolt {
 namespace {

@@ -1,4 +1,4 @@
-#include "runtime/exports/intervals.h"
+#include "exports/intervals.h"
 
 #include <gtest/gtest.h>
 

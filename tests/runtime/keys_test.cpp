@@ -1,4 +1,4 @@
-#include "runtime/host/keys.h"
+#include "runtime/process/keys.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -1,4 +1,4 @@
-#include "runtime/host/named_values.h"
+#include "runtime/process/named_values.h"
 
 #include <gtest/gtest.h>
 

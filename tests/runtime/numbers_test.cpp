@@ -1,4 +1,4 @@
-#include "runtime/exports/numbers.h"
+#include "exports/numbers.h"
 
 #include <gtest/gtest.h>
 

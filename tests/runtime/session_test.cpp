@@ -1,4 +1,4 @@
-#include "runtime/host/session.h"
+#include "runtime/process/session.h"
 
 #include <gtest/gtest.h>
 

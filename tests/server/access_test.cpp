@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "client/tables.h"
+#include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "client/tables.h"
+#include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

@@ -4,9 +4,9 @@
 
 #include <new>
 
+#include "request/reply.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
-#include "threads/reply.h"
 
 namespace zolt {
 namespace {

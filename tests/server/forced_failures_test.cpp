@@ -5,9 +5,9 @@
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/grid_fixture.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

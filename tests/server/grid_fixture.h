@@ -10,7 +10,7 @@
 #include "client/connection.h"
 #include "server/captain.h"
 #include "server/server.h"
-#include "tests/threads/thread_grid.h"
+#include "tests/thread_grid.h"
 
 namespace zolt {
 

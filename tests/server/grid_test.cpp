@@ -10,13 +10,13 @@
 #include "client/administration.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/signature.h"
+#include "request/tables.h"
 #include "runtime/varlist/blob.h"
-#include "server/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
 #include "tests/server/crowd.h"
 #include "tests/server/grid_fixture.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

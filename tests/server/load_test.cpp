@@ -8,8 +8,8 @@
 #include "client/csv.h"
 #include "client/load.h"
 #include "host/api/missing.h"
+#include "request/tables.h"
 #include "tests/server/server_fixture.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

@@ -9,7 +9,7 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
-#include "server/signature.h"
+#include "request/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
 #include "tests/server_program.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "request/wire.h"
 #include "server/records.h"
-#include "threads/wire.h"
 
 namespace zolt {
 namespace {

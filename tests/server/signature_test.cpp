@@ -2,11 +2,11 @@
 #include <gtest/gtest.h>
 
 #include "client/tables.h"
-#include "server/signature.h"
+#include "request/columns.h"
+#include "request/signature.h"
+#include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
-#include "threads/columns.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

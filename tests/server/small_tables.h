@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "client/tables.h"
-#include "runtime/host/keys.h"
+#include "runtime/process/keys.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {

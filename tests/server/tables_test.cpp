@@ -8,11 +8,11 @@
 
 #include "actions/tables/wire.h"
 #include "client/statistics.h"
-#include "runtime/host/clock.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"
 #include "tests/server/server_fixture.h"
 #include "tests/server/small_tables.h"
-#include "threads/tables.h"
 
 namespace zolt {
 namespace {

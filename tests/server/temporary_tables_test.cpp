@@ -1,16 +1,16 @@
 // Tables that actions make for their clients, on their way to stay or to go.
-#include "actions/tables/temporary.h"
+#include "request/temporary.h"
 
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
 #include <thread>
 
-#include "actions/tables/log_table.h"
 #include "client/administration.h"
 #include "client/tables.h"
+#include "request/log_table.h"
+#include "request/program_log.h"
 #include "tests/server/server_fixture.h"
-#include "threads/program_log.h"
 
 namespace zolt {
 namespace {

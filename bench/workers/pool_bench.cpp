@@ -1,0 +1,29 @@
+// What it costs to start a pass, by the number of workers.
+#include "workers/pool.h"
+
+#include <benchmark/benchmark.h>
+
+namespace zolt {
+namespace {
+
+void EmptyPass(benchmark::State& state) {
+  const auto host = CreateHostHandle();
+  ThreadCache cache(*host);
+  WorkerPool pool(cache, static_cast<std::size_t>(state.range(0)));
+  for (auto _ : state) (void)pool.Run([](Worker&) { return Status(); });
+}
+BENCHMARK(EmptyPass)->RangeMultiplier(2)->Range(1, 8)->UseRealTime();
+
+// A request that takes its threads from those of earlier ones.
+void FirstPass(benchmark::State& state) {
+  const auto host = CreateHostHandle();
+  ThreadCache cache(*host);
+  for (auto _ : state) {
+    WorkerPool pool(cache, static_cast<std::size_t>(state.range(0)));
+    (void)pool.Run([](Worker&) { return Status(); });
+  }
+}
+BENCHMARK(FirstPass)->RangeMultiplier(2)->Range(1, 8)->UseRealTime();
+
+}  // namespace
+}  // namespace zolt

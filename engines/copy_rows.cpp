@@ -1,0 +1,206 @@
+#include "engines/copy_rows.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "request/columns.h"
+#include "request/tables.h"
+#include "scan/computed.h"
+#include "scan/row_reader.h"
+#include "tables/partitions.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+bool IsStored(const qjVar& column) { return column.offset >= 0; }
+
+// Takes rows of one table to the places where another one has its columns.
+class RowMover {
+ public:
+  RowMover(const ServerTable& source, const ServerTable& target)
+      : sourceLength(source.file->RowLength()), targetLength(target.file->RowLength()) {
+    auto to = target.columns->begin();
+    for (const qjVar& from : *source.columns) {
+      if (!IsStored(from)) continue;
+      moves.push_back({from.offset, to->offset, static_cast<std::size_t>(from.length)});
+      staysInPlace &= from.offset == to->offset;
+      ++to;
+    }
+    staysInPlace &= sourceLength == targetLength;
+  }
+
+  std::byte* Move(const SelectedRows& rows, std::byte* target) const {
+    const std::size_t count = rows.Size();
+    if (count == 0) return target;
+    const char* const first = rows.Row(0);
+    if (staysInPlace && rows.Row(count - 1) == first + (count - 1) * sourceLength) {
+      std::memcpy(target, first, count * targetLength);
+      return target + count * targetLength;
+    }
+    for (std::size_t i = 0; i < count; ++i, target += targetLength) {
+      std::memset(target, 0, targetLength);  // what lies between the columns
+      for (const auto& [from, to, length] : moves) std::memcpy(target + to, rows.Row(i) + from, length);
+    }
+    return target;
+  }
+
+ private:
+  struct ColumnMove {
+    std::int32_t from;
+    std::int32_t to;
+    std::size_t length;
+  };
+  const std::size_t sourceLength;
+  const std::size_t targetLength;
+  std::vector<ColumnMove> moves;
+  bool staysInPlace = true;
+};
+
+// Rows of a block of the source, and the new block that takes them.
+struct Piece {
+  RowRun rows;
+  std::shared_ptr<const FileBlock> copy{};  // null when no row was taken
+  TableSize size{};
+};
+
+// Blocks that are compressed go as a whole. Others are cut, so that threads share the work, now and whenever
+// the copy is read.
+std::vector<Piece> CutBlocks(const TableFile& source) {
+  constexpr std::size_t kBytes = std::size_t{1} << 20;
+  const auto most = static_cast<std::int64_t>(std::max(kBytes / source.RowLength(), std::size_t{1}));
+  std::vector<Piece> pieces;
+  for (const TableFile::Place& place : source.Blocks()) {
+    const std::int64_t rows = place.block->rows, step = place.block->compressed ? rows : most;
+    for (std::int64_t begin = 0; begin < rows; begin += step) {
+      pieces.push_back({{&place, begin, std::min(begin + step, rows)}});
+    }
+  }
+  return pieces;
+}
+
+// Serves one worker.
+class BlockCopier {
+ public:
+  BlockCopier(RequestContext& ccx, const RowSource& source, const ServerTable& target)
+      : limit(TablesOf(ccx).Limit()),
+        reader(source),
+        mover(*ccx.work.table, target),
+        file(*target.file),
+        packer(file.RowLength(), limit, true) {}
+
+  Status Copy(Worker& worker, Piece& piece) {
+    const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * file.RowLength();
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(most)));
+    if (buffer.size() < most) buffer = RowMemory(most);
+
+    std::byte* end = buffer.data();
+    RETURN_IF_FAILED(reader.Open(piece.rows));
+    while (const SelectedRows* some = reader.Next()) {
+      if (worker.MustStop()) return {};
+      end = mover.Move(*some, end);
+    }
+    const std::span<const std::byte> taken(buffer.data(), end);
+    piece.copy = file.MakeBlock(taken);
+    if (piece.copy) piece.size = Measure(*piece.rows.place->block, taken, *piece.copy);
+    return {};
+  }
+
+ private:
+  TableSize Measure(const FileBlock& source, std::span<const std::byte> taken, const FileBlock& made) const {
+    const bool isKnown = file.IsCompressed() || (source.compressed && source.bytes == taken.size());
+    const FileBlock& compressed = file.IsCompressed() ? made : source;
+    const std::size_t size = isKnown ? compressed.stored.size() : packer.MakeBlock(taken)->stored.size();
+    return {static_cast<std::int64_t>(taken.size()), static_cast<std::int64_t>(size)};
+  }
+
+  const MemoryLimit limit;
+  RowReader reader;
+  const RowMover mover;
+  const TableFile& file;
+  const TableFile packer;  // tells how long blocks would be
+  RowMemory buffer;
+};
+
+// Those that the request works on, by the blocks of its file.
+std::vector<Partition> PartitionsOf(const RequestContext& ccx) {
+  const PartitionIndex& index = *ccx.work.table->partitions;
+  if (ccx.work.file == ccx.work.table->file) return index.partitions;
+  const Partition* const only = index.Find(ccx.body.partitionKey);
+  if (!only) return {};
+  Partition partition = *only;
+  partition.firstBlock = 0;
+  return {partition};
+}
+
+// Each partition consists of the blocks that were made from its own.
+std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx,
+                                                     std::span<const Piece> pieces) {
+  const TableFile::Place* const places = ccx.work.file->Blocks().data();
+  auto index = std::make_shared<PartitionIndex>();
+  index->keyLength = ccx.work.table->partitions->keyLength;
+  std::size_t nextBlock = 0;
+  for (Partition partition : PartitionsOf(ccx)) {
+    const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
+    partition.firstBlock = nextBlock;
+    partition.rows = 0;
+    for (; !pieces.empty() && pieces.front().rows.place < end; pieces = pieces.subspan(1)) {
+      if (!pieces.front().copy) continue;
+      partition.rows += pieces.front().copy->rows;
+      ++nextBlock;
+    }
+    partition.blockCount = nextBlock - partition.firstBlock;
+    if (partition.rows > 0) index->partitions.push_back(std::move(partition));
+  }
+  return index;
+}
+
+Status CopyHere(RequestContext& ccx, ServerTable& target, TableSize& copied) {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  std::vector<Piece> pieces = CutBlocks(*ccx.work.file);
+  std::atomic<std::size_t> next = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    BlockCopier copier(ccx, source, target);
+    for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(copier.Copy(worker, pieces[i]));
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size()), task));
+  for (const Piece& piece : pieces) {
+    if (piece.copy) target.file->ShareBlock(piece.copy);
+    copied.plain += piece.size.plain;
+    copied.compressed += piece.size.compressed;
+  }
+  const ServerTable& table = *ccx.work.table;
+  if (!table.partitions) return {};
+  target.partitionBy = table.partitionBy;
+  target.orderBy = table.orderBy;
+  target.partitions = CopyPartitions(ccx, pieces);
+  return {};
+}
+
+}  // namespace
+
+Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
+  for (const qjVar& column : *ccx.work.table->columns) {
+    if (!IsStored(column)) continue;
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+    layout.AddRawVar(column);
+  }
+  return {};
+}
+
+Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
+  const Status status = Agreed(ccx, [&] { return CopyHere(ccx, target, copied); });
+  RETURN_IF_FAILED(status);
+  copied.plain = ccx.Grid().Sum(copied.plain);
+  copied.compressed = ccx.Grid().Sum(copied.compressed);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,23 @@
+// Copies the rows that a request sees into a new table, in their order and with their partitions.
+#pragma once
+
+#include "request/request.h"
+#include "tables/columns/row_layout.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// What rows take, in bytes.
+struct TableSize {
+  std::int64_t plain = 0;
+  std::int64_t compressed = 0;  // 0: nobody knows
+};
+
+// The columns that are kept in rows. A request that may not see all of them gets no copy.
+Status LayOutCopy(RequestContext& ccx, RowLayout& layout);
+
+// `target` has the columns of such a layout and no rows. Each process copies what it holds; `copied` tells
+// how much that was, and how much it is or was or would be when compressed. Collective.
+Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied);
+
+}  // namespace zolt

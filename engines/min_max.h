@@ -1,0 +1,22 @@
+// The ranges of columns, which actions need before they divide values into bins or scale them.
+#pragma once
+
+#include <vector>
+
+#include "numeric/statistics/summary_stats.h"
+#include "request/request.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+enum class RangeOf {
+  AllRows,
+  CompleteRows,  // without a missing value or an empty text in any of the columns
+};
+
+// The smallest and the largest value of each column, their number and sum, over the rows that a request sees;
+// all its processes get them. A column without values has no range. Texts are only counted.
+Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns, RangeOf rows,
+                 std::vector<SummaryStats>& ranges);
+
+}  // namespace zolt

@@ -1,0 +1,140 @@
+#include "exports/custom_identifiers.h"
+
+#include <algorithm>
+
+#include "exports/outputs.h"
+#include "runtime/time/custom_intervals.h"
+
+namespace zolt {
+namespace {
+
+std::int32_t FlagsOf(const CustomInterval& interval) {
+  std::int32_t flags = 0;
+  if (IsMissing(interval.begin)) {
+    flags |= IsPlace(interval.begin, kBeforeIntervals) ? kNoLowerBound : kBeginMissing;
+  }
+  if (IsMissing(interval.end)) flags |= IsPlace(interval.end, kAfterIntervals) ? kNoUpperBound : kEndMissing;
+  return flags;
+}
+
+double Align(const CustomInterval& interval, QJChar alignment) {
+  if (alignment == U'E') return interval.end;
+  if (alignment != U'M') return interval.begin;
+  return FlagsOf(interval) == 0 ? (interval.begin + interval.end) * 0.5 : kMissing;
+}
+
+// What is known after a pass over the values.
+struct Pass {
+  std::int64_t smallest = -1;  // identifiers; -1 when no value was mapped
+  std::int64_t largest = -1;
+  std::int32_t orderFlags = 0;
+  std::int32_t allFlags = 0;
+  double reference = kMissing;
+  bool anyMissing = false;
+  bool anyLost = false;
+  bool isStopped = false;
+
+  std::int32_t Status() const { return anyLost ? kNotMapped : anyMissing ? kSomeMissing : kAllMapped; }
+};
+
+Pass MapValues(const QJIntervalIdRequest& request, QJChar alignment, std::int64_t errorLimit,
+               std::int64_t* identifiers, std::int32_t* flags) {
+  Pass pass;
+  pass.reference = request.reference;
+  std::int64_t previous = -1, errors = 0;
+  for (std::int64_t i = 0; i < request.count && !pass.isStopped; ++i) {
+    double& value = request.values[i];
+    if (!IsCustomValue(pass.reference)) pass.reference = value;
+    const auto interval = IsCustomValue(value) ? findIndexC(request.interval, value) : std::nullopt;
+    const std::int32_t valueFlags = interval ? FlagsOf(*interval) : kBeginMissing | kEndMissing;
+    pass.allFlags |= valueFlags;
+    if (flags) flags[i] = valueFlags;
+    if (!interval) {
+      (IsCustomValue(value) ? pass.anyLost : pass.anyMissing) = true;
+      pass.isStopped = ++errors == errorLimit;
+      continue;
+    }
+    const auto identifier = static_cast<std::int64_t>(interval->identifier);
+    if (identifiers) identifiers[i] = identifier;
+    if (identifier == previous) pass.orderFlags |= kSameInterval;
+    if (identifier < previous) pass.orderFlags |= kEarlierInterval;
+    previous = identifier;
+    pass.smallest = pass.smallest < 0 ? identifier : std::min(pass.smallest, identifier);
+    pass.largest = std::max(pass.largest, identifier);
+    if (alignment == U'B' || alignment == U'E' || alignment == U'M') value = Align(*interval, alignment);
+  }
+  return pass;
+}
+
+// How far the interval's beginning is from an identifier that was met; -1 when it can't be told.
+std::int64_t OffsetOf(const std::optional<CustomInterval>& interval, const QJIntervalDesc& desc,
+                      std::int64_t identifier) {
+  const auto found = interval && identifier >= 0 ? findIndexC(desc, interval->begin) : std::nullopt;
+  return found ? static_cast<std::int64_t>(found->identifier) - identifier : -1;
+}
+
+// Turns identifiers into their distances from the reference's, which may be in the same place. False when
+// the reference has no interval.
+bool Relate(const QJIntervalIdRequest& request, double reference, const std::int64_t* identifiers,
+            std::int64_t* relative) {
+  const auto origin = findIndexC(request.interval, reference);
+  for (std::int64_t i = 0; i < request.count; ++i) {
+    const bool isKnown = origin && identifiers[i] >= 0;
+    relative[i] = isKnown ? identifiers[i] - static_cast<std::int64_t>(origin->identifier) : -1;
+  }
+  return origin.has_value();
+}
+
+}  // namespace
+}  // namespace zolt
+
+using namespace zolt;
+
+std::int32_t qjzintctid(QJIntervalIdRequest* request, const QJChar* alignment, std::int64_t errorLimit,
+                        std::int64_t* identifiers, std::int64_t* relativeIdentifiers,
+                        std::int32_t* orderFlags, std::int32_t* allFlags, std::int32_t* flags,
+                        std::int64_t* lastOffset, std::int64_t* firstOffset, double* lowest,
+                        double* highest) {
+  for (std::int32_t* output : {orderFlags, allFlags}) Store(output, -1);
+  for (std::int64_t* output : {lastOffset, firstOffset}) Store<std::int64_t>(output, -1);
+  if (request->count <= 0) return kNoValues;
+  const QJIntervalDesc& interval = request->interval;
+  if (!request->values || interval.code != kCustomInterval) return kNotMapped;
+
+  for (std::int64_t* output : {identifiers, relativeIdentifiers}) {
+    if (output) std::fill_n(output, request->count, -1);
+  }
+  // Relative identifiers are made of the others, which take their place until then.
+  std::int64_t* const found = identifiers ? identifiers : relativeIdentifiers;
+  const QJChar letter = alignment ? *alignment : U'\0';
+  Pass pass = MapValues(*request, letter, errorLimit, found, flags);
+  Store(orderFlags, pass.orderFlags);
+  Store(allFlags, pass.allFlags);
+  if (pass.isStopped) {
+    if (!identifiers && relativeIdentifiers) std::fill_n(relativeIdentifiers, request->count, -1);
+    return pass.Status();
+  }
+  if (relativeIdentifiers && IsCustomValue(pass.reference) &&
+      !Relate(*request, pass.reference, found, relativeIdentifiers)) {
+    pass.anyLost = true;
+  }
+
+  Store(firstOffset, OffsetOf(getIndexC(interval, interval.shiftIndex + 1), interval, pass.smallest));
+  Store(lastOffset, OffsetOf(StepCustom(interval, kAfterIntervals, -1), interval, pass.largest));
+  const auto position = [&](std::int64_t identifier) {
+    const auto place = getIndexC(interval, static_cast<double>(identifier));
+    return place ? Align(*place, letter) : kMissing;
+  };
+  Store(lowest, position(pass.smallest));
+  Store(highest, position(pass.largest));
+  return pass.Status();
+}
+
+std::int32_t qjzintctidL(QJIntervalIdRequest* request, const QJChar* alignment, std::int64_t errorLimit,
+                         std::int64_t* identifiers, std::int64_t* relativeIdentifiers,
+                         std::int32_t* orderFlags, std::int32_t* allFlags, std::int32_t* flags,
+                         std::int64_t* lastOffset, std::int64_t* firstOffset, double* lowest,
+                         double* highest) {
+  return qjzintctid(request, alignment, errorLimit, identifiers, relativeIdentifiers, orderFlags, allFlags,
+                    flags, lastOffset, firstOffset, lowest, highest);
+}

@@ -1,0 +1,256 @@
+#include "host/extensions/row_language/batch_machine.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "host/extensions/row_language/lane_filter.h"
+
+namespace zolt::programs {
+namespace {
+
+constexpr std::size_t kFewestLanes = 16;
+constexpr std::size_t kMostBytes = 4 << 20;
+constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
+
+std::size_t BytesOfLane(const Code& code) {
+  return std::accumulate(code.buffers.begin(), code.buffers.end(),
+                         static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
+                             static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
+}
+
+}  // namespace
+
+// What an operand is in each lane.
+struct BufferLanes {
+  char* first;
+  std::size_t size;
+  Buffer operator[](std::size_t lane) const { return {first + lane * size, size}; }
+};
+
+struct CellLanes {
+  char* first;
+  std::size_t step;
+  std::size_t length;
+  Cell operator[](std::size_t lane) const { return {first + lane * step, length}; }
+};
+
+template <typename T>
+struct SharedLanes {
+  const T& value;
+  const T& operator[](std::size_t) const { return value; }
+};
+
+// Calls an operation in each live lane and hands `body` the lane and the result.
+template <auto Operation>
+struct InvokeLanes;
+
+template <typename Result, typename... Parameters, Result (*Operation)(Parameters...)>
+struct InvokeLanes<Operation> {
+  template <typename Body>
+  static void On(BatchMachine& machine, const Instruction& instruction, Body body) {
+    // BatchMachine::CanRun refuses code with arrays.
+    if constexpr (!kTakesArray<Operation>) Call(machine, instruction, body);
+  }
+
+ private:
+  template <typename Body>
+  static void Call(BatchMachine& machine, const Instruction& instruction, Body body) {
+    [&]<std::size_t... I>(std::index_sequence<I...>) {
+      const auto call = [&](const auto&... operands) {
+        machine.ForEachLive([&](std::size_t lane) {
+          if constexpr (std::is_void_v<Result>) {
+            Operation(operands[lane]...);
+          } else {
+            body(lane, Operation(operands[lane]...));
+          }
+        });
+      };
+      call(machine.Lanes<Parameters>(instruction.operands[I], I)...);
+    }
+    (std::index_sequence_for<Parameters...>());
+  }
+};
+
+bool BatchMachine::CanRun(const Code& code) {
+  if (code.hasOrder || !code.arrays.empty()) return false;
+  const bool isSimple =
+      std::none_of(code.instructions.begin(), code.instructions.end(), [](const Instruction& instruction) {
+        return instruction.opcode == Opcode::JumpBack || instruction.opcode == Opcode::Output ||
+               instruction.opcode == Opcode::Put;
+      });
+  return isSimple && BytesOfLane(code) * kFewestLanes <= kMostBytes;
+}
+
+BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled)
+    : code(std::move(compiled)),
+      mostLanes(std::min(kMostLanes, kMostBytes / BytesOfLane(*code))),
+      numbers(static_cast<std::size_t>(code->numberRegisters) * mostLanes),
+      texts(static_cast<std::size_t>(code->textRegisters) * mostLanes),
+      spreadNumbers(std::tuple_size_v<decltype(Instruction::operands)> * mostLanes),
+      spreadTexts(spreadNumbers.size()),
+      live(mostLanes + kFilterGroup),
+      places(mostLanes) {
+  std::size_t total = 0;
+  for (const std::size_t size : code->buffers) {
+    bufferOffsets.push_back(total);
+    total += size * mostLanes;
+  }
+  bytes.resize(total);
+}
+
+template <typename T>
+inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position) {
+  constexpr OperandKind kKind = KindOf<T>();
+  const auto index = static_cast<std::size_t>(operand);
+  const auto spread = [&](const auto& constants, auto& room) {
+    const auto lanes = room.begin() + static_cast<std::ptrdiff_t>(position * mostLanes);
+    std::fill_n(lanes, laneCount, constants[~index]);
+    return &*lanes;
+  };
+  if constexpr (kKind == OperandKind::Number) {
+    return operand < 0 ? spread(code->numbers, spreadNumbers) : &numbers[index * mostLanes];
+  } else if constexpr (kKind == OperandKind::Text) {
+    return operand < 0 ? spread(code->texts, spreadTexts) : &texts[index * mostLanes];
+  } else if constexpr (kKind == OperandKind::Buffer) {
+    return BufferLanes{bytes.data() + bufferOffsets[index], code->buffers[index]};
+  } else if constexpr (kKind == OperandKind::Cell) {
+    const Place& place = code->places[index];
+    const Area& area = areas[place.area];
+    return CellLanes{area.Of(firstRow) + place.offset, area.step, static_cast<std::size_t>(place.length)};
+  } else {
+    return SharedLanes<std::remove_cvref_t<T>>{code->Shared<T>(index)};
+  }
+}
+
+template <typename Body>
+inline void BatchMachine::ForEachLive(Body body) const {
+  if (liveCount == laneCount) {
+    for (std::size_t lane = 0; lane < laneCount; ++lane) body(lane);
+  } else {
+    for (std::size_t i = 0; i < liveCount; ++i) body(live[i]);
+  }
+}
+
+// Notes that the live lanes go on at `target`. For those that a conditional jump leaves here that is wrong
+// until Join notes their place.
+inline void BatchMachine::SendLive(std::int32_t target) {
+  const bool isEnd = target + 1 == static_cast<std::int32_t>(code->instructions.size());
+  if (!isAnyWaiting) {
+    if (isEnd) return;
+    isAnyWaiting = true;
+    std::fill_n(places.begin(), laneCount, kNowhere);
+  }
+  ForEachLive([this, place = isEnd ? kNowhere : target](std::size_t lane) { places[lane] = place; });
+}
+
+template <auto Test>
+inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
+  SendLive(instruction.result);
+  std::size_t staying = 0;
+  const auto sort = [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
+    lanes[staying] = static_cast<std::uint16_t>(lane);
+    staying += holds != sense;
+  };
+  constexpr bool isOfNumbers = std::is_same_v<decltype(Test), bool (*)(double, double)>;
+  if constexpr (isOfNumbers || std::is_same_v<decltype(Test), bool (*)(Cell, double)>) {
+    if (instruction.operands[1] < 0) {
+      const auto values = Lanes<std::conditional_t<isOfNumbers, double, Cell>>(instruction.operands[0], 0);
+      const double limit = code->NumberConstant(instruction.operands[1]);
+      if constexpr (isOfNumbers) {
+        if (liveCount == laneCount && !IsMissing(limit)) {
+          liveCount = FilterLanes(test, !instruction.sense, values, limit, laneCount, live.data());
+          return;
+        }
+      }
+      ForEachLive([&](std::size_t lane) { sort(lane, Test(values[lane], limit)); });
+      liveCount = staying;
+      return;
+    }
+  }
+  InvokeLanes<Test>::On(*this, instruction, sort);
+  liveCount = staying;
+}
+
+// Each live lane goes on at the jump behind the Switch that the table has for its value.
+template <typename Value, typename Table>
+void BatchMachine::Spread(const Instruction& instruction, std::int32_t place) {
+  const auto values = Lanes<Value>(instruction.operands[0], 0);
+  const Table& table = code->Shared<Table>(static_cast<std::size_t>(instruction.operands[1]));
+  SendLive(place + 1);
+  ForEachLive([&](std::size_t lane) { places[lane] = place + 2 + table.Find(values[lane]); });
+  liveCount = 0;
+}
+
+inline void BatchMachine::Join(std::int32_t place) {
+  if (!isAnyWaiting) return;
+  ForEachLive([&](std::size_t lane) { places[lane] = place; });
+  liveCount = FilterLanes(places.data(), place, laneCount, live.data());
+}
+
+std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, std::size_t count,
+                                 std::uint16_t* selected) {
+  areas = areaAddresses;
+  firstRow = first;
+  laneCount = liveCount = count;
+  isAnyWaiting = false;
+  std::fill_n(numbers.begin(), static_cast<std::size_t>(code->clearedNumbers) * mostLanes, kMissing);
+  std::fill_n(texts.begin(), static_cast<std::size_t>(code->clearedTexts) * mostLanes, Slice());
+
+  for (std::int32_t place = 0;;) {
+    const Instruction& instruction = code->instructions[static_cast<std::size_t>(place)];
+    if (instruction.isJoin) Join(place);
+    const auto keep = [&](auto& file) {
+      return [lanes = &file[static_cast<std::size_t>(instruction.result) * mostLanes]](
+                 std::size_t lane, auto value) { lanes[lane] = value; };
+    };
+    switch (instruction.opcode) {
+#define VALUE(name)                                                            \
+  case Opcode::name:                                                           \
+    if constexpr (SignatureOf(operations::name).result == OperandKind::Text) { \
+      InvokeLanes<&operations::name>::On(*this, instruction, keep(texts));     \
+    } else {                                                                   \
+      InvokeLanes<&operations::name>::On(*this, instruction, keep(numbers));   \
+    }                                                                          \
+    break;
+#define EFFECT(name)                                                            \
+  case Opcode::name:                                                            \
+    InvokeLanes<&operations::name>::On(*this, instruction, [](std::size_t) {}); \
+    break;
+#define TEST(name)                                       \
+  VALUE(name)                                            \
+  case Opcode::JumpIf##name:                             \
+    Split<&operations::name>(instruction, Opcode::name); \
+    break;
+#include "host/extensions/row_language/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+      case Opcode::Return:
+        if (instruction.result != 0) {
+          ForEachLive([&](std::size_t lane) { *selected++ = static_cast<std::uint16_t>(first + lane); });
+        }
+        SendLive(static_cast<std::int32_t>(code->instructions.size()) - 1);
+        liveCount = 0;
+        break;
+      case Opcode::Jump:
+        SendLive(instruction.result);
+        liveCount = 0;
+        break;
+      case Opcode::Switch: Spread<double, NumberTable>(instruction, place); break;
+      case Opcode::SwitchText: Spread<Slice, TextTable>(instruction, place); break;
+      case Opcode::JumpBack:
+      case Opcode::Output:
+      case Opcode::Put: break;  // refused by CanRun
+    }
+    ++place;
+    if (liveCount == 0) {
+      if (!isAnyWaiting) return selected;
+      place = kNowhere;
+      for (std::size_t lane = 0; lane < laneCount; ++lane) place = std::min(place, places[lane]);
+      if (place == kNowhere) return selected;
+    }
+  }
+}
+
+}  // namespace zolt::programs

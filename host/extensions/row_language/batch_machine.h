@@ -1,0 +1,67 @@
+// Runs compiled code without backward jumps over many rows at once, an instruction at a time. A register then
+// holds a value for every lane, which is a row of the run. A conditional jump splits the lanes: those that
+// jump wait at the place where they go on, and the others run until they come there too.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "host/extensions/row_language/code.h"
+
+namespace zolt::programs {
+
+// An address for each row: `first`, first + step, ...
+struct Area {
+  char* first;
+  std::size_t step;
+
+  char* Of(std::size_t row) const { return first + row * step; }
+};
+
+class BatchMachine {
+ public:
+  static bool CanRun(const Code& code);
+
+  explicit BatchMachine(std::shared_ptr<const Code> compiled);
+
+  std::size_t MostLanes() const { return mostLanes; }
+  // Runs rows `firstRow` to firstRow + count - 1, at most MostLanes(). Appends those for which the code
+  // returns 1 to `selected` and returns its new end.
+  std::uint16_t* Run(const Area* areaAddresses, std::size_t firstRow, std::size_t count,
+                     std::uint16_t* selected);
+
+ private:
+  template <typename T>
+  auto Lanes(std::int32_t operand, std::size_t position);
+  template <auto Operation>
+  friend struct InvokeLanes;
+
+  template <typename Body>
+  void ForEachLive(Body body) const;
+  template <auto Test>
+  void Split(const Instruction& instruction, Opcode test);
+  template <typename Value, typename Table>
+  void Spread(const Instruction& instruction, std::int32_t place);
+  void SendLive(std::int32_t target);
+  void Join(std::int32_t place);
+
+  std::shared_ptr<const Code> code;
+  std::size_t mostLanes;
+  std::vector<double> numbers;  // mostLanes values a register
+  std::vector<Slice> texts;
+  std::vector<double> spreadNumbers;  // constants, repeated for every lane
+  std::vector<Slice> spreadTexts;
+  std::vector<char> bytes;
+  std::vector<std::size_t> bufferOffsets;
+  const Area* areas = nullptr;
+  std::size_t firstRow = 0;
+
+  std::size_t laneCount = 0;
+  std::size_t liveCount = 0;  // all lanes are live when it is laneCount
+  std::vector<std::uint16_t> live;
+  bool isAnyWaiting = false;
+  std::vector<std::int32_t> places;  // where each lane goes on
+};
+
+}  // namespace zolt::programs

@@ -1,0 +1,45 @@
+#include "host/extensions/row_language/code.h"
+
+#include <numeric>
+
+#include "host/extensions/row_language/lexer.h"
+
+namespace zolt::programs {
+
+const Signature& SignatureOf(Opcode opcode) {
+  static constexpr Signature kSignatures[] = {
+#define VALUE(name) SignatureOf(operations::name),
+#define EFFECT(name) SignatureOf(operations::name),
+#define TEST(name) SignatureOf(operations::name), SignatureOf(operations::name),
+#include "host/extensions/row_language/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+  };
+  return kSignatures[static_cast<std::size_t>(opcode)];
+}
+
+void CheckSize(const Code& code) {
+  constexpr std::size_t kMostBytes = 256 << 20;
+  const std::size_t bytes = std::accumulate(code.buffers.begin(), code.buffers.end(),
+                                            static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
+                                                static_cast<std::size_t>(code.textRegisters) * sizeof(Slice));
+  if (bytes > kMostBytes) throw CompileError{U"the variables need too much memory"};
+}
+
+bool IsJump(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::Jump:
+#define VALUE(name)
+#define EFFECT(name)
+#define TEST(name) case Opcode::JumpIf##name:
+#include "host/extensions/row_language/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+      return true;
+    default: return false;
+  }
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,215 @@
+#include <algorithm>
+
+#include "host/api/row_programs.h"
+#include "host/extensions/row_language/batch_machine.h"
+#include "host/extensions/row_language/derivatives.h"
+#include "host/extensions/row_language/machine.h"
+#include "host/extensions/row_language/messages.h"
+#include "host/extensions/row_language/program_emitter.h"
+#include "host/extensions/row_language/program_types.h"
+#include "host/extensions/row_language/statement_parser.h"
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+class CompiledProgram : public RowProgram, private Machine::Host {
+ public:
+  CompiledProgram(const std::shared_ptr<const Code>& compiled, ProgramServices outside,
+                  std::int64_t mostJumps)
+      : code(compiled), services(std::move(outside)), machine(compiled, this, mostJumps) {
+    if (BatchMachine::CanRun(*code)) {
+      batchMachine = std::make_unique<BatchMachine>(code);
+      ignored.resize(batchMachine->MostLanes());
+    }
+  }
+
+  void StartPass() override { isFirstRow = true; }
+
+  Result Run(std::span<char* const> areas, bool withDerivatives) override {
+    if (isStopped) return Result::Error;
+    if (isFirstRow) machine.StartPass();
+    isFirstRow = false;
+    const std::int32_t result = machine.Run(areas.data(), withDerivatives ? code->derivativesStart : 0);
+    if (machine.WasOutside() && !hasWarned) {
+      hasWarned = true;
+      Tell(StatusLevel::Warning, U"An array was read outside its bounds.");
+    }
+    if (result != Machine::kEndless) return static_cast<Result>(result);
+    isStopped = true;
+    Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
+    return Result::Error;
+  }
+
+  Result RunRows(std::span<const ProgramArea> areas, std::size_t count) override {
+    std::vector<Area> rows(areas.size());
+    std::transform(areas.begin(), areas.end(), rows.begin(), [](const ProgramArea& area) {
+      return Area{area.first, area.step};
+    });
+    if (batchMachine != nullptr) {
+      const std::size_t step = batchMachine->MostLanes();
+      for (std::size_t row = 0; row < count; row += step) {
+        batchMachine->Run(rows.data(), row, std::min(step, count - row), ignored.data());
+      }
+      return Result::Normal;
+    }
+    std::vector<char*> addresses(rows.size());
+    for (std::size_t row = 0; row < count; ++row) {
+      std::transform(rows.begin(), rows.end(), addresses.begin(),
+                     [row](const Area& area) { return area.Of(row); });
+      if (Run(addresses, false) == Result::Error) return Result::Error;
+    }
+    return Result::Normal;
+  }
+
+  double& Number(const ProgramSymbol& symbol) override {
+    return machine.Number(static_cast<const Symbol&>(symbol).index);
+  }
+
+  std::string_view GetString(const ProgramSymbol& symbol) override {
+    return machine.Text(static_cast<const Symbol&>(symbol).index);
+  }
+
+ private:
+  bool Output() override { return services.output && services.output(); }
+  bool MustStop() override { return services.mustStop && services.mustStop(); }
+  void Put(Slice line) override { Tell(StatusLevel::Plain, code->encoding->Decode(line)); }
+  void Tell(StatusLevel level, TextView line) const {
+    if (services.journal != nullptr) services.journal->Message(level, line);
+  }
+
+  std::shared_ptr<const Code> code;
+  ProgramServices services;
+  Machine machine;
+  std::unique_ptr<BatchMachine> batchMachine;
+  std::vector<std::uint16_t> ignored;
+  bool isFirstRow = true;
+  bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
+  bool hasWarned = false;
+};
+
+class Compiler : public ProgramCompiler {
+ public:
+  explicit Compiler(const CompilerOptions& given) : options(given), surroundings(*given.encoding) {
+    program.writesRows = given.writesRows;
+  }
+
+  void AddFormatCatalog(TextView catalog) override { surroundings.formatter.AddFormatCatalog(catalog); }
+  void AttachLinkedTable(LinkedTable table) override { surroundings.linkedTables.Attach(std::move(table)); }
+  std::size_t DeclareArray() override { return areaCount++; }
+
+  ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) override {
+    return Bind(name, false, {static_cast<std::int32_t>(area), 8, offset});
+  }
+  ProgramSymbol* BindString(std::size_t area, TextView name, std::int64_t offset,
+                            std::int32_t length) override {
+    return Bind(name, true, {static_cast<std::int32_t>(area), length, offset});
+  }
+
+  void AddSource(TextView text) override { sources.emplace_back(text); }
+  Status ParseProgram() override;
+
+  ProgramSymbol* FindSymbol(TextView name) override { return program.symbols.Find(name); }
+  std::vector<ProgramSymbol*> Symbols() override {
+    std::vector<ProgramSymbol*> list;
+    for (Symbol& symbol : program.symbols.InOrder()) list.push_back(&symbol);
+    return list;
+  }
+  bool HasOutputStatement() const override { return program.hasOutput; }
+
+  std::optional<std::vector<DerivativeEntry>> Differentiate(
+      std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) override;
+  void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) override {
+    SetPlace(static_cast<Symbol&>(derivative), {static_cast<std::int32_t>(area), 8, offset});
+  }
+
+  Status GenerateCode() override;
+  bool HasOrder() const override { return code->hasOrder; }
+  bool IsPlain() const override { return BatchMachine::CanRun(*code); }
+  std::unique_ptr<RowProgram> CreateProgram(ProgramServices services) const override {
+    return std::make_unique<CompiledProgram>(code, std::move(services), options.mostJumps);
+  }
+
+ private:
+  ProgramSymbol* Bind(TextView name, bool isText, const Place& place);
+  void SetPlace(Symbol& symbol, const Place& place);
+
+  CompilerOptions options;
+  Surroundings surroundings;
+  std::size_t areaCount = 0;
+  std::vector<Text> sources;
+  Program program;
+  Differentiator differentiator{program};
+  std::vector<Place> places;
+  std::shared_ptr<const Code> code;
+};
+
+ProgramSymbol* Compiler::Bind(TextView name, bool isText, const Place& place) {
+  Symbol& symbol = program.symbols.Mention(name, 0);
+  if (symbol.isTyped && symbol.isText != isText) return nullptr;
+  if (isText) symbol.length = place.length;
+  symbol.isText = isText;
+  symbol.isTyped = symbol.hasLength = true;
+  SetPlace(symbol, place);
+  return &symbol;
+}
+
+void Compiler::SetPlace(Symbol& symbol, const Place& place) {
+  symbol.place = static_cast<std::int32_t>(places.size());
+  places.push_back(place);
+}
+
+std::optional<std::vector<DerivativeEntry>> Compiler::Differentiate(
+    std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) {
+  try {
+    return differentiator.Differentiate(functions, variables);
+  } catch (const CompileError& error) {
+    if (options.journal != nullptr) options.journal->Message(StatusLevel::Error, error.message + U'.');
+    return {};
+  }
+}
+
+Status Compiler::ParseProgram() {
+  std::size_t source = 0;
+  try {
+    for (; source < sources.size(); ++source) {
+      program.symbols.StartSource(source);
+      StatementParser(program, sources[source], surroundings).Parse();
+    }
+    FindTypes(program);
+  } catch (const CompileError& error) {
+    Report(options.journal, sources[error.source.value_or(source)], error);
+    return ZOLT_E_FORMULA_81F;
+  }
+  std::vector<PlaceFinder> finders(sources.begin(), sources.end());
+  for (const Symbol& symbol : program.symbols.InOrder()) {
+    if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.place != kNone || symbol.isSpecial)
+      continue;
+    Report(options.journal, StatusLevel::Warning, finders[symbol.source], symbol.position,
+           U"\"" + symbol.name + U"\" never gets a value");
+  }
+  return {};
+}
+
+Status Compiler::GenerateCode() {
+  auto made = std::make_shared<Code>();
+  made->encoding = options.encoding;
+  made->places = places;
+  try {
+    EmitProgram(program, *made);
+  } catch (const CompileError& error) {
+    if (options.journal != nullptr) options.journal->Message(StatusLevel::Error, error.message + U'.');
+    return ZOLT_E_FORMULA_820;
+  }
+  code = std::move(made);
+  return {};
+}
+
+}  // namespace
+
+std::unique_ptr<ProgramCompiler> CreateCompiler(const CompilerOptions& options) {
+  return std::make_unique<Compiler>(options);
+}
+
+}  // namespace zolt

@@ -1,0 +1,54 @@
+#include "host/extensions/row_language/constant_table.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "host/extensions/row_language/operations.h"
+
+namespace zolt::programs {
+
+std::uint64_t KeyOf(double number) {
+  if (IsMissing(number)) number = MissingOfRank(MissingRank(number));
+  return std::bit_cast<std::uint64_t>(number == 0 ? 0.0 : number);
+}
+
+void NumberTable::Add(double constant, int value) { others.emplace(KeyOf(constant), value); }
+
+int NumberTable::FindOther(double number) const {
+  const auto found = others.find(KeyOf(number));
+  return found == others.end() ? kAbsent : found->second;
+}
+
+// Integers that lie close together, as numbers of nodes and levels do, need no hashing.
+void NumberTable::Finish() {
+  constexpr double kLargest = 1e9;
+  double least = kLargest, most = -kLargest;
+  std::size_t count = 0;
+  for (const auto& [key, value] : others) {
+    const auto number = std::bit_cast<double>(key);
+    if (std::abs(number) >= kLargest || number != std::floor(number)) continue;
+    least = std::min(least, number);
+    most = std::max(most, number);
+    ++count;
+  }
+  if (count == 0 || most - least >= 8 * static_cast<double>(count) + 64) return;
+  first = least;
+  directCount = most - least + 1;
+  direct.assign(static_cast<std::size_t>(directCount), kAbsent);
+  for (std::size_t i = 0; i < direct.size(); ++i) {
+    const auto found = others.extract(KeyOf(first + static_cast<double>(i)));
+    if (!found.empty()) direct[i] = found.mapped();
+  }
+}
+
+void TextTable::Add(std::string_view constant, int value) {
+  const std::string_view trimmed = TrimRight(constant);
+  if (!values.contains(trimmed)) values.emplace(constants.emplace_back(trimmed), value);
+}
+
+int TextTable::Find(std::string_view text) const {
+  const auto found = values.find(TrimRight(text));
+  return found == values.end() ? NumberTable::kAbsent : found->second;
+}
+
+}  // namespace zolt::programs

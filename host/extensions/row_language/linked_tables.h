@@ -1,0 +1,59 @@
+// Rows of other tables, found by the values of their columns.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "host/api/row_programs.h"
+
+namespace zolt::programs {
+
+// The first row for each combination of values in some columns. A key is made by operations::AddNumberToKey
+// and AddTextToKey, column after column.
+class LinkedIndex {
+ public:
+  LinkedIndex(const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns);
+
+  // The first row with that key, or null.
+  const char* Find(std::string_view key) const {
+    const auto found = rows.find(key);
+    return found == rows.end() ? nullptr : found->second;
+  }
+
+ private:
+  struct Hash : std::hash<std::string_view> {
+    using is_transparent = void;
+  };
+
+  std::unordered_map<std::string, const char*, Hash, std::equal_to<>> rows;
+};
+
+// A column that programs read through an index.
+struct LinkedValue {
+  std::shared_ptr<const LinkedIndex> index;
+  std::int64_t offset;
+  std::int32_t length;
+};
+
+class LinkedTables {
+ public:
+  void Attach(LinkedTable table) { tables.push_back(std::move(table)); }
+
+  // Null for unknown names, which are compared without regard to case.
+  const LinkedTable* Find(TextView name) const;
+  static const LinkedTable::Column* Find(const LinkedTable& table, TextView name);
+  // Lookups with the same keys share one index.
+  std::shared_ptr<const LinkedIndex> IndexOf(const LinkedTable& table,
+                                             const std::vector<const LinkedTable::Column*>& keyColumns);
+
+ private:
+  std::deque<LinkedTable> tables;
+  std::map<std::vector<const LinkedTable::Column*>, std::shared_ptr<const LinkedIndex>> indexes;
+};
+
+}  // namespace zolt::programs

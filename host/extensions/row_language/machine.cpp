@@ -1,0 +1,152 @@
+#include "host/extensions/row_language/machine.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace zolt::programs {
+namespace {
+
+// Register -1 is the first constant, so they stand in reverse before register 0.
+template <typename T>
+std::vector<T> MakeRegisters(const std::vector<T>& constants, std::int32_t count) {
+  std::vector<T> file(constants.rbegin(), constants.rend());
+  file.resize(constants.size() + static_cast<std::size_t>(count));
+  return file;
+}
+
+// A copy of the machine's addresses that the compiler can keep in registers of the processor.
+struct Frame {
+  const Code& code;
+  double* numbers;
+  Slice* texts;
+  const Buffer* buffers;
+  char* const* areas;
+  bool& wasOutside;
+
+  void Set(std::int32_t index, double value) const { numbers[index] = value; }
+  void Set(std::int32_t index, Slice value) const { texts[index] = value; }
+
+  template <typename T>
+  decltype(auto) Operand(std::int32_t operand) const {
+    using Bare = std::remove_cvref_t<T>;
+    const auto index = static_cast<std::size_t>(operand);
+    if constexpr (std::is_same_v<Bare, double>) {
+      return numbers[operand];
+    } else if constexpr (std::is_same_v<Bare, Slice>) {
+      return texts[operand];
+    } else if constexpr (std::is_same_v<Bare, Buffer>) {
+      return buffers[index];
+    } else if constexpr (std::is_same_v<Bare, Cell>) {
+      const Place& place = code.places[index];
+      return Cell{areas[place.area] + place.offset, static_cast<std::size_t>(place.length)};
+    } else if constexpr (std::is_same_v<Bare, NumberArray>) {
+      return NumberArray{code.arrays[index], numbers, wasOutside};
+    } else if constexpr (std::is_same_v<Bare, TextArray>) {
+      return TextArray{code.arrays[index], texts, buffers, wasOutside};
+    } else {
+      return code.Shared<T>(index);
+    }
+  }
+};
+
+}  // namespace
+
+Machine::Machine(std::shared_ptr<const Code> compiled, Host* outside, std::int64_t mostJumpsBack)
+    : code(std::move(compiled)),
+      host(outside),
+      mostJumps(mostJumpsBack),
+      numberFile(MakeRegisters(code->numbers, code->numberRegisters)),
+      textFile(MakeRegisters(code->texts, code->textRegisters)),
+      bytes(std::accumulate(code->buffers.begin(), code->buffers.end(), std::size_t{0})),
+      numbers(numberFile.data() + code->numbers.size()),
+      texts(textFile.data() + code->texts.size()) {
+  char* next = bytes.data();
+  for (const std::size_t size : code->buffers) {
+    buffers.push_back({next, size});
+    next += size;
+  }
+}
+
+void Machine::StartPass() {
+  std::fill(numbers + code->clearedNumbers, numbers + code->keptNumbers, kMissing);
+  std::fill(texts + code->clearedTexts, texts + code->keptTexts, Slice());
+  for (const auto& [index, value, count] : code->initialNumbers) std::fill_n(numbers + index, count, value);
+  for (const InitialText& initial : code->initialTexts) {
+    texts[initial.index] = operations::KeepText(
+        initial.value, buffers[static_cast<std::size_t>(initial.index)], *code->encoding);
+  }
+}
+
+std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
+  static constexpr const void* kLabels[] = {
+#define VALUE(name) &&name,
+#define EFFECT(name) &&name,
+#define TEST(name) &&name, &&JumpIf##name,
+#include "host/extensions/row_language/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+      &&Jump, &&JumpBack, &&Return, &&Switch, &&SwitchText, &&Output, &&Put};
+
+  std::fill_n(numbers, code->clearedNumbers, kMissing);
+  std::fill_n(texts, code->clearedTexts, Slice());
+  const Frame frame{*code, numbers, texts, buffers.data(), areas, wasOutside};
+  constexpr std::int64_t kStretch = 100'000;  // jumps, a millisecond at most
+  std::int64_t jumpsLeft = std::min(mostJumps, kStretch);
+  std::int64_t laterJumps = mostJumps - jumpsLeft;
+  const Instruction* const start = code->instructions.data();
+  const Instruction* next = start + firstInstruction;
+#define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
+  CONTINUE;
+
+#define VALUE(name)                                                     \
+  name:                                                                 \
+  frame.Set(next->result, Invoke<&operations::name>::On(frame, *next)); \
+  ++next;                                                               \
+  CONTINUE;
+#define EFFECT(name)                           \
+  name:                                        \
+  Invoke<&operations::name>::On(frame, *next); \
+  ++next;                                      \
+  CONTINUE;
+#define TEST(name)                                                                                        \
+  VALUE(name)                                                                                             \
+  JumpIf##name : next = Invoke<&operations::name>::On(frame, *next) == next->sense ? start + next->result \
+                                                                                   : next + 1;            \
+  CONTINUE;
+#include "host/extensions/row_language/operations.def"
+#undef VALUE
+#undef EFFECT
+#undef TEST
+
+JumpBack:
+  if (--jumpsLeft < 0) {
+    if (laterJumps == 0) return kEndless;
+    if (host->MustStop()) return kFailed;
+    const std::int64_t stretch = std::min(laterJumps, kStretch);
+    laterJumps -= stretch;
+    jumpsLeft = stretch - 1;
+  }
+Jump:
+  next = start + next->result;
+  CONTINUE;
+Return:
+  return next->result;
+Switch:
+  next += 2 + frame.Operand<NumberTable>(next->operands[1]).Find(numbers[next->operands[0]]);
+  CONTINUE;
+SwitchText:
+  next += 2 + frame.Operand<TextTable>(next->operands[1]).Find(texts[next->operands[0]]);
+  CONTINUE;
+Output:
+  if (!host->Output()) return kFailed;
+  ++next;
+  CONTINUE;
+Put:
+  host->Put(texts[next->operands[0]]);
+  ++next;
+  CONTINUE;
+#undef CONTINUE
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,54 @@
+// Runs compiled code for one row at a time. Everything that a run needs is made beforehand.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "host/api/row_programs.h"
+#include "host/extensions/row_language/code.h"
+
+namespace zolt::programs {
+
+class Machine {
+ public:
+  // What a run gives that didn't end at a Return.
+  static constexpr auto kFailed = static_cast<std::int32_t>(RowProgram::Result::Error);
+  static constexpr std::int32_t kEndless = -1;
+
+  // What statements reach beyond the machine.
+  class Host {
+   public:
+    virtual ~Host() = default;
+    virtual bool Output() = 0;
+    virtual void Put(Slice line) = 0;
+    virtual bool MustStop() = 0;  // asked now and then in loops
+  };
+
+  // Stops a run at that many jumps backwards.
+  explicit Machine(std::shared_ptr<const Code> compiled, Host* outside = nullptr,
+                   std::int64_t mostJumpsBack = 0);
+
+  // Gives the variables that keep their values the initial ones.
+  void StartPass();
+  // Gives what the Return gives at which the code ends. `areas` holds the address of each area for this row.
+  std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);
+
+  double& Number(std::int32_t index) { return numbers[index]; }
+  Slice& Text(std::int32_t index) { return texts[index]; }
+  // Whether some run has read an element that its array doesn't have.
+  bool WasOutside() const { return wasOutside; }
+
+ private:
+  std::shared_ptr<const Code> code;
+  Host* host;
+  std::int64_t mostJumps;
+  std::vector<double> numberFile;  // constants, then registers
+  std::vector<Slice> textFile;
+  std::vector<char> bytes;
+  std::vector<Buffer> buffers;
+  double* numbers;  // register 0
+  Slice* texts;
+  bool wasOutside = false;
+};
+
+}  // namespace zolt::programs

@@ -1,0 +1,292 @@
+#include "host/extensions/row_language/program_emitter.h"
+
+#include <algorithm>
+#include <map>
+
+#include "host/extensions/row_language/emitter.h"
+#include "host/extensions/row_language/lexer.h"
+
+namespace zolt::programs {
+namespace {
+
+// Fewer tests of one variable than this are as fast one after another.
+constexpr std::size_t kFewestTests = 4;
+constexpr std::size_t kMostStores = 5'000'000;
+
+bool IsConstant(const Node& node, std::vector<Constant>& constants) {
+  if (node.kind == Node::Text) constants.emplace_back(node.text);
+  if (node.kind == Node::Number) constants.emplace_back(node.number);
+  const bool isNegative = node.kind == Node::Operation && node.opcode == Opcode::Negate;
+  if (isNegative && node.arguments[0]->kind == Node::Number) {
+    constants.emplace_back(operations::Negate(node.arguments[0]->number));
+    return true;
+  }
+  return node.kind == Node::Text || node.kind == Node::Number;
+}
+
+class ProgramEmitter {
+ public:
+  ProgramEmitter(Program& source, Code& target)
+      : program(source), code(target), emitter(target, source.tree) {}
+
+  void Run();
+
+ private:
+  // Tests of one variable, each tried when the one before has failed.
+  struct Chain {
+    const Node* variable = nullptr;
+    std::vector<std::vector<Constant>> constants;
+    std::vector<std::size_t> tests;  // their statements
+  };
+
+  bool HasLoop() const;
+  void GiveRegisters();
+  void GiveRegisters(Symbol& symbol, bool isCleared);
+  void GiveRegisters(Array& array);
+  void SetInitial(std::int32_t index, bool isText, const Constant& value);
+  void EmitVersion(bool withDerivatives);
+  void Emit(const Statement& statement, std::vector<Label>& labels);
+  void LoadCached();
+  void StoreCached();
+  void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
+  Chain FindChain(std::size_t test) const;
+  bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
+
+  template <typename Body>
+  void ForEachSymbol(Body body) {
+    for (Symbol& symbol : program.symbols.InOrder()) body(symbol);
+    for (Symbol& symbol : program.symbols.Hidden()) body(symbol);
+  }
+
+  Program& program;
+  Code& code;
+  Emitter emitter;
+  std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
+  std::map<std::size_t, Label> switched;  // for each test that a Switch makes too: where the test leads
+  std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
+  std::size_t storeCount = 0;
+  Label failed;
+};
+
+void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
+  const auto* text = std::get_if<std::string>(&value);
+  if (isText) {
+    code.initialTexts.push_back(
+        {index, text != nullptr ? *text : NumberToText(std::get<double>(value), kNumberWidth)});
+  } else {
+    code.initialNumbers.push_back(
+        {index, text != nullptr ? operations::NumberOfText(*text) : std::get<double>(value)});
+  }
+}
+
+void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
+  // A retained variable lives in a register because its place moves with the row.
+  symbol.isCached = symbol.place != kNone && (symbol.isCached || symbol.isRetained);
+  const bool needsRegister = symbol.place == kNone || symbol.isCached;
+  if (!needsRegister || isCleared == (symbol.isRetained || symbol.isAutomatic)) return;
+  if (symbol.isText) {
+    symbol.index = code.textRegisters++;
+    code.buffers.push_back(static_cast<std::size_t>(symbol.length));
+  } else {
+    symbol.index = code.numberRegisters++;
+  }
+  if (symbol.isRetained && symbol.initial) SetInitial(symbol.index, symbol.isText, *symbol.initial);
+}
+
+void ProgramEmitter::GiveRegisters(Array& array) {
+  ElementPlaces places;
+  places.lower = array.dimensions.size() == 1 ? static_cast<double>(array.dimensions.front().lower) : 0;
+  places.count = static_cast<std::int32_t>(array.size);
+  array.index = static_cast<std::int32_t>(code.arrays.size());
+  if (array.members.empty()) {
+    std::int32_t& registers = array.isText ? code.textRegisters : code.numberRegisters;
+    array.firstRegister = places.firstRegister = registers;
+    registers += places.count;
+    if (array.isText)
+      code.buffers.resize(static_cast<std::size_t>(registers), static_cast<std::size_t>(array.length));
+    if (array.isCompanion) code.initialNumbers.push_back({array.firstRegister, 0, places.count});
+    for (std::size_t i = 0; i < array.initial.size(); ++i) {
+      SetInitial(array.firstRegister + static_cast<std::int32_t>(i), array.isText, array.initial[i]);
+    }
+  }
+  code.arrays.push_back(std::move(places));
+}
+
+bool ProgramEmitter::HasLoop() const {
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    const bool isJump = statement.label != kNone && statement.kind != Statement::Bind;
+    if (isJump && boundAt[static_cast<std::size_t>(statement.label)] <= i) return true;
+  }
+  return false;
+}
+
+void ProgramEmitter::GiveRegisters() {
+  // What a loop works out goes to its place once, not in every step.
+  if (HasLoop()) {
+    for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
+  }
+  ForEachSymbol([&](Symbol& symbol) { GiveRegisters(symbol, true); });
+  code.clearedNumbers = code.numberRegisters;
+  code.clearedTexts = code.textRegisters;
+  ForEachSymbol([&](Symbol& symbol) {
+    if (!symbol.isAutomatic) GiveRegisters(symbol, false);
+  });
+  for (Array& array : program.symbols.Arrays()) GiveRegisters(array);
+  code.keptNumbers = code.numberRegisters;
+  code.keptTexts = code.textRegisters;
+  // Automatic variables are the caller's to set.
+  code.hasOrder = code.keptNumbers > code.clearedNumbers || code.keptTexts > code.clearedTexts;
+  ForEachSymbol([&](Symbol& symbol) {
+    if (symbol.isAutomatic) GiveRegisters(symbol, false);
+    code.hasOrder |= symbol.isAutomatic;
+  });
+  ForEachSymbol([&](const Symbol& symbol) {
+    if (symbol.isCached && symbol.isAssigned) stored.push_back(&symbol);
+  });
+  for (const Array& array : program.symbols.Arrays()) {
+    for (const Symbol* member : array.members) {
+      code.arrays[static_cast<std::size_t>(array.index)].registers.push_back(member->index);
+    }
+  }
+}
+
+void ProgramEmitter::LoadCached() {
+  ForEachSymbol([&](const Symbol& symbol) {
+    if (symbol.isCached && !symbol.isRetained && !symbol.start) emitter.Load(symbol);
+  });
+}
+
+// Each `output` and `delete` does so on its own.
+void ProgramEmitter::StoreCached() {
+  storeCount += stored.size();
+  if (storeCount > kMostStores) throw CompileError{U"too many statements write out too many variables"};
+  for (const Symbol* symbol : stored) emitter.Store(*symbol);
+}
+
+// `v = 1`, `v in (1 2)` and such conditions joined by `or`, all of one variable.
+bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
+                                   std::vector<Constant>& constants) const {
+  const auto isVariable = [&](const Node* node) {
+    if (node->kind != Node::Variable || (variable != nullptr && variable->symbol != node->symbol))
+      return false;
+    variable = node;
+    return true;
+  };
+  const Node* node = &condition;
+  for (; node->kind == Node::Or; node = node->arguments[0]) {
+    if (node->arguments[1]->kind == Node::Or || !FindConstants(*node->arguments[1], variable, constants))
+      return false;
+  }
+  if (node->kind != Node::Operation) return false;
+  const Node* first = node->arguments[0];
+  const Node* second = node->arguments[1];
+  if (node->opcode == Opcode::IsEqual) {
+    if (!(isVariable(first) && IsConstant(*second, constants)) &&
+        !(isVariable(second) && IsConstant(*first, constants))) {
+      return false;
+    }
+  } else if (node->opcode == Opcode::IsAmongNumbers && isVariable(first)) {
+    const std::vector<Constant>& list = program.tree.lists[static_cast<std::size_t>(node->constant)];
+    constants.insert(constants.end(), list.begin(), list.end());
+  } else {
+    return false;
+  }
+  // A text is compared with a number as a number, which no table of texts does.
+  return !variable->isText || std::all_of(constants.begin(), constants.end(), [](const Constant& constant) {
+    return std::holds_alternative<std::string>(constant);
+  });
+}
+
+ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
+  Chain chain;
+  for (std::size_t at = test; at < program.statements.size();) {
+    const Statement& statement = program.statements[at];
+    std::vector<Constant> constants;
+    if (statement.kind != Statement::JumpIf || statement.sense ||
+        !FindConstants(*statement.value, chain.variable, constants)) {
+      break;
+    }
+    chain.tests.push_back(at);
+    chain.constants.push_back(std::move(constants));
+    at = boundAt[static_cast<std::size_t>(statement.label)];
+    while (at < program.statements.size() && program.statements[at].kind == Statement::Bind) ++at;
+  }
+  return chain;
+}
+
+void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels) {
+  Label* label = statement.label == kNone ? nullptr : &labels[static_cast<std::size_t>(statement.label)];
+  switch (statement.kind) {
+    case Statement::Assign: return emitter.Assign(*statement.target, *statement.value, failed);
+    case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
+    case Statement::Jump: return emitter.Jump(*label);
+    case Statement::Bind: return emitter.Bind(*label);
+    case Statement::Put: return emitter.Put(*statement.value);
+    case Statement::Output: StoreCached(); return emitter.Output();
+    case Statement::Delete: StoreCached(); return Return(RowProgram::Result::Delete);
+  }
+}
+
+void ProgramEmitter::EmitVersion(bool withDerivatives) {
+  ForEachSymbol([&](const Symbol& symbol) {
+    const bool isNeeded = withDerivatives || symbol.kind == ProgramSymbol::Variable;
+    if (symbol.start && !symbol.isRetained && isNeeded) emitter.Start(symbol);
+  });
+  LoadCached();
+
+  std::vector<Label> labels(static_cast<std::size_t>(program.labelCount));
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    if (statement.isDerivative && !withDerivatives) continue;
+    // An assignment uses what those of its derivatives have worked out.
+    if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
+    if (const auto known = switched.find(i); known != switched.end()) {
+      Emit(statement, labels);  // for jumps from elsewhere, where the variable may have another value
+      emitter.Bind(known->second);
+      switched.erase(known);
+      continue;
+    }
+    const Chain chain = FindChain(i);
+    if (chain.tests.size() < kFewestTests) {
+      Emit(statement, labels);
+      continue;
+    }
+    std::vector<Label*> targets;
+    for (const std::size_t test : chain.tests) targets.push_back(&switched[test]);
+    targets.push_back(&labels[static_cast<std::size_t>(program.statements[chain.tests.back()].label)]);
+    emitter.Switch(*chain.variable, chain.constants, targets);
+    emitter.Bind(switched[i]);
+    switched.erase(i);
+  }
+  StoreCached();
+  Return(RowProgram::Result::Normal);
+}
+
+void ProgramEmitter::Run() {
+  boundAt.resize(static_cast<std::size_t>(program.labelCount));
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    if (program.statements[i].kind == Statement::Bind) {
+      boundAt[static_cast<std::size_t>(program.statements[i].label)] = i + 1;
+    }
+  }
+  GiveRegisters();
+  EmitVersion(false);
+  const bool hasDerivatives = std::any_of(program.statements.begin(), program.statements.end(),
+                                          [](const Statement& statement) { return statement.isDerivative; });
+  if (hasDerivatives) {
+    code.hasOrder = true;
+    code.derivativesStart = code.instructions.size();
+    emitter.StartStatement();
+    EmitVersion(true);
+  }
+  emitter.Bind(failed);
+  Return(RowProgram::Result::Error);
+  emitter.Finish();
+}
+
+}  // namespace
+
+void EmitProgram(Program& program, Code& code) { ProgramEmitter(program, code).Run(); }
+
+}  // namespace zolt::programs

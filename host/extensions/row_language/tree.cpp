@@ -1,0 +1,139 @@
+#include "host/extensions/row_language/tree.h"
+
+#include <algorithm>
+
+#include "host/extensions/row_language/lexer.h"
+
+namespace zolt::programs {
+namespace {
+
+constexpr TextView kAutomatic[] = {U"__first_in_partition", U"__last_in_partition", U"__threadid",
+                                   U"__rankid", U"__zolt_output"};
+constexpr TextView kObjective = U"_objfnc_";
+
+std::int32_t LengthOf(const Node& operation) {
+  const std::int32_t first = TextLength(*operation.arguments[0]);
+  switch (operation.opcode) {
+    case Opcode::Join: return std::min(first + TextLength(*operation.arguments[1]), kLongestText);
+    case Opcode::AddNumberToKey: return first + static_cast<std::int32_t>(sizeof(double));
+    case Opcode::AddTextToKey:
+      return first + static_cast<std::int32_t>(operations::kKeyHeader) + TextLength(*operation.arguments[1]);
+    default: return first;
+  }
+}
+
+}  // namespace
+
+Node* Tree::AddNumber(double value) {
+  Node& node = nodes.emplace_back();
+  node.number = value;
+  return &node;
+}
+
+Node* Tree::AddText(std::string value) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Text;
+  node.isText = true;
+  node.length = static_cast<std::int32_t>(value.size());
+  node.text = std::move(value);
+  return &node;
+}
+
+Node* Tree::AddVariable(Symbol& symbol) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Variable;
+  node.symbol = &symbol;
+  return &node;
+}
+
+Node* Tree::AddElement(Array& array, Node* index) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Element;
+  node.array = &array;
+  node.arguments = {index};
+  return &node;
+}
+
+Node* Tree::Add(Node::Kind kind, Node* first, Node* second) {
+  Node& node = nodes.emplace_back();
+  node.kind = kind;
+  node.arguments = {first, second};
+  return &node;
+}
+
+Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
+  Node& node = nodes.emplace_back();
+  node.kind = Node::Operation;
+  node.opcode = opcode;
+  node.arguments = {first, second, third};
+  return &node;
+}
+
+Opcode TextVariant(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::Copy: return Opcode::CopyText;
+    case Opcode::IsEqual: return Opcode::IsTextEqual;
+    case Opcode::IsUnequal: return Opcode::IsTextUnequal;
+    case Opcode::IsLess: return Opcode::IsTextLess;
+    case Opcode::IsLessOrEqual: return Opcode::IsTextLessOrEqual;
+    case Opcode::IsGreater: return Opcode::IsTextGreater;
+    case Opcode::IsGreaterOrEqual: return Opcode::IsTextGreaterOrEqual;
+    case Opcode::IsMissingNumber: return Opcode::IsBlankText;
+    default: return opcode;
+  }
+}
+
+std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
+
+void FindType(Node& node) {
+  switch (node.kind) {
+    case Node::Variable:
+      node.isText = node.symbol->isText;
+      node.length = node.symbol->length;
+      break;
+    case Node::Element:
+      node.isText = node.array->isText;
+      node.length = node.array->length;
+      break;
+    case Node::Operation: {
+      const Signature& signature = SignatureOf(node.opcode);
+      node.isText = signature.result == OperandKind::Text;
+      if (node.isText) node.length = node.width != 0 ? node.width : LengthOf(node);
+      break;
+    }
+    default: break;
+  }
+}
+
+Symbol* SymbolTable::Find(TextView name) const {
+  const auto found = byName.find(FoldCase(name));
+  return found == byName.end() ? nullptr : found->second;
+}
+
+Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
+  Symbol*& symbol = byName[FoldCase(name)];
+  if (symbol == nullptr) {
+    symbol = &symbols.emplace_back();
+    symbol->name = name;
+    symbol->source = source;
+    symbol->position = position;
+    const auto* automatic = std::find(std::begin(kAutomatic), std::end(kAutomatic), FoldCase(name));
+    symbol->isAutomatic = automatic != std::end(kAutomatic);
+    // A row that skips its assignment must not count the objective of the row before.
+    if (FoldCase(name) == kObjective) symbol->start = kMissing;
+    symbol->isSpecial = symbol->isAutomatic || symbol->start;
+  }
+  return *symbol;
+}
+
+Array* SymbolTable::FindArray(TextView name) const {
+  if (arrays.empty()) return nullptr;
+  const auto found = arraysByName.find(FoldCase(name));
+  return found == arraysByName.end() ? nullptr : found->second;
+}
+
+Array& SymbolTable::AddArray(TextView name) {
+  return *(arraysByName[FoldCase(name)] = &arrays.emplace_back());
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,193 @@
+#include "request/access.h"
+
+#include <algorithm>
+#include <array>
+
+#include "request/columns.h"
+#include "request/formulas.h"
+#include "request/protection.h"
+#include "request/signature.h"
+#include "request/statistics_tables.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kAllTablesSigned = 0x2000000;  // in flags, beside isSigned
+
+Status CheckResult(const RequestContext& ccx, GivesTable result) {
+  const bool isTable = result == GivesTable::Always || (result == GivesTable::OfGroups && IsByGroup(ccx));
+  return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_SUMMARY_865;
+}
+
+// The same table in all processes, though others may drop it and load another one of the name.
+Status FindTable(RequestContext& ccx, std::string_view name) {
+  const auto tables = LockTables(ccx);
+  return Agreed(ccx, [&] { return tables->Find(name, ccx.work.table); });
+}
+
+// Waits until nobody else changes the table, which has changed then, or gone. Comes after the proof of the
+// right to do so: a stranger must not keep others waiting.
+Status HoldTable(RequestContext& ccx) {
+  const std::shared_ptr<TableLife> life = ccx.work.table->life;
+  {
+    const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
+    ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
+  }
+  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
+  return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
+}
+
+const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
+  static const ProtectionEntry open;
+  const ServerTable& table = *ccx.work.table;
+  const std::int32_t asked = ccx.header.subAction;
+  switch (use) {
+    case TableUse::None:
+    case TableUse::Look:
+    case TableUse::Undo: return open;
+    case TableUse::Read: return table.Right(0);
+    case TableUse::Modify:
+    case TableUse::Manage:
+    case TableUse::Change: return table.Right(1);
+    case TableUse::Test: return table.Right(asked == 1 ? 0 : asked == 2 ? 2 : 1);
+  }
+  return table.Right(1);
+}
+
+Status ProveRight(RequestContext& ccx, TableUse use) {
+  if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, RightFor(ccx, use));
+  // Its grant has been verified, so that any answer will do.
+  const Status status = AskForKey(ccx, {});
+  return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
+}
+
+Status BringColumns(RequestContext& ccx) {
+  if (!ccx.body.columns) return {};
+  const auto& [name, expression, names] = *ccx.body.columns;
+  return AddTemporaryColumns(ccx, {name.empty() ? names : std::vector{name}, expression});
+}
+
+// The client's clause must compile alone and see no more than the client may, so that it can't get round the
+// filter of the grant that is put in front of it.
+Status CompileClause(RequestContext& ccx) {
+  Work& work = ccx.work;
+  if (!work.where.empty()) RETURN_IF_FAILED(SetupWhere(ccx, work.where, work.clause));
+  if (!work.grant || work.grant->rowFilter.empty()) return {};
+  const Text& filter = work.grant->rowFilter;
+  const Text both = work.where.empty() ? filter : U"(" + filter + U") AND (" + work.where + U")";
+  return SetupWhere(ccx, both, work.clause, Visible::All);
+}
+
+// A request with a key works on the rows of one partition as if there were no others. One process has them.
+Status ChoosePartition(RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
+  if (!table.partitions) {
+    ccx.header.flags2 &= ~flag2::partitionKey;
+    ccx.header.flags &= ~flag::byPartition;
+  }
+  const bool wantsOne = ccx.header.flags2 & flag2::partitionKey;
+  if (wantsOne || ccx.header.flags & flag::byPartition) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
+  if (!wantsOne) return {};
+  const Partition* const partition = table.partitions->Find(ccx.body.partitionKey);
+  if (ccx.Grid().Maximum(partition != nullptr) == 0) {
+    const Text key = table.encoding->Decode(ccx.body.partitionKey);
+    return ccx.journal->Report(ZOLT_E_856, {TextView(table.wideName), TextView(key)});
+  }
+  ccx.work.file = partition ? RowsOf(*partition, *table.file)
+                            : std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
+  FinishFile(ccx, *ccx.work.file);
+  return {};
+}
+
+Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
+  const std::string_view name = ccx.header.TableName();
+  if (IsAboutServer(name)) {
+    ccx.work.table = MakeStatisticsTable(ccx, name);
+  } else {
+    RETURN_IF_FAILED(FindTable(ccx, name));
+  }
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
+  RETURN_IF_FAILED(CheckResult(ccx, result));
+  if (use == TableUse::Change) RETURN_IF_FAILED(HoldTable(ccx));
+  ccx.work.file = ccx.work.table->file;
+  RETURN_IF_FAILED(ChoosePartition(ccx));
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(BringColumns(ccx));
+    return CompileClause(ccx);
+  });
+}
+
+// A signed request needs a grant for every table. The General reads it alone.
+Status ReadGrant(RequestContext& ccx) {
+  ccx.client.Write(std::int32_t{0});
+  if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
+  const std::string& name = ccx.work.table->name;
+  ccx.client.Write(std::array{0, action::fetchRows, static_cast<std::int32_t>(name.size())});
+  ccx.client.WriteBytes(name);
+  std::int32_t length;
+  std::string token;
+  RETURN_IF_FAILED(ccx.client.Read(length));
+  RETURN_IF_FAILED(ccx.client.Read(token, length));
+  return VerifySignature(ccx, token, action::fetchRows, name, ccx.work.grant);
+}
+
+Status BindFurtherTable(RequestContext& ccx, const std::string& name) {
+  const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
+  const Status found = FindTable(ccx, name);
+  if (found.Failed() || !ccx.work.table->isTemporary) {
+    ccx.client.Write((isSigned ? ZOLT_E_988 : ZOLT_E_8BC).Code());  // a question follows
+  }
+  if (found.Failed()) {
+    std::ranges::fill(ccx.header.tableName, '\0');
+    FillField(ccx.header.tableName, name);  // the answer names the table that is missing
+    return found;
+  }
+  ccx.work.file = ccx.work.table->file;
+  if (ccx.work.table->isTemporary) return {};
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx) : AskForKey(ccx, ccx.work.table->Right(0)); }));
+  if (!isSigned) return {};
+  ShareGrant(ccx);
+  return Agreed(ccx, [&] { return CompileClause(ccx); });
+}
+
+Status BindFurtherTables(RequestContext& ccx) {
+  if (!ccx.body.tables) return {};
+  const WorkScope scope(ccx);
+  for (const std::string& name : ccx.body.tables->names) {
+    ccx.work = {};
+    RETURN_IF_FAILED(BindFurtherTable(ccx, name));
+    ccx.furtherTables.push_back(ccx.work);
+  }
+  return {};
+}
+
+TableUse UseToUndo(std::int32_t action) {
+  switch (action) {
+    case action::computedColumn: return TableUse::Change;
+    case action::addTable:
+    case action::addQJZUDTable: return TableUse::Modify;
+    default: return TableUse::None;
+  }
+}
+
+}  // namespace
+
+Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
+  if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
+  const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
+  if (use == TableUse::None || (!needsTable && ccx.header.TableName().empty())) return {};
+  RETURN_IF_FAILED(BindTable(ccx, use, result));
+  RETURN_IF_FAILED(BindFurtherTables(ccx));
+  ccx.client.Write(std::int32_t{0});
+
+  const double now = qjzdttme();
+  ccx.work.table->life->lastUsed = now;
+  for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,27 @@
+// The way from a request to its table: who may use it, and which rows and columns.
+#pragma once
+
+#include "request/request.h"
+
+namespace zolt {
+
+// What an action does with the table that its request names.
+enum class TableUse {
+  None,    // it needs none, or finds it itself
+  Look,    // tells what everybody may know; needs no table when none is named
+  Read,    // the right that key 0 gives
+  Modify,  // the right that key 1 gives
+  Manage,  // the same, but needs no table when none is named
+  Change,  // the right that key 1 gives; one such request at a time changes the rows or columns of a table
+  Test,    // the right that the request asks about
+  Undo,    // what undoing the action takes that the request names; most can't be undone
+};
+
+// Whether an action can give its result as a table of the server, for requests that want nothing else.
+enum class GivesTable { Never, OfGroups, Always };
+
+// Binds the table to `ccx.work` and tells the client that it may go on. A failure is left to the caller to
+// reply.
+Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
+
+}  // namespace zolt

@@ -1,0 +1,130 @@
+#include "request/client_link.h"
+
+#include <sys/socket.h>
+
+#include <array>
+#include <chrono>
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kStage = 16 * 1024;  // bytes that are collected before they are sent
+
+// So long a client may keep the server waiting in all before that is called silence. Who says much may take
+// longer.
+constexpr std::chrono::milliseconds kPatience{50};
+constexpr std::chrono::microseconds kForAByte{1};
+
+}  // namespace
+
+ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
+    : socket(std::move(connection)),
+      endReading(end.reading.get_token(), EndReading{socket.get()}),
+      endWriting(end.writing.get_token(), EndWriting{socket.get()}),
+      patience(kPatience) {
+  if (socket) stage.reserve(kStage);  // so that an answer that has begun can be finished
+}
+
+void ClientLink::EndReading::operator()() const noexcept {
+  if (socket) ::shutdown(socket->Descriptor(), SHUT_RD);
+}
+
+void ClientLink::EndWriting::operator()() const noexcept {
+  if (socket) socket->Shutdown();
+}
+
+void ClientLink::Connect(std::shared_ptr<QJSocket> own) {
+  isReadByAll = true;
+  if (!own) return;
+  const std::lock_guard guard(connecting);
+  socket = std::move(own);
+}
+
+void ClientLink::Disconnect() {
+  Finish(kPatience);
+  const std::lock_guard guard(connecting);
+  socket.reset();
+}
+
+void ClientLink::GiveUp() {
+  isAbandoned = true;
+  const std::lock_guard guard(connecting);
+  EndReading{socket.get()}();
+}
+
+Status ClientLink::Agree(Status mine, std::span<std::byte> data) {
+  if (!group) return mine;
+  // Nobody relies on a client that says the same to all, or to all at the same time.
+  if (isReadByAll) {
+    const Silence silence(*this);
+    RETURN_IF_FAILED(ReconcileStatus(*group, mine));
+  }
+  return PassOn(*group, group->Size() - 1, mine, data);
+}
+
+Status ClientLink::Fail(Status status) {
+  readFailure = status;
+  return status;
+}
+
+Status ClientLink::Read(std::span<std::byte> target) {
+  if (target.empty()) return {};
+  const Status status = Agree(ReadHere(target), target);
+  return status.Ok() ? status : Fail(status);
+}
+
+// `step` moves all of the bytes or fails.
+template <typename Bytes, typename Step>
+Status ClientLink::Exchange(Bytes bytes, Step step) {
+  const auto start = std::chrono::steady_clock::now();
+  const auto limit = std::max(std::chrono::ceil<Milliseconds>(patience), Milliseconds(1));
+  Transfer transfer = step(bytes, onSilence ? limit : kNoLimit);
+  patience -= std::chrono::steady_clock::now() - start;
+  patience = std::min<std::chrono::nanoseconds>(patience + transfer.moved * kForAByte, kPatience);
+  if (transfer.status == QJ_E_WAIT_TIMEOUT) {
+    const Silence silence(*this);
+    transfer = step(bytes.subspan(transfer.moved), kNoLimit);
+  }
+  return transfer.status.Ok() ? Status() : ZOLT_E_CLIENT_IO;
+}
+
+Status ClientLink::ReadHere(std::span<std::byte> target) {
+  awaitsAnswer = false;
+  if (!socket) return {};
+  RETURN_IF_FAILED(readFailure);
+  RETURN_IF_FAILED(Flush());
+  return Exchange(target, [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); });
+}
+
+void ClientLink::Write(std::span<const std::byte> data) {
+  if (!socket || isSilent) return;
+  if (stage.size() + data.size() >= kStage) (void)Flush();  // it will tell again
+  if (data.size() >= kStage) return Send(data);
+  stage.insert(stage.end(), data.begin(), data.end());
+}
+
+Status ClientLink::Flush() {
+  Send(stage);
+  stage.clear();
+  return writeFailure;
+}
+
+void ClientLink::Send(std::span<const std::byte> data) {
+  if (data.empty() || writeFailure.Failed()) return;
+  writeFailure = Exchange(data, [this](auto rest, auto limit) { return socket->WriteAll(rest, limit); });
+}
+
+void ClientLink::Finish(Milliseconds limit) {
+  onSilence = nullptr;  // nobody else waits
+  if (!socket || Flush().Failed() || socket->ShutdownWrite().Failed()) return;
+  const auto end = std::chrono::steady_clock::now() + limit;
+  std::array<std::byte, kStage> ignored;
+  for (;;) {
+    const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
+    if (left <= kNoLimit) return;
+    const Transfer transfer = socket->Read(ignored, left);
+    if (transfer.moved == 0 || transfer.status.Failed()) return;
+  }
+}
+
+}  // namespace zolt

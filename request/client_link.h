@@ -1,0 +1,215 @@
+// A request's connection to its client. Everything that a client says comes in here, and nothing of it is
+// believed: a count is refused when it is negative or above the limit, and memory grows only with the bytes
+// that have really arrived.
+//
+// On a grid reads are collective: all processes make the same calls in the same order and get the same status
+// and the bytes that the General has read. Some clients connect to the Captains too and send the same bytes
+// to each of them.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <stop_token>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "host/api/grid.h"
+#include "host/api/sockets.h"
+#include "host/api/text.h"
+#include "request/wire.h"
+#include "runtime/process/agree.h"
+#include "tables/memory.h"
+
+namespace zolt {
+
+// How the server ends its conversations: first nobody waits for a client any more, a little later nobody
+// writes to one either.
+struct EndOfService {
+  std::stop_source reading;
+  std::stop_source writing;
+  std::atomic<bool> isUrgent = false;  // requests that don't end soon are cut off
+};
+
+class ClientLink {
+ public:
+  // Bytes of one text or list, at first and once the request has been admitted: strangers can't fill the
+  // memory together.
+  static constexpr std::int64_t kLargestAtFirst = std::int64_t{1} << 20;
+  static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
+
+  // `connection` is null in a process that has none; writes do nothing there.
+  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
+
+  // From now on reads are shared by the members of `group`, the General being the last.
+  void Share(Communicator& members) { group = &members; }
+  // Gives a Captain a connection of its own. All processes of the request must know that there are such.
+  void Connect(std::shared_ptr<QJSocket> own);
+  bool IsReadByAll() const { return isReadByAll; }
+
+  // While this lives the process reads without the others.
+  class Alone {
+   public:
+    explicit Alone(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}
+    ~Alone() { link.group = others; }
+    Alone(const Alone&) = delete;
+    Alone& operator=(const Alone&) = delete;
+
+   private:
+    ClientLink& link;
+    Communicator* const others;
+  };
+
+  void AllowLargeInput(const MemoryLimit& limit) {
+    largest = kLargestInput;
+    memory = limit;
+  }
+
+  // Tells that the request waits for a client's words, or for room for the server's, and that it goes on.
+  void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
+
+  // While this lives the request does nothing but wait for clients: other processes for this one, or other
+  // requests for theirs.
+  class Silence {
+   public:
+    explicit Silence(ClientLink& client) : link(client) {
+      if (link.silences++ == 0 && link.onSilence) link.onSilence(true);
+    }
+    ~Silence() {
+      if (--link.silences == 0 && link.onSilence) link.onSilence(false);
+    }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+
+   private:
+    ClientLink& link;
+  };
+
+  // Exactly as many bytes as the target has.
+  Status Read(std::span<std::byte> target);
+  template <typename Record>
+  requires std::is_trivially_copyable_v<Record> Status Read(Record& record) {
+    return Read(std::as_writable_bytes(std::span(&record, 1)));
+  }
+  // `count` elements of a text or a vector.
+  template <typename Container>
+  Status Read(Container& target, std::int64_t count);
+
+  // Small pieces are collected and leave before the next read or with Flush, whose status tells about all
+  // writes before it. After a failure they do nothing.
+  void Write(std::span<const std::byte> data);
+  template <WireRecord Record>
+  void Write(const Record& record) {
+    Write(std::as_bytes(std::span(&record, 1)));
+  }
+  void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
+  void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
+  Status Flush();
+
+  std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
+
+  // For a Captain: the rest is for the General to say.
+  void BeSilent() { isSilent = true; }
+  // For a Captain that has failed: a client that goes on writing to it would never come to the others.
+  void Disconnect();
+
+  // Nothing is read from now on until the answer, so that whatever the client says means that it has given
+  // up.
+  void AwaitAnswer() { awaitsAnswer = true; }
+  // Whether it has said so or closed its side: it doesn't want the answer any more.
+  bool HasGivenUp() const {
+    if (isAbandoned || !socket) return isAbandoned;
+    return socket->PeerHasClosed() || (awaitsAnswer && socket->BytesAvailable() > 0);
+  }
+  // What another process has found out. From any thread.
+  void GiveUp();
+  bool IsAbandoned() const { return isAbandoned; }
+
+  // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
+  void Finish(Milliseconds limit);
+
+ private:
+  static constexpr std::size_t kFirstPiece = 64 * 1024;  // bytes
+
+  struct EndReading {
+    QJSocket* socket;
+    void operator()() const noexcept;
+  };
+  struct EndWriting {
+    QJSocket* socket;
+    void operator()() const noexcept;
+  };
+
+  // The outcome for all processes.
+  Status Agree(Status mine, std::span<std::byte> data);
+  Status Fail(Status status);
+  template <typename Bytes, typename Step>
+  Status Exchange(Bytes bytes, Step step);
+  Status ReadHere(std::span<std::byte> target);
+  void Send(std::span<const std::byte> data);
+
+  std::shared_ptr<QJSocket> socket;
+  const std::stop_callback<EndReading> endReading;
+  const std::stop_callback<EndWriting> endWriting;
+  Communicator* group = nullptr;
+  std::mutex connecting;  // of a socket that another thread may end
+  std::atomic<bool> isAbandoned = false;
+  bool isReadByAll = false;  // each from its own connection
+  bool isSilent = false;
+  bool awaitsAnswer = false;
+  std::int64_t largest = kLargestAtFirst;
+  MemoryLimit memory;
+  std::function<void(bool)> onSilence;
+  int silences = 0;  // that have begun and not ended
+  std::chrono::nanoseconds patience;
+  Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
+  Status writeFailure;
+  std::vector<std::byte> stage;
+};
+
+template <typename Container>
+Status ClientLink::Read(Container& target, std::int64_t count) {
+  using Value = typename Container::value_type;
+  static_assert(std::is_trivially_copyable_v<Value>);
+  constexpr std::size_t kFirstCount = kFirstPiece / sizeof(Value);
+
+  target.clear();
+  if (count < 0 || count > largest / std::int64_t{sizeof(Value)}) return Fail(ZOLT_E_NO_MEMORY);
+  const auto wanted = static_cast<std::size_t>(count);
+  if (wanted <= kFirstCount) {
+    target.resize(wanted);
+    const Status status = Read(std::as_writable_bytes(std::span(target)));
+    if (status.Failed()) target.clear();
+    return status;
+  }
+  const auto grow = [&](std::size_t size) {
+    const std::size_t more = (size - target.size()) * sizeof(Value);
+    if (more > kLargestAtFirst) RETURN_IF_FAILED(memory.CheckMemLimit(static_cast<double>(more)));
+    target.resize(size);
+    return Status();
+  };
+  const auto take = [&]() -> Status {
+    if (!socket) RETURN_IF_FAILED(grow(wanted));
+    while (target.size() < wanted) {
+      const std::size_t have = target.size();
+      RETURN_IF_FAILED(grow(std::min(wanted, std::max(2 * have, kFirstCount))));
+      RETURN_IF_FAILED(ReadHere(std::as_writable_bytes(std::span(target).subspan(have))));
+    }
+    return {};
+  };
+  // Memory for so much may be missing in any process.
+  const Status taken = group ? Agreed(*group, take) : Attempt(take);
+  const Status status = taken.Ok() ? Agree({}, std::as_writable_bytes(std::span(target))) : Fail(taken);
+  if (status.Failed()) target.clear();
+  return status;
+}
+
+}  // namespace zolt

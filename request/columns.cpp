@@ -1,0 +1,164 @@
+#include "request/columns.h"
+
+#include <algorithm>
+
+#include "runtime/text/strings.h"
+#include "tables/columns/computed.h"
+#include "tables/partitions.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+bool IsGranted(const Work& work, const qjVar& column) {
+  return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
+}
+
+ColumnFormat FormatOf(const qjVar& column) {
+  return {.numeric = column.type == qjVar::kNumeric,
+          .name = column.format,
+          .width = static_cast<std::int32_t>(column.formatWidth),
+          .w = column.formatW,
+          .d = column.formatD,
+          .isClass = column.measure == 1};
+}
+
+template <typename Condition>
+std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) {
+  std::vector<const qjVar*> chosen;
+  for (const qjVar& column : ColumnsOf(ccx.work)) {
+    if (isWanted(column) && IsGranted(ccx.work, column)) chosen.push_back(&column);
+  }
+  return chosen;
+}
+
+// A column may be named more than once, but what is kept for each name is many times as long as the name.
+constexpr std::size_t kMostNamed = 1'000'000;
+
+using Find = Status(RequestContext& ccx, TextView name, const qjVar*& column);
+
+Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
+                 std::vector<const qjVar*>& columns) {
+  Text& names = ccx.logRecord.varNames;
+  RETURN_IF_FAILED(ccx.client.Read(names, characters));
+  for (TextView rest = names; !rest.empty();) {
+    const qjVar* column;
+    RETURN_IF_FAILED(find(ccx, TakeName(rest), column));
+    if (columns.size() == kMostNamed) return ZOLT_E_NO_MEMORY;
+    columns.push_back(column);
+  }
+  return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
+}
+
+}  // namespace
+
+const qjVarList& ColumnsOf(const Work& work) {
+  return work.computed ? *work.computed->columns : *work.table->columns;
+}
+
+Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
+  if (IsGranted(ccx.work, column)) return {};
+  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column.name), TextView(ccx.work.table->wideName)});
+}
+
+Status CheckPartitionColumns(RequestContext& ccx) {
+  for (const qjVar* const column : PartitionColumns(*ccx.work.table)) {
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+  }
+  return {};
+}
+
+Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
+  column = ColumnsOf(ccx.work).FindName(name);
+  if (column) return CheckVarWithSig(ccx, *column);
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(ccx.work.table->wideName)});
+}
+
+Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
+  RETURN_IF_FAILED(FindColumn(ccx, name, column));
+  if (column->type == qjVar::kNumeric) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_819,
+                             {TextView(column->name), TextView(ccx.work.table->wideName)});
+}
+
+std::vector<const qjVar*> AllColumns(const RequestContext& ccx) {
+  return Choose(ccx, [](const qjVar&) { return true; });
+}
+
+std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
+  return Choose(ccx,
+                [](const qjVar& column) { return column.type == qjVar::kNumeric && column.measure != 1; });
+}
+
+WhereColumn PlaceOf(const qjVar& column) {
+  const bool isText = column.type != qjVar::kNumeric;
+  const auto length = static_cast<std::int32_t>(column.length);
+  // Computed values have 8-byte slots, counted from -1 downwards.
+  if (column.offset < 0) return {isText, true, -(std::int64_t{column.offset} + 1) * 8, length};
+  return {isText, false, column.offset, length};
+}
+
+std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns) {
+  std::vector<WhereColumn> places;
+  for (const qjVar* column : columns) places.push_back(PlaceOf(*column));
+  return places;
+}
+
+Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns) {
+  return ReadNames(ccx, characters, FindColumn, columns);
+}
+
+Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns) {
+  if (characters != 0) return ReadNames(ccx, characters, FindNumericColumn, columns);
+  columns = NumericColumns(ccx);
+  if (!columns.empty()) return {};
+  (void)ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING);  // says more than what is returned
+  return ZOLT_E_INVALID_OPTION;
+}
+
+Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
+                            bool force, std::vector<FormattedColumn>& columns) {
+  std::vector<const qjVar*> named;
+  Text& formats = ccx.logRecord.formatNames;
+  RETURN_IF_FAILED(ReadColumnNames(ccx, characters, named));
+  RETURN_IF_FAILED(ccx.client.Read(formats, formatCharacters));
+
+  std::vector<ColumnFormat> own;
+  for (const qjVar* column : named) own.push_back(FormatOf(*column));
+  const std::vector<FormatRecord> wanted = BuildFormatList(formats, own, force);
+  for (std::size_t i = 0; i < named.size(); ++i) {
+    const bool isPlain = wanted[i].name.empty() && named[i]->type != qjVar::kNumeric;
+    columns.push_back({named[i], isPlain ? OwnFormat(own[i]) : wanted[i]});
+  }
+  return {};
+}
+
+std::vector<TextView> FormatCatalogs(const ServerTable& table) {
+  return {table.formatCatalogs.begin(), table.formatCatalogs.end()};
+}
+
+std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
+  std::vector<TextView> catalogs = FormatCatalogs(*ccx.work.table);
+  if (ccx.body.formatCatalog.empty()) return catalogs;
+  if (catalogs.empty()) catalogs.emplace_back();
+  catalogs.front() = ccx.body.formatCatalog;
+  return catalogs;
+}
+
+Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
+                  Visible visible) {
+  std::vector<TextView> catalogs = FormatCatalogs(ccx);
+  if (visible == Visible::All) {  // the formats of a row filter mean what the table says
+    catalogs = FormatCatalogs(*ccx.work.table);
+    catalogs.emplace_back(ccx.body.formatCatalog);
+  }
+  const auto find = [&](TextView name) -> std::optional<WhereColumn> {
+    const qjVar* const column = ColumnsOf(ccx.work).FindName(name);
+    if (!column || (visible == Visible::Granted && !IsGranted(ccx.work, *column))) return {};
+    return PlaceOf(*column);
+  };
+  const WhereOptions options{ccx.work.table->encoding, catalogs, ccx.journal.get()};
+  return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID;
+}
+
+}  // namespace zolt

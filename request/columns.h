@@ -1,0 +1,61 @@
+// The columns of the request's table, and those that the request has brought, as it may use them. A signed
+// request sees no others.
+#pragma once
+
+#include <vector>
+
+#include "request/request.h"
+#include "runtime/varlist/varlist.h"
+#include "tables/columns/formats.h"
+
+namespace zolt {
+
+// All of them, whoever may use them.
+const qjVarList& ColumnsOf(const Work& work);
+
+// Fails with ZOLT_E_VARS_875, journaled, for a column that the request may not use.
+Status CheckVarWithSig(RequestContext& ccx, const qjVar& column);
+// The same for those by which the table is partitioned: who knows a key of a partition knows their values.
+Status CheckPartitionColumns(RequestContext& ccx);
+
+// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both
+// are journaled.
+Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column);
+// The same, and with ZOLT_E_VAR_NOT_NUMERIC_819 for a text.
+Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column);
+
+// In the order of the table.
+std::vector<const qjVar*> AllColumns(const RequestContext& ccx);
+std::vector<const qjVar*> NumericColumns(const RequestContext& ccx);  // without class columns
+
+// Where rows keep its values.
+WhereColumn PlaceOf(const qjVar& column);
+std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns);
+
+// Reads a list of names from the client, each ended by a NUL, and finds their columns. Collective.
+Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
+// The same for numeric columns; without characters all of them but class columns.
+Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
+
+// Columns in the formats in which the request wants to see them.
+struct FormattedColumn {
+  const qjVar* column;
+  FormatRecord format;
+};
+
+// Reads a list of names and one of formats, such as COMMA10.2, which may end early or have empty entries:
+// those columns have no format, or their own one when `force` is set. Texts always have one. Collective.
+Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
+                            bool force, std::vector<FormattedColumn>& columns);
+
+// User-defined formats: in a request its own ones take the place of the first that the table has.
+std::vector<TextView> FormatCatalogs(const ServerTable& table);
+std::vector<TextView> FormatCatalogs(const RequestContext& ccx);
+
+// Compiles a clause over the request's table. What the client asked for has been compiled already: it is
+// `ccx.work.clause`.
+enum class Visible { Granted, All };
+Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
+                  Visible visible = Visible::Granted);
+
+}  // namespace zolt

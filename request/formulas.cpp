@@ -1,0 +1,173 @@
+#include "request/formulas.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "request/columns.h"
+#include "request/program_log.h"
+#include "tables/columns/row_layout.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+enum class Owner { Table, Request };
+
+class FormulaCompiler {
+ public:
+  FormulaCompiler(RequestContext& request, const ServerTable& itsTable, Owner itsOwner)
+      : ccx(request),
+        table(itsTable),
+        owner(itsOwner),
+        journal(request.instance.host.CreateJournal("cmpJnl")),
+        compiler(CreateCompiler({.encoding = table.encoding, .journal = journal.get(), .writesRows = false})),
+        columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
+
+  Status Compile(ComputedColumns& made) {
+    CreateDebugTempTable(ccx);
+    const Status status = Run(made);
+    if (status.Failed()) PassOnMessage();
+    dumpLogToTempTable(ccx, *journal, 0);
+    return status;
+  }
+
+ private:
+  static constexpr std::size_t kSlot = 8;  // bytes
+  static constexpr std::size_t kLongestRow = 16 << 20;
+
+  Status Run(ComputedColumns& made);
+  void BindInputs();
+  Status CheckInputs();
+  Status CheckNames(const std::vector<Formula>& formulas);
+  Status AddColumn(TextView name, std::string& start);
+  ProgramSymbol* Bind(const qjVar& column);
+  void PassOnMessage();
+
+  RequestContext& ccx;
+  const ServerTable& table;
+  const Owner owner;
+  const std::unique_ptr<QJJournal> journal;
+  std::unique_ptr<ProgramCompiler> compiler;
+  const std::shared_ptr<qjVarList> columns;
+  std::vector<std::pair<const qjVar*, const ProgramSymbol*>> inputs;
+};
+
+Status FormulaCompiler::Run(ComputedColumns& made) {
+  for (const TextView catalog : owner == Owner::Table ? FormatCatalogs(table) : FormatCatalogs(ccx)) {
+    compiler->AddFormatCatalog(catalog);
+  }
+  BindInputs();
+  for (const Formula& formula : made.formulas) compiler->AddSource(formula.program);
+  RETURN_IF_FAILED(compiler->ParseProgram());
+  RETURN_IF_FAILED(CheckInputs());
+  if (owner == Owner::Table) RETURN_IF_FAILED(CheckNames(made.formulas));
+  for (const Formula& formula : made.formulas) {
+    for (const Text& name : formula.names) RETURN_IF_FAILED(AddColumn(name, made.start));
+  }
+  RETURN_IF_FAILED(compiler->GenerateCode());
+  made.columns = columns;
+  made.program = std::move(compiler);
+  return {};
+}
+
+void FormulaCompiler::BindInputs() {
+  for (const qjVar& column : *table.columns) {
+    if (column.offset >= 0 || owner == Owner::Request) columns->AddVar(column);
+  }
+  compiler->DeclareArray();  // the row
+  compiler->DeclareArray();  // its computed values
+  for (const qjVar& column : *columns) {
+    if (compiler->FindSymbol(column.name)) continue;  // the first one of a name is meant
+    ProgramSymbol* const symbol = Bind(column);
+    symbol->isInput = true;
+    inputs.emplace_back(&column, symbol);
+  }
+}
+
+ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
+  const WhereColumn place = PlaceOf(column);
+  const std::size_t area = place.isComputed;
+  return place.isText ? compiler->BindString(area, column.name, place.offset, place.length)
+                      : compiler->BindNumeric(area, column.name, place.offset);
+}
+
+// Computed columns are safe from other programs too: a row filter may use them.
+Status FormulaCompiler::CheckInputs() {
+  for (const auto& [column, symbol] : inputs) {
+    if (symbol->isAssigned) return journal->Report(ZOLT_E_82C, {TextView(column->name)});
+    if (symbol->isRead && owner == Owner::Request) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+  }
+  return {};
+}
+
+// What is no error of the language would leave a column that a table keeps without values for good: a name
+// that nobody knows, which the compiler has journaled, and a formula for another column.
+Status FormulaCompiler::CheckNames(const std::vector<Formula>& formulas) {
+  const auto isUnknown = [](const ProgramSymbol* symbol) {
+    return symbol->isRead && !symbol->isAssigned && !symbol->isRetained && !symbol->isInput &&
+           !symbol->isSpecial;
+  };
+  if (std::ranges::any_of(compiler->Symbols(), isUnknown)) return ZOLT_E_FORMULA_81F;
+  for (const Formula& formula : formulas) {
+    const ProgramSymbol* const symbol = compiler->FindSymbol(formula.names.front());
+    if (!symbol || !symbol->isAssigned) return journal->Report(ZOLT_E_874);
+  }
+  return {};
+}
+
+Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
+  const ProgramSymbol* symbol = compiler->FindSymbol(name);
+  const bool isText = symbol && symbol->isText;
+  qjVar column = isText ? CharacterColumn(name, symbol->length) : NumericColumn(name);
+  column.tag = static_cast<std::int32_t>(columns->size()) + 1;
+  column.offset = -static_cast<std::int32_t>(start.size() / kSlot) - 1;
+  const auto slots = (static_cast<std::size_t>(column.length) + kSlot - 1) / kSlot;
+
+  if (columns->FindName(name) || Bind(column)->isSpecial) {
+    return journal->Report(ZOLT_E_987, {name, TextView(table.wideName)});
+  }
+  start.append(slots * kSlot, isText ? ' ' : '\0');
+  columns->AddVar(std::move(column));
+  return start.size() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
+}
+
+// The client sees the first message: what is wrong rather than what is doubtful.
+void FormulaCompiler::PassOnMessage() {
+  const std::vector<JournalLine> lines = journal->Lines();
+  const auto error = std::ranges::find(lines, StatusLevel::Error, &JournalLine::level);
+  if (lines.empty()) return;
+  ccx.journal->Message(StatusLevel::Error, error == lines.end() ? lines.front().text : error->text);
+}
+
+}  // namespace
+
+Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas) {
+  auto made = std::make_shared<ComputedColumns>();
+  made->formulas = std::move(formulas);
+  RETURN_IF_FAILED(FormulaCompiler(ccx, table, Owner::Table).Compile(*made));
+  table.columns = made->columns;
+  table.computed = made->formulas.empty() ? nullptr : std::move(made);
+  return {};
+}
+
+Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
+  Work& work = ccx.work;
+  auto made = std::make_shared<ComputedColumns>();
+  if (work.grant && !work.grant->rowFilter.empty()) {
+    RETURN_IF_FAILED(SetupWhere(ccx, work.grant->rowFilter, made->visible, Visible::All));
+  }
+  made->kept = work.table->computed;
+  if (made->kept) made->start = made->kept->start;
+  made->formulas.push_back(std::move(formula));
+  RETURN_IF_FAILED(FormulaCompiler(ccx, *work.table, Owner::Request).Compile(*made));
+  if (work.grant && !work.grant->columns.empty()) {
+    auto grant = std::make_shared<Grant>(*work.grant);
+    for (const Text& name : made->formulas.front().names) grant->columns.insert(name);
+    work.grant = std::move(grant);
+  }
+  work.computed = std::move(made);
+  return {};
+}
+
+}  // namespace zolt

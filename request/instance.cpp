@@ -1,0 +1,55 @@
+#include "request/instance.h"
+
+#include "runtime/process/clock.h"
+
+namespace zolt {
+namespace {
+
+constexpr int kMostConcurrent = 10'000;
+constexpr int kUsualConcurrent = 20;
+
+RepresentationDescriptor Describe(EncodingId encoding) {
+  RepresentationDescriptor own{};
+  own.byteOrder = RepresentationDescriptor::kLittleEndian;
+  own.encoding[0] = static_cast<std::uint8_t>(encoding >> 8);
+  own.encoding[1] = static_cast<std::uint8_t>(encoding);
+  return own;
+}
+
+}  // namespace
+
+InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
+                             const ServerOptions& itsOptions)
+    : host(theHost),
+      grid(theGrid),
+      role(itsRole),
+      options(itsOptions),
+      transcoder(*CreateTranscoder(options.encoding)),
+      hosts{grid.ProcessorName()},
+      alone(CreateLocalGrid()),
+      representation(Describe(options.encoding)),
+      threads(host, options.pinThreads),
+      maxConcurrent(options.maxConcurrent >= 1 && options.maxConcurrent <= kMostConcurrent
+                        ? options.maxConcurrent
+                        : kUsualConcurrent),
+      memoryPercent(options.memoryPercent),
+      virtualBytes(options.virtualBytes),
+      startTime(qjzdttme()),
+      startText(TimeText(std::time(nullptr))),
+      lastTableChange(startTime),
+      lastConnection(startTime) {}
+
+InstanceState::~InstanceState() {
+  while (!kept.empty()) kept.pop_back();
+}
+
+void InstanceState::Housekeep() {
+  std::vector<KeptState*> states;
+  {
+    const std::lock_guard guard(keptLock);
+    for (const auto& [type, state] : kept) states.push_back(state.get());
+  }
+  for (KeptState* state : states) state->Housekeep();  // requests don't wait for it
+}
+
+}  // namespace zolt

@@ -1,0 +1,54 @@
+#include "request/log_items.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "host/api/formats.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kLongestBytes = 256;      // characters of a value that came in bytes
+constexpr std::size_t kLongestValue = 1 << 16;  // of any other: clients may send much more
+
+}  // namespace
+
+void LogItems::Add(std::string_view key, TextView value) {
+  constexpr TextView kSeparators(U",\0", 2);
+  value = value.substr(0, kLongestValue);
+  value = value.substr(0, value.find_last_not_of(kSeparators) + 1);
+  if (value.empty()) return;
+  run += U" \"";
+  run.append(key.begin(), key.end());
+  std::replace_copy(value.begin(), value.end(), std::back_inserter(run), U'\0', U',');
+  run += U'"';
+}
+
+void LogItems::Add(std::string_view key, std::string_view bytes) {
+  constexpr std::size_t kLongestCharacter = 4;  // bytes
+  const Text value = transcoder.Decode(bytes.substr(0, kLongestBytes * kLongestCharacter));
+  Add(key, TextView(value).substr(0, kLongestBytes));
+}
+
+void LogItems::Add(std::string_view key, double value) {
+  if (!IsMissing(value)) Add(key, ToText(value));
+}
+
+Text LogItems::ToText(double value) const {
+  constexpr int kExactWidth = 24;
+  return FromAscii(NumberToText(value, kExactWidth));
+}
+
+void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
+  std::string text = options.flags != 0 ? "flags=" + std::to_string(options.flags) : "";
+  const auto add = [&text](const char* key, std::int32_t value) {
+    if (value != 0) text += key + std::to_string(value);
+  };
+  add(" lineSize=", options.lineSize);
+  add(" fmtwdth=", options.formatWidth);
+  add(" indentSize=", options.indentSize);
+  items.Add("scoringCodeOptions=", std::string_view(text));
+}
+
+}  // namespace zolt

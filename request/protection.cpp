@@ -1,0 +1,33 @@
+#include "request/protection.h"
+
+namespace zolt {
+
+// Only the process that talks to clients has keys; the others follow its verdict, which the caller agrees.
+Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
+  ccx.client.Write(std::int32_t{0});
+  ccx.client.Write(static_cast<std::int32_t>(entry.name.size()));
+  ccx.client.WriteText(entry.name);
+  std::uint64_t answer;
+  RETURN_IF_FAILED(ccx.client.Read(answer));
+  const bool knowsKeys = ccx.instance.TalksToClients();
+  return answer == entry.key || !knowsKeys ? Status() : ZOLT_E_NOT_AUTHORIZED;
+}
+
+const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry) {
+  static const ProtectionEntry open;
+  return ccx.header.flags & flag::isSigned ? open : entry;
+}
+
+Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+  const Status status = AskForKey(ccx, entry);
+  if (status != ZOLT_E_NOT_AUTHORIZED) return status;
+  return ccx.header.flags & flag::isSigned ? Status() : ccx.journal->Report(refusal);
+}
+
+Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+  if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
+  return ChallengeAtAll(ccx, entry, refusal);
+}
+
+}  // namespace zolt

@@ -1,0 +1,58 @@
+#include "request/reply.h"
+
+#include <algorithm>
+
+namespace zolt {
+namespace {
+
+MessageArgument Table(const RequestContext& ccx) { return ccx.header.TableName(); }
+MessageArgument Where(const RequestContext& ccx) { return TextView(ccx.work.where); }
+
+// Statuses whose texts speak of something that the request knows.
+constexpr struct {
+  Status status;
+  MessageArgument (*argument)(const RequestContext&);
+} kExplanations[] = {
+    {ZOLT_E_804, Table},       {ZOLT_E_TABLE_NOT_FOUND, Table}, {ZOLT_E_NOT_AUTHORIZED, Table},
+    {ZOLT_E_814, Table},       {ZOLT_E_REQUEST_816, Table},     {ZOLT_E_WHERE_INVALID, Where},
+    {ZOLT_E_WHERE_834, Where},
+};
+
+void WriteStatus(RequestContext& ccx, Status status) {
+  if (status.Ok() || !ccx.explainsFailure) return ccx.client.Write(status.Code());
+
+  const auto lines = ccx.header.flags & flag::noJournal ? std::vector<JournalLine>() : ccx.journal->Lines();
+  ccx.client.Write(status.Code());
+  if (lines.empty()) return ccx.client.Write(std::int32_t{0});
+  const JournalLine& first = lines.front();
+  ccx.client.Write(static_cast<std::int32_t>(first.text.size()));
+  ccx.client.Write(static_cast<std::int32_t>(first.level));
+  ccx.client.WriteText(first.text);
+}
+
+}  // namespace
+
+void WriteErrorMessage(RequestContext& ccx, Status status) {
+  if (status.Ok() || ccx.journal->HasMessages()) return;
+  const auto* explanation = std::find_if(std::begin(kExplanations), std::end(kExplanations),
+                                         [status](const auto& entry) { return entry.status == status; });
+  if (explanation != std::end(kExplanations)) {
+    (void)ccx.journal->Report(status, {explanation->argument(ccx)});
+  } else if (!NeedsArguments(status)) {  // else it asks for what nobody knows here
+    (void)ccx.journal->Report(StatusLevel::Error, status);
+  }
+}
+
+void SendRCAndMessages(RequestContext& ccx, Status status) {
+  ccx.answered = true;
+  WriteStatus(ccx, status);
+  if (!ccx.instance.TalksToClients()) ccx.client.BeSilent();
+}
+
+Status Answer(RequestContext& ccx, Status status) {
+  WriteErrorMessage(ccx, status);
+  SendRCAndMessages(ccx, status);
+  return status;
+}
+
+}  // namespace zolt

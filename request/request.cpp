@@ -1,0 +1,91 @@
+#include "request/request.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "request/forced_failure.h"
+#include "request/program_log.h"
+#include "tables/table.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kKeepAlive = 0x0F0F0F0F;
+
+std::size_t ThreadCount(const ServerOptions& options) {
+  const unsigned wanted =
+      options.threads > 0 ? static_cast<unsigned>(options.threads) : std::thread::hardware_concurrency();
+  return std::max(wanted, 1u);
+}
+
+}  // namespace
+
+RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
+    : instance(process),
+      client(itsClient),
+      id(++process.connections),
+      journal(process.host.CreateJournal("plimJnl")),
+      grid(process.alone->World().Duplicate()) {}
+
+// All processes let the table go together, so as long as they can tell each other.
+RequestContext::~RequestContext() { changing.reset(); }
+
+WorkerPool& RequestContext::Workers() {
+  client.AwaitAnswer();
+  if (!workers) {
+    workers = std::make_unique<WorkerPool>(instance.threads, ThreadCount(instance.options),
+                                           [this] { return CheckPatience(*this); });
+  }
+  return *workers;
+}
+
+void RequestContext::Join(std::shared_ptr<Communicator> members) {
+  grid = std::move(members);
+  ForceFailure(instance.host, *grid);
+  client.Share(*grid);
+}
+
+bool IsByGroup(const RequestContext& ccx) {
+  const QJPLIM_ACTION& header = ccx.header;
+  return header.groupLength != 0 || header.flags & flag::byPartition || header.flags2 & flag2::partitionKey ||
+         (ccx.body.groups && !ccx.body.groups->tableName.empty());
+}
+
+Status CheckPatience(const RequestContext& ccx) {
+  const std::chrono::seconds limit(ccx.header.timeLimit);
+  if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;
+  return CheckClient(ccx);
+}
+
+Status CheckClient(const RequestContext& ccx) {
+  const bool isWatched = !(ccx.header.flags2 & flag2::probeClient);
+  if (isWatched) return ccx.client.HasGivenUp() ? ZOLT_E_CLIENT_IO : Status();
+  // No request outlives the server.
+  const bool isOver = ccx.client.IsAbandoned() || ccx.instance.end.reading.stop_requested();
+  return isOver ? ZOLT_E_CLIENT_IO : Status();
+}
+
+Status checkSocketConnection(RequestContext& ccx) {
+  ccx.client.AwaitAnswer();
+  Status mine = CheckClient(ccx);
+  // After the answer the word would be taken for a result.
+  const bool canProbe = ccx.instance.role == Role::General && !ccx.answered;
+  if (canProbe && ccx.header.flags2 & flag2::probeClient) {
+    ccx.client.Write(kKeepAlive);
+    KeepFirst(mine, ccx.client.Flush());
+  }
+  return ReconcileStatus(ccx, mine);
+}
+
+Status ReconcileStatus(RequestContext& ccx, Status mine) {
+  const Status agreed = ReconcileStatus(ccx.Grid(), mine);
+  const bool isOthers = agreed.Failed() && agreed != mine && agreed != QJ_E_QUIET_843FE804;
+  // Only the process that failed knows the arguments of its message.
+  if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {
+    return ccx.journal->Report(StatusLevel::Error, agreed);
+  }
+  return agreed;
+}
+
+}  // namespace zolt

@@ -1,0 +1,167 @@
+// One request, from its header to its answer. Every function that takes part in it gets it as `ccx`.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/api/grid.h"
+#include "host/api/kernel.h"
+#include "host/api/language.h"
+#include "host/api/where.h"
+#include "request/client_link.h"
+#include "request/instance.h"
+#include "request/log_record.h"
+#include "request/wire.h"
+#include "runtime/process/agree.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+
+class ProgramLog;
+class TableFile;
+class WorkerPool;
+struct ComputedColumns;
+struct HeldTable;
+struct ServerTable;
+
+struct OrderBy {
+  std::vector<Text> names;
+  std::vector<std::int8_t> directions;  // one a name, like the aggregators
+  std::vector<std::int32_t> aggregators;
+};
+
+// Columns that live as long as the request: one expression under a name, or a program and what it computes.
+struct TemporaryColumns {
+  Text name;
+  Text expression;
+  std::vector<Text> names;
+};
+
+struct FurtherTables {
+  QJPLIM_MULTITABLE parameters;
+  Text formatNames;
+  std::vector<std::string> names;  // in upper case, as tables are known
+};
+
+struct GroupSelection {
+  GroupBySpec specification;
+  std::string lowerKey;  // a value for each group-by variable, each ended by a NUL
+  std::string upperKey;
+  std::string tableName;
+};
+
+// What came with the header, as it came.
+struct RequestBody {
+  RepresentationDescriptor representation{};  // all zero when the client's is the server's
+  std::string comment;
+  std::string signature;
+  std::optional<Locale> locale;
+  Text groupNames;  // each ended by a NUL
+  Text secondList;
+  OrderBy orderBy;
+  Text formatCatalog;
+  std::string partitionKey;
+  std::optional<TemporaryColumns> columns;
+  std::optional<FurtherTables> tables;
+  std::optional<GroupSelection> groups;
+};
+
+// What a signed request may use of a table. Without names of columns all of them.
+struct Grant {
+  Text rowFilter;
+  NameSet columns;
+};
+
+// What the request works on right now. An engine that runs inside another one gets a Work of its own.
+struct Work {
+  Text where;  // as the client wrote it
+  // Which rows the request may and wants to see; null: all.
+  std::shared_ptr<const WhereClause> clause;
+  std::shared_ptr<const ServerTable> table;
+  std::shared_ptr<TableFile> file;
+  std::shared_ptr<const Grant> grant;               // none: the whole table
+  std::shared_ptr<const ComputedColumns> computed;  // none: the request sees the columns of its table
+};
+
+class RequestContext {
+ public:
+  RequestContext(InstanceState& instance, ClientLink& client);
+  ~RequestContext();
+
+  // The processes that take part; the request is alone until it has told the others.
+  Communicator& Grid() { return *grid; }
+  void Join(std::shared_ptr<Communicator> members);
+
+  // The threads of the request. Their passes end when the client gives up or the request's time is over.
+  WorkerPool& Workers();
+
+  InstanceState& instance;
+  ClientLink& client;
+  const std::int64_t id;                     // counts the connections of the server
+  const std::unique_ptr<QJJournal> journal;  // its first message is the one that the client sees
+  bool answered = false;                     // the client has its status, or an answer that has none
+  bool explainsFailure = true;               // or the client reads no more than its status
+
+  QJPLIM_ACTION header{};
+  std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
+  RequestBody body;
+  Work work;
+  std::vector<Work> furtherTables;         // in the order in which the client names them
+  std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
+  std::unique_ptr<HeldTable> changing;     // when the request changes its table
+  ZoltLogRecord logRecord;
+
+ private:
+  std::shared_ptr<Communicator> grid;
+  std::unique_ptr<WorkerPool> workers;
+};
+
+// Whether the client asks about groups of rows: by columns, by partitions, or those that a table lists.
+bool IsByGroup(const RequestContext& ccx);
+
+// Why the request should end before it is done, if it should.
+Status CheckPatience(const RequestContext& ccx);
+// Whether the client still waits, without a look at the time. Some clients don't want to be watched.
+Status CheckClient(const RequestContext& ccx);
+// The same between two steps of an action, with one outcome for all processes. On a grid the clients that
+// don't want to be watched get a word instead. Collective.
+Status checkSocketConnection(RequestContext& ccx);
+
+// Puts back the request's work, its action and its flags when the engine that changed them is done.
+class WorkScope {
+ public:
+  explicit WorkScope(RequestContext& request)
+      : ccx(request),
+        work(ccx.work),
+        action(ccx.header.action),
+        flags(ccx.header.flags),
+        flags2(ccx.header.flags2) {}
+  ~WorkScope() {
+    ccx.work = std::move(work);
+    ccx.header.action = action;
+    ccx.header.flags = flags;
+    ccx.header.flags2 = flags2;
+  }
+  WorkScope(const WorkScope&) = delete;
+  WorkScope& operator=(const WorkScope&) = delete;
+
+ private:
+  RequestContext& ccx;
+  Work work;
+  const std::int32_t action;
+  const std::uint32_t flags, flags2;
+};
+
+// As for a communicator. A failure that came from another process is journaled where the client is answered.
+Status ReconcileStatus(RequestContext& ccx, Status mine);
+
+template <typename Step>
+Status Agreed(RequestContext& ccx, Step&& step) {
+  return ReconcileStatus(ccx, AttemptTogether(ccx.Grid(), std::forward<Step>(step)));
+}
+
+}  // namespace zolt

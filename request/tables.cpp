@@ -1,0 +1,80 @@
+#include "request/tables.h"
+
+#include <algorithm>
+#include <ctime>
+#include <utility>
+
+#include "runtime/process/clock.h"
+
+namespace zolt {
+void LoadedTables::Housekeep() {
+  const auto isOver = [now = qjzdttme()](const SharedTable& table) { return table->life->IsOver(now); };
+  if (std::ranges::none_of(list.All(), isOver)) return;
+  QJPLIM_ACTION header{};
+  header.action = action::setTableLifetime;
+  header.flags = flag::readByGeneral;
+  header.subAction = kDropExpired;
+  server.request(header);
+}
+
+ServerTable NewTable(const InstanceState& instance, std::string_view name) {
+  ServerTable table;
+  table.name = name;
+  table.wideName = instance.transcoder.Decode(name);
+  table.encoding = &instance.transcoder;
+  table.creationText = TimeText(std::time(nullptr));
+  table.created = table.modified = table.life->lastUsed = qjzdttme();
+  return table;
+}
+
+std::int64_t CountLiveRows(const TableFile& file) {
+  const RowMark* const marks = file.Marks();
+  return marks ? std::count(marks, marks + file.LocalRows(), RowMark::Live) : file.LocalRows();
+}
+
+void FinishFile(RequestContext& ccx, TableFile& file) {
+  file.globalRows = ccx.Grid().Sum(file.LocalRows());
+  file.liveRows = ccx.Grid().Sum(CountLiveRows(file));
+}
+
+Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
+  constexpr std::uint32_t kByRulesOfLocale = 0x10000;  // in flags2
+  const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
+  const Collation collation = ccx.header.flags2 & kByRulesOfLocale ? Collation::UCA : Collation::RUX;
+  return PartitionTable(table, locale, collation, compress);
+}
+
+Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
+  TableList& tables = TablesOf(ccx).list;
+  const SharedTable found = ccx.work.table;
+  const auto lock = LockTables(ccx);
+  const Status status = Agreed(ccx, [&] { return tables.Replace(*found, next); });
+  if (status.Ok()) {
+    ccx.instance.lastTableChange = qjzdttme();
+  } else {
+    (void)tables.Replace(*next, found);  // fails where nothing was replaced
+  }
+  return status;
+}
+
+Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation) {
+  const auto tables = LockTables(ccx);  // of two clients with one name one gets it
+  const Status status = Agreed(
+      ccx, [&] { return IsAboutServer(name) ? ZOLT_E_TABLE_EXISTS : tables->Reserve(name, reservation); });
+  if (status.Failed()) reservation.reset();
+  return status;
+}
+
+void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
+  const auto tables = LockTables(ccx);
+  if (!table->isTemporary) ccx.instance.lastTableChange = qjzdttme();  // others aren't listed
+  tables->Publish(std::move(name), std::move(table));
+}
+
+Status CheckIsFree(RequestContext& ccx, std::string_view name) {
+  SharedTable other;
+  const bool isFree = !IsAboutServer(name) && TablesOf(ccx).list.Find(name, other) == ZOLT_E_TABLE_NOT_FOUND;
+  return isFree ? Status() : ccx.journal->Report(ZOLT_E_870, {name});
+}
+
+}  // namespace zolt

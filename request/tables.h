@@ -1,0 +1,63 @@
+// The tables of the server, as requests reach them.
+#pragma once
+
+#include "request/request.h"
+#include "tables/memory.h"
+#include "tables/partitions.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// Tables about the server itself, which are made for the requests that name them. No other table has their
+// names.
+inline constexpr std::string_view kMemoryStatistics = "_T_ZOLTMEMORY";
+inline constexpr std::string_view kTableStatistics = "_T_TABLEMEMORY";
+inline bool IsAboutServer(std::string_view name) {
+  return name == kMemoryStatistics || name == kTableStatistics;
+}
+
+class LoadedTables final : public KeptState {
+ public:
+  explicit LoadedTables(InstanceState& instance) : server(instance) {}
+
+  // The server asks itself to drop the tables whose lifetime is over: by this sub-action of Settablelifetime.
+  static constexpr std::int32_t kDropExpired = 0x8776;
+  void Housekeep() override;
+
+  MemoryLimit Limit() const { return {server.memoryPercent, server.virtualBytes}; }
+
+  TableList list;
+
+ private:
+  InstanceState& server;
+};
+
+inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }
+
+// Holds the list in all processes of the request.
+inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
+
+// Of this name, made now, without columns and rows.
+ServerTable NewTable(const InstanceState& instance, std::string_view name);
+
+// Counts the rows of all processes after the last one has come. Collective.
+void FinishFile(RequestContext& ccx, TableFile& file);
+std::int64_t CountLiveRows(const TableFile& file);
+
+// Groups the rows of a plain file by the columns that the table names, and orders them as the request orders
+// texts.
+Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress);
+
+// Puts another state of the request's table into the place of the one that it has found: in all processes or
+// in none. Collective.
+Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next);
+
+// Takes a name in all processes or in none. Fails with ZOLT_E_TABLE_EXISTS. Collective.
+Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
+// Lets other requests use a finished table. Collective.
+void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
+
+// Fails with ZOLT_E_870, journaled, when a table has the name.
+Status CheckIsFree(RequestContext& ccx, std::string_view name);
+
+}  // namespace zolt

@@ -1,0 +1,83 @@
+#include "request/temporary.h"
+
+#include <array>
+
+#include "request/reply.h"
+#include "request/table_info.h"
+#include "runtime/process/clock.h"
+#include "runtime/text/format.h"
+
+namespace zolt {
+namespace {
+
+// The same in all processes.
+std::string MakeName(RequestContext& ccx) {
+  std::array<std::uint64_t, 2> random{NewKey(ccx.instance.host), NewKey(ccx.instance.host)};
+  ccx.Grid().Broadcast(random, ccx.Grid().Size() - 1);
+  const Text name = qjzFormat(
+      "_T_%X_%lX", {static_cast<std::int64_t>(random[0] >> 32), static_cast<std::int64_t>(random[1] >> 1)});
+  return {name.begin(), name.end()};
+}
+
+std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::string& name) {
+  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
+  table->isTemporary = true;
+  if (const ServerTable* const source = ccx.work.table.get()) {
+    table->encoding = source->encoding;
+    table->formatCatalogs = source->formatCatalogs;
+  }
+  return table;
+}
+
+}  // namespace
+
+Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made, Rows rows) {
+  const std::string name = MakeName(ccx);
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(TablesOf(ccx).list.Reserve(name, made.name));
+    made.table = Describe(ccx, name);
+    made.table->columns = layout.Columns();
+    made.table->file =
+        std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit(), rows == Rows::Compressed);
+    return Status();
+  });
+}
+
+Status CheckTempTablePreSend(RequestContext& ccx, Status status, TemporaryTable& made) {
+  if (status.Ok()) status = checkSocketConnection(ccx);
+  if (status.Failed()) {
+    made = {};
+  } else if (made.table) {
+    FinishFile(ccx, *made.table->file);
+    ShowTable(ccx, std::move(made.name), made.table);
+  }
+  return status;
+}
+
+void SendOneTempTable(RequestContext& ccx, const TemporaryTable& made) {
+  if (!made.table) return ccx.client.Write(std::int32_t{0});
+  ccx.client.Write(static_cast<std::int32_t>(made.table->name.size()));
+  ccx.client.WriteBytes(made.table->name);
+  if (ccx.header.flags2 & flag2::replyWithTableInfo) WriteTableInfo(ccx.client, *made.table);
+}
+
+Status CheckTempTablePostSend(RequestContext& ccx, Status status, TemporaryTable& made) {
+  if (!made.table) return status;
+  status = ReconcileStatus(ccx, status);
+  if (status.Failed()) {
+    const auto tables = LockTables(ccx);
+    (void)tables->Remove(*made.table);  // its rows go with `made`
+  }
+  return status;
+}
+
+Status SendTempTableResult(RequestContext& ccx, Status status, TemporaryTable& made) {
+  status = CheckTempTablePreSend(ccx, status, made);
+  if (status.Failed()) return status;
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(std::int32_t{made.table != nullptr});
+  if (made.table) SendOneTempTable(ccx, made);
+  return CheckTempTablePostSend(ccx, ccx.client.Flush(), made);
+}
+
+}  // namespace zolt

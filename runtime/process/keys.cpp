@@ -1,0 +1,102 @@
+#include "runtime/process/keys.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cctype>
+#include <cstring>
+#include <string>
+
+#include "host/api/files.h"
+#include "host/api/items.h"
+#include "runtime/process/clock.h"
+
+namespace zolt {
+namespace {
+
+constexpr unsigned kOwner = 0700;
+constexpr unsigned kOthersRead = 0044;
+
+// The mask can only be read by changing it, which threads mustn't do at the same time.
+unsigned UsualAccess() {
+  static const unsigned access = [] {
+    const mode_t mask = umask(077);
+    umask(mask);
+    return 0666 & ~mask;
+  }();
+  return access;
+}
+
+// The time in milliseconds, or a little more: no two calls get the same. A client that keeps the keys of a
+// table makes their files itself, and until then their names look free.
+std::uint64_t UniqueTime() {
+  static std::atomic<std::uint64_t> last = 0;
+  std::uint64_t before = last, next;
+  do {
+    next = std::max(static_cast<std::uint64_t>(qjzdttme() * 1000), before + 1);
+  } while (!last.compare_exchange_weak(before, next));
+  return next;
+}
+
+}  // namespace
+
+std::uint64_t NewKey(QJHandle& host) {
+  for (;;) {
+    std::uint64_t key;
+    std::memcpy(&key, host.NewSalt().data(), sizeof key);
+    if (key != 0 && key != ProtectionEntry::kNoKey) return key;
+  }
+}
+
+Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
+  constexpr int kAttempts = 10;
+  constexpr std::size_t kLongestStem = 200;  // leaves room in a file name for the rest
+  std::string plain(stem.substr(0, kLongestStem));
+  std::replace_if(
+      plain.begin(), plain.end(), [](unsigned char byte) { return byte > 'z' || !std::isalnum(byte); }, '_');
+  for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+    path = Text(directory) + FromAscii("/" + plain + "." + std::to_string(UniqueTime()) + "." +
+                                       std::to_string(getpid()) + ".ulbzolt");
+    if (CreateItemStore(path).Ok()) return {};
+  }
+  path.clear();
+  return ZOLT_E_REQUEST_80D;
+}
+
+Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<std::int32_t> port) {
+  // The bit of the right takes the place of the reading bit.
+  const unsigned rights = kOwner | ((access ? access : UsualAccess()) << right & kOthersRead);
+  const Item key("Key", entry.key);
+  return port ? WriteItemStore(entry.name, rights, {{"PortNumber", *port}, key})
+              : WriteItemStore(entry.name, rights, {key});
+}
+
+std::uint64_t getKeyFromStore(TextView path) {
+  std::uint64_t key;
+  return ReadItem(path, "Key", key).Ok() ? key : ProtectionEntry::kNoKey;
+}
+
+void PublishedKeys::Withdraw() const {
+  for (const ProtectionEntry& entry : entries) {
+    if (!entry.name.empty()) (void)RemovePath(entry.name);  // somebody else may have cleaned up
+  }
+}
+
+Status PublishedKeys::Create(QJHandle& host, TextView directory, std::string_view stem) {
+  for (ProtectionEntry& entry : entries) {
+    entry.key = NewKey(host);
+    RETURN_IF_FAILED(MakeFileName(directory, stem, entry.name));
+  }
+  return {};
+}
+
+Status PublishedKeys::Publish(unsigned access, std::optional<std::int32_t> port) const {
+  for (int right = 0; right < 3; ++right) {
+    RETURN_IF_FAILED(WriteKey(entries[static_cast<std::size_t>(right)], right, access, port));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,200 @@
+#include "scan/computed.h"
+
+#include <algorithm>
+#include <atomic>
+#include <span>
+
+#include "request/program_log.h"
+#include "request/tables.h"
+#include "tables/partitions.h"
+#include "tables/table.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+using Values = std::shared_ptr<const ComputedValues>;
+
+char* Writable(const char* address) { return const_cast<char*>(address); }  // programs leave inputs alone
+
+// Runs the program of computed columns on one thread.
+class ColumnProgram {
+ public:
+  ColumnProgram(RequestContext& request, const ComputedColumns& itsColumns, Worker& itsWorker)
+      : ccx(request),
+        columns(itsColumns),
+        worker(itsWorker),
+        journal(ccx.instance.host.CreateJournal("cmpJnl")),
+        program(columns.program->CreateProgram(
+            {journal.get(), [] { return true; }, [&itsWorker] { return itsWorker.MustStop(); }})),
+        firstInPartition(Find(U"__first_in_partition")),
+        lastInPartition(Find(U"__last_in_partition")) {
+    if (double* const number = Find(U"__threadid")) *number = static_cast<double>(worker.Index());
+    if (double* const number = Find(U"__rankid")) *number = ccx.Grid().Rank();
+  }
+
+  // For rows that follow each other: a partition, or a part of a table that has none.
+  void Start(const Share& rows, bool arePartition) {
+    program->StartPass();
+    row = last = 0;
+    for (const RowRun& run : rows) last += run.end - run.begin;
+    isPartition = arePartition;
+  }
+
+  Status Run(const SelectedRows& rows, char* values);
+
+ private:
+  // Null when the program doesn't mention the variable, or has a column of that name.
+  double* Find(TextView name) {
+    const ProgramSymbol* const symbol = columns.program->FindSymbol(name);
+    return symbol && symbol->isSpecial && !symbol->isInput ? &program->Number(*symbol) : nullptr;
+  }
+  RowProgram::Result RunEach(const SelectedRows& rows, char* values);
+  Status Fail();
+
+  RequestContext& ccx;
+  const ComputedColumns& columns;
+  Worker& worker;
+  const std::unique_ptr<QJJournal> journal;
+  const std::unique_ptr<RowProgram> program;
+  double* const firstInPartition;
+  double* const lastInPartition;
+  bool isPartition = false;
+  std::int64_t row = 0;
+  std::int64_t last = 0;
+};
+
+Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
+  columns.StartRows(rows, values);
+  const bool inBulk = rows.Size() == rows.count && !firstInPartition && !lastInPartition;
+  const ProgramArea areas[] = {{Writable(rows.first), rows.rowLength}, {values, columns.RowLength()}};
+  const RowProgram::Result result = inBulk ? program->RunRows(areas, rows.count) : RunEach(rows, values);
+  row += static_cast<std::int64_t>(rows.count);
+  if (result == RowProgram::Result::Error) return worker.MustStop() ? Status() : Fail();
+  // What the columns of a table say is nobody's: a request may not see all rows.
+  if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());
+  return {};
+}
+
+RowProgram::Result ColumnProgram::RunEach(const SelectedRows& rows, char* values) {
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const std::size_t place = rows.Place(i);
+    const std::int64_t number = row + static_cast<std::int64_t>(place);
+    if (firstInPartition) *firstInPartition = isPartition && number == 0;
+    if (lastInPartition) *lastInPartition = isPartition && number + 1 == last;
+    char* const areas[] = {Writable(rows.Row(i)), values + place * columns.RowLength()};
+    if (program->Run(areas) == RowProgram::Result::Error) return RowProgram::Result::Error;
+  }
+  return RowProgram::Result::Normal;
+}
+
+Status ColumnProgram::Fail() {
+  const std::vector<JournalLine> lines = journal->Lines();
+  const bool isExplained = !lines.empty() && lines.back().level == StatusLevel::Error;
+  ccx.journal->Message(StatusLevel::Error, isExplained
+                                               ? TextView(lines.back().text)
+                                               : U"A computed column wrote outside the bounds of an array.");
+  return ZOLT_E_FORMULA_820;
+}
+
+Share WholeBlocks(std::span<const TableFile::Place> places) {
+  Share share;
+  for (const TableFile::Place& place : places) share.push_back({&place, 0, place.block->rows});
+  return share;
+}
+
+// One share a partition. `file` has the blocks of all of them, or those of a single one.
+std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& file) {
+  const std::span blocks = file.Blocks();
+  if (blocks.size() != table.file->Blocks().size()) return {WholeBlocks(blocks)};
+  std::vector<Share> shares;
+  for (const Partition& partition : table.partitions->partitions) {
+    shares.push_back(WholeBlocks(blocks.subspan(partition.firstBlock, partition.blockCount)));
+  }
+  return shares;
+}
+
+Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const RowSource& source,
+                   const std::vector<Share>& pieces, bool arePartitions, const ComputedValues& target) {
+  std::atomic<std::size_t> next = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    RowReader reader(source);
+    ColumnProgram program(ccx, columns, worker);
+    for (std::size_t piece; (piece = next++) < pieces.size();) {
+      program.Start(pieces[piece], arePartitions);
+      for (const RowRun& run : pieces[piece]) {
+        RETURN_IF_FAILED(reader.Open(run));
+        char* values = target.Of(run.place->block) + static_cast<std::size_t>(run.begin) * target.RowLength();
+        while (const SelectedRows* rows = reader.Next()) {
+          if (worker.MustStop()) return {};
+          RETURN_IF_FAILED(program.Run(*rows, values));
+          values += rows->count * target.RowLength();
+        }
+      }
+    }
+    return {};
+  };
+  return ccx.Workers().Run(std::min(pieces.size(), ccx.Workers().Size()), task);
+}
+
+// `file` holds all rows of the table or one of its partitions.
+Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColumns& columns,
+               const std::shared_ptr<const TableFile>& file, Values& values) {
+  values = columns.Latest();
+  if (values && values->AreOf(file)) return {};
+  RowSource source;
+  if (columns.kept) RETURN_IF_FAILED(Compute(ccx, table, *columns.kept, table.file, source.computed));
+  source.where = columns.visible.get();
+
+  const bool hasOrder = columns.program->HasOrder();  // then the values of a block depend on other blocks
+  if (hasOrder) values = nullptr;
+  auto made = std::make_shared<ComputedValues>(file, columns.RowLength());
+  std::int64_t newRows = 0;
+  for (const TableFile::Place& place : file->Blocks()) {
+    if (!values || !made->Share(place.block, *values)) newRows += place.block->rows;
+  }
+  const MemoryLimit& limit = TablesOf(ccx).Limit();
+  RETURN_IF_FAILED(
+      limit.CheckMemLimit(static_cast<double>(newRows) * static_cast<double>(made->RowLength())));
+
+  TableFile missing(file->RowLength(), limit);  // without marks: deleted rows may come back
+  for (const TableFile::Place& place : file->Blocks()) {
+    if (made->Of(place.block) && !hasOrder) continue;
+    made->Add(place.block);
+    missing.ShareBlock(place.block);
+  }
+  source.file = &missing;
+  const bool byPartition = hasOrder && table.partitions;
+  const std::vector<Share> pieces = byPartition ? WholePartitions(table, missing) : CutRows(source);
+  if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *made));
+  values = std::move(made);
+  columns.Keep(values);
+  return {};
+}
+
+// Whether readers of rows can work the columns out themselves: without faults, and in little memory.
+bool CanWait(const ComputedColumns& columns) {
+  constexpr std::size_t kLongestRow = 4096;
+  return columns.program->IsPlain() && columns.RowLength() <= kLongestRow;
+}
+
+}  // namespace
+
+Status FindRows(RequestContext& ccx, RowSource& rows) {
+  const Work& work = ccx.work;
+  const ServerTable& table = *work.table;
+  rows = {work.file.get(), work.clause.get()};
+  if (work.computed && !CanWait(*work.computed)) {
+    return Compute(ccx, table, *work.computed, work.file, rows.computed);
+  }
+  rows.fresh = work.computed.get();
+  if (table.computed) return Compute(ccx, table, *table.computed, table.file, rows.computed);
+  return {};
+}
+
+Status ComputeColumns(RequestContext& ccx, const ServerTable& table) {
+  Values values;
+  return table.computed ? Compute(ccx, table, *table.computed, table.file, values) : Status();
+}
+
+}  // namespace zolt

@@ -1,0 +1,53 @@
+// Results that are no plain records, such as trees, on their way over the grid. They have
+//
+//   void Save(std::vector<std::byte>& bytes) const;    // appends all that Merge needs
+//   Status Merge(std::span<const std::byte> bytes);    // adds what another one has saved
+//
+// A process that has found nothing takes part with an empty object.
+#pragma once
+
+#include <vector>
+
+#include "runtime/process/agree.h"
+
+namespace zolt {
+
+// Merges the objects of all members into that of the last one, pair by pair. The others' are of no use
+// afterwards. Whoever fails goes on, so that nobody waits for it; all get the same status.
+template <typename Object>
+Status MergeObjects(Communicator& grid, Object& mine) {
+  constexpr int kTag = 0;
+  const int last = grid.Size() - 1, place = last - grid.Rank();
+  Status status;
+  std::vector<std::byte> bytes;
+  for (int distance = 1; distance <= last; distance *= 2) {
+    if (place & distance) {
+      KeepFirst(status, Attempt([&] { return mine.Save(bytes), Status(); }));
+      if (status.Failed()) bytes.clear();
+      grid.Send(bytes, grid.Rank() + distance, kTag);
+      break;
+    }
+    if (place + distance > last) continue;
+    const int from = grid.Rank() - distance;
+    bytes.resize(grid.Probe(from, kTag).bytes);
+    grid.Receive(bytes, from, kTag);
+    if (!bytes.empty()) KeepFirst(status, Attempt([&] { return mine.Merge(bytes); }));
+    bytes.clear();
+  }
+  return ReconcileStatus(grid, status);
+}
+
+// Gives the object of the last member to the others, whose own are empty.
+template <typename Object>
+Status ShareObject(Communicator& grid, Object& object) {
+  const int last = grid.Size() - 1;
+  std::vector<std::byte> bytes;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    if (grid.Rank() == last) object.Save(bytes);
+    return Status();
+  }));
+  BroadcastWhole(grid, last, bytes);
+  return Agreed(grid, [&] { return grid.Rank() == last ? Status() : object.Merge(bytes); });
+}
+
+}  // namespace zolt

@@ -1,0 +1,113 @@
+#include "scan/row_reader.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace zolt {
+
+std::vector<Share> DealRows(const RowSource& source, std::size_t workers) {
+  std::vector<Share> shares(workers);
+  if (!source.file) return shares;
+  const TableFile& file = *source.file;
+  const std::int64_t rows = file.LocalRows();
+  const auto count = static_cast<std::int64_t>(workers);
+  std::int64_t worker = 0;
+  for (const TableFile::Place& place : file.Blocks()) {
+    for (std::int64_t begin = 0; begin < place.block->rows;) {
+      const std::int64_t shareEnd = rows * (worker + 1) / count - place.firstRow;
+      if (shareEnd <= begin) {
+        ++worker;
+        continue;
+      }
+      const std::int64_t end =
+          place.block->compressed ? place.block->rows : std::min(place.block->rows, shareEnd);
+      shares[static_cast<std::size_t>(worker)].push_back({&place, begin, end});
+      begin = end;
+    }
+  }
+  return shares;
+}
+
+std::vector<Share> CutRows(const RowSource& source) {
+  constexpr std::int64_t kLeastRows = 4096;
+  constexpr std::int64_t kMostPieces = 128;
+  const std::int64_t rows = source.file ? source.file->LocalRows() : 0;
+  return DealRows(source,
+                  static_cast<std::size_t>(std::clamp(rows / kLeastRows, std::int64_t{1}, kMostPieces)));
+}
+
+void SelectedRows::Gather(const WhereColumn& column, double* values) const {
+  const char* const from = (column.isComputed ? computed : first) + column.offset;
+  const std::size_t step = column.isComputed ? computedLength : rowLength;
+  if (selected) {
+    for (std::size_t i = 0; i < size; ++i) std::memcpy(&values[i], from + selected[i] * step, sizeof(double));
+  } else {
+    for (std::size_t i = 0; i < size; ++i) std::memcpy(&values[i], from + i * step, sizeof(double));
+  }
+}
+
+RowReader::RowReader(const RowSource& rows)
+    : source(rows),
+      where(source.where ? source.where->CreateProgram() : nullptr),
+      program(source.fresh ? source.fresh->program->CreateProgram() : nullptr),
+      freshValues(source.fresh ? source.fresh->RowLength() * SelectedRows::kMost : 0) {
+  if (source.file) batch.rowLength = source.file->RowLength();
+}
+
+Status RowReader::Open(const RowRun& run) {
+  const auto* rows = reinterpret_cast<const char*>(blocks.ResolveView(*run.place->block));
+  if (!rows) return ZOLT_E_NO_MEMORY;
+  batch.first = rows + static_cast<std::size_t>(run.begin) * batch.rowLength;
+  batch.number = run.place->firstRow + run.begin;
+  if (source.computed) {
+    const char* const values = source.computed->Of(run.place->block);
+    kept = values + static_cast<std::size_t>(run.begin) * source.computed->RowLength();
+  }
+  batch.count = 0;
+  left = static_cast<std::size_t>(run.end - run.begin);
+  return {};
+}
+
+const SelectedRows* RowReader::Next() {
+  if (left == 0) return nullptr;
+  batch.first += batch.count * batch.rowLength;
+  batch.number += static_cast<std::int64_t>(batch.count);
+  batch.count = batch.size = std::min(left, SelectedRows::kMost);
+  left -= batch.count;
+  batch.computed = kept;
+  batch.computedLength = source.computed ? source.computed->RowLength() : 0;
+  kept += batch.count * batch.computedLength;
+  if (program) ComputeFresh();
+
+  batch.selected = nullptr;
+  if (where) {
+    const auto chosen = where->Select(batch);
+    batch.size = chosen.size();
+    if (batch.size < batch.count) batch.selected = chosen.data();
+  }
+  if (const RowMark* marks = source.file->Marks()) DropDeleted(marks + batch.number);
+  return &batch;
+}
+
+void RowReader::ComputeFresh() {
+  source.fresh->StartRows(batch, freshValues.data());
+  batch.computed = freshValues.data();
+  batch.computedLength = source.fresh->RowLength();
+  const ProgramArea areas[] = {{const_cast<char*>(batch.first), batch.rowLength},
+                               {freshValues.data(), batch.computedLength}};
+  (void)program->RunRows(areas, batch.count);  // plain programs don't fail
+}
+
+void RowReader::DropDeleted(const RowMark* marks) {
+  std::size_t found = 0;
+  for (std::size_t i = 0; i < batch.size; ++i) {
+    const std::size_t place = batch.Place(i);
+    live[found] = static_cast<std::uint16_t>(place);
+    found += marks[place] == RowMark::Live;
+  }
+  if (found == batch.size) return;
+  batch.size = found;
+  batch.selected = live.data();
+}
+
+}  // namespace zolt

@@ -1,0 +1,545 @@
+#include "host/api/row_programs.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "host/api/missing.h"
+#include "host/kernel/journal.h"
+#include "tests/host/small_stack.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr double kLargest = std::numeric_limits<double>::max();
+
+std::string LinesOf(const QJJournal& journal) {
+  std::string all;
+  for (const JournalLine& line : journal.Lines()) all += CreateTranscoder(kUtf8)->Encode(line.text) + "\n";
+  return all;
+}
+
+// A program whose numeric inputs come from a row of doubles.
+class Rows {
+ public:
+  using Result = RowProgram::Result;
+
+  explicit Rows(std::string_view text, std::vector<TextView> inputs = {}, std::int64_t mostJumps = 1'000'000)
+      : compiler(CreateCompiler({&Utf8(), &journal, mostJumps})), row(inputs.size()) {
+    const std::size_t area = compiler->DeclareArray();
+    for (std::size_t i = 0; i < inputs.size(); ++i) {
+      compiler->BindNumeric(area, inputs[i], static_cast<std::int64_t>(8 * i))->isInput = true;
+    }
+    compiler->AddSource(Utf8().Decode(text));
+    status = compiler->ParseProgram();
+    if (status.Ok()) status = compiler->GenerateCode();
+    if (status.Ok()) program = compiler->CreateProgram({&journal, [this] { return ++outputs < 100; }});
+  }
+
+  Result Run(std::vector<double> values = {}) {
+    row = std::move(values);
+    char* const areas[] = {reinterpret_cast<char*>(row.data())};
+    return program->Run(areas);
+  }
+
+  double operator[](TextView name) const {
+    const ProgramSymbol* symbol = compiler->FindSymbol(name);
+    return symbol != nullptr && !symbol->isText ? program->Number(*symbol) : std::nan("");
+  }
+  std::string TextOf(TextView name) const {
+    const ProgramSymbol* symbol = compiler->FindSymbol(name);
+    return symbol != nullptr && symbol->isText ? std::string(program->GetString(*symbol)) : "no text";
+  }
+
+  static const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
+
+  Journal journal;
+  std::unique_ptr<ProgramCompiler> compiler;
+  std::unique_ptr<RowProgram> program;
+  std::vector<double> row;
+  Status status;
+  int outputs = 0;
+};
+
+TEST(Programs, RangesOfNamesMayEndAtTheLargestNumber) {
+  const Rows rows("length x2147483646-x2147483647 y2147483647-y2147483647 8;");
+  ASSERT_TRUE(rows.status.Ok());
+  EXPECT_EQ(rows.compiler->Symbols().size(), 3u);
+}
+
+TEST(Programs, RangesNameNoMoreThanAMillion) {
+  EXPECT_TRUE(Rows("length x1-x600000 8; drop x1-x300000;").status.Ok());
+  EXPECT_EQ(Rows("length x1-x600000 8; drop x1-x600000;").status, ZOLT_E_FORMULA_81F);
+}
+
+TEST(Programs, ShortTextsMakeNoHugeCode) {
+  std::string constants = "t = ''";
+  for (int i = 0; i < 3000; ++i) constants += "||put(" + std::to_string(i) + ", F32767.)";
+  EXPECT_EQ(Rows(constants).status, ZOLT_E_FORMULA_820);
+
+  std::vector<Text> columns;
+  for (int i = 1; i <= 2000; ++i) columns.push_back(U"x" + FromAscii(std::to_string(i)));
+  std::string outputs = "array x{2000} x1-x2000; k = 1; x{k} = 1;";
+  for (int i = 0; i < 2600; ++i) outputs += "output;";
+  EXPECT_EQ(Rows(outputs, {columns.begin(), columns.end()}).status, ZOLT_E_FORMULA_820);
+}
+
+// The rule of columns: a dotless i is another letter, though both have one capital.
+TEST(Programs, NamesOfTwoColumnsStayApart) {
+  Rows rows("t = 10 * k\u0131sa + 'KISA 'n;", {U"kisa", U"k\u0131sa"});
+  ASSERT_TRUE(rows.status.Ok());
+  rows.Run({1, 2});
+  EXPECT_EQ(rows[U"t"], 21);
+}
+
+TEST(Programs, AnyWordMayBeAName) {
+  Rows rows(R"(
+    array v{2} length or;
+    'DT_my target'n_std = 2 * or;
+    k = 1;
+    n = v{k};
+  )",
+            {U"length", U"or"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_EQ(rows.Run({2, 3}), Rows::Result::Normal);
+  EXPECT_EQ(rows[U"DT_my target_std"], 6);
+  EXPECT_EQ(rows[U"n"], 2);
+  for (const TextView name : {U"length", U"or"}) {
+    EXPECT_TRUE(rows.compiler->FindSymbol(name)->isRead);
+    EXPECT_FALSE(rows.compiler->FindSymbol(name)->isAssigned);
+  }
+  EXPECT_EQ(rows.compiler->FindSymbol(U"x"), nullptr);
+}
+
+TEST(Programs, LiteralsInLists) {
+  Rows rows(
+      "array b{4} _temporary_ ( -1.797693135E308 \n-5 .5 .);\n"
+      "p = b{1}; q = b{2} - -2; r = b{3}; s = b{4};");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  rows.Run();
+  EXPECT_EQ(rows[U"p"], -kLargest);
+  EXPECT_EQ(rows[U"q"], -3);
+  EXPECT_EQ(rows[U"r"], 0.5);
+  EXPECT_TRUE(IsMissing(rows[U"s"]));
+}
+
+constexpr std::string_view kTreeStart = R"(
+  _node_id_ =  0;
+  _new_id_  = -1;
+  nextnode_7:
+  if _node_id_ eq 0 then do;
+     if (x ge 1 and x lt 5) then do; _new_id_ = 1; end;
+     else do; _new_id_ = 2; end;
+  end;
+)";
+constexpr std::string_view kTreeEnd = R"(
+  if _new_id_ >= 0 then do;
+     _node_id_ = _new_id_;
+     goto nextnode_7;
+  end;
+  drop _node_id_; drop _new_id_;
+)";
+
+std::string Tree(int leaves) {
+  std::string text(kTreeStart);
+  for (int leaf = 1; leaf <= leaves; ++leaf) {
+    const std::string id = std::to_string(leaf);
+    text += "else if _node_id_ eq " + id + " then do; _leaf_id_ = " + id + "; _new_id_ = -1; end;\n";
+  }
+  return text.append(kTreeEnd);
+}
+
+void ExpectTree(const std::string& text) {
+  Rows rows(text, {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  for (const auto& [x, leaf] : {std::pair{1.0, 1}, {5.0, 2}, {kMissing, 2}}) {
+    EXPECT_EQ(rows.Run({x}), Rows::Result::Normal);
+    EXPECT_EQ(rows[U"_leaf_id_"], leaf);
+  }
+  std::vector<Text> outputs;
+  for (const ProgramSymbol* symbol : rows.compiler->Symbols()) {
+    if (symbol->isAssigned && !symbol->isDropped) outputs.push_back(symbol->name);
+  }
+  EXPECT_THAT(outputs, ElementsAre(U"_leaf_id_"));
+}
+
+TEST(Programs, TreesOfAnySize) {
+  ExpectTree(Tree(2));
+  RunOnSmallStack([] { ExpectTree(Tree(20000)); });
+}
+
+TEST(Programs, RetainedValues) {
+  Rows rows("n + 1; s + x; m = s + x;\nif x > 2 then f = 1;", {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  for (int pass = 0; pass < 2; ++pass) {
+    rows.program->StartPass();
+    const double expected[][5] = {
+        {2, 1, 2, 4, kMissing}, {kMissing, 2, 2, kMissing, kMissing}, {5, 3, 7, 12, 1}};
+    for (const auto& [x, n, s, m, f] : expected) {
+      rows.Run({x});
+      EXPECT_EQ(CompareNumbers(rows[U"n"], n), 0);
+      EXPECT_EQ(CompareNumbers(rows[U"s"], s), 0);
+      EXPECT_EQ(CompareNumbers(rows[U"m"], m), 0);
+      EXPECT_EQ(CompareNumbers(rows[U"f"], f), 0);
+    }
+  }
+}
+
+// What an update adds to a column doesn't add up over the rows.
+TEST(Programs, ColumnsAreNotRetained) {
+  Rows rows("retain x y 5; x + 1; z = 1 + y;", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_TRUE(rows.compiler->FindSymbol(U"x")->isRead);
+  for (const auto& [x, y] : {std::pair{2.0, 3.0}, {7.0, 1.0}, {kMissing, 4.0}}) {
+    rows.Run({x, y});
+    const double sum = (IsMissing(x) ? 0 : x) + 1;
+    EXPECT_EQ(rows.row[0], sum);
+    EXPECT_EQ(rows[U"z"], 1 + y);
+  }
+}
+
+TEST(Programs, Texts) {
+  Rows rows(
+      "length c $4; length d $6;\nc = 'abcdef'; d = 'ab';\n"
+      "p = (c = 'abcd  '); q = ('New\nYork' = 'New York'); r = ('' = ' '); s = ('a' < 'B');\n"
+      "t = 'Ann ' || 'x'; u = d || 'x';");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  rows.Run();
+  EXPECT_EQ(rows.TextOf(U"c"), "abcd");
+  EXPECT_EQ(rows[U"p"], 1);
+  EXPECT_EQ(rows[U"q"], 1);
+  EXPECT_EQ(rows[U"r"], 1);
+  EXPECT_EQ(rows[U"s"], 0);
+  EXPECT_EQ(rows.TextOf(U"t"), "Ann x");
+  EXPECT_EQ(rows.TextOf(U"u"), "abx");
+}
+
+TEST(Programs, ArrayBounds) {
+  const std::string text = "array t{3} _temporary_ (10 20 30);\ni = 2.9; p = t{i}; q = t{-1}; r = t{.};";
+  Rows rows(text);
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+  EXPECT_EQ(rows[U"p"], 20);
+  EXPECT_TRUE(IsMissing(rows[U"q"]));
+  EXPECT_TRUE(IsMissing(rows[U"r"]));
+  ASSERT_EQ(rows.journal.Lines().size(), 1u);
+  EXPECT_EQ(rows.journal.Lines()[0].level, StatusLevel::Warning);
+  EXPECT_EQ(Rows(text + "t{4} = 1;").Run(), Rows::Result::Error);
+}
+
+TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
+  Rows rows(R"(r = x + 1
+    /*- next column -*/
+    do i = 1 to 3;
+       if i = x then do; goto done; end;
+       r + 10;
+       done:;
+    end;)",
+            {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  rows.Run({2});
+  EXPECT_EQ(rows[U"r"], 23);
+  EXPECT_EQ(rows[U"i"], 4);
+  rows.Run({kMissing});
+  EXPECT_EQ(rows[U"r"], 30);
+
+  const Rows oneLine("r = x + 1 do i = 1 to 3; end;", {U"x"});
+  EXPECT_EQ(oneLine.status, ZOLT_E_FORMULA_81F);
+  EXPECT_THAT(LinesOf(oneLine.journal), HasSubstr("Line 1, column 11"));
+}
+
+TEST(Programs, WriteThroughToTheirPlaces) {
+  const auto compiler = CreateCompiler({&Rows::Utf8()});
+  const std::size_t area = compiler->DeclareArray();
+  compiler->BindString(area, U"name", 0, 6);
+  compiler->BindNumeric(area, U"x", 6);
+  compiler->AddSource(
+      U"name = substr(name, 2); array v{2} x y; i = 1; v{i} = x + 1; total + x; length s $3;");
+  ASSERT_TRUE(compiler->ParseProgram().Ok());
+  compiler->BindNumeric(area, U"total", 14);
+  compiler->BindString(area, U"s", 22, 3);
+  ASSERT_TRUE(compiler->GenerateCode().Ok());
+  const auto program = compiler->CreateProgram();
+  std::string row = "Zo\u00eb x" + std::string(19, '?');
+  char* const areas[] = {row.data()};
+  const double one = 1;
+  std::memcpy(&row[6], &one, sizeof one);
+  for (const double total : {2.0, 5.0}) {
+    EXPECT_EQ(program->Run(areas), RowProgram::Result::Normal);
+    double x = 0, sum = 0;
+    std::memcpy(&x, &row[6], sizeof x);
+    std::memcpy(&sum, &row[14], sizeof sum);
+    EXPECT_EQ(x, total == 2 ? 2 : 3);
+    EXPECT_EQ(sum, total);  // although another row's value stood there
+    std::memset(&row[14], 0, sizeof sum);
+  }
+  EXPECT_EQ(row.substr(0, 6), "\u00eb x  ");
+  EXPECT_EQ(row.substr(22), "???");  // never assigned
+}
+
+// What a loop adds up stands in the row when the run ends, however it does, and elsewhere nothing changes.
+TEST(Programs, LoopsLeaveTheirResultsInTheRow) {
+  Rows rows("do i = 1 to x; y = y + i; if i = 3 then delete; if i = 2 then output; end;", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  for (const auto& [x, y] : {std::pair{0.0, 10.0}, {2.0, 13.0}, {5.0, 16.0}}) {
+    EXPECT_EQ(rows.Run({x, 10}), x > 3 ? Rows::Result::Delete : Rows::Result::Normal);
+    EXPECT_EQ(rows.row[1], y);
+  }
+}
+
+TEST(Programs, ReturnEndsOnlyItsText) {
+  const auto compiler = CreateCompiler({&Rows::Utf8()});
+  compiler->AddSource(U"a = 1; return; a = 2");
+  compiler->AddSource(U"b = a + 1");
+  ASSERT_TRUE(compiler->ParseProgram().Ok());
+  ASSERT_TRUE(compiler->GenerateCode().Ok());
+  const auto program = compiler->CreateProgram();
+  EXPECT_EQ(program->Run({}), RowProgram::Result::Normal);
+  EXPECT_EQ(program->Number(*compiler->FindSymbol(U"b")), 2);
+}
+
+TEST(Programs, OutputDeleteAndPut) {
+  Rows rows("if x = 1 then delete; do i = 1 to x; output; end; put 'x is ' x i;", {U"x"});
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_TRUE(rows.compiler->HasOutputStatement());
+  EXPECT_EQ(rows.Run({1}), Rows::Result::Delete);
+  EXPECT_EQ(rows.outputs, 0);
+  EXPECT_EQ(rows.Run({3}), Rows::Result::Normal);
+  EXPECT_EQ(rows.outputs, 3);
+  EXPECT_EQ(LinesOf(rows.journal), "x is 3 4\n");
+  EXPECT_EQ(rows.Run({1000}), Rows::Result::Error);  // the caller has refused
+}
+
+TEST(Programs, AutomaticVariablesBelongToTheCaller) {
+  Rows rows("if __first_in_partition then n = 0; n = n + 1; __zolt_output = __LAST_IN_PARTITION; retain n;");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_EQ(rows.compiler->FindSymbol(U"__rankid"), nullptr);
+  EXPECT_TRUE(rows.compiler->FindSymbol(U"__first_in_partition")->isSpecial);
+  double& first = rows.program->Number(*rows.compiler->FindSymbol(U"__first_in_partition"));
+  double& last = rows.program->Number(*rows.compiler->FindSymbol(U"__last_in_partition"));
+  first = 1, last = 0;
+  rows.Run();
+  first = 0, last = 1;
+  rows.Run();
+  EXPECT_EQ(rows[U"n"], 2);
+  EXPECT_EQ(rows[U"__zolt_output"], 1);
+  EXPECT_EQ(first, 0);
+
+  Rows thread("x = __threadid;", {U"x"});
+  thread.program->Number(*thread.compiler->FindSymbol(U"__threadid")) = 5;
+  double values[2] = {};
+  const ProgramArea area{reinterpret_cast<char*>(values), sizeof(double)};
+  EXPECT_EQ(thread.program->RunRows({&area, 1}, 2), Rows::Result::Normal);
+  EXPECT_THAT(values, ElementsAre(5, 5));
+}
+
+TEST(Programs, EndlessLoopsAreStopped) {
+  Rows rows("if x then do while (1); n + 1; end;", {U"x"}, 1000);
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  EXPECT_EQ(rows.Run({0}), Rows::Result::Normal);
+  EXPECT_EQ(rows.Run({1}), Rows::Result::Error);
+  EXPECT_EQ(rows.Run({0}), Rows::Result::Error);
+  EXPECT_THAT(LinesOf(rows.journal), HasSubstr("endless loop"));
+  EXPECT_EQ(Rows("back: goto back;", {}, 1000).Run(), Rows::Result::Error);
+}
+
+TEST(Programs, LongLoopsAskWhetherTheyAreStillWanted) {
+  Rows rows("do i = 1 to 900000; end;");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  int asked = 0;
+  rows.program = rows.compiler->CreateProgram({&rows.journal, {}, [&] { return ++asked == 3; }});
+  EXPECT_EQ(rows.Run(), Rows::Result::Error);
+  EXPECT_EQ(asked, 3);
+  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+  EXPECT_GT(asked, 6);
+  EXPECT_EQ(LinesOf(rows.journal), "");
+}
+
+TEST(Programs, LookUpRowsOfLinkedTables) {
+  struct Item {
+    char code[4];
+    char unused[4];
+    double year, price;
+  };
+  const Item items[] = {{{'a', ' ', ' ', ' '}, {}, 1, 10},
+                        {{'b', ' ', ' ', ' '}, {}, 1, 20},
+                        {{'a', ' ', ' ', ' '}, {}, 2, 30},
+                        {{'a', ' ', ' ', ' '}, {}, 1, 40}};
+  LinkedTable prices{U"PRICES", sizeof(Item), {}, {}};
+  prices.columns = {{U"code", true, 0, 4}, {U"year", false, 8, 8}, {U"price", false, 16, 8}};
+  prices.chunks = {{reinterpret_cast<const char*>(items), 3}, {reinterpret_cast<const char*>(items + 3), 1}};
+  const auto compiler = CreateCompiler({&Rows::Utf8()});
+  compiler->AttachLinkedTable(prices);
+  compiler->AddSource(
+      U"c = 'a'; p = lookup('prices', 'price', 'code', c || '  ');\n"
+      U"q = lookup('PRICES', 'price', 'code', c, 'year', 2); r = lookup('prices', 'price', 'year', 3);\n"
+      U"s = lookup('prices', 'code', 'price', 20);");
+  ASSERT_TRUE(compiler->ParseProgram().Ok());
+  ASSERT_TRUE(compiler->GenerateCode().Ok());
+  const auto program = compiler->CreateProgram();
+  program->Run({});
+  EXPECT_EQ(program->Number(*compiler->FindSymbol(U"p")), 10);
+  EXPECT_EQ(program->Number(*compiler->FindSymbol(U"q")), 30);
+  EXPECT_TRUE(IsMissing(program->Number(*compiler->FindSymbol(U"r"))));
+  EXPECT_EQ(program->GetString(*compiler->FindSymbol(U"s")), "b");
+}
+
+TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
+  const std::pair<const char*, const char*> texts[] = {
+      {"x = 1;\n y = ;", "Line 2, column 6: expected a value at \";\"."},
+      {"y = 1 2.50;", "Line 1, column 7: expected \";\" at \"2.50\"."},
+      {"goto nowhere;", "Line 1, column 6: no label \"nowhere\" can be reached from here."},
+      {"do; inside:; end; goto inside;", "Line 1, column 24: no label"},
+      {"if x then do; y = 1;", "a block has no end"},
+      {"end;", "nothing to end here"},
+      {"else y = 1;", "expected \"=\""},
+      {"y = t{1};", "unknown array"},
+      {"y = f(1);", "unknown function at \"f\""},
+      {"y = put(x, nosuch8.);", "unknown format"},
+      {"array t{2} a; t{1} = 1;", "another number of elements"},
+      {"array t{2} a b; a = 1; b = 'x'; y = t{a};", "both numbers and texts"},
+      {"array t{99999999999} _temporary_;", "number of elements"},
+      {"select (x); y = 1; end;", "expected \"when\""},
+      {"y = lookup('T', 'a', 'b', 1);", "unknown linked table"},
+      {"y = log(1, 2);", "wrong number of arguments"},
+  };
+  for (const auto& [text, message] : texts) {
+    const Rows rows(text);
+    EXPECT_EQ(rows.status, ZOLT_E_FORMULA_81F) << text;
+    EXPECT_THAT(LinesOf(rows.journal), HasSubstr(message)) << text;
+  }
+}
+
+TEST(Programs, NamesWithoutValueEarnAWarning) {
+  const Rows rows("y = a;\nb = c; retain c 1;");
+  EXPECT_TRUE(rows.status.Ok());
+  ASSERT_EQ(rows.journal.Lines().size(), 1u);
+  EXPECT_EQ(rows.journal.Lines()[0].level, StatusLevel::Warning);
+  EXPECT_EQ(LinesOf(rows.journal), "Line 1, column 5: \"a\" never gets a value.\n");
+}
+
+// Whole numbers take a way of their own.
+TEST(Programs, RestsAreExact) {
+  Rows rows("r = mod(x, y);", {U"x", U"y"});
+  ASSERT_TRUE(rows.status.Ok());
+  const double numbers[] = {0,       -7,  3,     2.5,    0.1,      1e15 + 3, 0x1p52 - 1, 0x1p53 + 2,
+                            -0x1p52, -10, 1e300, 1e-300, 4e15 - 1, 17,       HUGE_VAL,   kMissing};
+  for (const double x : numbers) {
+    for (const double y : numbers) {
+      rows.Run({x, y});
+      const double rest = std::fmod(x, y);
+      EXPECT_EQ(CompareNumbers(rows[U"r"], std::isnan(rest) ? kMissing : rest), 0) << x << " " << y;
+    }
+  }
+}
+
+// What the server's own generators write, each with a value that shows that it did its work.
+struct Construct {
+  const char* text;
+  double expected;  // of `r`, with a = 2, b = 0.5, x = 7, age = 31 and s missing
+};
+
+class GeneratedConstructs : public testing::TestWithParam<Construct> {};
+
+TEST_P(GeneratedConstructs, Compile) {
+  Rows rows(GetParam().text, {U"a", U"b", U"x", U"age", U"s"});
+  ASSERT_TRUE(rows.status.Ok()) << GetParam().text << LinesOf(rows.journal);
+  EXPECT_EQ(rows.Run({2, 0.5, 7, 31, kMissing}), Rows::Result::Normal);
+  EXPECT_EQ(CompareNumbers(rows[U"r"], GetParam().expected), 0) << GetParam().text << rows[U"r"];
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Programs, GeneratedConstructs,
+    testing::Values(
+        Construct{"length _strfmt_ $8; drop _strfmt_; _strfmt_ = 'abcdefghij'; r = length(_strfmt_);", 8},
+        Construct{"length _strfmt_ $0; _strfmt_ = 'no'; r = (_strfmt_ = 'n');", 1},
+        Construct{"array _xrow_7_{3} _temporary_; _xrow_7_{3} = 5; r = _xrow_7_[3];", 5},
+        Construct{"array _v_7_[2] _temporary_; array _c_7_{3,2} _temporary_;\n"
+                  "do _i_=1 to 3; do _j_=1 to 2; _c_7_{_i_,_j_} = 10*_i_+_j_; end; end;\n"
+                  "r = _c_7_{3,1} + (_c_7_{1,a+1} = .);",
+                  32},
+        Construct{"array _tlevname_7_{2} $3 _temporary_ ( 'no' \n'yes');\n r = (_tlevname_7_{a} = 'yes');",
+                  1},
+        Construct{"array _tlevname_7_{2} $3 _temporary_ ( 'no' 'yes'); i = -1; r = (_tlevname_7_{i} = '');",
+                  1},
+        Construct{"array _tnn_imputetype_{2}   _temporary_   (99 1 ); r = _tnn_imputetype_{1};", 99},
+        Construct{"array _vnn_names_{2}   x age ; array _tv_nn_indices_{2} _temporary_ (2 1);\n"
+                  "_ct_ = 1; _numval_ = _vnn_names_{_tv_nn_indices_{_ct_}}; r = _numval_;",
+                  31},
+        Construct{"array _node_7_{3} _node_7_0-_node_7_2; _node_7_{2} = 4; _i_ = 3; _node_7_{_i_} = 5;\n"
+                  "r = _node_7_1 + _node_7_2;",
+                  9},
+        Construct{"array _xrow_7_{3} _temporary_ (1 2 3); array _beta_7_{3} _temporary_ (4 5 .);\n"
+                  "_linp_ = 0; do _i_=1 to 3; _linp_ + _xrow_7_{_i_} * _beta_7_{_i_}; end; r = _linp_;",
+                  14},
+        Construct{"_numval_ = s; if missing(_numval_) then do; r = 1; end; else r = 2;", 1},
+        Construct{"_sex_ = 'F'; select (_sex_);\n when ('F') r = 1;\n"
+                  "otherwise do; _badval_ = 1; goto skip_7_0; end;\n end;\n skip_7_0: ;",
+                  1},
+        Construct{
+            "length _sex_ $1; _sex_ = 'M'; r = 5; select (_sex_);\n when ('F') r = 1;\n otherwise; end;", 5},
+        Construct{"_sex_ = 'F'; _region_ = 'West'; select;\n when (_sex_ = 'F' \nand _region_ = 'West') r = "
+                  "4;\n end;",
+                  4},
+        Construct{
+            "_low_ = 0; _high_ = 8; do while(_high_ > (_low_ + 1)); _high_ = _high_ - 1; end; r = _high_;",
+            1},
+        Construct{"r = 0; nextnode_7: r = r + 1; if r < 5 then goto nextnode_7; goto _impute_done_; r = 9; "
+                  "_impute_done_:;",
+                  5},
+        Construct{"/*--------Tree ID: 0 with 5 nodes---------*/ r = 1;", 1},
+        Construct{"do i = 1 to 9 by 2; r = i; end;", 9}, Construct{"do i = 3 to 1 by -1; r = i; end;", 1},
+        Construct{"i = 0; do until(i >= 3); i = i + 1; end; r = i;", 3},
+        Construct{"retain total 10; total = total + 1; r = total;", 11},
+        Construct{"r = 1; return; r = 2;", 1},
+        Construct{"array q{0:4} _temporary_ (5 6 7 8 9); r = q(0) + q(4);", 14},
+        Construct{"_lb_ = 1; _ub_ = 5; _fuzcmp_ = 1e-10; _numval_ = x;\n"
+                  "if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |\n"
+                  "           (_numval_ > (_ub_ + _fuzcmp_))) then r = 3;",
+                  3},
+        Construct{"array _tnn_functtype_{1} _temporary_ (7); _i_ = 1;\n if _tnn_functtype_{_i_} in (4 7 14) "
+                  "then r = 1;",
+                  1},
+        Construct{"_strfmt_ = 'X'; if (_strfmt_ not in ('F', \n'M') ) then do; r = 1; end;", 1},
+        Construct{"_strfmt_ = left(trim(put(age,BEST12.))); r = (_strfmt_ = '31');", 1},
+        Construct{"'DT_my target'n_std  = .; r = missing('DT_my target_std'n);", 1},
+        Construct{"r = ('a'ne 'b');", 1}, Construct{"ratio = a / b\nlength _strfmt_ $8;\n r = ratio;", 4},
+        Construct{"_sumx_  + -3.2; r = _sumx_;", -3.2},
+        Construct{"_sum_ = 0; do _i_ = 1 to 2; if _i_ = 1 then goto NextTime_7; _sum_ = _sum_ + 1; "
+                  "NextTime_7:;\n end;\n"
+                  "r = _sum_; goto skip_7; r = 8; skip_7:; goto skip_7_; r = 9; skip_7_:;",
+                  1},
+        // One label a network: here each jump means the definition before it, there the one behind it.
+        Construct{
+            "r = 0; next: r = r + 1; if r < 3 then goto next; next: r = r + 10; if r < 30 then goto next;",
+            33},
+        Construct{"r = 0; goto skip; r = 5; skip: r = r + 1; goto skip; r = 7; skip: r = r + 1;", 2},
+        Construct{"length v $2; v = 'abcd'; length v $3; r = (v = 'abc');", 1},
+        Construct{"array t{2} _temporary_ (1 2); p = t{2}; array t{3} _temporary_ (4 5 6); r = p + t{3};", 8},
+        // A text that is put together leaves its parts as they are.
+        Construct{"r = (put(b, 5.2) || '|' = ' 0.50|') + (x / 9 || ' of nine' = '0.7777777778 of nine');", 2},
+        Construct{"c = put(x, 3.) || put(x, 8.2); r = (c = '  7    7.00');", 1},
+        // Tests of one variable need not be branches of one condition.
+        Construct{"if a = 1 then r = 1; if a = 2 then r = 2; if a = 3 then r = 3; if a = 4 then r = 4;", 2},
+        Construct{
+            "k = 1; if k = 1 then k = 2; if k = 2 then k = 3; if k = 3 then k = 4; if k = 4 then k = 5; "
+            "r = k;",
+            5},
+        Construct{
+            "k = 3; again: if k = 1 then r = 1; else if k = 2 then r = 2; else other: if k = 3 then do; "
+            "k = 8; goto other; end; else if k = 4 then r = 4; else r = 5;",
+            5},
+        Construct{"x\n=\na\n*\n3;\nr\n=\nx;", 6},
+        Construct{"y = a\nor = 3\ny = (x = 7\nor b) + or\nin\n=\n1; r = 10 * y + in;", 41},
+        // The first value of a text doesn't bound the later ones.
+        Construct{"retain last ''; last = 'long'; r = length(last);", 4}));
+
+}  // namespace
+}  // namespace zolt

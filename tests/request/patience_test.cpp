@@ -1,0 +1,65 @@
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <future>
+
+#include "request/request.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+// A request whose client is the other end of a pair of sockets.
+class PatienceTest : public testing::Test {
+ protected:
+  PatienceTest() {
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    link.emplace(std::make_shared<QJSocket>(ends[0]), instance.end);
+    client.emplace(ends[1]);
+  }
+
+  // Works until it is told to stop, while the client does something.
+  Status WorkWhile(const std::function<void()>& act, std::int32_t timeLimit = -1, std::uint32_t flags2 = 0) {
+    RequestContext ccx(instance, *link);
+    ccx.header.timeLimit = timeLimit;
+    ccx.header.flags2 = flags2;
+    const auto acting = std::async(std::launch::async, [&] {
+      std::this_thread::sleep_for(Milliseconds(20));
+      act();
+    });
+    return ccx.Workers().Run([](Worker& worker) {
+      while (!worker.MustStop()) std::this_thread::yield();
+      return Status();
+    });
+  }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  InstanceState instance{*host, *grid, Role::Soloist, {.threads = 2}};
+  std::optional<ClientLink> link;
+  std::optional<QJSocket> client;
+};
+
+TEST_F(PatienceTest, EndsWhenTheClientHasGone) {
+  EXPECT_EQ(WorkWhile([&] { client.reset(); }), ZOLT_E_CLIENT_IO);
+}
+
+TEST_F(PatienceTest, EndsWhenTheClientSaysSo) {
+  const std::byte word{1};
+  EXPECT_EQ(WorkWhile([&] { (void)client->WriteAll({&word, 1}); }), ZOLT_E_CLIENT_IO);
+}
+
+TEST_F(PatienceTest, EndsWhenTheServerDoes) {
+  const auto end = [&] { instance.end.reading.request_stop(); };
+  EXPECT_EQ(WorkWhile(end, -1, flag2::probeClient), ZOLT_E_CLIENT_IO);
+  EXPECT_EQ(WorkWhile(end), ZOLT_E_CLIENT_IO);
+}
+
+TEST_F(PatienceTest, EndsWithItsTimeAndLeavesClientsAloneThatAskForIt) {
+  EXPECT_EQ(WorkWhile([&] { client.reset(); }, 1, flag2::probeClient), ZOLT_E_TIMEOUT);
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,136 @@
+// The workers of a request: threads that carry out one pass after another. The request's own thread is the
+// first of them, so a pass over few rows wakes nobody.
+//
+//   PerWorker<Tree> trees(pool);
+//   Status status = pool.Run([&](Worker& worker) { return Grow(trees.Of(worker)); });
+//
+// Passes follow each other within microseconds, and a worker finds in the next one what it has kept.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "host/api/status.h"
+#include "workers/thread_cache.h"
+
+namespace zolt {
+
+class WorkerPool;
+
+// One worker, as the task of a pass sees it.
+class Worker {
+ public:
+  std::size_t Index() const { return index; }
+  std::size_t Count() const;  // of the workers in this pass
+
+  // Whether the pass has failed or is cancelled, so that nobody wants the rest of its work. Cheap enough to
+  // be asked for every thousand rows; a task that doesn't ask can't be cancelled.
+  bool MustStop();
+
+  // Waits until all workers have come here or left the pass. False when the task must stop.
+  bool Meet();
+
+ private:
+  friend WorkerPool;
+  Worker(WorkerPool& owner, std::size_t place) : pool(owner), index(place) {}
+
+  WorkerPool& pool;
+  const std::size_t index;
+};
+
+class WorkerPool {
+ public:
+  using Task = std::function<Status(Worker&)>;
+  // Tells why the request should stop, if it should. Asked several times a second, on the request's thread.
+  using Watch = std::function<Status()>;
+
+  WorkerPool(ThreadCache& threads, std::size_t size, Watch watch = {});
+  ~WorkerPool() { Release(); }
+  WorkerPool(const WorkerPool&) = delete;
+  WorkerPool& operator=(const WorkerPool&) = delete;
+
+  std::size_t Size() const { return size; }
+
+  // Runs the task on all workers, or on the first `count`, and returns when all have left it. The status is
+  // the first failure: what a task returned or threw, faults included, or the reason of a cancellation. The
+  // next pass starts afresh. Tasks start no passes of their own.
+  Status Run(const Task& task) { return Run(size, task); }
+  Status Run(std::size_t count, const Task& task);
+
+  // Gives the threads to other requests until the next pass.
+  void Release();
+
+ private:
+  friend Worker;
+
+  void Work(std::size_t index);
+  void Fail(Status status);
+  void AskWatch();
+  bool HasFailed() const { return failure.load(std::memory_order_relaxed) != 0; }
+  bool Meet(std::size_t index);
+  void Leave();
+
+  ThreadCache& cache;
+  const std::size_t size;
+  const Watch watch;
+  ThreadCache::Helpers helpers;
+  std::vector<std::function<void()>> jobs;
+
+  // The pass.
+  const Task* current = nullptr;
+  std::size_t workers = 0;
+  std::atomic<std::uint32_t> failure = 0;
+  std::atomic<std::size_t> running = 0;  // helpers
+  Signal done;
+  std::int64_t nextWatch;
+
+  // Who meets whom.
+  std::mutex meeting;
+  std::condition_variable met;
+  std::atomic<std::size_t> present = 0;
+  std::atomic<std::size_t> arrived = 0;
+  std::atomic<std::uint64_t> meetings = 0;
+};
+
+inline std::size_t Worker::Count() const { return pool.workers; }
+inline bool Worker::Meet() { return pool.Meet(index); }
+inline bool Worker::MustStop() {
+  if (index == 0) pool.AskWatch();
+  return pool.HasFailed();
+}
+
+// What a task keeps for each worker from pass to pass: results, trees, buffers, a random stream. A worker
+// makes its part when it first asks for it, and all parts go with this object.
+template <typename Part>
+class PerWorker {
+ public:
+  explicit PerWorker(const WorkerPool& pool) : slots(pool.Size()) {}
+
+  template <typename... Arguments>
+  Part& Of(const Worker& worker, Arguments&&... arguments) {
+    std::optional<Part>& part = slots[worker.Index()].part;
+    if (!part) part.emplace(std::forward<Arguments>(arguments)...);
+    return *part;
+  }
+
+  // Visits the parts that were made, in the order of the workers.
+  template <typename Visit>
+  void ForEach(Visit visit) {
+    for (Slot& slot : slots) {
+      if (slot.part) visit(*slot.part);
+    }
+  }
+
+ private:
+  struct alignas(64) Slot {  // a cache line of its own
+    std::optional<Part> part;
+  };
+  std::vector<Slot> slots;
+};
+
+}  // namespace zolt

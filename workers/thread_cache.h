@@ -1,0 +1,58 @@
+// Threads that wait for work between requests: to take one costs a microsecond, to start one a hundred.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "host/api/kernel.h"
+#include "workers/signal.h"
+
+namespace zolt {
+
+class ThreadCache {
+ public:
+  // Runs one job after another for whoever holds it.
+  class Helper {
+   public:
+    Helper(QJHandle& host, std::optional<unsigned> processor);  // to stay on
+    ~Helper();
+    bool HasThread() const { return thread != nullptr; }
+
+    // The job must not throw, and lives until it has told its owner that it is done.
+    void Start(const std::function<void()>& next) {
+      job = &next;
+      go.Set();
+    }
+
+   private:
+    Status Serve(std::optional<unsigned> processor);
+
+    Signal go;
+    const std::function<void()>* job = nullptr;  // none: the thread ends
+    std::unique_ptr<QJThread> thread;
+  };
+  using Helpers = std::vector<std::unique_ptr<Helper>>;
+
+  explicit ThreadCache(QJHandle& theHost, bool pinThreads = false) : host(theHost), pins(pinThreads) {}
+
+  // Adds helpers until there are `count`. ZOLT_E_NO_MEMORY when the system refuses another thread.
+  Status Take(Helpers& helpers, std::size_t count);
+  // They have no job any more.
+  void Return(Helpers helpers);
+
+  QJHandle& host;
+
+ private:
+  std::unique_ptr<Helper> StartThread();
+
+  const bool pins;
+  std::atomic<unsigned> started = 0;
+  std::mutex lock;
+  Helpers idle;
+};
+
+}  // namespace zolt
