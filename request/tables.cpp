@@ -27,14 +27,9 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name) {
   return table;
 }
 
-std::int64_t CountLiveRows(const TableFile& file) {
-  const RowMark* const marks = file.Marks();
-  return marks ? std::count(marks, marks + file.LocalRows(), RowMark::Live) : file.LocalRows();
-}
-
 void FinishFile(RequestContext& ccx, TableFile& file) {
   file.globalRows = ccx.Grid().Sum(file.LocalRows());
-  file.liveRows = ccx.Grid().Sum(CountLiveRows(file));
+  file.liveRows = ccx.Grid().Sum(file.LocalLiveRows());
 }
 
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {

@@ -42,7 +42,6 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name);
 
 // Counts the rows of all processes after the last one has come. Collective.
 void FinishFile(RequestContext& ccx, TableFile& file);
-std::int64_t CountLiveRows(const TableFile& file);
 
 // Groups the rows of a plain file by the columns that the table names, and orders them as the request orders
 // texts.

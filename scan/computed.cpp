@@ -114,6 +114,18 @@ std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& fi
   return shares;
 }
 
+// What comes in front of these rows of its blocks has values already.
+void LeaveOut(const TableFile& file, const std::vector<std::int64_t>& firstRows, std::vector<Share>& pieces) {
+  for (Share& piece : pieces) {
+    for (RowRun& run : piece) {
+      const auto block = static_cast<std::size_t>(run.place - file.Blocks().data());
+      run.begin = std::max(run.begin, firstRows[block]);
+    }
+    std::erase_if(piece, [](const RowRun& run) { return run.begin >= run.end; });
+  }
+  std::erase_if(pieces, [](const Share& piece) { return piece.empty(); });
+}
+
 Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const RowSource& source,
                    const std::vector<Share>& pieces, bool arePartitions, const ComputedValues& target) {
   std::atomic<std::size_t> next = 0;
@@ -148,24 +160,27 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
 
   const bool hasOrder = columns.program->HasOrder();  // then the values of a block depend on other blocks
   if (hasOrder) values = nullptr;
-  auto made = std::make_shared<ComputedValues>(file, columns.RowLength());
   std::int64_t newRows = 0;
   for (const TableFile::Place& place : file->Blocks()) {
-    if (!values || !made->Share(place.block, *values)) newRows += place.block->rows;
+    newRows += place.block->rows - (values ? values->RowsOf(*place.block) : 0);
   }
   const MemoryLimit& limit = TablesOf(ccx).Limit();
   RETURN_IF_FAILED(
-      limit.CheckMemLimit(static_cast<double>(newRows) * static_cast<double>(made->RowLength())));
+      limit.CheckMemLimit(static_cast<double>(newRows) * static_cast<double>(columns.RowLength())));
 
+  auto made = std::make_shared<ComputedValues>(file, columns.RowLength());
   TableFile missing(file->RowLength(), limit);  // without marks: deleted rows may come back
+  std::vector<std::int64_t> firstMissing;       // row of each of its blocks
   for (const TableFile::Place& place : file->Blocks()) {
-    if (made->Of(place.block) && !hasOrder) continue;
-    made->Add(place.block);
+    const std::int64_t known = made->Add(place.block, values.get());
+    if (known == place.block->rows) continue;
     missing.ShareBlock(place.block);
+    firstMissing.push_back(known);
   }
   source.file = &missing;
   const bool byPartition = hasOrder && table.partitions;
-  const std::vector<Share> pieces = byPartition ? WholePartitions(table, missing) : CutRows(source);
+  std::vector<Share> pieces = byPartition ? WholePartitions(table, missing) : CutRows(source);
+  LeaveOut(missing, firstMissing, pieces);
   if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *made));
   values = std::move(made);
   columns.Keep(values);

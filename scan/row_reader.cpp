@@ -59,6 +59,7 @@ Status RowReader::Open(const RowRun& run) {
   if (!rows) return ZOLT_E_NO_MEMORY;
   batch.first = rows + static_cast<std::size_t>(run.begin) * batch.rowLength;
   batch.number = run.place->firstRow + run.begin;
+  marks = run.place->marks ? run.place->marks->marks.data() + run.begin : nullptr;
   if (source.computed) {
     const char* const values = source.computed->Of(run.place->block);
     kept = values + static_cast<std::size_t>(run.begin) * source.computed->RowLength();
@@ -72,6 +73,7 @@ const SelectedRows* RowReader::Next() {
   if (left == 0) return nullptr;
   batch.first += batch.count * batch.rowLength;
   batch.number += static_cast<std::int64_t>(batch.count);
+  if (marks) marks += batch.count;
   batch.count = batch.size = std::min(left, SelectedRows::kMost);
   left -= batch.count;
   batch.computed = kept;
@@ -85,7 +87,7 @@ const SelectedRows* RowReader::Next() {
     batch.size = chosen.size();
     if (batch.size < batch.count) batch.selected = chosen.data();
   }
-  if (const RowMark* marks = source.file->Marks()) DropDeleted(marks + batch.number);
+  if (marks) DropDeleted();
   return &batch;
 }
 
@@ -98,7 +100,7 @@ void RowReader::ComputeFresh() {
   (void)program->RunRows(areas, batch.count);  // plain programs don't fail
 }
 
-void RowReader::DropDeleted(const RowMark* marks) {
+void RowReader::DropDeleted() {
   std::size_t found = 0;
   for (std::size_t i = 0; i < batch.size; ++i) {
     const std::size_t place = batch.Place(i);

@@ -72,13 +72,14 @@ class RowReader {
 
  private:
   void ComputeFresh();
-  void DropDeleted(const RowMark* marks);
+  void DropDeleted();
 
   const RowSource source;
   const std::unique_ptr<WhereProgram> where;
   const std::unique_ptr<RowProgram> program;  // of source.fresh
   std::vector<char> freshValues;
-  const char* kept = nullptr;  // values in source.computed
+  const char* kept = nullptr;      // values in source.computed
+  const RowMark* marks = nullptr;  // null: all rows are live
   BlockReader blocks;
   SelectedRows batch;
   std::size_t left = 0;

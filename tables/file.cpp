@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 #include <new>
+#include <utility>
 
 #include "host/api/compression.h"
 
@@ -28,28 +29,32 @@ Status WithMemory(Step step) {
   }
 }
 
-Status CopyKeptRows(const FileBlock& block, std::span<const RowMark> marks, TableFile& target) {
-  BlockReader reader;
-  const std::byte* row = reader.ResolveView(block);
-  if (!row) return ZOLT_E_NO_MEMORY;
-  const std::size_t rowLength = target.RowLength();
-  const auto purged = static_cast<std::size_t>(std::ranges::count(marks, RowMark::Purged));
-  const std::size_t bytes = (marks.size() - purged) * rowLength;
-  RowMemory kept(bytes);
-  std::byte* next = kept.data();
-  for (const RowMark mark : marks) {
-    if (mark != RowMark::Purged) next = std::copy_n(row, rowLength, next);
-    row += rowLength;
-  }
-  return target.AddBlockToFile(std::move(kept), bytes);
+// What a block takes of the memory, without room that is left.
+std::size_t StoredSize(const FileBlock& block) {
+  return block.compressed ? block.stored.size() : block.bytes;
 }
 
 }  // namespace
+
+std::shared_ptr<const RowMarks> RowMarks::Of(std::vector<RowMark> marks) {
+  const std::int64_t live = std::ranges::count(marks, RowMark::Live);
+  if (live == std::ssize(marks)) return nullptr;
+  return std::make_shared<const RowMarks>(RowMarks{std::move(marks), live});
+}
 
 TableFile::~TableFile() {
   const std::size_t count = blocks.size();
   blocks.clear();
   GiveBackPieces(count);
+}
+
+std::shared_ptr<TableFile> TableFile::Share() const {
+  auto next = std::make_shared<TableFile>(rowLength, limit, compress);
+  next->blocks = blocks;
+  next->localRows = localRows;
+  next->localLiveRows = localLiveRows;
+  next->storedBytes = storedBytes;
+  return next;
 }
 
 Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
@@ -61,23 +66,28 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
 }
 
 Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes) {
-  bytes -= bytes % rowLength;
-  if (compress) return AddBufToFile({rows.data(), bytes});
-  if (bytes == 0) return {};
-  return WithMemory([&] { return Link({std::move(rows), 0, bytes, false}); });
+  return WithMemory([&] {
+    if (compress) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
+    if (auto block = MakeBlock(std::move(rows), bytes)) ShareBlock(std::move(block));
+    return Status();
+  });
+}
+
+std::shared_ptr<const FileBlock> TableFile::MakeBlock(RowMemory rows, std::size_t bytes) const {
+  const std::size_t count = bytes / rowLength;
+  if (count == 0) return nullptr;
+  FileBlock block{std::move(rows), static_cast<std::int64_t>(count), count * rowLength, false};
+  if (RowMemory packed = compress ? Pack({block.stored.data(), block.bytes}) : RowMemory()) {
+    block.stored = std::move(packed);
+    block.compressed = true;
+  }
+  return std::make_shared<const FileBlock>(std::move(block));
 }
 
 std::shared_ptr<const FileBlock> TableFile::MakeBlock(std::span<const std::byte> rows) const {
-  const std::size_t count = rows.size() / rowLength;
-  if (count == 0) return nullptr;
-  FileBlock block{{}, static_cast<std::int64_t>(count), count * rowLength, false};
-  if (compress) block.stored = Pack(rows.first(block.bytes));
-  block.compressed = static_cast<bool>(block.stored);
-  if (!block.compressed) {
-    block.stored = RowMemory(block.bytes);
-    std::memcpy(block.stored.data(), rows.data(), block.bytes);
-  }
-  return std::make_shared<const FileBlock>(std::move(block));
+  RowMemory copy(rows.size());
+  std::ranges::copy(rows, copy.data());
+  return MakeBlock(std::move(copy), rows.size());
 }
 
 Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes) {
@@ -87,51 +97,102 @@ Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std:
     RowMemory rows(plainBytes);
     if (!Uncompress(stream, {rows.data(), plainBytes})) return ZOLT_E_INVALID_OPTION;
     const bool isShorter = stream.size() < plainBytes;
-    if (!compress || !isShorter) return Link({std::move(rows), 0, plainBytes, false});
-    RowMemory copy(stream.size());
-    std::memcpy(copy.data(), stream.data(), stream.size());
-    return Link({std::move(copy), 0, plainBytes, true});
+    FileBlock block{std::move(rows), static_cast<std::int64_t>(plainBytes / rowLength), plainBytes, false};
+    if (compress && isShorter) {
+      block.stored = RowMemory(stream.size());
+      std::ranges::copy(stream, block.stored.data());
+      block.compressed = true;
+    }
+    ShareBlock(std::make_shared<const FileBlock>(std::move(block)));
+    return Status();
   });
 }
 
-void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block) {
+void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks) {
   const std::lock_guard lock(fileLock);
-  blocks.push_back({block, localRows});
-  localRows += block->rows;
-  storedBytes += block->compressed ? block->stored.size() : block->bytes;  // without room that is left
+  storedBytes += StoredSize(*block);
+  localLiveRows += marks ? marks->live : block->rows;
+  const std::int64_t firstRow = std::exchange(localRows, localRows + block->rows);
+  blocks.push_back({std::move(block), firstRow, std::move(marks)});
 }
 
-Status TableFile::Link(FileBlock block) {
-  block.rows = static_cast<std::int64_t>(block.bytes / rowLength);
-  ShareBlock(std::make_shared<const FileBlock>(std::move(block)));
-  return {};
+TableFile::Place TableFile::TakeLastBlock() {
+  Place last = std::move(blocks.back());
+  blocks.pop_back();
+  storedBytes -= StoredSize(*last.block);
+  localLiveRows -= last.marks ? last.marks->live : last.block->rows;
+  localRows = last.firstRow;
+  return last;
 }
 
-RowMark* TableFile::MakeMarks() {
-  if (!marks) {
-    marks = std::make_unique_for_overwrite<RowMark[]>(static_cast<std::size_t>(localRows));
-    std::fill_n(marks.get(), localRows, RowMark::Live);
-  }
-  return marks.get();
-}
-
-Status DropPurgedRows(const TableFile& file, const MemoryLimit& limit, std::shared_ptr<TableFile>& kept) {
-  auto left = std::make_shared<TableFile>(file.RowLength(), limit, file.IsCompressed());
+// Tells how many bytes it has taken.
+std::size_t TableFile::FillLastBlock(std::span<const std::byte> rows) {
+  const FileBlock& block = *blocks.back().block;
+  const std::size_t room = block.compressed ? 0 : block.stored.size() - block.bytes;
+  const std::size_t taken = std::min(room - room % rowLength, rows.size());
+  const FileBlock longer{block.stored, block.rows + static_cast<std::int64_t>(taken / rowLength),
+                         block.bytes + taken, false};
+  if (taken == 0 || !block.stored.Take(block.bytes, longer.bytes)) return 0;
+  std::memcpy(block.stored.data() + block.bytes, rows.data(), taken);
+  auto made = std::make_shared<const FileBlock>(longer);
+  const Place last = TakeLastBlock();
   std::vector<RowMark> marks;
-  for (const auto& [block, firstRow] : file.Blocks()) {
-    const auto rows = static_cast<std::size_t>(file.Marks() ? block->rows : 0);
-    const std::span old(file.Marks() ? file.Marks() + firstRow : nullptr, rows);
-    if (std::ranges::find(old, RowMark::Purged) == old.end()) {
-      left->ShareBlock(block);
-    } else {
-      RETURN_IF_FAILED(WithMemory([&, &source = *block] { return CopyKeptRows(source, old, *left); }));
+  if (last.marks) marks = last.marks->marks;
+  if (last.marks) marks.resize(static_cast<std::size_t>(longer.rows), RowMark::Live);
+  ShareBlock(std::move(made), RowMarks::Of(std::move(marks)));
+  return taken;
+}
+
+// Rows that come a few at a time get blocks as large as all before them, so that they are soon in large ones
+// and a small table stays small. They stay plain until a block is full.
+Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstBlock) {
+  constexpr std::size_t kLeastRoom = std::size_t{4} << 10, kMostRoom = std::size_t{8} << 20;
+  constexpr std::size_t kMostToPack = std::size_t{1} << 20;
+  return WithMemory([&]() -> Status {
+    rows = rows.first(rows.size() - rows.size() % rowLength);
+    if (rows.empty()) return {};
+    std::size_t before = 0;
+    for (std::size_t i = firstBlock; i < blocks.size(); ++i) before += blocks[i].block->bytes;
+    if (before > 0) rows = rows.subspan(FillLastBlock(rows));
+    if (rows.empty()) return {};
+
+    const std::size_t usual = std::clamp(before, kLeastRoom, compress ? kMostToPack : kMostRoom);
+    const std::size_t room = std::max(usual - usual % rowLength, rows.size());
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(room)));
+    RowMemory memory(room);
+    (void)memory.Take(0, rows.size());  // nobody else knows of it
+    std::memcpy(memory.data(), rows.data(), rows.size());
+    if (compress && before > 0 && !blocks.back().block->compressed) {
+      const Place full = TakeLastBlock();
+      ShareBlock(MakeBlock(full.block->stored, full.block->bytes), full.marks);
     }
-    std::ranges::remove_copy(old, std::back_inserter(marks), RowMark::Purged);
-  }
-  const auto isLive = [](RowMark mark) { return mark == RowMark::Live; };
-  if (!std::ranges::all_of(marks, isLive)) std::ranges::copy(marks, left->MakeMarks());
-  kept = std::move(left);
-  return {};
+    const auto count = static_cast<std::int64_t>(rows.size() / rowLength);
+    ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(memory), count, rows.size(), false}));
+    return {};
+  });
+}
+
+Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks, const TableFile& file,
+                      TableFile::Place& kept) {
+  return WithMemory([&]() -> Status {
+    BlockReader reader;
+    const std::byte* row = reader.ResolveView(block);
+    if (!row) return ZOLT_E_NO_MEMORY;
+    const std::size_t rowLength = file.RowLength();
+    const auto purged = static_cast<std::size_t>(std::ranges::count(marks, RowMark::Purged));
+    const std::size_t bytes = (marks.size() - purged) * rowLength;
+    RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes)));
+    RowMemory rows(bytes);
+    std::byte* next = rows.data();
+    for (const RowMark mark : marks) {
+      if (mark != RowMark::Purged) next = std::copy_n(row, rowLength, next);
+      row += rowLength;
+    }
+    std::vector<RowMark> left;
+    std::ranges::remove_copy(marks, std::back_inserter(left), RowMark::Purged);
+    kept = {file.MakeBlock(std::move(rows), bytes), 0, RowMarks::Of(std::move(left))};
+    return {};
+  });
 }
 
 const std::byte* BlockReader::ResolveView(const FileBlock& block) {

@@ -1,8 +1,7 @@
 // The rows of a table on this process: blocks of whole rows of one fixed length, plain or compressed.
 //
-// A block never moves and never changes once it is filled, and blocks are shared: a change to a table makes a
-// new file that shares the blocks it keeps, so whoever holds a file reads the rows as they were. Only row
-// marks are set in place.
+// A block never moves and never changes, and blocks are shared: a change to a table makes a new file that
+// shares the blocks it keeps, so whoever holds a file reads the rows as they were.
 #pragma once
 
 #include <array>
@@ -29,21 +28,32 @@ struct FileBlock {
 enum class RowMark : char {
   Live = '0',
   Deleted = '1',  // can be made live again
-  Purged = '2',   // left out of the next file
-  Selected = '3'  // by a running update
+  Purged = '2'    // to be left out of the next file
+};
+
+// One mark for each row of a block.
+struct RowMarks {
+  std::vector<RowMark> marks;
+  std::int64_t live;  // how many of the rows are
+
+  // Null when all of them are.
+  static std::shared_ptr<const RowMarks> Of(std::vector<RowMark> marks);
 };
 
 class TableFile {
  public:
   struct Place {
     std::shared_ptr<const FileBlock> block;
-    std::int64_t firstRow;  // its number within the process
+    std::int64_t firstRow;                  // its number within the process
+    std::shared_ptr<const RowMarks> marks;  // null: all rows are live
   };
 
   // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.
   TableFile(std::size_t bytesPerRow, const MemoryLimit& memoryLimit, bool compressRows = false)
       : rowLength(bytesPerRow), limit(memoryLimit), compress(compressRows) {}
   ~TableFile();
+  // The same rows, to begin a changed table with.
+  std::shared_ptr<TableFile> Share() const;
 
   // Filling: any number of threads at once. A block is linked only when it is complete, so a failure leaves
   // the file as it was. Bytes beyond the last whole row are dropped.
@@ -52,30 +62,32 @@ class TableFile {
   Status AddBlockToFile(RowMemory rows, std::size_t bytes);
   // Refused when the stream doesn't hold exactly `plainBytes` bytes.
   Status AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes);
-  void ShareBlock(std::shared_ptr<const FileBlock> block);
+  void ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks = nullptr);
   // A block as this file keeps them, for threads whose blocks are to be shared in an order of their own. Null
   // without rows; throws std::bad_alloc.
   std::shared_ptr<const FileBlock> MakeBlock(std::span<const std::byte> rows) const;
+  std::shared_ptr<const FileBlock> MakeBlock(RowMemory rows, std::size_t bytes) const;
+  // For a few rows, by one thread: they go into room that the last block has left, unless that is one of
+  // those before `firstBlock`. Other files that share the block don't see them.
+  Status AppendRows(std::span<const std::byte> rows, std::size_t firstBlock = 0);
 
   std::size_t RowLength() const { return rowLength; }
   const MemoryLimit& Limit() const { return limit; }
   bool IsCompressed() const { return compress; }
   std::size_t StoredBytes() const { return storedBytes; }
   std::int64_t LocalRows() const { return localRows; }
+  std::int64_t LocalLiveRows() const { return localLiveRows; }
 
   // Reading: after the last block has been added.
   std::span<const Place> Blocks() const { return blocks; }
 
-  // One mark a row, or null when none was ever set.
-  const RowMark* Marks() const { return marks.get(); }
-  RowMark* MakeMarks();
-
-  // Of all processes; set when the file is finished and when marks have changed.
+  // Of all processes; set when the file is finished.
   std::int64_t globalRows = 0;
   std::int64_t liveRows = 0;
 
  private:
-  Status Link(FileBlock block);
+  Place TakeLastBlock();
+  std::size_t FillLastBlock(std::span<const std::byte> rows);
 
   const std::size_t rowLength;
   const MemoryLimit limit;
@@ -83,13 +95,13 @@ class TableFile {
   std::mutex fileLock;
   std::vector<Place> blocks;
   std::int64_t localRows = 0;
+  std::int64_t localLiveRows = 0;
   std::size_t storedBytes = 0;
-  std::unique_ptr<RowMark[]> marks;
 };
 
-// The file without the rows that are marked as purged. Blocks that have none are shared, and readers of the
-// old file see no change.
-Status DropPurgedRows(const TableFile& file, const MemoryLimit& limit, std::shared_ptr<TableFile>& kept);
+// The block as `file` keeps it without the rows that are marked as purged; null when none are left.
+Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks, const TableFile& file,
+                      TableFile::Place& kept);
 
 // Reads blocks one after the other on one thread. Rows of a plain block are read in place.
 class BlockReader {

@@ -28,22 +28,27 @@ std::string ReadReport(const char* path) {
   return {std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
 }
 
+std::byte* Allocate(std::size_t bytes) {
+  if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
+  void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (area == MAP_FAILED) throw std::bad_alloc();
+  madvise(area, bytes, MADV_HUGEPAGE);  // a wish: the rows work without
+  return static_cast<std::byte*>(area);
+}
+
 }  // namespace
 
 RowMemory::RowMemory(std::size_t bytes) {
-  if (bytes == 0) return;
-  if (bytes < kMapFrom) {
-    memory =
-        std::unique_ptr<std::byte, Release>(static_cast<std::byte*>(::operator new(bytes)), Release{bytes});
-    return;
-  }
-  void* area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (area == MAP_FAILED) throw std::bad_alloc();
-  madvise(area, bytes, MADV_HUGEPAGE);  // a wish: the rows work without
-  memory = std::unique_ptr<std::byte, Release>(static_cast<std::byte*>(area), Release{bytes});
+  if (bytes > 0) area = std::make_shared<Area>(bytes);
 }
 
-void RowMemory::Release::operator()(std::byte* address) const {
+bool RowMemory::Take(std::size_t begin, std::size_t end) const {
+  return end <= size() && area->taken.compare_exchange_strong(begin, end);
+}
+
+RowMemory::Area::Area(std::size_t size) : bytes(size), address(Allocate(size)) {}
+
+RowMemory::Area::~Area() {
   if (bytes < kMapFrom) {
     ::operator delete(address);
   } else {

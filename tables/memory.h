@@ -1,30 +1,44 @@
 // Memory for rows, and the question whether the machine has room for more of them.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
-#include <span>
 
 #include "host/api/status.h"
 
 namespace zolt {
 
-// Uninitialised memory. Large areas come from the system in huge pages and go back to it at once.
+// Uninitialised memory, shared by the copies of this object. Large areas come from the system in huge pages
+// and go back to it at once.
 class RowMemory {
  public:
   RowMemory() = default;
   explicit RowMemory(std::size_t bytes);  // throws std::bad_alloc
 
-  std::byte* data() const { return memory.get(); }
-  std::size_t size() const { return memory ? memory.get_deleter().bytes : 0; }
-  explicit operator bool() const { return memory != nullptr; }
+  std::byte* data() const { return area ? area->address : nullptr; }
+  std::size_t size() const { return area ? area->bytes : 0; }
+  explicit operator bool() const { return area != nullptr; }
+
+  // For memory that is filled piece by piece while others read what is there: gives the bytes from `begin` to
+  // `end` to one caller alone, and only when all before them have been given away.
+  bool Take(std::size_t begin, std::size_t end) const;
+
+  // Tells this memory from all other, even when it has gone.
+  std::weak_ptr<const void> Identity() const { return area; }
 
  private:
-  struct Release {
-    std::size_t bytes;
-    void operator()(std::byte* address) const;
+  struct Area {
+    explicit Area(std::size_t size);
+    ~Area();
+    Area(const Area&) = delete;
+    Area& operator=(const Area&) = delete;
+
+    const std::size_t bytes;
+    std::byte* const address;
+    std::atomic<std::size_t> taken = 0;
   };
-  std::unique_ptr<std::byte, Release> memory{nullptr, Release{0}};
+  std::shared_ptr<Area> area;
 };
 
 // To be called after `count` small pieces of memory were freed. If they were many, the system gets them back:

@@ -260,10 +260,7 @@ Status PartitionTable(ServerTable& table, const Locale& locale, Collation collat
 std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file) {
   auto part = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
   const auto places = file.Blocks().subspan(partition.firstBlock, partition.blockCount);
-  for (const TableFile::Place& place : places) part->ShareBlock(place.block);
-  if (const RowMark* marks = file.Marks()) {
-    std::copy_n(marks + places.front().firstRow, part->LocalRows(), part->MakeMarks());
-  }
+  for (const TableFile::Place& place : places) part->ShareBlock(place.block, place.marks);
   return part;
 }
 

@@ -18,7 +18,7 @@ QJPLIM_DISTRIBUTIONINFO DescribeProcess(const RequestContext& ccx) {
   FillField(info.host, ccx.instance.grid.ProcessorName().substr(0, sizeof info.host - 1));
   const PartitionIndex* const index = ccx.work.table->partitions.get();
   info.partitions = index ? static_cast<std::int32_t>(index->partitions.size()) : kNoPartitions;
-  info.rows = CountLiveRows(*ccx.work.file);
+  info.rows = ccx.work.file->LocalLiveRows();
   return info;
 }
 
@@ -36,7 +36,7 @@ void Append(std::string& answer, const void* bytes, std::size_t size) {
 }
 
 void AppendPartition(std::string& answer, const TableFile& rows, std::string_view key) {
-  const std::int64_t count = CountLiveRows(rows);
+  const std::int64_t count = rows.LocalLiveRows();
   const QJPLIM_PARTITIONINFO info{.keyLength = static_cast<std::int32_t>(key.size()),
                                   .reserved1 = 0,
                                   .rows = count,

@@ -6,22 +6,39 @@
 namespace zolt {
 
 char* ComputedValues::Of(const std::shared_ptr<const FileBlock>& block) const {
-  const auto found = blocks.find(block);
-  return found == blocks.end() ? nullptr : reinterpret_cast<char*>(found->second->data());
+  const auto found = blocks.find(block->stored.Identity());
+  return found == blocks.end() ? nullptr : reinterpret_cast<char*>(found->second.memory.data());
 }
 
-void ComputedValues::Add(const std::shared_ptr<const FileBlock>& block) {
-  const std::size_t bytes = static_cast<std::size_t>(block->rows) * rowLength;
-  blocks.emplace(block, std::make_shared<const RowMemory>(bytes));
-  storedBytes += bytes;
+std::int64_t ComputedValues::RowsOf(const FileBlock& block) const {
+  const auto found = blocks.find(block.stored.Identity());
+  return found == blocks.end() ? 0 : std::min(found->second.rows, block.rows);
 }
 
-bool ComputedValues::Share(const std::shared_ptr<const FileBlock>& block, const ComputedValues& other) {
-  const auto found = other.blocks.find(block);
-  if (found == other.blocks.end()) return false;
-  blocks.insert(*found);
-  storedBytes += found->second->size();
-  return true;
+std::int64_t ComputedValues::Add(const std::shared_ptr<const FileBlock>& block, const ComputedValues* other) {
+  const auto bytes = static_cast<std::size_t>(block->rows) * rowLength;
+  const auto known = other ? other->blocks.find(block->stored.Identity()) : blocks.end();
+  if (other && known != other->blocks.end()) {
+    const auto& [memory, rowsThere] = known->second;
+    const bool hasAll = rowsThere >= block->rows;
+    if (hasAll || memory.Take(static_cast<std::size_t>(rowsThere) * rowLength, bytes)) {
+      Keep(*block, {memory, std::max(rowsThere, block->rows)});
+      return std::min(rowsThere, block->rows);
+    }
+  }
+  // Where the block can grow, its values can too.
+  constexpr std::size_t kMostRoom = std::size_t{64} << 20;
+  const std::size_t bytesPerRow = block->bytes / static_cast<std::size_t>(block->rows);
+  const std::size_t room = block->compressed ? 0 : block->stored.size() / bytesPerRow * rowLength;
+  RowMemory memory(room <= kMostRoom ? std::max(room, bytes) : bytes);
+  (void)memory.Take(0, bytes);  // nobody else knows of it
+  Keep(*block, {std::move(memory), block->rows});
+  return 0;
+}
+
+void ComputedValues::Keep(const FileBlock& block, Values values) {
+  blocks.insert_or_assign(block.stored.Identity(), std::move(values));
+  storedBytes += static_cast<std::size_t>(block.rows) * rowLength;
 }
 
 void ComputedColumns::StartRows(const RowBatch& rows, char* values) const {

@@ -35,16 +35,25 @@ class ComputedValues {
 
   // Those of the first row of a block; null when it has none.
   char* Of(const std::shared_ptr<const FileBlock>& block) const;
-  // Makes room for the values of a block.
-  void Add(const std::shared_ptr<const FileBlock>& block);
-  // Takes those that another object has, if it has them.
-  bool Share(const std::shared_ptr<const FileBlock>& block, const ComputedValues& other);
+  // How many rows of a block have values, from the first on.
+  std::int64_t RowsOf(const FileBlock& block) const;
+  // Takes the values of a block from another object, as far as it has them, and makes room for the rest.
+  // Tells how many rows have theirs.
+  std::int64_t Add(const std::shared_ptr<const FileBlock>& block, const ComputedValues* other = nullptr);
 
  private:
+  struct Values {
+    RowMemory memory;
+    std::int64_t rows;  // that have theirs
+  };
+  void Keep(const FileBlock& block, Values values);
+
   const std::weak_ptr<const TableFile> rows;
   const std::size_t rowLength;
   std::size_t storedBytes = 0;
-  std::map<std::weak_ptr<const FileBlock>, std::shared_ptr<const RowMemory>, std::owner_less<>> blocks;
+  // By the memory of the rows, which a block shares with the longer one that takes its place. No other block
+  // of the same file has it.
+  std::map<std::weak_ptr<const void>, Values, std::owner_less<>> blocks;
 };
 
 // All that has been compiled into one program. Never changes, like the table that has it.

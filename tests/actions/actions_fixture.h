@@ -14,6 +14,7 @@
 #include "request/tables.h"
 #include "server/serve.h"
 #include "tables/columns/row_layout.h"
+#include "tests/marked_file.h"
 
 namespace zolt {
 
@@ -46,8 +47,8 @@ class ActionsTest : public testing::Test {
     serving.join();
   }
 
-  // A table with a text column `kind` in front of the given ones. Marks may be set in its file.
-  TableFile& AddTable(const std::string& name, const std::vector<Column>& columns) {
+  // A table with a text column `kind` in front of the given ones.
+  void AddTable(const std::string& name, const std::vector<Column>& columns) {
     RowLayout layout;
     layout.AddChrVar(U"kind", 3);
     for (const Column& column : columns) layout.AddNumVar(column.name);
@@ -59,7 +60,19 @@ class ActionsTest : public testing::Test {
         value += layout.RowLength();
       }
     }
-    return *Publish(name, layout, {rows})->file;
+    Publish(name, layout, {rows});
+  }
+
+  // Marks rows of a table as deleted, by their numbers.
+  void Delete(const std::string& name, const std::vector<std::size_t>& rows) {
+    TableList& tables = instance->Kept<LoadedTables>().list;
+    SharedTable table;
+    ASSERT_TRUE(tables.Find(name, table).Ok());
+    auto next = std::make_shared<ServerTable>(*table);
+    next->file = MarkRows(*table->file, [&](std::size_t row) {
+      return std::ranges::count(rows, row) ? RowMark::Deleted : RowMark::Live;
+    });
+    ASSERT_TRUE(tables.Replace(*table, next).Ok());
   }
 
   // With a block for each piece of rows.

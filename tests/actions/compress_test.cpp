@@ -146,8 +146,7 @@ TEST_F(CompressTest, OnlyTellsTheSizeWhenAsked) {
 
 TEST_F(CompressTest, TakesTheRowsThatTheRequestSees) {
   Upload("T", MakeRows(9));
-  RowMark* const marks = Find("T")->file->MakeMarks();
-  marks[1] = marks[5] = RowMark::Deleted;
+  Delete("T", {1, 5});
   const PackedTable all = AskPacking(address, {"T"}, Packing::Compress);
   EXPECT_THAT(RowsOf(all.copy), SizeIs(7));
   EXPECT_EQ(AskTable(address, all.copy).info.rows, 7);

@@ -94,9 +94,8 @@ TEST_P(StatisticsTest, SeesTheRowsThatThereAre) {
 }
 
 TEST_F(StatisticsInside, LeaveOutDeletedRows) {
-  TableFile& file = AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
-  file.MakeMarks()[4] = RowMark::Deleted;
-  file.liveRows = 5;
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
+  Delete("T", {4});
   EXPECT_EQ(AskNumRows(address, {"T"}), 5);
   EXPECT_EQ(AskSummary(address, {"T"}).at(0).sum, 16);
   EXPECT_EQ(AskNumRows(address, {"T", U"x > 3"}), 2);

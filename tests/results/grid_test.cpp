@@ -73,7 +73,7 @@ TEST(SaveResultTables, InTheProcessThatIsNamed) {
       for (const int target : {1, -1, 0, 1}) {
         EXPECT_TRUE(SaveQJTabToTempTbl(process.ccx, table, temporary, target).Ok());
       }
-      for (const auto& [block, first] : temporary.file->Blocks()) {
+      for (const auto& [block, first, marks] : temporary.file->Blocks()) {
         blocks[static_cast<std::size_t>(rank)].push_back(block->rows);
         EXPECT_EQ(std::memcmp(block->stored.data() + 16, "butte", 5), 0);
       }

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <numeric>
 
+#include "tests/marked_file.h"
+
 namespace zolt {
 namespace {
 
@@ -32,7 +34,7 @@ std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, boo
 // Two computed columns; the second is the square of the number.
 std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& file) {
   auto values = std::make_shared<ComputedValues>(file, 16);
-  for (const auto& [block, firstRow] : file->Blocks()) {
+  for (const auto& [block, firstRow, marks] : file->Blocks()) {
     values->Add(block);
     for (std::int64_t row = 0; row < block->rows; ++row) {
       const auto square = static_cast<double>((firstRow + row) * (firstRow + row));
@@ -85,13 +87,12 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
        std::vector<std::vector<std::int64_t>>{{}, {1}, {10}, {3000}, {700, 1, 256, 2000}}) {
     const auto rows = static_cast<std::size_t>(std::reduce(blocks.begin(), blocks.end()));
     for (const bool compress : {false, true}) {
-      const std::shared_ptr<TableFile> file = MakeFile(blocks, compress);
+      std::shared_ptr<TableFile> file = MakeFile(blocks, compress);
       const auto computed = Squares(file);
       for (const bool deletes : {false, true}) {
         if (deletes) {
-          RowMark* marks = file->MakeMarks();
-          for (std::size_t row = 0; row < rows; ++row)
-            marks[row] = isDeleted(row) ? RowMark::Deleted : RowMark::Live;
+          file = MarkRows(*file,
+                          [&](std::size_t row) { return isDeleted(row) ? RowMark::Deleted : RowMark::Live; });
         }
         for (const WhereClause* clause : {static_cast<const WhereClause*>(nullptr), where.get()}) {
           std::vector<double> expected;

@@ -40,7 +40,7 @@ TEST(TableFile, GivesBackWhatWasStoredPlainOrCompressed) {
     ASSERT_EQ(file.Blocks().size(), 2u);
     EXPECT_EQ(file.Blocks()[1].firstRow, 1000);
     BlockReader reader;
-    for (const auto& [block, firstRow] : file.Blocks()) {
+    for (const auto& [block, firstRow, marks] : file.Blocks()) {
       const std::byte* rows = reader.ResolveView(*block);
       ASSERT_NE(rows, nullptr);
       for (std::int64_t row = 0; row < block->rows; ++row)
@@ -92,7 +92,7 @@ TEST(TableFile, TakesRowsFromManyThreads) {
 
   std::vector<std::int64_t> values;
   std::int64_t nextRow = 0;
-  for (const auto& [block, firstRow] : file.Blocks()) {
+  for (const auto& [block, firstRow, marks] : file.Blocks()) {
     EXPECT_EQ(firstRow, nextRow);
     nextRow += block->rows;
     for (std::int64_t row = 0; row < block->rows; ++row)
@@ -131,33 +131,67 @@ TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
   EXPECT_EQ(file.LocalRows(), 0);
 }
 
-TEST(TableFile, DropsPurgedRowsAndLeavesTheOldFileAsItWas) {
+TEST(TableFile, DropsPurgedRowsAndLeavesTheOldBlockAsItWas) {
+  using enum RowMark;
+  const std::vector marks{Live, Live, Live, Purged, Live, Live, Live, Purged, Live, Deleted};
   for (const bool compressed : {false, true}) {
     TableFile file(8, noLimit, compressed);
-    for (const std::int64_t first : {0, 10, 20}) ASSERT_TRUE(file.AddBufToFile(MakeRows(8, 10, first)).Ok());
-    RowMark* const marks = file.MakeMarks();
-    for (const int row : {3, 7, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29}) marks[row] = RowMark::Purged;
-    marks[9] = marks[15] = RowMark::Deleted;
+    ASSERT_TRUE(file.AddBufToFile(MakeRows(8, 10, 0)).Ok());
+    const FileBlock& block = *file.Blocks()[0].block;
 
-    std::shared_ptr<TableFile> kept;
-    ASSERT_TRUE(DropPurgedRows(file, noLimit, kept).Ok());
-    ASSERT_EQ(kept->Blocks().size(), 2u);
-    EXPECT_EQ(kept->LocalRows(), 18);
-    EXPECT_EQ(kept->Blocks()[1].block, file.Blocks()[1].block);
+    TableFile::Place kept;
+    ASSERT_TRUE(DropPurgedRows(block, marks, file, kept).Ok());
+    ASSERT_EQ(kept.block->rows, 8);
     BlockReader reader;
-    const std::byte* const rows = reader.ResolveView(*kept->Blocks()[0].block);
+    const std::byte* const rows = reader.ResolveView(*kept.block);
     const std::int64_t expected[] = {0, 1, 2, 4, 5, 6, 8, 9};
     for (std::size_t row = 0; row < 8; ++row) EXPECT_EQ(ValueAt(rows + row * 8), expected[row]);
-    EXPECT_EQ(std::count(kept->Marks(), kept->Marks() + 18, RowMark::Deleted), 2);
-    EXPECT_EQ(kept->Marks()[7], RowMark::Deleted);
-    EXPECT_EQ(kept->Marks()[13], RowMark::Deleted);
-    EXPECT_EQ(file.LocalRows(), 30);
+    EXPECT_EQ(kept.marks->marks, (std::vector{Live, Live, Live, Live, Live, Live, Live, Deleted}));
+    EXPECT_EQ(kept.marks->live, 7);
+    EXPECT_EQ(ValueAt(reader.ResolveView(block) + 24), 3);
 
-    RowMark* const left = kept->MakeMarks();
-    left[7] = left[13] = RowMark::Live;
-    ASSERT_TRUE(DropPurgedRows(*kept, noLimit, kept).Ok());
-    EXPECT_EQ(kept->Marks(), nullptr);
+    ASSERT_TRUE(DropPurgedRows(block, std::vector(10, Purged), file, kept).Ok());
+    EXPECT_EQ(kept.block, nullptr);
   }
+}
+
+// Rows that come one at a time lie in few blocks, and whoever holds an older file doesn't see them.
+TEST(TableFile, GrowsByAFewRowsWithoutACopy) {
+  for (const bool compressed : {false, true}) {
+    std::vector<std::shared_ptr<const TableFile>> states{std::make_shared<TableFile>(8, noLimit, compressed)};
+    constexpr std::int64_t kRows = 200'000;
+    for (std::int64_t row = 0; row < kRows; row += 100) {
+      const std::shared_ptr<TableFile> next = states.back()->Share();
+      ASSERT_TRUE(next->AppendRows(MakeRows(8, 100, row)).Ok());
+      states.push_back(next);
+    }
+    EXPECT_LE(states.back()->Blocks().size(), 12u);
+    for (std::size_t state = 0; state < states.size(); state += 333) {
+      std::int64_t expected = 0;
+      BlockReader reader;
+      for (const TableFile::Place& place : states[state]->Blocks()) {
+        EXPECT_EQ(place.firstRow, expected);
+        const std::byte* const rows = reader.ResolveView(*place.block);
+        for (std::int64_t row = 0; row < place.block->rows; ++row)
+          ASSERT_EQ(ValueAt(rows + row * 8), expected++);
+      }
+      EXPECT_EQ(expected, static_cast<std::int64_t>(state) * 100);
+      EXPECT_EQ(states[state]->LocalRows(), expected);
+    }
+  }
+}
+
+// Of two files that grow out of one, only the first can use the room that is left.
+TEST(TableFile, LetsTwoFilesGrowOutOfOne) {
+  TableFile first(8, noLimit);
+  ASSERT_TRUE(first.AppendRows(MakeRows(8, 10, 0)).Ok());
+  const auto left = first.Share(), right = first.Share();
+  ASSERT_TRUE(left->AppendRows(MakeRows(8, 5, 100)).Ok());
+  ASSERT_TRUE(right->AppendRows(MakeRows(8, 5, 200)).Ok());
+  EXPECT_EQ(left->Blocks().size(), 1u);
+  EXPECT_EQ(ValueAt(left->Blocks()[0].block->stored.data() + 80), 100);
+  EXPECT_EQ(ValueAt(right->Blocks()[1].block->stored.data()), 200);
+  EXPECT_EQ(first.LocalRows(), 10);
 }
 
 }  // namespace
