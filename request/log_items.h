@@ -57,36 +57,4 @@ struct CodeGenOptions {
 };
 void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options);
 
-// Shows what an action was asked for, then what it made of it. The parameters are listed once, when they have
-// been read: the log gets them as they are now, and again as they are when this object ends.
-//
-//   const LoggedParameters logged(ccx, [&](LogItems& items) {
-//     items.Add("intValue=", parameters.number);
-//   });
-template <typename List>
-class LoggedParameters {
- public:
-  LoggedParameters(RequestContext& request, List items) : ccx(request), list(std::move(items)) {
-    Save(ccx.logRecord.received);
-  }
-  ~LoggedParameters() { Save(ccx.logRecord.executed); }
-  LoggedParameters(const LoggedParameters&) = delete;
-  LoggedParameters& operator=(const LoggedParameters&) = delete;
-
- private:
-  void Save(Text& target) const {
-    if (!ccx.instance.log) return;
-    // A line with fewer items is better than a request that fails for its log.
-    (void)Attempt([&] {
-      LogItems items(ccx.instance.transcoder);
-      list(items);
-      target += items.Take();
-      return Status();
-    });
-  }
-
-  RequestContext& ccx;
-  const List list;
-};
-
 }  // namespace zolt

@@ -6,7 +6,7 @@
 #include <array>
 #include <span>
 
-#include "request/log_items.h"
+#include "request/parameters.h"
 #include "request/protection.h"
 #include "request/reply.h"
 #include "request/tables.h"
@@ -37,6 +37,18 @@ void WriteCounted(ClientLink& client, std::string_view bytes) {
   client.Write(static_cast<std::int32_t>(bytes.size()));
   client.WriteBytes(bytes);
 }
+
+struct Setting : QJPLIM_SETPARM {
+  Text string;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_SETPARM>(*this);
+    list.Item("type=", kind);
+    list.Elements("stringValue=", string, textLength);
+    list.Item("intValue=", number);
+    list.Item("dobuleValue=", value);
+  }
+};
 
 // Numbers that aren't any, or too small, change nothing.
 Status Apply(const QJPLIM_SETPARM& parameters, InstanceState& instance) {
@@ -115,17 +127,9 @@ Status ServerVersion(RequestContext& ccx) {
 
 Status SetParm(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, ZOLT_E_REQUEST_872); }));
-  QJPLIM_SETPARM parameters;
-  Text text;
-  RETURN_IF_FAILED(ccx.client.Read(parameters));
-  RETURN_IF_FAILED(ccx.client.Read(text, parameters.textLength));
-  const LoggedParameters logged(ccx, [&](LogItems& items) {
-    items.Add("type=", parameters.kind);
-    items.Add("stringValue=", TextView(text));
-    items.Add("intValue=", parameters.number);
-    items.Add("dobuleValue=", parameters.value);
-  });
-  return Apply(parameters, ccx.instance);
+  Parameters<Setting> setting(ccx);
+  RETURN_IF_FAILED(setting.Read());
+  return Apply(setting, ccx.instance);
 }
 
 }  // namespace zolt

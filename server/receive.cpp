@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "request/parameters.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -15,20 +16,6 @@ Status ReadCounted(ClientLink& client, Container& target) {
   std::int32_t count;
   RETURN_IF_FAILED(client.Read(count));
   return client.Read(target, count);
-}
-
-// The names of a list in which a NUL follows or separates them. They take far more memory than the client has
-// sent, so no list is as long as other texts may be.
-template <typename Character>
-Status ReadNames(ClientLink& client, std::vector<std::basic_string<Character>>& names, std::int32_t length) {
-  constexpr std::int32_t kLongestList = 1'000'000;  // characters
-  std::basic_string<Character> list;
-  if (length > kLongestList) return ZOLT_E_NO_MEMORY;
-  RETURN_IF_FAILED(client.Read(list, length));
-  for (std::size_t start = 0; start < list.size(); start += names.back().size() + 1) {
-    names.push_back(list.substr(start, list.find(Character(), start) - start));
-  }
-  return {};
 }
 
 // For clients that say how many names there are.
@@ -79,12 +66,7 @@ Status ReadTables(RequestContext& ccx) {
   RETURN_IF_FAILED(ccx.client.Read(tables.formatNames, parameters.formatNamesLength));
   RETURN_IF_FAILED(ReadNames(ccx.client, tables.names, parameters.namesLength));
   for (std::string& name : tables.names) UpperCaseText(name, ccx.instance.transcoder.Id());
-  if (parameters.nameCount == 0) return {};
-  if (parameters.nameCount < 0 || std::cmp_greater(parameters.nameCount, tables.names.size())) {
-    return ZOLT_E_INVALID_OPTION;
-  }
-  tables.names.resize(static_cast<std::size_t>(parameters.nameCount));
-  return {};
+  return KeepNamed(tables.names, parameters.nameCount);
 }
 
 Status ReadGroups(RequestContext& ccx) {

@@ -5,8 +5,7 @@
 
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
-#include "request/columns.h"
-#include "request/log_items.h"
+#include "request/parameters.h"
 #include "request/reply.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"
@@ -19,22 +18,20 @@ struct Question : QJPLIM_SUMMARY_PARMS {
   std::vector<double> from, to;  // where the bins of the first columns are to begin and end
 
   bool WantsBins() const { return summaryFlags & kTwelveBins; }
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_SUMMARY_PARMS>(*this);
+    list.Item("SummaryFlags=", summaryFlags);
+    list.NumericColumns(columns, varNameChars, varNameCount);
+    list.Elements("Min12bin=", from, min12binCount);
+    list.Elements("Max12bin=", to, max12binCount);
+  }
 };
 
 struct Results {
   std::vector<SummaryStats> stats;  // one a column; a tree of groups will stand beside them
   std::vector<TwelveBins> bins;
 };
-
-Status Read(RequestContext& ccx, Question& question) {
-  RETURN_IF_FAILED(ccx.client.Read<QJPLIM_SUMMARY_PARMS>(question));
-  RETURN_IF_FAILED(ReadNumericColumns(ccx, question.varNameChars, question.columns));
-  RETURN_IF_FAILED(ccx.client.Read(question.from, question.min12binCount));
-  RETURN_IF_FAILED(ccx.client.Read(question.to, question.max12binCount));
-  const bool namesEnds = !question.from.empty() || !question.to.empty();
-  if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
-  return {};
-}
 
 // No group has bins; other statistics of groups are still to come.
 Status RefuseGroups(const RequestContext& ccx, bool wantsBins) {
@@ -68,13 +65,10 @@ TwelveBins ChooseBins(const Question& question, std::size_t column, const Summar
   return TwelveBins::Between(std::min(from, to), std::max(from, to));
 }
 
-Status Compute(RequestContext& ccx, Question& question, Results& results) {
-  RETURN_IF_FAILED(Read(ccx, question));
-  const LoggedParameters logged(ccx, [&](LogItems& items) {
-    items.Add("SummaryFlags=", question.summaryFlags);
-    items.Add("Min12bin=", question.from);
-    items.Add("Max12bin=", question.to);
-  });
+Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& results) {
+  RETURN_IF_FAILED(question.Read());
+  const bool namesEnds = !question.from.empty() || !question.to.empty();
+  if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
   RETURN_IF_FAILED(RefuseGroups(ccx, question.WantsBins()));
   RETURN_IF_FAILED(CheckOrder(ccx, question));
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
@@ -96,7 +90,7 @@ Status Compute(RequestContext& ccx, Question& question, Results& results) {
 }  // namespace
 
 Status Summary(RequestContext& ccx) {
-  Question question;
+  Parameters<Question> question(ccx);
   Results results;
   const Status status = Answer(ccx, Compute(ccx, question, results));
   const bool expectsGroupNames = ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2;

@@ -5,13 +5,23 @@
 #include "actions/tables/actions.h"
 #include "request/columns.h"
 #include "request/formulas.h"
-#include "request/log_items.h"
+#include "request/parameters.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "scan/computed.h"
 
 namespace zolt {
 namespace {
+
+struct NewColumn : QJPLIM_COMPUTEDCOL_PARMS {
+  Text program;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_COMPUTEDCOL_PARMS>(*this);
+    list.Elements("ExpressionScript=", program, expressionLength);
+    list.Item("VarNames=", name);
+  }
+};
 
 Status ReportUse(RequestContext& ccx, TextView name, Status status) {
   ccx.journal->Message(StatusLevel::Error, U"Another computed column uses \"" + Text(name) + U"\".");
@@ -63,18 +73,12 @@ Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next)
 }  // namespace
 
 Status ComputedColumn(RequestContext& ccx) {
-  QJPLIM_COMPUTEDCOL_PARMS parameters;
-  Formula formula;
-  RETURN_IF_FAILED(ccx.client.Read(parameters));
-  if (parameters.expressionLength == 0) {
+  Parameters<NewColumn> column(ccx);
+  RETURN_IF_FAILED(column.Read());
+  if (column.program.empty()) {
     return ccx.journal->Report(ZOLT_E_REQUEST_821, {TextView(ccx.work.table->wideName)});
   }
-  RETURN_IF_FAILED(ccx.client.Read(formula.program, parameters.expressionLength));
-  formula.names.emplace_back(FieldText(parameters.name));
-  const LoggedParameters logged(ccx, [&](LogItems& items) {
-    items.Add("ExpressionScript=", TextView(formula.program));
-    items.Add("VarNames=", TextView(formula.names.front()));
-  });
+  const Formula formula{.names = {Text(FieldText(column.name))}, .program = column.program};
 
   auto next = std::make_shared<ServerTable>(*ccx.work.table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, formula, *next); }));

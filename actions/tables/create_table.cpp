@@ -4,6 +4,7 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
 #include "actions/tables/wire.h"
+#include "request/parameters.h"
 #include "request/protection.h"
 #include "request/reply.h"
 #include "request/tables.h"
@@ -13,22 +14,20 @@
 namespace zolt {
 namespace {
 
-struct Definition {
-  QJPLIM_CREATETABLE record;
+struct Definition : QJPLIM_CREATETABLE {
   Text partitionBy;
   Text orderBy;
   Text label;
   std::vector<QJPLIM_CREATECOLUMN> columns;
-};
 
-Status ReadDefinition(ClientLink& client, Definition& table) {
-  RETURN_IF_FAILED(client.Read(table.record));
-  RETURN_IF_FAILED(client.Read(table.partitionBy, table.record.partitionByLength));
-  RETURN_IF_FAILED(client.Read(table.orderBy, table.record.orderByLength));
-  RETURN_IF_FAILED(client.Read(table.label, table.record.labelLength));
-  RETURN_IF_FAILED(client.Read(table.columns, table.record.columnCount));
-  return {};
-}
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_CREATETABLE>(*this);
+    list.Elements(partitionBy, partitionByLength);
+    list.Elements(orderBy, orderByLength);
+    list.Elements(label, labelLength);
+    list.Elements(columns, columnCount);
+  }
+};
 
 RowLayout LayOut(const std::vector<QJPLIM_CREATECOLUMN>& columns) {
   RowLayout layout;
@@ -69,10 +68,10 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
     return ZOLT_E_INVALID_OPTION;
   table.columns = layout.Columns();
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.partitionBy));
-  const bool compress = definition.record.options & QJPLIM_CREATETABLE::kCompress;
+  const bool compress = definition.options & QJPLIM_CREATETABLE::kCompress;
   if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));
-  if (const Transcoder* encoding = CreateTranscoder(definition.record.encoding)) table.encoding = encoding;
+  if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
   table.label = definition.label;
   if (!ccx.body.formatCatalog.empty()) table.formatCatalogs = {ccx.body.formatCatalog};
   table.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit(), compress);
@@ -96,8 +95,8 @@ Status CreateTable(RequestContext& ccx) {
   RETURN_IF_FAILED(reserved);
   ccx.client.Write(std::int32_t{0});
 
-  Definition definition;
-  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
+  Parameters<Definition> definition(ccx);
+  RETURN_IF_FAILED(definition.Read());
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, wanted));
   const Status status = Agreed(ccx, [&] {
     const Status defined = Define(ccx, definition, *table);

@@ -1,6 +1,6 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
-#include "request/log_items.h"
+#include "request/parameters.h"
 #include "request/protection.h"
 #include "request/reply.h"
 #include "request/tables.h"
@@ -17,6 +17,12 @@ std::string_view NewName(const RequestContext& ccx) {
   if (!rest.empty()) rest.remove_prefix(1);
   return rest.substr(0, rest.find('\0'));
 }
+
+struct Tag {
+  std::string_view text;
+
+  void Describe(ParameterList& list) { list.Item("tag=", text); }
+};
 
 Status CheckNewName(RequestContext& ccx, const std::string& name) {
   const ServerTable& table = *ccx.work.table;
@@ -35,8 +41,9 @@ void TellAll(ClientLink& client, const ServerTable& table) {
 }  // namespace
 
 Status Promote(RequestContext& ccx) {
-  std::string name(NewName(ccx));
-  const LoggedParameters logged(ccx, [&](LogItems& items) { items.Add("tag=", NewName(ccx)); });
+  Parameters<Tag> tag(ccx, {NewName(ccx)});
+  RETURN_IF_FAILED(tag.Read());
+  std::string name(tag.text);
   UpperCaseText(name, ccx.instance.transcoder.Id());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewName(ccx, name); }));
   const ProtectionEntry& right = AskedOf(ccx, ccx.instance.protection[InstanceState::kAddTables]);

@@ -9,7 +9,7 @@
 #include "client/load.h"
 #include "client/statistics.h"
 #include "client/tables.h"
-#include "request/log_items.h"
+#include "request/parameters.h"
 #include "server/records.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
@@ -158,10 +158,14 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
   ccx.header = MakeHeader(kServerVersion);
   ccx.logRecord.Begin(ccx.header);
   {
-    int bins = 0;
-    const LoggedParameters logged(ccx, [&](LogItems& items) { items.Add("bins=", bins); });
+    struct Bins {
+      int bins = 0;
+      void Describe(ParameterList& list) { list.Item("bins=", bins); }
+    };
+    Parameters<Bins> asked(ccx);
+    EXPECT_TRUE(asked.Read().Ok());
     ccx.header.resultLimit = 9;
-    bins = 12;
+    asked.bins = 12;
   }
   instance.log(ccx, {});
   const std::string line = Lines().at(0);

@@ -1,0 +1,51 @@
+#include "request/parameters.h"
+
+namespace zolt {
+namespace {
+
+template <typename Character>
+Status ReadList(ClientLink& client, std::vector<std::basic_string<Character>>& names, std::int32_t length) {
+  constexpr std::int32_t kLongestList = 1'000'000;  // characters
+  std::basic_string<Character> list;
+  if (length > kLongestList) return ZOLT_E_NO_MEMORY;
+  RETURN_IF_FAILED(client.Read(list, length));
+  for (std::size_t start = 0; start < list.size(); start += names.back().size() + 1) {
+    names.push_back(list.substr(start, list.find(Character(), start) - start));
+  }
+  return {};
+}
+
+}  // namespace
+
+Status ReadNames(ClientLink& client, std::vector<Text>& names, std::int32_t characters) {
+  return ReadList(client, names, characters);
+}
+
+Status ReadNames(ClientLink& client, std::vector<std::string>& names, std::int32_t bytes) {
+  return ReadList(client, names, bytes);
+}
+
+void ParameterList::Names(std::string_view key, std::vector<Text>& names, std::int32_t characters,
+                          std::int32_t count) {
+  Read([&] { return ReadNames(ccx.client, names, characters); });
+  Read([&] { return KeepNamed(names, count); });
+  Item(key, names);
+}
+
+void ParameterList::Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count) {
+  Read([&] { return ReadColumnNames(ccx, characters, columns); });
+  Read([&] { return KeepNamed(columns, count); });
+}
+
+void ParameterList::NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters,
+                                   std::int32_t count) {
+  Read([&] { return ReadNumericColumns(ccx, characters, columns); });
+  if (characters != 0) Read([&] { return KeepNamed(columns, count); });
+}
+
+void ParameterList::FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
+                                     std::int32_t formatCharacters, bool force) {
+  Read([&] { return ReadFormattedColumns(ccx, characters, formatCharacters, force, columns); });
+}
+
+}  // namespace zolt

@@ -1,0 +1,75 @@
+#include "request/parameters.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/results/local_request.h"
+
+namespace zolt {
+namespace {
+
+using std::literals::operator""sv;
+
+struct Record {
+  std::int32_t nameChars;
+  std::int32_t nameCount;
+  std::int32_t cutCount;
+  std::int32_t bins;
+};
+
+struct Question : Record {
+  std::vector<Text> names;
+  std::vector<double> cuts;
+
+  void Describe(ParameterList& list) {
+    list.Record<Record>(*this);
+    list.Names("names=", names, nameChars, nameCount);
+    list.Elements("cuts=", cuts, cutCount);
+    list.Item("bins=", bins);
+    list.ItemOrZero("all=", bins);
+  }
+};
+
+// A client that sends a record, two names and two numbers.
+struct Asked {
+  explicit Asked(const Record& record) {
+    request.instance.log = [](const RequestContext&, Status) {};
+    Send(std::as_bytes(std::span(&record, 1)));
+    Send(std::as_bytes(std::span(U"a\0b\0"sv)));
+    Send(std::as_bytes(std::span(cuts)));
+  }
+  void Send(std::span<const std::byte> bytes) {
+    EXPECT_TRUE(request.client->WriteAll(bytes, kNoLimit).status.Ok());
+  }
+
+  const std::vector<double> cuts{1.5, 2};
+  LocalRequest request;
+  Parameters<Question> question{request.ccx};
+};
+
+TEST(ParametersTest, ReadsWhatIsDescribedAndShowsIt) {
+  Asked all({4, 2, 2, 0});
+  ASSERT_TRUE(all.question.Read().Ok());
+  EXPECT_EQ(all.question.names, (std::vector<Text>{U"a", U"b"}));
+  EXPECT_EQ(all.question.cuts, all.cuts);
+  EXPECT_EQ(all.request.ccx.logRecord.received, UR"( "names=a,b" "cuts=1.5,2" "all=0")");
+
+  Asked some({4, 1, 0, 0});
+  ASSERT_TRUE(some.question.Read().Ok());
+  EXPECT_EQ(some.question.names, std::vector<Text>{U"a"});
+}
+
+TEST(ParametersTest, BelievesNoCount) {
+  const std::pair<Record, Status> odd[] = {
+      {{4, 3, 0, 0}, ZOLT_E_INVALID_OPTION}, {{4, -1, 0, 0}, ZOLT_E_INVALID_OPTION},
+      {{-1, 0, 0, 0}, ZOLT_E_NO_MEMORY},     {{2'000'000, 0, 0, 0}, ZOLT_E_NO_MEMORY},
+      {{4, 0, -1, 0}, ZOLT_E_NO_MEMORY},     {{4, 0, 0x7FFFFFFF, 0}, ZOLT_E_NO_MEMORY},
+  };
+  for (const auto& [record, status] : odd) {
+    Asked asked(record);
+    EXPECT_EQ(asked.question.Read(), status) << record.nameChars << ' ' << record.nameCount;
+    EXPECT_EQ(asked.request.ccx.logRecord.received, U"");
+  }
+}
+
+}  // namespace
+}  // namespace zolt
