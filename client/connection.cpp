@@ -34,6 +34,7 @@ Connection::Connection(const ServerAddress& server) : socket(QJSocket::Connect(s
   if (!socket) {
     throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");
   }
+  buffer.resize(std::size_t{64} << 10);
   hello = Read<ServerHello>();
   if (hello.version != ServerHello().version) {
     throw ConnectionLost("What answers at " + server.host + ":" + std::to_string(server.port) +
@@ -46,7 +47,20 @@ void Connection::Write(std::span<const std::byte> data) {
 }
 
 void Connection::Read(std::span<std::byte> target) {
-  if (socket->ReadExactly(target).status.Failed()) throw ConnectionLost("The server closed the connection.");
+  for (;;) {
+    const std::size_t count = std::min(target.size(), unread.size());
+    std::ranges::copy(unread.first(count), target.begin());
+    unread = unread.subspan(count);
+    target = target.subspan(count);
+    if (target.empty()) return;
+    const bool isLarge = target.size() >= buffer.size();
+    const Transfer transfer = isLarge ? socket->ReadExactly(target) : socket->Read(buffer);
+    if (transfer.status.Failed() || transfer.moved == 0) {
+      throw ConnectionLost("The server closed the connection.");
+    }
+    if (isLarge) return;
+    unread = std::span(buffer).first(transfer.moved);
+  }
 }
 
 StatusReply Connection::ReadMessage(Status status) {

@@ -15,6 +15,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <vector>
 
 #include "host/api/sockets.h"
 #include "host/api/status.h"
@@ -75,7 +76,7 @@ class Connection {
     return elements;
   }
 
-  bool HasAnswer() const { return socket->BytesAvailable() > 0; }
+  bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
   StatusReply ReadStatus() { return ReadMessage(Status(Read<std::uint32_t>())); }
   StatusReply ReadMessage(Status status);  // when the status itself has been read
   void Expect();                           // a status of 0
@@ -92,6 +93,8 @@ class Connection {
   Text ReadChallenge();
 
   std::unique_ptr<QJSocket> socket;
+  std::vector<std::byte> buffer;  // what came with what was asked for
+  std::span<const std::byte> unread;
   ServerHello hello;
 };
 

@@ -36,6 +36,7 @@ int main(int argc, char** argv) {
   zolt::AddCompress(app, server);
   zolt::AddCount(app, server);
   zolt::AddDrop(app, server);
+  zolt::AddHead(app, server);
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);
   zolt::AddStop(app, server);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
 #include "actions/tables/actions.h"
 #include "server/administration.h"
@@ -24,6 +25,7 @@ constexpr Action kActions[] = {
     {action::tableInfo, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look, FromGeneral},
     {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral, GivesTable::OfGroups},
     {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
+    {action::fetchRows, "FetchRows", Counted, FetchRows, TableUse::Read},
     {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},

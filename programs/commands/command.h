@@ -13,6 +13,7 @@ void AddColumns(CLI::App& app, const ServerAddress& server);
 void AddCompress(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
+void AddHead(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddStop(CLI::App& app, const ServerAddress& server);

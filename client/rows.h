@@ -1,0 +1,52 @@
+// Rows of a table, as its clients see them. Failures are thrown, as by a connection.
+//
+//   const QJTable rows = AskRows(server, {{"SALES", U"units > 10"}, {U"region", U"units"}});
+//   rows.Columns()[1].Numbers()[0];
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "client/selection.h"
+#include "host/api/results.h"
+
+namespace zolt {
+
+struct RowQuestion {
+  Selection rows;
+  std::vector<Text> columns{};  // all of them when none is named
+  std::int64_t first = 0;
+  std::int64_t count = std::numeric_limits<std::int64_t>::max();
+};
+
+// Rows as they come, for those who don't want to keep them all.
+class RowStream {
+ public:
+  struct Column {
+    Text name;
+    bool isText;
+    std::size_t offset;  // in a row
+    std::size_t width;
+  };
+
+  RowStream(const ServerAddress& server, const RowQuestion& question);
+
+  const std::vector<Column>& Columns() const { return columns; }
+  // Valid until the next call; null after the last row.
+  const char* Next();
+
+  static double Number(const char* row, const Column& column);
+  static std::string_view TextOf(const char* row, const Column& column);  // without trailing blanks
+
+ private:
+  Connection connection;
+  std::vector<Column> columns;
+  std::vector<char> row;
+};
+
+QJTable AskRows(const ServerAddress& server, const RowQuestion& question);
+
+}  // namespace zolt

@@ -1,0 +1,155 @@
+// The order of the table is that of its processes, blocks and rows.
+#include <algorithm>
+#include <numeric>
+#include <optional>
+
+#include "engines/row_order.h"
+#include "scan/computed.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t kMostRows = 4096;
+
+// Some rows of a block, and those of them that the request sees.
+struct Piece {
+  RowRun run;
+  std::int64_t first = 0;  // its number among all that the process holds
+  std::int64_t count = 0;
+
+  bool IsWhole() const { return count == run.end - run.begin; }
+};
+
+class TableOrder final : public RowOrder {
+ public:
+  TableOrder(const RowSource& rows, const WorkerPool& pool) : source(rows), readers(pool) {
+    if (!source.file) return;
+    for (const TableFile::Place& place : source.file->Blocks()) {
+      for (std::int64_t begin = 0; begin < place.block->rows; begin += kMostRows) {
+        pieces.push_back({{&place, begin, std::min(begin + kMostRows, place.block->rows)}});
+      }
+    }
+  }
+
+  Status CountRows(WorkerPool& pool, std::int64_t most);
+  void JoinOthers(Communicator& grid);
+
+  std::int64_t Total() const override { return total; }
+  Status Read(WorkerPool& pool, std::int64_t begin, std::int64_t end, const RecordLayout& records,
+              RecordBatch& batch) override;
+
+ private:
+  template <typename Visit>
+  static Status ForEach(WorkerPool& pool, std::span<Piece> some, Visit visit);
+  Status Count(Worker& worker, Piece& piece);
+  Status ReadPiece(RowReader& reader, const Piece& piece, std::int64_t begin, std::int64_t end,
+                   const RecordLayout& records, char* target) const;
+
+  const RowSource source;
+  PerWorker<RowReader> readers;
+  std::vector<Piece> pieces;
+  std::int64_t mine = 0;    // how many rows this process holds
+  std::int64_t before = 0;  // and those whose rows come first
+  std::int64_t total = 0;
+};
+
+template <typename Visit>
+Status TableOrder::ForEach(WorkerPool& pool, std::span<Piece> some, Visit visit) {
+  std::atomic<std::size_t> next = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    for (std::size_t i; (i = next++) < some.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(visit(worker, some[i]));
+    }
+    return {};
+  };
+  return some.empty() ? Status() : pool.Run(std::min(some.size(), pool.Size()), task);
+}
+
+// Many requests want the first rows only: the pass looks at one piece, then at twice as many each time.
+Status TableOrder::CountRows(WorkerPool& pool, std::int64_t most) {
+  std::size_t done = 0;
+  for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
+    const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
+    RETURN_IF_FAILED(ForEach(pool, some, [&](Worker& worker, Piece& piece) { return Count(worker, piece); }));
+    for (Piece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
+    done += some.size();
+  }
+  pieces.resize(done);
+  return {};
+}
+
+Status TableOrder::Count(Worker& worker, Piece& piece) {
+  if (!source.where && !piece.run.place->marks) {
+    piece.count = piece.run.end - piece.run.begin;
+    return {};
+  }
+  RowReader& reader = readers.Of(worker, source);
+  RETURN_IF_FAILED(reader.Open(piece.run));
+  while (const SelectedRows* rows = reader.Next()) piece.count += static_cast<std::int64_t>(rows->Size());
+  return {};
+}
+
+void TableOrder::JoinOthers(Communicator& grid) {
+  std::vector<std::int64_t> counts(static_cast<std::size_t>(grid.Size()));
+  grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(counts)));
+  before = std::accumulate(counts.begin(), counts.begin() + grid.Rank(), std::int64_t{0});
+  total = std::accumulate(counts.begin(), counts.end(), std::int64_t{0});
+}
+
+Status TableOrder::Read(WorkerPool& pool, std::int64_t begin, std::int64_t end, const RecordLayout& records,
+                        RecordBatch& batch) {
+  const std::int64_t from = std::clamp(begin - before, std::int64_t{0}, mine);
+  const std::int64_t to = std::clamp(end - before, from, mine);
+  const auto count = static_cast<std::size_t>(to - from);
+  batch.places.resize(count);
+  std::iota(batch.places.begin(), batch.places.end(), static_cast<std::uint32_t>(from + before - begin));
+  batch.records.resize(count * records.Length());
+  if (count == 0) return {};
+
+  const auto first = std::ranges::upper_bound(pieces, from, {}, &Piece::first) - 1;
+  const auto last = std::ranges::lower_bound(pieces, to, {}, &Piece::first);
+  return ForEach(pool, {first, last}, [&](Worker& worker, const Piece& piece) {
+    return ReadPiece(readers.Of(worker, source), piece, from, to, records, batch.records.data());
+  });
+}
+
+Status TableOrder::ReadPiece(RowReader& reader, const Piece& piece, std::int64_t begin, std::int64_t end,
+                             const RecordLayout& records, char* target) const {
+  RowRun run = piece.run;
+  std::int64_t at = piece.first;
+  if (piece.IsWhole() && at < begin) {
+    run.begin += begin - at;
+    at = begin;
+  }
+  RETURN_IF_FAILED(reader.Open(run));
+  while (at < end) {
+    const SelectedRows* const rows = reader.Next();
+    if (!rows) break;
+    const auto size = static_cast<std::int64_t>(rows->Size());
+    for (std::int64_t i = std::max(begin - at, std::int64_t{0}); i < std::min(size, end - at); ++i) {
+      const auto row = static_cast<std::size_t>(i), place = static_cast<std::size_t>(at + i - begin);
+      records.Write(rows->Row(row), rows->Computed(row), target + place * records.Length());
+    }
+    at += size;
+  }
+  return {};
+}
+
+}  // namespace
+
+Status FindTableOrder(RequestContext& ccx, std::int64_t most, std::unique_ptr<RowOrder>& order) {
+  std::unique_ptr<TableOrder> found;
+  const Status status = Agreed(ccx, [&] {
+    RowSource source;
+    RETURN_IF_FAILED(FindRows(ccx, source));
+    found = std::make_unique<TableOrder>(source, ccx.Workers());
+    return found->CountRows(ccx.Workers(), most);
+  });
+  RETURN_IF_FAILED(status);
+  found->JoinOthers(ccx.Grid());
+  order = std::move(found);
+  return {};
+}
+
+}  // namespace zolt
