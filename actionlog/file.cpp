@@ -40,13 +40,16 @@ LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView
       directories(Directories(host, options.directory)),
       isKept(options.keep) {}
 
-LogFile::~LogFile() {
-  if (isKept || path.empty()) return;
+void LogFile::Withdraw() {
+  if (isKept) return;
+  isWithdrawn = true;
+  if (path.empty()) return;
   (void)RemovePath(path);  // what is gone already needn't go
   for (int number = 1; number <= settings.oldFiles; ++number) (void)RemovePath(OldFile(number));
 }
 
 Status LogFile::Append(std::string line) {
+  if (isWithdrawn) return {};
   std::unique_ptr<AppendedFile> file;
   RETURN_IF_FAILED(Open(file));
   if (file->Size() > settings.largestFile) {

@@ -15,11 +15,12 @@ class LogFile {
  public:
   // Named after the server. Nothing is made before the first line.
   LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName);
-  ~LogFile();  // removes the file and its predecessors unless they are to be kept
+  ~LogFile() { Withdraw(); }  // removes the file and its predecessors unless they are to be kept
   LogFile(const LogFile&) = delete;
   LogFile& operator=(const LogFile&) = delete;
 
   void Keep() { isKept = true; }
+  void Withdraw();  // as at the end; nothing is written from now on
   Status Append(std::string line);
 
  private:
@@ -31,6 +32,7 @@ class LogFile {
   const Text name;
   std::vector<Text> directories;  // where the file may lie, the best first
   bool isKept;
+  bool isWithdrawn = false;
   Text path;
   int lastOld = 0;
   bool isTorn = false;  // the last line may have no end

@@ -23,4 +23,9 @@ void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_vie
   (void)instance.host.Journal().Report(ZOLT_E_LOG_851);  // nobody else would tell
 }
 
+void ZoltSysLog::Withdraw() {
+  const std::lock_guard guard(lock);
+  file.Withdraw();
+}
+
 }  // namespace zolt

@@ -22,6 +22,9 @@ class ZoltSysLog {
   // From any thread. The first line that can't be written after others could is reported to the host.
   void Write(const RequestContext& ccx, Status status, std::string_view actionName);
 
+  // Removes the file before the time, unless it is to be kept: who is killed removes nothing.
+  void Withdraw();
+
  private:
   const InstanceState& instance;
   const LineMaker lines;

@@ -92,11 +92,8 @@ Status TakeDealtRows(Communicator& grid, TableFile& file) {
     grid.Receive(std::as_writable_bytes(std::span(&bytes, 1)), general, kTag);
     if (bytes == kNoMore) return status;
     RowMemory rows;
-    const Status room = Agreed(grid, [&] {
-      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes)));
-      rows = RowMemory(static_cast<std::size_t>(bytes));
-      return Status();
-    });
+    const Status room =
+        Agreed(grid, [&] { return file.Limit().Take(static_cast<std::size_t>(bytes), rows); });
     KeepFirst(status, room);
     if (room.Failed()) continue;
     in.back() = {rows.data(), rows.size()};

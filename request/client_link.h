@@ -27,6 +27,7 @@
 #include "host/api/text.h"
 #include "request/wire.h"
 #include "runtime/process/agree.h"
+#include "runtime/text/strings.h"
 #include "tables/memory.h"
 
 namespace zolt {
@@ -99,7 +100,7 @@ class ClientLink {
   requires std::is_trivially_copyable_v<Record> Status Read(Record& record) {
     return Read(std::as_writable_bytes(std::span(&record, 1)));
   }
-  // `count` elements of a text or a vector.
+  // `count` elements of a text or a vector. Texts hold only characters afterwards.
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
 
@@ -151,6 +152,8 @@ class ClientLink {
   // The outcome for all processes.
   Status Agree(Status mine, std::span<std::byte> data);
   Status Fail(Status status);
+  template <typename Container>
+  Status ReadCounted(Container& target, std::int64_t count);
   template <typename Bytes, typename Step>
   Status Exchange(Bytes bytes, Step step);
   Status ReadHere(std::span<std::byte> target);
@@ -179,6 +182,14 @@ template <typename Container>
 Status ClientLink::Read(Container& target, std::int64_t count) {
   using Value = typename Container::value_type;
   static_assert(std::is_trivially_copyable_v<Value>);
+  const Status status = ReadCounted(target, count);
+  if constexpr (std::is_same_v<Value, QJChar>) ReplaceNonCharacters(target);
+  return status;
+}
+
+template <typename Container>
+Status ClientLink::ReadCounted(Container& target, std::int64_t count) {
+  using Value = typename Container::value_type;
   constexpr std::size_t kFirstCount = kFirstPiece / sizeof(Value);
 
   target.clear();

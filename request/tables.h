@@ -1,6 +1,10 @@
 // The tables of the server, as requests reach them.
 #pragma once
 
+#include <memory>
+#include <mutex>
+#include <vector>
+
 #include "request/request.h"
 #include "tables/memory.h"
 #include "tables/partitions.h"
@@ -26,10 +30,17 @@ class LoadedTables final : public KeptState {
 
   MemoryLimit Limit() const { return {server.memoryPercent, server.virtualBytes}; }
 
+  // The files of a table's keys go with the server, be the table finished or not.
+  void AddKeys(const std::shared_ptr<const PublishedKeys>& made);
+  void WithdrawKeys();  // of all tables, those to come included
+
   TableList list;
 
  private:
   InstanceState& server;
+  std::mutex keysLock;
+  std::vector<std::weak_ptr<const PublishedKeys>> keys;
+  bool areWithdrawn = false;
 };
 
 inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }

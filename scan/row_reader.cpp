@@ -55,7 +55,8 @@ RowReader::RowReader(const RowSource& rows)
 }
 
 Status RowReader::Open(const RowRun& run) {
-  const auto* rows = reinterpret_cast<const char*>(blocks.ResolveView(*run.place->block));
+  const auto* rows =
+      reinterpret_cast<const char*>(blocks.ResolveView(*run.place->block, source.file->Limit()));
   if (!rows) return ZOLT_E_NO_MEMORY;
   batch.first = rows + static_cast<std::size_t>(run.begin) * batch.rowLength;
   batch.number = run.place->firstRow + run.begin;

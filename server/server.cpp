@@ -16,7 +16,7 @@ constexpr Milliseconds kHousekeeping{5000};
 constexpr int kMostIdle = 64;  // threads that stay when they have nothing to do
 
 // How long replies that are on their way may take when the server ends.
-constexpr Milliseconds kLastReplies{1000};
+constexpr Milliseconds kLastReplies{500};
 // Then the process ends in the middle of what still runs.
 constexpr Milliseconds kLastResort{10'000};
 constexpr Milliseconds kUrgentResort{2'000};
@@ -88,9 +88,7 @@ Status Server::SocketServer() {
 // First of all: a grid that has lost a process is killed while the requests of the others wait for it.
 void Server::RemoveNames() {
   keys.Withdraw();
-  for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
-    if (table->keys) table->keys->Withdraw();
-  }
+  instance.Kept<LoadedTables>().WithdrawKeys();
   figures.Unlink();
   announcement.reset();
 }
@@ -169,6 +167,7 @@ void Server::EndThreads() {
     const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
     if (left <= kNoLimit || last->Exited().Wait(left) == QJ_E_WAIT_TIMEOUT) break;
   }
+  if (log) log->Withdraw();
   instance.end.writing.request_stop();
   const Milliseconds limit = instance.end.isUrgent ? kUrgentResort : kLastResort;
   for (const auto& last : ending) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <limits>
 #include <new>
 #include <utility>
 
@@ -10,6 +11,8 @@
 
 namespace zolt {
 namespace {
+
+constexpr std::size_t kMuch = std::size_t{1} << 20;  // bytes; who reads takes less without asking
 
 // Nothing when the stream isn't shorter than the rows.
 RowMemory Pack(std::span<const std::byte> rows) {
@@ -60,12 +63,24 @@ std::shared_ptr<TableFile> TableFile::Share() const {
 Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
   return WithMemory([&] {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));
-    if (auto block = MakeBlock(rows)) ShareBlock(std::move(block));
+    std::vector<std::shared_ptr<const FileBlock>> made;
+    for (std::span rest = rows; !rest.empty();) {
+      const std::span piece = rest.first(std::min(rest.size(), LongestPiece()));
+      if (auto block = MakeBlock(piece)) made.push_back(std::move(block));
+      rest = rest.subspan(piece.size());
+    }
+    for (auto& block : made) ShareBlock(std::move(block));
     return Status();
   });
 }
 
+std::size_t TableFile::LongestPiece() const {
+  return compress ? std::max(kMostPacked / rowLength, std::size_t{1}) * rowLength
+                  : std::numeric_limits<std::size_t>::max();
+}
+
 Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes) {
+  if (bytes > LongestPiece()) return AddBufToFile({rows.data(), bytes});
   return WithMemory([&] {
     if (compress) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
     if (auto block = MakeBlock(std::move(rows), bytes)) ShareBlock(std::move(block));
@@ -93,9 +108,11 @@ std::shared_ptr<const FileBlock> TableFile::MakeBlock(std::span<const std::byte>
 Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes) {
   if (plainBytes == 0 || plainBytes % rowLength != 0) return ZOLT_E_INVALID_OPTION;
   return WithMemory([&] {
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(std::max(stream.size(), plainBytes))));
-    RowMemory rows(plainBytes);
-    if (!Uncompress(stream, {rows.data(), plainBytes})) return ZOLT_E_INVALID_OPTION;
+    RowMemory rows;
+    RETURN_IF_FAILED(limit.Take(plainBytes, rows));
+    const std::span plain(rows.data(), plainBytes);
+    if (!Uncompress(stream, plain)) return ZOLT_E_INVALID_OPTION;
+    if (plainBytes > LongestPiece()) return AddBufToFile(plain);
     const bool isShorter = stream.size() < plainBytes;
     FileBlock block{std::move(rows), static_cast<std::int64_t>(plainBytes / rowLength), plainBytes, false};
     if (compress && isShorter) {
@@ -195,11 +212,12 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
   });
 }
 
-const std::byte* BlockReader::ResolveView(const FileBlock& block) {
+const std::byte* BlockReader::ResolveView(const FileBlock& block, const MemoryLimit& limit) {
   if (!block.compressed) return block.stored.data();
   const auto inflate = [&]() -> Status {
     if (inflated.size() < block.bytes) {
       inflated = RowMemory();
+      if (block.bytes >= kMuch) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(block.bytes)));
       inflated = RowMemory(block.bytes);
     }
     const std::span stream(block.stored.data(), block.stored.size());
@@ -219,7 +237,7 @@ const std::byte* RowBlockCache::ResolveViewRow(const TableFile& file, const File
     entry = std::min_element(entries.begin(), entries.end(),
                              [](const Entry& a, const Entry& b) { return a.lastUse < b.lastUse; });
     entry->block = nullptr;
-    entry->rows = entry->reader.ResolveView(block);
+    entry->rows = entry->reader.ResolveView(block, file.Limit());
     if (entry->rows == nullptr) return nullptr;
     entry->block = &block;
   }

@@ -48,6 +48,10 @@ class TableFile {
     std::shared_ptr<const RowMarks> marks;  // null: all rows are live
   };
 
+  // Plain rows in a compressed block at most, apart from a single row that is longer: every reader needs room
+  // for a whole one.
+  static constexpr std::size_t kMostPacked = std::size_t{4} << 20;
+
   // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.
   TableFile(std::size_t bytesPerRow, const MemoryLimit& memoryLimit, bool compressRows = false)
       : rowLength(bytesPerRow), limit(memoryLimit), compress(compressRows) {}
@@ -60,7 +64,7 @@ class TableFile {
   Status AddBufToFile(std::span<const std::byte> rows);
   // Takes over memory that holds whole rows: nothing is copied unless the file compresses.
   Status AddBlockToFile(RowMemory rows, std::size_t bytes);
-  // Refused when the stream doesn't hold exactly `plainBytes` bytes.
+  // Refused when the stream doesn't hold exactly `plainBytes` bytes. A long one is packed anew in pieces.
   Status AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes);
   void ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks = nullptr);
   // A block as this file keeps them, for threads whose blocks are to be shared in an order of their own. Null
@@ -88,6 +92,7 @@ class TableFile {
  private:
   Place TakeLastBlock();
   std::size_t FillLastBlock(std::span<const std::byte> rows);
+  std::size_t LongestPiece() const;
 
   const std::size_t rowLength;
   const MemoryLimit limit;
@@ -107,7 +112,7 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
 class BlockReader {
  public:
   // The rows of the block, valid until the next call; null when there is no memory or the stream is damaged.
-  const std::byte* ResolveView(const FileBlock& block);
+  const std::byte* ResolveView(const FileBlock& block, const MemoryLimit& limit = {});
 
  private:
   RowMemory inflated;

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <mutex>
 #include <new>
 #include <string>
 
@@ -75,6 +76,14 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
   const double used = total - kibibytes("MemFree:") - kibibytes("Cached:") - kibibytes("SReclaimable:");
   const bool refused = report.empty() || percent / 100 <= (used * 1024 + bytes) / (total * 1024);
   return refused ? ZOLT_E_MEMORY_LIMIT : Status();
+}
+
+Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {
+  static std::mutex asking;
+  const std::lock_guard guard(asking);
+  RETURN_IF_FAILED(CheckMemLimit(static_cast<double>(bytes)));
+  memory = RowMemory(bytes);
+  return {};
 }
 
 }  // namespace zolt

@@ -46,13 +46,16 @@ class RowMemory {
 void GiveBackPieces(std::size_t count);
 
 // Admits more rows as long as the machine stays below a part of its memory and the process below a size of
-// its own. Nothing is reserved: two threads that ask at once may both be admitted.
+// its own.
 struct MemoryLimit {
   double percent = 75;      // of the machine's memory; 0 and from 100 on no limit
   double virtualBytes = 0;  // of the process; 0 is no limit
 
-  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit.
+  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. Nothing is reserved: two threads that ask at
+  // once may both be admitted.
   Status CheckMemLimit(double bytes) const;
+  // Takes the memory before anybody else can ask. Throws std::bad_alloc when the system has none.
+  Status Take(std::size_t bytes, RowMemory& memory) const;
 };
 
 }  // namespace zolt

@@ -8,6 +8,8 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
@@ -46,6 +48,15 @@ class ServerProgram {
   ServerProgram& operator=(const ServerProgram&) = delete;
 
   pid_t Process() const { return process; }
+  // The server itself, or what mpiexec has started for it.
+  std::vector<pid_t> Members() const {
+    std::vector<pid_t> children;
+    for (const auto& thread : std::filesystem::directory_iterator(Folder(process) + "task")) {
+      std::ifstream list(thread.path() / "children");
+      for (pid_t child; list >> child;) children.push_back(child);
+    }
+    return children.empty() ? std::vector{process} : children;
+  }
   const ServerAddress& Address() const { return address; }
 
   // As a client does that may.
@@ -61,6 +72,8 @@ class ServerProgram {
   }
 
  private:
+  static std::string Folder(pid_t process) { return "/proc/" + std::to_string(process) + "/"; }
+
   pid_t process = 0;
   std::unique_ptr<FILE, int (*)(FILE*)> lines{nullptr, fclose};
   ServerAddress address;

@@ -51,6 +51,8 @@ class ServiceTest : public testing::TestWithParam<int> {
     upload.Finish();
   }
 
+  static std::vector<pid_t> Members() { return Server(GetParam()).Members(); }
+
   const ServerAddress address = Server(GetParam()).Address();
 
  private:

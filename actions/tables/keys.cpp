@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "host/api/files.h"
+#include "request/tables.h"
 #include "runtime/process/users.h"
 
 namespace zolt {
@@ -20,6 +21,7 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table) {
   auto keys = std::make_shared<PublishedKeys>();
   if (ccx.instance.TalksToClients()) {
     RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.options.directory, table.name));
+    TablesOf(ccx).AddKeys(keys);
   }
   table.keys = std::move(keys);
   return {};

@@ -171,8 +171,7 @@ class RowReceiver {
         kUsualBlock * std::max(static_cast<std::int64_t>(dealer.Workers()), std::int64_t{1}), kLargestBlock);
     const std::int64_t bytes = std::clamp(wanted, std::min(received, usual), kLargestBlock);
     const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
-    RETURN_IF_FAILED(table.Limit().CheckMemLimit(static_cast<double>(whole)));
-    rows = RowMemory(static_cast<std::size_t>(whole));
+    RETURN_IF_FAILED(table.Limit().Take(static_cast<std::size_t>(whole), rows));
     room = whole;
     return {};
   }

@@ -8,6 +8,13 @@
 
 namespace zolt {
 
+void ReplaceNonCharacters(std::span<QJChar> text) {
+  constexpr QJChar kReplacement = 0xFFFD;
+  for (QJChar& c : text) {
+    if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = kReplacement;
+  }
+}
+
 bool IsSpace(QJChar character) {
   constexpr std::uint32_t kSeparators = 0xE00;
   constexpr QJChar kNextLine = 0x85;

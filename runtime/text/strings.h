@@ -2,11 +2,15 @@
 #pragma once
 
 #include <cstdlib>
+#include <span>
 #include <unordered_set>
 
 #include "host/api/text.h"
 
 namespace zolt {
+
+// Puts U+FFFD in the place of numbers that are no characters, which strict readers wouldn't take.
+void ReplaceNonCharacters(std::span<QJChar> text);
 
 bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
 

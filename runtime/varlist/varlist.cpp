@@ -46,6 +46,7 @@ bool hasSameFormatVV(const qjVar& a, const qjVar& b) {
 }
 
 const qjVar& qjVarList::AddVar(qjVar var) {
+  for (Text* const text : {&var.name, &var.label, &var.format}) ReplaceNonCharacters(*text);
   const qjVar* const namesake =
       namesakes == Namesakes::Replace ? FindVar({.name = var.name, .role = var.role}) : nullptr;
   vars.push_back(std::make_unique<Entry>(Entry{std::move(var), nextOrder}));

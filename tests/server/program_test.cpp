@@ -17,17 +17,6 @@
 namespace zolt {
 namespace {
 
-// The server itself, or what mpiexec has started for it.
-std::vector<pid_t> MembersOf(const ServerProgram& server) {
-  const std::string process = "/proc/" + std::to_string(server.Process());
-  std::vector<pid_t> children;
-  for (const auto& thread : std::filesystem::directory_iterator(process + "/task")) {
-    std::ifstream list(thread.path() / "children");
-    for (pid_t child; list >> child;) children.push_back(child);
-  }
-  return children.empty() ? std::vector{server.Process()} : children;
-}
-
 const auto kBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
 
 // The files of servers, once they have ended. Older ones are of killed servers whose numbers have come round.
@@ -61,7 +50,7 @@ bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 
 TEST(ProgramTest, EndsAtASignalThoughAClientIsSilent) {
   ServerProgram server;
   const Connection silent(server.Address());
-  const auto members = MembersOf(server);
+  const auto members = server.Members();
   kill(server.Process(), SIGTERM);
   EXPECT_TRUE(IsSuccess(server.Wait()));
   ExpectNothingLeft(members);
@@ -71,7 +60,7 @@ TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
   for (const int processes : {1, 5}) {
     ServerProgram server(processes);
     const Connection silent(server.Address());
-    const auto members = MembersOf(server);
+    const auto members = server.Members();
     EXPECT_EQ(std::ssize(members), processes);
     server.Stop();
     ExpectNothingLeft(members);
@@ -145,25 +134,26 @@ TEST(ProgramTest, ServesWithoutSharedMemory) {
 TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
   for (const std::size_t killed : {0, 2}) {  // a Captain, the General
     ServerProgram server(3);
-    const auto members = MembersOf(server);
+    const auto members = server.Members();
     QJPLIM_ACTION header = MakeHeader(action::serverVersion);
     Connection waiting(server.Address()), other(server.Address());
     other.Write(header);
     header.whereLength = 1;
     waiting.Write(header);  // a request that can't end without the one that is killed
     other.Expect();
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    const TableUpload upload(server.Address(), "T", *layout.Columns(), {.recordLength = 8});
     kill(members.at(killed), SIGKILL);
     EXPECT_FALSE(IsSuccess(server.Wait()));
-    for (const auto& file : FilesOf(members)) {
-      EXPECT_TRUE(killed != 0 || file.extension() == ".log") << file;
-      std::filesystem::remove(file);
-    }
+    if (killed == 0) ExpectNothingLeft(members);
+    RemoveFilesOf(members);
   }
 }
 
 TEST(ProgramTest, EndsThoughAProcessHangs) {
   ServerProgram server(3);
-  const auto members = MembersOf(server);
+  const auto members = server.Members();
   kill(members.at(0), SIGSTOP);
   Connection waiting(server.Address());
   waiting.Write(MakeHeader(action::serverVersion));
@@ -185,7 +175,7 @@ TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
     SCOPED_TRACE(place);
     std::ofstream(file) << "9 9 0";  // nowhere
     ServerProgram server(3);
-    const auto members = MembersOf(server);
+    const auto members = server.Members();
     RowLayout layout;
     layout.AddNumVar(U"x");
     TableUpload(server.Address(), "T", *layout.Columns(), {.recordLength = 8}).Finish();
