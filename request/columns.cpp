@@ -158,7 +158,8 @@ Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const Wher
     return PlaceOf(*column);
   };
   const WhereOptions options{ccx.work.table->encoding, catalogs, ccx.journal.get()};
-  return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID;
+  return Supervise(
+      ccx, [&] { return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID; });
 }
 
 }  // namespace zolt

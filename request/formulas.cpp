@@ -26,7 +26,7 @@ class FormulaCompiler {
 
   Status Compile(ComputedColumns& made) {
     CreateDebugTempTable(ccx);
-    const Status status = Run(made);
+    const Status status = Supervise(ccx, [&] { return Run(made); });
     if (status.Failed()) PassOnMessage();
     dumpLogToTempTable(ccx, *journal, 0);
     return status;

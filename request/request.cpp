@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "host/api/interruption.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
 #include "tables/table.h"
@@ -64,6 +65,15 @@ Status CheckClient(const RequestContext& ccx) {
   // No request outlives the server.
   const bool isOver = ccx.client.IsAbandoned() || ccx.instance.end.reading.stop_requested();
   return isOver ? ZOLT_E_CLIENT_IO : Status();
+}
+
+Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
+  const MemoryLimit limit{ccx.instance.memoryPercent, ccx.instance.virtualBytes};
+  const Interruption interruption([&](std::size_t bytes) {
+    RETURN_IF_FAILED(CheckPatience(ccx));
+    return bytes > 0 ? limit.CheckMemLimit(static_cast<double>(bytes)) : Status();
+  });
+  return Attempt(step);
 }
 
 Status checkSocketConnection(RequestContext& ccx) {

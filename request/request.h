@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -130,6 +131,10 @@ Status CheckClient(const RequestContext& ccx);
 // The same between two steps of an action, with one outcome for all processes. On a grid the clients that
 // don't want to be watched get a word instead. Collective.
 Status checkSocketConnection(RequestContext& ccx);
+
+// Runs a step that may take long, such as a compiler. It ends before the time when the request should end or
+// there is no memory for it.
+Status Supervise(RequestContext& ccx, const std::function<Status()>& step);
 
 // Puts back the request's work, its action and its flags when the engine that changed them is done.
 class WorkScope {

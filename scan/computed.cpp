@@ -25,8 +25,7 @@ class ColumnProgram {
         columns(itsColumns),
         worker(itsWorker),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
-        program(columns.program->CreateProgram(
-            {journal.get(), [] { return true; }, [&itsWorker] { return itsWorker.MustStop(); }})),
+        program(columns.program->CreateProgram({journal.get(), [] { return true; }})),
         firstInPartition(Find(U"__first_in_partition")),
         lastInPartition(Find(U"__last_in_partition")) {
     if (double* const number = Find(U"__threadid")) *number = static_cast<double>(worker.Index());
@@ -70,7 +69,7 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
   const ProgramArea areas[] = {{Writable(rows.first), rows.rowLength}, {values, columns.RowLength()}};
   const RowProgram::Result result = inBulk ? program->RunRows(areas, rows.count) : RunEach(rows, values);
   row += static_cast<std::int64_t>(rows.count);
-  if (result == RowProgram::Result::Error) return worker.MustStop() ? Status() : Fail();
+  if (result == RowProgram::Result::Error) return Fail();
   // What the columns of a table say is nobody's: a request may not see all rows.
   if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());
   return {};

@@ -193,7 +193,7 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
                       TableFile::Place& kept) {
   return WithMemory([&]() -> Status {
     BlockReader reader;
-    const std::byte* row = reader.ResolveView(block);
+    const std::byte* row = reader.ResolveView(block, file.Limit());
     if (!row) return ZOLT_E_NO_MEMORY;
     const std::size_t rowLength = file.RowLength();
     const auto purged = static_cast<std::size_t>(std::ranges::count(marks, RowMark::Purged));

@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "host/api/interruption.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
@@ -52,6 +53,8 @@ Status WorkerPool::Run(std::size_t count, const Task& task) {
 
 void WorkerPool::Work(std::size_t index) {
   Worker worker(*this, index);
+  const Interruption interruption(
+      [&](std::size_t) { return worker.MustStop() ? Status(failure) : Status(); });
   cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
   Leave();
 }

@@ -76,8 +76,8 @@ struct ProgramArea {
   std::size_t step;
 };
 
-// The variables of one thread. Apart from `put` and `output`, a run neither allocates nor locks, so a fault
-// may leave it at any point.
+// The variables of one thread. Long runs call CheckInterruption, which may throw. Apart from `put` and
+// `output`, a run neither allocates nor locks, so a fault may leave it at any point.
 class RowProgram {
  public:
   enum class Result { Normal, Error, Delete };
@@ -99,9 +99,8 @@ class RowProgram {
 
 // What a program may use beside its rows.
 struct ProgramServices {
-  QJJournal* journal = nullptr;      // lines of `put`, and warnings
-  std::function<bool()> output;      // for each `output` statement; false ends the run with an error
-  std::function<bool()> mustStop{};  // asked now and then in long runs; true ends them with an error
+  QJJournal* journal = nullptr;  // lines of `put`, and warnings
+  std::function<bool()> output;  // for each `output` statement; false ends the run with an error
 };
 
 struct CompilerOptions {

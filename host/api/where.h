@@ -35,7 +35,8 @@ struct RowBatch {
   std::size_t computedLength = 0;  // bytes of computed values a row
 };
 
-// Serves one thread. Evaluation neither allocates nor locks, so a fault may leave it at any point.
+// Serves one thread. Long work calls CheckInterruption, which may throw. Evaluation neither allocates nor
+// locks, so a fault may leave it at any point.
 class WhereProgram {
  public:
   static constexpr std::size_t kMaxRows = 1024;

@@ -5,6 +5,7 @@
 #include <new>
 #include <stdexcept>
 
+#include "host/api/interruption.h"
 #include "host/api/kernel.h"
 
 namespace zolt {
@@ -18,6 +19,8 @@ Status CaughtStatus() {
     return ZOLT_E_NO_MEMORY;
   } catch (const Fault& fault) {
     return fault.Code();
+  } catch (const Interrupted& interrupted) {
+    return interrupted.reason;
   } catch (const std::exception&) {
     return ZOLT_E_EXCEPTION;
   }

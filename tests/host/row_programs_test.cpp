@@ -1,4 +1,5 @@
 #include "host/api/row_programs.h"
+#include "host/api/interruption.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -354,8 +355,8 @@ TEST(Programs, LongLoopsAskWhetherTheyAreStillWanted) {
   Rows rows("do i = 1 to 900000; end;");
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
   int asked = 0;
-  rows.program = rows.compiler->CreateProgram({&rows.journal, {}, [&] { return ++asked == 3; }});
-  EXPECT_EQ(rows.Run(), Rows::Result::Error);
+  const Interruption interruption([&](std::size_t) { return ++asked == 3 ? ZOLT_E_TIMEOUT : Status(); });
+  EXPECT_THROW(rows.Run(), Interrupted);
   EXPECT_EQ(asked, 3);
   EXPECT_EQ(rows.Run(), Rows::Result::Normal);
   EXPECT_GT(asked, 6);

@@ -90,5 +90,45 @@ TEST_P(StrangersTest, CannotMakeReadersTakeMuch) {
   EXPECT_LT(peak.Growth(), std::ssize(rows));
 }
 
+// Each of these would work for hours. The server has one place, so nobody is served before it is free.
+TEST_P(StrangersTest, LeaveNoWorkBehind) {
+  const ServerProgram server(GetParam(), {"--requests", "1", "--threads", "2"});
+  const ServerAddress& busy = server.Address();
+  {
+    TableUpload upload(busy, "T", *layout.Columns(), {.recordLength = kRecordLength});
+    upload.Send(std::vector<std::byte>(100'000 * kRecordLength));
+    upload.Finish();
+  }
+  const Text longTexts = U"length t u $32000; t = 'x'; do i = 1 to 15; t = trim(t) || t; end; ";
+  Text straight = longTexts, clause = U"id";
+  for (int i = 0; i < 20'000; ++i) straight += U"u = upper(t); ";
+  for (int i = 0; i < 20'000; ++i) clause += U" + lgamma(id + 1.5)";
+  const Selection questions[] = {
+      {"T", {}, {U"n"}, U"do i = 1 to 90000000; n = i; end;"},
+      {"T", {}, {U"n"}, longTexts + U"do i = 1 to 90000; t = trim(t) || t; end; n = length(t);"},
+      {"T", {}, {U"n"}, straight + U"n = length(u);"},
+      {"T", clause + U" > 0"},
+  };
+  for (const Selection& question : questions) {
+    {
+      Connection connection(busy);
+      zolt::Ask(connection, action::numRows, question);
+    }
+    EXPECT_EQ(AskNumRows(busy, {"T"}), 100'000);
+  }
+}
+
+// A clause takes many times the memory of its text.
+TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
+  Text clause = U"id = 0";
+  while (clause.size() < 4'000'000) clause += U" or id = 1";
+  Load("T");
+  std::vector<MemoryPeak> peaks;
+  for (const pid_t member : Members()) peaks.emplace_back(member);
+  EXPECT_THROW(AskNumRows(address, {"T", clause}), RequestFailed);
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
+  EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
+}
+
 }  // namespace
 }  // namespace zolt

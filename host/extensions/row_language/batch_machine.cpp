@@ -50,7 +50,10 @@ struct InvokeLanes<Operation> {
   template <typename Body>
   static void On(BatchMachine& machine, const Instruction& instruction, Body body) {
     // BatchMachine::CanRun refuses code with arrays.
-    if constexpr (!kTakesArray<Operation>) Call(machine, instruction, body);
+    if constexpr (!kTakesArray<Operation>) {
+      machine.effort.Spend(machine.liveCount * (kTakesText<Operation> ? kTextEffort : 1));
+      Call(machine, instruction, body);
+    }
   }
 
  private:

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/extensions/row_language/code.h"
+#include "host/extensions/row_language/effort.h"
 
 namespace zolt::programs {
 
@@ -62,6 +63,7 @@ class BatchMachine {
   std::vector<std::uint16_t> live;
   bool isAnyWaiting = false;
   std::vector<std::int32_t> places;  // where each lane goes on
+  Effort effort;
 };
 
 }  // namespace zolt::programs

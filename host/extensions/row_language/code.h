@@ -5,6 +5,7 @@
 // and intermediate results, negative ones are constants: register -1 is the first constant.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <deque>
 #include <memory>
@@ -162,6 +163,17 @@ constexpr Signature SignatureOf(Result (*)(Parameters...)) {
 // Those need the registers of a single row.
 template <auto Operation>
 constexpr bool kTakesArray = SignatureOf(Operation).operands[0] == OperandKind::Array;
+
+// Those may work on thousands of bytes.
+template <auto Operation>
+constexpr bool kTakesText = [] {
+  const auto isText = [](OperandKind kind) {
+    return kind == OperandKind::Text || kind == OperandKind::Buffer;
+  };
+  const Signature signature = SignatureOf(Operation);
+  return isText(signature.result) ||
+         std::any_of(signature.operands.begin(), signature.operands.end(), isText);
+}();
 
 // Of an operation from operations.def; a test and its jump have the same.
 const Signature& SignatureOf(Opcode opcode);

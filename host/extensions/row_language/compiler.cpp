@@ -73,7 +73,6 @@ class CompiledProgram : public RowProgram, private Machine::Host {
 
  private:
   bool Output() override { return services.output && services.output(); }
-  bool MustStop() override { return services.mustStop && services.mustStop(); }
   void Put(Slice line) override { Tell(StatusLevel::Plain, code->encoding->Decode(line)); }
   void Tell(StatusLevel level, TextView line) const {
     if (services.journal != nullptr) services.journal->Message(level, line);

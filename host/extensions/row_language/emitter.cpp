@@ -95,7 +95,7 @@ void Emitter::Bind(Label& label) {
 void Emitter::Append(Instruction jump, Label& target) {
   jump.result = target.place;
   if (target.place < 0) target.jumps.push_back(code.instructions.size());
-  code.instructions.push_back(jump);
+  Add(jump);
 }
 
 void Emitter::Finish() {
@@ -355,7 +355,7 @@ Emitter::Value Emitter::Finish(const Prepared& prepared) {
     result.buffer = instruction.operands[buffer - signature.operands.begin()];
   instruction.result = result.index;
   Release(prepared.values);
-  code.instructions.push_back(instruction);
+  Add(instruction);
   return result;
 }
 

@@ -79,12 +79,17 @@ class Emitter {
     return tree.lists[static_cast<std::size_t>(node.constant)];
   }
   void Add(Opcode opcode, std::int32_t result = 0, const Operands& operands = {}) {
-    code.instructions.emplace_back(opcode, result, operands);
+    Add(Instruction(opcode, result, operands));
+  }
+  void Add(const Instruction& instruction) {
+    budget.Spend(sizeof instruction);
+    code.instructions.push_back(instruction);
   }
   void Append(Instruction jump, Label& target);
 
   Code& code;
   const Tree& tree;
+  Budget budget{std::size_t{256} << 20};
   std::size_t lastBound = 0;  // where the last label was bound
   std::size_t nextBuffer = 0;
   std::size_t foldedBytes = 0;  // of texts that constant operations gave

@@ -414,6 +414,7 @@ Constant ExpressionParser::ParseConstant() {
   const Token token = lexer.Current();
   if (token.kind != Token::Number && (token.kind != Token::TextLiteral || isSigned))
     Fail("expected a constant");
+  tree.budget.Spend(sizeof(Constant) + token.text.size());
   lexer.Next();
   if (token.kind == Token::TextLiteral) return surroundings.encoding.Encode(token.text);
   return isNegative ? operations::Negate(token.number) : token.number;

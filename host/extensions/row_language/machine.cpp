@@ -91,42 +91,41 @@ std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
   std::fill_n(numbers, code->clearedNumbers, kMissing);
   std::fill_n(texts, code->clearedTexts, Slice());
   const Frame frame{*code, numbers, texts, buffers.data(), areas, wasOutside};
-  constexpr std::int64_t kStretch = 100'000;  // jumps, a millisecond at most
-  std::int64_t jumpsLeft = std::min(mostJumps, kStretch);
-  std::int64_t laterJumps = mostJumps - jumpsLeft;
+  effort.Spend(code->instructions.size());
+  std::int64_t jumpsLeft = mostJumps;
   const Instruction* const start = code->instructions.data();
   const Instruction* next = start + firstInstruction;
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
   CONTINUE;
 
+#define SPEND(name) \
+  if constexpr (kTakesText<&operations::name>) effort.Spend(kTextEffort)
 #define VALUE(name)                                                     \
   name:                                                                 \
+  SPEND(name);                                                          \
   frame.Set(next->result, Invoke<&operations::name>::On(frame, *next)); \
   ++next;                                                               \
   CONTINUE;
 #define EFFECT(name)                           \
   name:                                        \
+  SPEND(name);                                 \
   Invoke<&operations::name>::On(frame, *next); \
   ++next;                                      \
   CONTINUE;
-#define TEST(name)                                                                                        \
-  VALUE(name)                                                                                             \
-  JumpIf##name : next = Invoke<&operations::name>::On(frame, *next) == next->sense ? start + next->result \
-                                                                                   : next + 1;            \
+#define TEST(name)                                                                                     \
+  VALUE(name)                                                                                          \
+  JumpIf##name : SPEND(name);                                                                          \
+  next = Invoke<&operations::name>::On(frame, *next) == next->sense ? start + next->result : next + 1; \
   CONTINUE;
 #include "host/extensions/row_language/operations.def"
 #undef VALUE
 #undef EFFECT
 #undef TEST
+#undef SPEND
 
 JumpBack:
-  if (--jumpsLeft < 0) {
-    if (laterJumps == 0) return kEndless;
-    if (host->MustStop()) return kFailed;
-    const std::int64_t stretch = std::min(laterJumps, kStretch);
-    laterJumps -= stretch;
-    jumpsLeft = stretch - 1;
-  }
+  if (--jumpsLeft < 0) return kEndless;
+  effort.Spend(1);
 Jump:
   next = start + next->result;
   CONTINUE;

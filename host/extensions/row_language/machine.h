@@ -6,6 +6,7 @@
 
 #include "host/api/row_programs.h"
 #include "host/extensions/row_language/code.h"
+#include "host/extensions/row_language/effort.h"
 
 namespace zolt::programs {
 
@@ -21,7 +22,6 @@ class Machine {
     virtual ~Host() = default;
     virtual bool Output() = 0;
     virtual void Put(Slice line) = 0;
-    virtual bool MustStop() = 0;  // asked now and then in loops
   };
 
   // Stops a run at that many jumps backwards.
@@ -49,6 +49,7 @@ class Machine {
   double* numbers;  // register 0
   Slice* texts;
   bool wasOutside = false;
+  Effort effort;
 };
 
 }  // namespace zolt::programs

@@ -86,10 +86,12 @@ double Length(Slice x, const Transcoder& encoding) {
 }
 
 double Index(Slice x, Slice part, const Transcoder& encoding) {
-  const std::size_t found = part.empty() ? Slice::npos : x.find(part);
-  if (found == Slice::npos) return 0;
-  Slice before = x.substr(0, found);
-  return static_cast<double>(Skip(before, found, encoding)) + 1;
+  if (part.empty()) return 0;
+  // Its time grows with the length of the texts, not with their product.
+  const void* const found = memmem(x.data(), x.size(), part.data(), part.size());
+  if (!found) return 0;
+  Slice before(x.data(), static_cast<std::size_t>(static_cast<const char*>(found) - x.data()));
+  return static_cast<double>(Skip(before, before.size(), encoding)) + 1;
 }
 
 Slice AddNumberToKey(Slice key, double value, Buffer result) {

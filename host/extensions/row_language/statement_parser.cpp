@@ -65,6 +65,7 @@ void StatementParser::Parse() {
 }
 
 Statement& StatementParser::Add(Statement::Kind kind, std::int32_t label) {
+  program.tree.budget.Spend(sizeof(Statement));
   Statement& statement = program.statements.emplace_back();
   statement.kind = kind;
   statement.label = label;

@@ -25,29 +25,30 @@ std::int32_t LengthOf(const Node& operation) {
 }  // namespace
 
 Node* Tree::AddNumber(double value) {
-  Node& node = nodes.emplace_back();
+  Node& node = New();
   node.number = value;
   return &node;
 }
 
 Node* Tree::AddText(std::string value) {
-  Node& node = nodes.emplace_back();
+  Node& node = New();
   node.kind = Node::Text;
   node.isText = true;
   node.length = static_cast<std::int32_t>(value.size());
+  budget.Spend(value.size());
   node.text = std::move(value);
   return &node;
 }
 
 Node* Tree::AddVariable(Symbol& symbol) {
-  Node& node = nodes.emplace_back();
+  Node& node = New();
   node.kind = Node::Variable;
   node.symbol = &symbol;
   return &node;
 }
 
 Node* Tree::AddElement(Array& array, Node* index) {
-  Node& node = nodes.emplace_back();
+  Node& node = New();
   node.kind = Node::Element;
   node.array = &array;
   node.arguments = {index};
@@ -55,14 +56,14 @@ Node* Tree::AddElement(Array& array, Node* index) {
 }
 
 Node* Tree::Add(Node::Kind kind, Node* first, Node* second) {
-  Node& node = nodes.emplace_back();
+  Node& node = New();
   node.kind = kind;
   node.arguments = {first, second};
   return &node;
 }
 
 Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
-  Node& node = nodes.emplace_back();
+  Node& node = New();
   node.kind = Node::Operation;
   node.opcode = opcode;
   node.arguments = {first, second, third};
@@ -113,6 +114,7 @@ Symbol* SymbolTable::Find(TextView name) const {
 Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
   Symbol*& symbol = byName[FoldCase(name)];
   if (symbol == nullptr) {
+    budget.Spend(sizeof(Symbol) + 2 * name.size() * sizeof(QJChar));
     symbol = &symbols.emplace_back();
     symbol->name = name;
     symbol->source = source;

@@ -16,6 +16,7 @@
 
 #include "host/api/row_programs.h"
 #include "host/api/text.h"
+#include "host/extensions/row_language/budget.h"
 #include "host/extensions/row_language/code.h"
 
 namespace zolt::programs {
@@ -96,6 +97,14 @@ struct Tree {
   Node* AddElement(Array& array, Node* index);
   Node* Add(Node::Kind kind, Node* first, Node* second = nullptr);
   Node* Add(Opcode opcode, Node* first = nullptr, Node* second = nullptr, Node* third = nullptr);
+
+  Budget budget{std::size_t{64} << 20};
+
+ private:
+  Node& New() {
+    budget.Spend(sizeof(Node));
+    return nodes.emplace_back();
+  }
 };
 
 // What an operation becomes when all its arguments are texts: itself, unless it treats them as texts.
@@ -124,6 +133,7 @@ class SymbolTable {
   std::deque<Array>& Arrays() { return arrays; }
 
  private:
+  Budget budget{std::size_t{1} << 30};  // a short text may name a million variables
   std::size_t source = 0;
   std::deque<Symbol> symbols;
   std::deque<Symbol> hidden;

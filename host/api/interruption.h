@@ -1,0 +1,41 @@
+// Long work asks now and then whether it should go on, and is thrown out of when it shouldn't: its client may
+// have gone, its time be over, or the memory be needed by others.
+//
+//   const Interruption asked([&](std::size_t bytes) { return MayGoOn(bytes); });
+//   Compile(text);  // calls CheckInterruption
+#pragma once
+
+#include <cstddef>
+#include <functional>
+
+#include "host/api/export.h"
+#include "host/api/status.h"
+
+namespace zolt {
+
+struct ZOLT_SHARED_TYPE Interrupted {
+  Status reason;
+};
+
+// As long as it lives, work on this thread asks it.
+class Interruption {
+ public:
+  // Tells why the work should end, if it should. `bytes` is what it is about to take, 0 when that is little.
+  using Ask = std::function<Status(std::size_t bytes)>;
+
+  explicit Interruption(Ask whom);
+  ~Interruption();
+  Interruption(const Interruption&) = delete;
+  Interruption& operator=(const Interruption&) = delete;
+
+ private:
+  friend void CheckInterruption(std::size_t bytes);
+
+  const Ask ask;
+  const Interruption* const outer;
+};
+
+// Throws Interrupted. Where nobody can be asked the work goes on. A few nanoseconds, as a rule.
+void CheckInterruption(std::size_t bytes = 0);
+
+}  // namespace zolt
