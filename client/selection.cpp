@@ -14,14 +14,41 @@ void WriteColumns(Connection& connection, const Selection& rows) {
   connection.WriteText(names);
 }
 
+void DescribeGroups(const Grouping& by, const Text& names, const Text& formats, QJPLIM_ACTION& header) {
+  header.groupCount = static_cast<std::int32_t>(by.columns.size());
+  header.groupLength = static_cast<std::int32_t>(names.size());
+  header.secondListLength = static_cast<std::int32_t>(formats.size());
+  header.resultLimit = by.most;
+  header.subAction = by.mergeLimit;
+  header.mergeBins = by.bins;
+  if (by.withMissing) header.flags |= flag::keepMissing;
+  if (!by.order.empty()) header.flags |= flag::orderBy;
+}
+
+void WriteOrder(Connection& connection, const std::vector<Grouping::Order>& order) {
+  std::vector<Text> columns;
+  for (const Grouping::Order& item : order) columns.push_back(item.column);
+  const Text names = JoinNames(columns);
+  connection.Write(static_cast<std::int32_t>(order.size()));
+  connection.Write(static_cast<std::int32_t>(names.size()));
+  connection.WriteText(names);
+  for (const Grouping::Order& item : order) connection.Write(std::int8_t{item.isDescending});
+  for (const Grouping::Order& item : order) connection.Write(item.aggregator);
+}
+
 }  // namespace
 
 void Ask(Connection& connection, std::int32_t action, const Selection& rows) {
   QJPLIM_ACTION header = MakeHeader(action, rows.table);
+  const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
+  DescribeGroups(rows.by, groupNames, groupFormats, header);
   connection.Write(header);
   connection.WriteText(rows.where);
+  connection.WriteText(groupNames);
+  connection.WriteText(groupFormats);
+  if (!rows.by.order.empty()) WriteOrder(connection, rows.by.order);
   if (!rows.columns.empty()) WriteColumns(connection, rows);
   connection.ProveRight();
 }

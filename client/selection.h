@@ -10,6 +10,23 @@
 
 namespace zolt {
 
+// By what rows are grouped, and in which order the groups are wanted.
+struct Grouping {
+  struct Order {
+    Text column;  // one of those that the question is about, or a key
+    bool isDescending = false;
+    std::int32_t aggregator = 0;  // which statistic of the column; 0: the number of its values
+  };
+
+  std::vector<Text> columns{};
+  std::vector<Text> formats{};  // such as MONYY7.; a column without one has its own
+  std::vector<Order> order{};
+  std::int32_t most = 0;        // of the groups in their order; 0: all
+  bool withMissing = false;     // missing values form groups, too
+  std::int32_t mergeLimit = 0;  // numbers with as many values are divided into bins; 0: none are
+  std::int32_t bins = 0;        // how many; 0: the server chooses
+};
+
 // Rows of a table: all of them without a clause.
 struct Selection {
   std::string table;
@@ -17,6 +34,7 @@ struct Selection {
   // Columns that exist for this question alone, and the program that works them out.
   std::vector<Text> columns{};
   Text program{};
+  Grouping by{};
 };
 
 // Asks for an action, proves the right to the table and returns when the server lets the request go on.

@@ -1,12 +1,14 @@
 #include "client/statistics.h"
 
+#include <algorithm>
+
 namespace zolt {
 namespace {
 
-template <typename Record>
-std::vector<Record> Summarize(const ServerAddress& server, const Selection& rows,
-                              std::span<const Text> columns, std::int32_t flags,
-                              std::span<const double> from = {}, std::span<const double> to = {}) {
+// Returns when the server has agreed. The number of its records comes first.
+Connection AskForSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                         std::int32_t flags, std::span<const double> from = {},
+                         std::span<const double> to = {}) {
   const Text names = JoinNames(columns);
   QJPLIM_SUMMARY_PARMS parameters{};
   parameters.varNameCount = static_cast<std::int32_t>(columns.size());
@@ -22,8 +24,17 @@ std::vector<Record> Summarize(const ServerAddress& server, const Selection& rows
   connection.Write(std::as_bytes(from));
   connection.Write(std::as_bytes(to));
   connection.Expect();
-  const auto count = connection.Read<std::int32_t>();
-  return connection.Read<std::vector<Record>>(count);
+  return connection;
+}
+
+// Each ended by a NUL.
+std::vector<std::string> SplitKeys(std::string_view keys) {
+  std::vector<std::string> texts;
+  while (!keys.empty()) {
+    texts.emplace_back(keys.substr(0, keys.find('\0')));
+    keys.remove_prefix(std::min(texts.back().size() + 1, keys.size()));
+  }
+  return texts;
 }
 
 }  // namespace
@@ -49,13 +60,35 @@ std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::st
 
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns) {
-  return Summarize<QJPLIM_VARINFO>(server, rows, columns, 0);
+  Connection connection = AskForSummary(server, rows, columns, 0);
+  return connection.Read<std::vector<QJPLIM_VARINFO>>(connection.Read<std::int32_t>());
+}
+
+std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
+                                             std::span<const Text> columns) {
+  Connection connection = AskForSummary(server, rows, columns, 0);
+  std::vector<GroupStatistics> groups;
+  const auto isFirstColumn = [&](const QJPLIM_VARINFO& record) {
+    if (groups.empty()) return true;
+    const auto& begun = groups.back().columns;  // several groups may have the same text
+    return columns.empty() ? FieldText(record.name) == FieldText(begun.front().name)
+                           : begun.size() == columns.size();
+  };
+  const auto count = connection.Read<std::int32_t>();
+  for (std::int32_t i = 0; i < count; ++i) {
+    const auto record = connection.Read<QJPLIM_VARINFO>();
+    const auto key = connection.Read<std::string>(record.keyLength);
+    if (isFirstColumn(record)) groups.push_back({SplitKeys(key), {}});
+    groups.back().columns.push_back(record);
+  }
+  return groups;
 }
 
 std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,
                                                 std::span<const Text> columns, std::span<const double> from,
                                                 std::span<const double> to) {
-  return Summarize<QJPLIM_VARINFO_12BIN>(server, rows, columns, QJPLIM_SUMMARY_PARMS::kTwelveBins, from, to);
+  Connection connection = AskForSummary(server, rows, columns, QJPLIM_SUMMARY_PARMS::kTwelveBins, from, to);
+  return connection.Read<std::vector<QJPLIM_VARINFO_12BIN>>(connection.Read<std::int32_t>());
 }
 
 }  // namespace zolt

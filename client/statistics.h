@@ -21,6 +21,13 @@ std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::st
 // Of all numeric columns when none is named.
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns = {});
+struct GroupStatistics {
+  std::vector<std::string> keys;  // formatted values of the columns by which rows were grouped
+  std::vector<QJPLIM_VARINFO> columns;
+};
+// The same for each group of the rows.
+std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
+                                             std::span<const Text> columns = {});
 // The bins of the first columns may have other ends than their values; missing ones don't count.
 std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,
                                                 std::span<const Text> columns = {},

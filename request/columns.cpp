@@ -116,20 +116,26 @@ Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vec
   return ZOLT_E_INVALID_OPTION;
 }
 
+std::vector<FormattedColumn> FormatColumns(const std::vector<const qjVar*>& columns, TextView formats,
+                                           bool force) {
+  std::vector<ColumnFormat> own;
+  for (const qjVar* column : columns) own.push_back(FormatOf(*column));
+  const std::vector<FormatRecord> wanted = BuildFormatList(formats, own, force);
+  std::vector<FormattedColumn> formatted;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const bool isPlain = wanted[i].name.empty() && columns[i]->type != qjVar::kNumeric;
+    formatted.push_back({columns[i], isPlain ? OwnFormat(own[i]) : wanted[i]});
+  }
+  return formatted;
+}
+
 Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
                             bool force, std::vector<FormattedColumn>& columns) {
   std::vector<const qjVar*> named;
   Text& formats = ccx.logRecord.formatNames;
   RETURN_IF_FAILED(ReadColumnNames(ccx, characters, named));
   RETURN_IF_FAILED(ccx.client.Read(formats, formatCharacters));
-
-  std::vector<ColumnFormat> own;
-  for (const qjVar* column : named) own.push_back(FormatOf(*column));
-  const std::vector<FormatRecord> wanted = BuildFormatList(formats, own, force);
-  for (std::size_t i = 0; i < named.size(); ++i) {
-    const bool isPlain = wanted[i].name.empty() && named[i]->type != qjVar::kNumeric;
-    columns.push_back({named[i], isPlain ? OwnFormat(own[i]) : wanted[i]});
-  }
+  columns = FormatColumns(named, formats, force);
   return {};
 }
 

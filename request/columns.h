@@ -43,8 +43,12 @@ struct FormattedColumn {
   FormatRecord format;
 };
 
-// Reads a list of names and one of formats, such as COMMA10.2, which may end early or have empty entries:
-// those columns have no format, or their own one when `force` is set. Texts always have one. Collective.
+// With formats from a list such as COMMA10.2, which may end early or have empty entries: those columns have
+// no format, or their own one when `force` is set. Texts always have one.
+std::vector<FormattedColumn> FormatColumns(const std::vector<const qjVar*>& columns, TextView formats,
+                                           bool force);
+
+// The same with both lists read from the client. Collective.
 Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
                             bool force, std::vector<FormattedColumn>& columns);
 

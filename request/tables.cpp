@@ -49,9 +49,8 @@ void FinishFile(RequestContext& ccx, TableFile& file) {
 }
 
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
-  constexpr std::uint32_t kByRulesOfLocale = 0x10000;  // in flags2
   const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
-  const Collation collation = ccx.header.flags2 & kByRulesOfLocale ? Collation::UCA : Collation::RUX;
+  const Collation collation = ccx.header.flags2 & flag2::textsByLocale ? Collation::UCA : Collation::RUX;
   return PartitionTable(table, locale, collation, compress);
 }
 

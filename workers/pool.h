@@ -7,6 +7,7 @@
 // Passes follow each other within microseconds, and a worker finds in the next one what it has kept.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -102,6 +103,18 @@ inline bool Worker::Meet() { return pool.Meet(index); }
 inline bool Worker::MustStop() {
   if (index == 0) pool.AskWatch();
   return pool.HasFailed();
+}
+
+// Calls job(i) for each i below `count`, on as many workers as are worth their while. A job may return a
+// status, whose failure ends them all.
+template <typename Job>
+Status RunJobs(WorkerPool& pool, std::size_t count, std::size_t workers, Job job) {
+  std::atomic<std::size_t> next = 0;
+  return pool.Run(std::clamp(std::min(count, workers), std::size_t{1}, pool.Size()),
+                  [&](Worker& worker) -> Status {
+                    for (std::size_t i; (i = next++) < count && !worker.MustStop();) RETURN_IF_FAILED(job(i));
+                    return {};
+                  });
 }
 
 // What a task keeps for each worker from pass to pass: results, trees, buffers, a random stream. A worker

@@ -1,10 +1,12 @@
 // Statistics of numeric columns over the rows that a request sees.
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <utility>
 
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
+#include "actions/stats/group_summary.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "scan/column_wise.h"
@@ -29,19 +31,21 @@ struct Question : QJPLIM_SUMMARY_PARMS {
 };
 
 struct Results {
-  std::vector<SummaryStats> stats;  // one a column; a tree of groups will stand beside them
+  std::vector<SummaryStats> stats;  // one a column
   std::vector<TwelveBins> bins;
+  std::optional<GroupSummary> groups;  // in the place of both
 };
 
-// No group has bins; other statistics of groups are still to come.
-Status RefuseGroups(const RequestContext& ccx, bool wantsBins) {
-  if (!IsByGroup(ccx)) return {};
-  if (!wantsBins) return ZOLT_E_INVALID_OPTION;
-  return ccx.header.flags2 & flag2::resultAsTable ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
+// No group has bins, and no table of groups is read yet.
+Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
+  const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
+  if (wantsBins) return isTable ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
+  const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
+  return isTable || isListed ? ZOLT_E_INVALID_OPTION : Status();
 }
 
 // Only groups are put in order, but what names no order is refused in any case.
-Status CheckOrder(RequestContext& ccx, const Question& question) {
+Status CheckOrder(RequestContext& ccx, const Question& question, const Results& results) {
   for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
     const auto bits = static_cast<std::uint32_t>(aggregator);  // none stands for the number of values
     if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
@@ -50,6 +54,9 @@ Status CheckOrder(RequestContext& ccx, const Question& question) {
   if (names.empty()) return {};
   NameSet known;
   for (const qjVar* column : question.columns) known.insert(column->name);
+  if (results.groups) {
+    for (const FormattedColumn& key : results.groups->groupBy.columns) known.insert(key.column->name);
+  }
   const auto unknown =
       std::ranges::find_if_not(names, [&](const Text& name) { return known.contains(name); });
   return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_909, {TextView(*unknown)});
@@ -69,8 +76,15 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& res
   RETURN_IF_FAILED(question.Read());
   const bool namesEnds = !question.from.empty() || !question.to.empty();
   if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
-  RETURN_IF_FAILED(RefuseGroups(ccx, question.WantsBins()));
-  RETURN_IF_FAILED(CheckOrder(ccx, question));
+  if (IsByGroup(ccx)) {
+    RETURN_IF_FAILED(CheckGroups(ccx, question.WantsBins()));
+    RETURN_IF_FAILED(ReadGroupBy(ccx, results.groups.emplace().groupBy));
+  }
+  RETURN_IF_FAILED(CheckOrder(ccx, question, results));
+  if (results.groups) {
+    const bool byText = question.summaryFlags & question.kOrderByText;
+    return SummarizeGroups(ccx, question.columns, byText, *results.groups);
+  }
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanColumns(ccx, stats));
@@ -93,6 +107,7 @@ Status Summary(RequestContext& ccx) {
   Parameters<Question> question(ccx);
   Results results;
   const Status status = Answer(ccx, Compute(ccx, question, results));
+  if (status.Ok() && results.groups) return SendGroups(ccx, question.columns, *results.groups), status;
   const bool expectsGroupNames = ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2;
   if (status.Ok() && expectsGroupNames) ccx.client.Write(std::int32_t{0});
   ccx.client.Write(static_cast<std::int32_t>(results.stats.size()));

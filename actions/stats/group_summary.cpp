@@ -1,0 +1,106 @@
+#include "actions/stats/group_summary.h"
+
+#include <algorithm>
+
+#include "actions/stats/client_stats.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// By the bits under which clients know them. Without one groups are ordered by the number of values.
+double QJPLIM_VARINFO::*StatisticOf(std::int32_t aggregator) {
+  switch (aggregator) {
+    case 0x8: return &QJPLIM_VARINFO::sum;
+    case 0x10: return &QJPLIM_VARINFO::mean;
+    case 0x20: return &QJPLIM_VARINFO::std;
+    case 0x40: return &QJPLIM_VARINFO::stdErr;
+    case 0x80: return &QJPLIM_VARINFO::var;
+    case 0x100: return &QJPLIM_VARINFO::uss;
+    case 0x200: return &QJPLIM_VARINFO::css;
+    case 0x2000: return &QJPLIM_VARINFO::t;
+    case 0x4000: return &QJPLIM_VARINFO::prT;
+    case 0x8000: return &QJPLIM_VARINFO::min;
+    case 0x10000: return &QJPLIM_VARINFO::max;
+    case 0x20000: return &QJPLIM_VARINFO::cv;
+    default: return &QJPLIM_VARINFO::n;
+  }
+}
+
+// What the client orders by: a statistic of a column, or a key.
+std::vector<double> RankBy(TextView name, std::int32_t aggregator, bool byText,
+                           const std::vector<const qjVar*>& columns, const GroupSummary& summary) {
+  const auto column =
+      std::ranges::find_if(columns, [&](const qjVar* var) { return IsSameName(var->name, name); });
+  std::vector<double> values;
+  if (column != columns.end()) {
+    const auto statistic = StatisticOf(aggregator);
+    const auto place = static_cast<std::size_t>(column - columns.begin());
+    for (const GroupPlace group : summary.order) {
+      values.push_back(StatsForClient(**column, summary.groups[group][place]).*statistic);
+    }
+    return values;
+  }
+  const auto& keys = summary.groupBy.columns;
+  const auto key = std::ranges::find_if(
+      keys, [&](const FormattedColumn& var) { return IsSameName(var.column->name, name); });
+  const LevelOrder order{.byValue = !byText, .collator = summary.groupBy.collator.get()};
+  const auto place = static_cast<std::size_t>(key - keys.begin());
+  return RankGroups(summary.groups.AllKeys(), summary.order, place, order);
+}
+
+void OrderGroups(const RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
+                 GroupSummary& summary) {
+  const OrderBy& wanted = ccx.body.orderBy;
+  summary.order = OrderGroups(summary.groups, summary.groupBy.orders);
+  std::vector<GroupRanking> rankings;
+  for (std::size_t i = 0; i < wanted.names.size(); ++i) {
+    rankings.push_back({RankBy(wanted.names[i], wanted.aggregators[i], byText, columns, summary),
+                        wanted.directions[i] != 0});
+  }
+  const std::int32_t limit = ccx.header.resultLimit;
+  const std::size_t most = limit > 0 ? static_cast<std::size_t>(limit) : summary.order.size();
+  if (!rankings.empty()) return SortGroups(summary.order, rankings, most);
+  summary.order.resize(std::min(most, summary.order.size()));
+}
+
+void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
+  Text names;
+  for (const FormattedColumn& column : groupBy.columns) (names += column.column->name) += U'\0';
+  ccx.client.Write(static_cast<std::int32_t>(groupBy.columns.size()));
+  if (groupBy.columns.empty()) return;
+  ccx.client.Write(static_cast<std::int32_t>(names.size()));
+  ccx.client.WriteText(names);
+}
+
+}  // namespace
+
+Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
+                       GroupSummary& summary) {
+  summary.places = PlacesOf(columns);
+  RETURN_IF_FAILED(
+      ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups));
+  return Agreed(ccx, [&] { return OrderGroups(ccx, columns, byText, summary), Status(); });
+}
+
+void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary) {
+  if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
+    SendGroupByVarNames(ccx, summary.groupBy);
+  }
+  ccx.client.Write(static_cast<std::int32_t>(summary.order.size() * columns.size()));
+  std::string key;
+  for (const GroupPlace group : summary.order) {
+    key.clear();
+    for (std::size_t i = 0; i < summary.groupBy.keys.size(); ++i)
+      (key += summary.groups.Text(group, i)) += '\0';
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      QJPLIM_VARINFO record = StatsForClient(*columns[i], summary.groups[group][i]);
+      record.keyLength = static_cast<std::int32_t>(key.size());
+      ccx.client.Write(record);
+      ccx.client.WriteBytes(key);
+      if (ccx.header.flags2 & flag2::firstRecordOnly) return;
+    }
+  }
+}
+
+}  // namespace zolt

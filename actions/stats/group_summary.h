@@ -1,0 +1,24 @@
+// Statistics of numeric columns for each group of the rows.
+#pragma once
+
+#include <vector>
+
+#include "groups/scan_groups.h"
+#include "numeric/statistics/summary_stats.h"
+
+namespace zolt {
+
+struct GroupSummary {
+  std::vector<WhereColumn> places;  // of the columns
+  GroupBy groupBy;
+  Groups<ColumnsPerGroup<SummaryStats>> groups;
+  std::vector<GroupPlace> order;  // of those that the client gets
+};
+
+// `byText` orders groups by the formatted texts of their keys where the client names a key.
+Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
+                       GroupSummary& summary);
+
+void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary);
+
+}  // namespace zolt

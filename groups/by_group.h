@@ -1,0 +1,90 @@
+// Statistics for each group of rows.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "groups/keys.h"
+#include "groups/parts.h"
+
+namespace zolt {
+
+template <typename Parts>
+struct ByGroup {
+  GroupKeys keys;
+  Parts parts;
+
+  void Add(const SelectedRows& rows) {
+    std::uint32_t groups[SelectedRows::kMost];
+    keys.Find(rows, groups);
+    parts.Grow(keys.Size());
+    parts.Add(rows, groups);
+  }
+  void Merge(const ByGroup& other) {
+    for (std::uint32_t group = 0; group < other.keys.Size(); ++group) {
+      const std::uint32_t mine = keys.Take(other.keys, group);
+      parts.Grow(keys.Size());
+      parts.Merge(mine, other.parts, group);
+    }
+  }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+      keys.Save(group, bytes);
+      parts.Save(group, bytes);
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    while (!bytes.empty()) {
+      const std::uint32_t group = keys.Load(bytes);
+      if (group == kNoGroup) return ZOLT_E_INVALID_OPTION;
+      parts.Grow(keys.Size());
+      RETURN_IF_FAILED(parts.Merge(group, bytes));
+    }
+    return {};
+  }
+};
+
+// Where a group stands.
+struct GroupPlace {
+  std::uint32_t partition;
+  std::uint32_t number;
+};
+
+// All groups of a process, in partitions by the hashes of their keys: many threads and processes merge them,
+// each some of the partitions.
+template <typename Parts>
+class Groups {
+ public:
+  Groups() = default;
+  Groups(std::span<const KeyColumn> keyColumns, const Parts& fresh, std::size_t count) {
+    partitions.reserve(count);
+    while (partitions.size() < count) partitions.push_back({GroupKeys(keyColumns), fresh.Fresh()});
+  }
+
+  std::size_t Size() const {
+    std::size_t size = 0;
+    for (const auto& partition : partitions) size += partition.keys.Size();
+    return size;
+  }
+  std::vector<const GroupKeys*> AllKeys() const {
+    std::vector<const GroupKeys*> keys;
+    for (const auto& partition : partitions) keys.push_back(&partition.keys);
+    return keys;
+  }
+  const GroupKeys& Keys(GroupPlace group) const { return partitions[group.partition].keys; }
+  std::string_view Text(GroupPlace group, std::size_t column) const {
+    return Keys(group).Text(group.number, column);
+  }
+  decltype(auto) operator[](GroupPlace group) const {
+    return partitions[group.partition].parts[group.number];
+  }
+  decltype(auto) operator[](GroupPlace group) { return partitions[group.partition].parts[group.number]; }
+
+  std::vector<ByGroup<Parts>> partitions;
+};
+
+}  // namespace zolt

@@ -1,0 +1,40 @@
+// Groups on their way to another process: plain values one after the other.
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+#include <span>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+namespace zolt {
+
+inline void Append(std::vector<std::byte>& bytes, std::string_view text) {
+  const auto added = std::as_bytes(std::span(text));
+  bytes.insert(bytes.end(), added.begin(), added.end());
+}
+template <typename Value>
+requires std::is_trivially_copyable_v<Value>
+void Append(std::vector<std::byte>& bytes, const Value& value) {
+  const auto added = std::as_bytes(std::span(&value, 1));
+  bytes.insert(bytes.end(), added.begin(), added.end());
+}
+
+// Take values off the front, unless there are fewer bytes.
+inline std::span<const std::byte> TakeBytes(std::span<const std::byte>& bytes, std::size_t count) {
+  if (bytes.size() < count) return {};
+  const auto taken = bytes.first(count);
+  bytes = bytes.subspan(count);
+  return taken;
+}
+template <typename Value>
+requires std::is_trivially_copyable_v<Value>
+bool TakeValue(std::span<const std::byte>& bytes, Value& value) {
+  const auto taken = TakeBytes(bytes, sizeof value);
+  if (taken.size() != sizeof value) return false;
+  std::memcpy(&value, taken.data(), sizeof value);
+  return true;
+}
+
+}  // namespace zolt

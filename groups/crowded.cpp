@@ -1,0 +1,97 @@
+#include "groups/crowded.h"
+
+#include "numeric/statistics/summary_stats.h"
+#include "scan/column_wise.h"
+#include "scan/merge_objects.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+bool MayBeDivided(const GroupBy& groupBy, std::size_t column) {
+  const KeyColumn& key = groupBy.keys[column];
+  return groupBy.mergeLimit > 0 && !key.place.isText && !key.bins;
+}
+
+// The levels of one column that somebody has.
+struct LevelSet {
+  Numbering levels;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::uint32_t i = 0; i < levels.Size(); ++i) Append(bytes, levels[i]);
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    for (; !bytes.empty(); bytes = bytes.subspan(levels.Length())) {
+      if (bytes.size() < levels.Length()) return ZOLT_E_INVALID_OPTION;
+      (void)levels.FindOrAdd(reinterpret_cast<const char*>(bytes.data()));
+    }
+    return {};
+  }
+};
+
+Status CountLevels(RequestContext& ccx, std::size_t column, std::span<const GroupKeys* const> partitions,
+                   std::int64_t limit, std::int64_t& count) {
+  std::int64_t atMost = 0;
+  for (const GroupKeys* const keys : partitions)
+    atMost += static_cast<std::int64_t>(keys->Column(column).Size());
+  count = ccx.Grid().Sum(atMost);
+  if (count < limit) return {};
+  LevelSet all{Numbering(partitions[0]->Column(column).IdentityLength())};
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const GroupKeys* const keys : partitions) {
+      const Levels& levels = keys->Column(column);
+      for (std::uint32_t i = 0; i < levels.Size(); ++i) (void)all.levels.FindOrAdd(levels.Identity(i).data());
+    }
+    return Status();
+  }));
+  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), all));
+  count = ccx.Grid().Maximum(static_cast<std::int64_t>(all.levels.Size()));
+  return {};
+}
+
+}  // namespace
+
+bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& crowded) {
+  bool isFinal = true;
+  for (std::size_t i = 0; i < crowded.size(); ++i) {
+    if (!MayBeDivided(groupBy, i)) continue;
+    isFinal = false;
+    if (std::cmp_greater_equal(keys.Column(i).Size(), groupBy.mergeLimit)) crowded[i] = true;
+  }
+  return isFinal;
+}
+
+Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
+                   std::vector<bool>& seen) {
+  if (groupBy.mergeLimit == 0) return {};
+  bool isAny = false;
+  for (std::size_t i = 0; i < seen.size(); ++i) isAny |= seen[i] = ccx.Grid().Maximum(seen[i]) != 0;
+  if (isAny) return {};
+  for (std::size_t i = 0; i < seen.size(); ++i) {
+    if (!MayBeDivided(groupBy, i)) continue;
+    std::int64_t count;
+    RETURN_IF_FAILED(CountLevels(ccx, i, partitions, groupBy.mergeLimit, count));
+    seen[i] = count >= groupBy.mergeLimit;
+  }
+  return {};
+}
+
+Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, GroupBy& groupBy) {
+  std::vector<WhereColumn> divided;
+  for (std::size_t i = 0; i < crowded.size(); ++i) {
+    if (crowded[i]) divided.push_back(groupBy.keys[i].place);
+  }
+  ColumnWise<SummaryStats> ranges{divided, std::vector<SummaryStats>(divided.size())};
+  RETURN_IF_FAILED(ScanColumns(ccx, ranges));
+  auto range = ranges.results.begin();
+  for (std::size_t i = 0; i < crowded.size(); ++i) {
+    if (!crowded[i]) continue;
+    groupBy.keys[i].bins = SetBinning(range->min, range->max, groupBy.binCount);
+    if (!groupBy.keys[i].bins) return ZOLT_E_INVALID_OPTION;
+    groupBy.keys[i].format = nullptr;
+    ++range;
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,23 @@
+// Numeric columns with more levels than a request takes, whose groups are those of bins instead.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "groups/group_by.h"
+
+namespace zolt {
+
+// Marks the columns that have as many levels there. Tells whether the groups are final: no column can still
+// be divided.
+bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& crowded);
+
+// Which columns have reached the limit of levels in any process, or in all of them together. `seen` are those
+// that this process has noticed on its way, which may have left out rows since. Collective.
+Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
+                   std::vector<bool>& seen);
+
+// Chooses bins over the range of the rows that the request sees. Collective.
+Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, GroupBy& groupBy);
+
+}  // namespace zolt

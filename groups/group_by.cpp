@@ -1,0 +1,74 @@
+#include "groups/group_by.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "runtime/text/strings.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns) {
+  const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
+  if (isByPartition) columns = PartitionColumns(*ccx.work.table);
+  for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+  for (TextView names = ccx.body.groupNames; !names.empty();) {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, TakeName(names), column));
+    columns.push_back(column);
+  }
+  return {};
+}
+
+void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
+  if (header.flags2 & flag2::groupLimit && header.actionCount > 0) groupBy.limit = header.actionCount;
+  groupBy.mergeLimit = std::max(header.subAction, 0);
+  if (groupBy.mergeLimit == 0) return;
+  const int usual = std::bit_width(static_cast<std::uint64_t>(groupBy.mergeLimit));
+  groupBy.binCount =
+      std::min<std::int64_t>(header.mergeBins > 0 ? header.mergeBins : usual, groupBy.mergeLimit);
+}
+
+}  // namespace
+
+Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
+  const auto& [column, record] = added;
+  const bool isNumeric = column->type == qjVar::kNumeric;
+  KeyColumn key{.place = PlaceOf(*column),
+                .width = static_cast<std::size_t>(std::max(record.width, 1)),
+                .keepsMissing = (ccx.header.flags & flag::keepMissing) != 0};
+  const bool isPlain = record.name.empty() || (!isNumeric && record.name == U"$");
+  if (!isPlain) {
+    Formatter formats(*ccx.work.table->encoding);
+    for (const TextView catalog : FormatCatalogs(ccx)) formats.AddFormatCatalog(catalog);
+    key.format = formats.GetFormat(record.name, record.d);
+    RETURN_IF_FAILED(
+        CheckFormatCompat(ccx.journal.get(), key.format.get(), record.name, isNumeric, column->name));
+  }
+  columns.push_back(added);
+  keys.push_back(std::move(key));
+  const bool byValue =
+      ccx.header.flags & flag::levelsByValue || (isNumeric && (record.raw || record.name.empty()));
+  orders.push_back({byValue, (ccx.header.flags & flag::levelsDescending) != 0, collator.get()});
+  return {};
+}
+
+Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+  std::vector<const qjVar*> columns;
+  RETURN_IF_FAILED(FindColumns(ccx, columns));
+  ReadLimits(ccx.header, groupBy);
+  if (ccx.header.flags2 & flag2::textsByLocale) {
+    const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
+    groupBy.collator = CreateCollator(locale, ccx.work.table->encoding->Id(), Collation::UCA);
+  }
+  // The names may stand behind those of partitions, which have no entry in the list of formats.
+  const std::size_t named = static_cast<std::size_t>(std::ranges::count(ccx.body.groupNames, U'\0'));
+  const Text formats = Text(columns.size() - std::min(named, columns.size()), U'\0') + ccx.body.secondList;
+  for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
+    RETURN_IF_FAILED(groupBy.Add(ccx, column));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,34 @@
+// By what a request groups its rows, in which order it wants the groups, and how many it takes.
+#pragma once
+
+#include <limits>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "groups/order.h"
+#include "request/columns.h"
+
+namespace zolt {
+
+struct GroupBy {
+  std::vector<FormattedColumn> columns;
+  std::vector<KeyColumn> keys;  // one a column, like the orders
+  std::vector<LevelOrder> orders;
+  std::unique_ptr<const Collator> collator;  // of the orders; null without the rules of a locale
+  std::int64_t limit = std::numeric_limits<std::int64_t>::max();  // of groups
+  // A numeric column that has as many levels is divided into bins. 0: none is.
+  std::int64_t mergeLimit = 0;
+  std::int64_t binCount = 1;
+
+  bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
+
+  // Adds a column by which rows are grouped further, such as a side of a table.
+  Status Add(RequestContext& ccx, const FormattedColumn& column);
+};
+
+// What the client asks for in the header and the body of its request: columns in their formats, or those by
+// which the table is partitioned. Checks the right to each. Without any all rows are one group.
+Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy);
+
+}  // namespace zolt

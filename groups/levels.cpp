@@ -1,0 +1,128 @@
+#include "groups/levels.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kMostForKnown = std::size_t{64} << 20;  // bytes
+
+double NumberAt(const char* value) {
+  double number;
+  std::memcpy(&number, value, sizeof number);
+  return number;
+}
+
+// "(0, 2.5]", all as wide as the longest of them.
+std::vector<std::string> LabelsOf(const EqualBins& bins) {
+  constexpr int kWidth = 12;
+  std::vector<std::string> edges, labels;
+  std::size_t width = 0;
+  for (std::int64_t i = 0; i <= bins.count; ++i) {
+    width = std::max(width, edges.emplace_back(NumberToText(bins.Edge(i), kWidth)).size());
+  }
+  for (std::string& edge : edges) edge.insert(0, width - edge.size(), ' ');
+  for (std::size_t i = 0; i + 1 < edges.size(); ++i) {
+    labels.push_back("(" + edges[i] + ", " + edges[i + 1] + "]");
+  }
+  labels.push_back(std::string(2 * width + 3, ' ') + ".");
+  return labels;
+}
+
+}  // namespace
+
+Levels::Levels(const KeyColumn& itsColumn)
+    : column(itsColumn),
+      rawLength(itsColumn.RawLength()),
+      labels(itsColumn.bins ? LabelsOf(*itsColumn.bins) : std::vector<std::string>()),
+      text(itsColumn.bins ? labels.front().size() : itsColumn.width, ' '),
+      identities(itsColumn.bins ? sizeof(double) : itsColumn.width),
+      known(itsColumn.RawLength()) {}
+
+double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).data()); }
+
+void Levels::Find(const SelectedRows& rows, std::uint32_t* levels) {
+  if (column.bins) return FindBins(rows, levels);
+  std::uint64_t words[SelectedRows::kMost];
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    words[i] = known.Word(ValueOf(rows, i));
+    known.Fetch(words[i]);
+  }
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const char* const value = ValueOf(rows, i);
+    const std::uint32_t number = known.Find(words[i], value);
+    levels[i] = number != Numbering::kNone ? levelOf[number] : Learn(words[i], value);
+  }
+}
+
+bool Levels::IsMissingValue(const char* value) const {
+  return column.place.isText ? TrimRight(std::string_view(value, rawLength)).empty()
+                             : IsMissing(NumberAt(value));
+}
+
+std::uint32_t Levels::Learn(std::uint64_t word, const char* value) {
+  std::uint32_t level = Numbering::kNone;
+  if (column.keepsMissing || !IsMissingValue(value)) {
+    Write(value);
+    level = Add(text.data(), value);
+  }
+  if (known.Bytes() > kMostForKnown) {
+    known = Numbering(rawLength);
+    levelOf.clear();
+  }
+  levelOf.push_back(level);
+  (void)known.Add(word, value);
+  return level;
+}
+
+void Levels::Write(const char* value) {
+  const std::string_view bytes(value, rawLength);
+  if (column.format) {
+    column.place.isText ? column.format->Write(bytes, text) : column.format->Write(NumberAt(value), text);
+  } else if (column.place.isText) {
+    std::ranges::fill(std::ranges::copy(bytes.substr(0, text.size()), text.begin()).out, text.end(), ' ');
+  } else {
+    NumberToText(NumberAt(value), text);
+  }
+}
+
+std::uint32_t Levels::Add(const char* identity, const char* raw) {
+  const std::size_t before = identities.Size();
+  const std::uint32_t level = identities.FindOrAdd(identity);
+  if (column.ShowsRaw()) return level;
+  if (identities.Size() > before) {
+    raws.insert(raws.end(), raw, raw + rawLength);
+    return level;
+  }
+  char* const smallest = &raws[level * rawLength];
+  const bool isSmaller = column.place.isText ? std::memcmp(raw, smallest, rawLength) < 0
+                                             : CompareNumbers(NumberAt(raw), NumberAt(smallest)) < 0;
+  if (isSmaller) std::memcpy(smallest, raw, rawLength);
+  return level;
+}
+
+void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {
+  double values[SelectedRows::kMost];
+  rows.Gather(column.place, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const bool isMissing = IsMissing(values[i]);
+    if (isMissing && !column.keepsMissing) {
+      levels[i] = Numbering::kNone;
+      continue;
+    }
+    const double bin = isMissing ? kMissing : static_cast<double>(column.bins->Find(values[i]));
+    const char* const bytes = reinterpret_cast<const char*>(&bin);
+    levels[i] = Add(bytes, bytes);
+  }
+}
+
+std::string_view Levels::LabelOf(std::uint32_t level) const {
+  const double bin = Number(level);
+  const std::size_t last = labels.size() - 1;
+  return labels[bin >= 0 && bin < static_cast<double>(last) ? static_cast<std::size_t>(bin) : last];
+}
+
+}  // namespace zolt

@@ -1,0 +1,85 @@
+// What tells groups apart in one column: its levels. Values with the same formatted text are one level.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "groups/numbering.h"
+#include "host/api/formats.h"
+#include "numeric/statistics/equal_bins.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+
+// A column by which rows are grouped.
+struct KeyColumn {
+  WhereColumn place;
+  std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
+  std::size_t width = 12;                  // of a formatted value, in bytes
+  bool keepsMissing = false;               // otherwise rows without a value belong to no group
+  std::optional<EqualBins> bins{};         // numbers fall into intervals
+
+  std::size_t RawLength() const {
+    return place.isText ? static_cast<std::size_t>(place.length) : sizeof(double);
+  }
+  // Whether the formatted text begins with the value as rows keep it.
+  bool ShowsRaw() const { return place.isText && !format && width >= RawLength(); }
+};
+
+// Numbers the levels in the order in which they first come. A value is formatted when it is first seen.
+class Levels {
+ public:
+  explicit Levels(const KeyColumn& column);
+
+  // The levels of some rows: kNone for a value that is missing.
+  void Find(const SelectedRows& rows, std::uint32_t* levels);
+  // The same level here.
+  std::uint32_t Take(const Levels& other, std::uint32_t level) {
+    return Add(other.Identity(level).data(), other.Raw(level).data());
+  }
+  std::uint32_t Add(const char* identity, const char* raw);
+
+  std::size_t Size() const { return identities.Size(); }
+  std::size_t Width() const { return text.size(); }  // of the texts
+  std::string_view Text(std::uint32_t level) const {
+    return column.bins ? LabelOf(level) : identities[level];
+  }
+  // The smallest value that has the text, as rows keep it. Of a bin its number, as a double.
+  std::string_view Raw(std::uint32_t level) const {
+    if (column.ShowsRaw()) return identities[level].substr(0, rawLength);
+    return {&raws[level * rawLength], rawLength};
+  }
+  double Number(std::uint32_t level) const;
+  // Whether levels are ordered by their numbers, when their values count or when their texts do.
+  bool IsByNumber(bool byValue) const { return column.bins || (byValue && !column.place.isText); }
+
+  // What a level is known by: its text, or the number of its bin, which others may share the label of.
+  std::string_view Identity(std::uint32_t level) const { return identities[level]; }
+  std::size_t IdentityLength() const { return identities.Length(); }
+  std::size_t RawLength() const { return rawLength; }
+
+ private:
+  const char* ValueOf(const SelectedRows& rows, std::size_t i) const {
+    return (column.place.isComputed ? rows.Computed(i) : rows.Row(i)) + column.place.offset;
+  }
+  std::uint32_t Learn(std::uint64_t word, const char* value);
+  bool IsMissingValue(const char* value) const;
+  void Write(const char* value);
+  void FindBins(const SelectedRows& rows, std::uint32_t* levels);
+  std::string_view LabelOf(std::uint32_t level) const;
+
+  KeyColumn column;
+  std::size_t rawLength;
+  std::vector<std::string> labels;  // of bins, then that of missing values
+  std::string text;                 // of the last new value
+  Numbering identities;
+  std::vector<char> raws;  // one a level, unless the texts show them
+
+  // Values met lately and their levels. Forgotten when they take too much memory.
+  Numbering known;
+  std::vector<std::uint32_t> levelOf;
+};
+
+}  // namespace zolt

@@ -1,0 +1,51 @@
+#include "groups/numbering.h"
+
+#include <random>
+#include <stdexcept>
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kFirstSlots = 64;  // a power of two, as always
+
+}  // namespace
+
+// Who could foresee the places would choose values that all meet in one.
+const std::uint64_t Numbering::factor = [] {
+  std::random_device random;
+  return std::uint64_t{random()} << 32 | random() | 1;
+}();
+
+Numbering::Numbering(std::size_t bytesPerValue)
+    : length(bytesPerValue), mask(kFirstSlots - 1), slots(kFirstSlots) {}
+
+std::uint64_t Numbering::HashOf(const char* value) const {
+  std::uint64_t hash = factor;
+  for (std::size_t at = 0; at + 8 < length; at += 8) hash = Mix(hash ^ Load<std::uint64_t>(value + at)) + at;
+  return Mix(hash ^ Load<std::uint64_t>(value + length - 8));
+}
+
+std::uint32_t Numbering::Add(std::uint64_t word, const char* value) {
+  if (size == kNone) throw std::length_error("numbering");
+  if (size * 4 >= slots.size() * 3) Grow();
+  values.insert(values.end(), value, value + length);
+  std::size_t place = PlaceOf(word);
+  while (slots[place].number != kNone) place = (place + 1) & mask;
+  slots[place] = {word, static_cast<std::uint32_t>(size)};
+  return static_cast<std::uint32_t>(size++);
+}
+
+void Numbering::Grow() {
+  std::vector<Slot> more(slots.size() * 2);
+  const std::size_t newMask = more.size() - 1;
+  for (const Slot& slot : slots) {
+    if (slot.number == kNone) continue;
+    std::size_t place = Mix(slot.word) & newMask;
+    while (more[place].number != kNone) place = (place + 1) & newMask;
+    more[place] = slot;
+  }
+  slots = std::move(more);
+  mask = newMask;
+}
+
+}  // namespace zolt

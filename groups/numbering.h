@@ -1,0 +1,89 @@
+// Numbers values of one length in the order in which they first come.
+//
+// Nothing is allocated to find a value that is known. Whoever looks for many hashes them all first and asks
+// for their places, so that the memory is on its way when it is needed:
+//
+//   for (i...) words[i] = known.Word(values[i]), known.Fetch(words[i]);
+//   for (i...) numbers[i] = known.Find(words[i], values[i]);
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+namespace zolt {
+
+class Numbering {
+ public:
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
+  explicit Numbering(std::size_t bytesPerValue);
+
+  std::size_t Size() const { return size; }
+  std::size_t Length() const { return length; }  // of a value
+  std::size_t Bytes() const { return values.capacity() + slots.capacity() * sizeof(Slot); }
+  std::string_view operator[](std::uint32_t number) const { return {&values[number * length], length}; }
+
+  // The value itself when it is short, else its hash.
+  std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : HashOf(value); }
+  void Fetch(std::uint64_t word) const { __builtin_prefetch(&slots[PlaceOf(word)]); }
+  std::uint32_t Find(std::uint64_t word, const char* value) const {
+    for (std::size_t place = PlaceOf(word);; place = (place + 1) & mask) {
+      const Slot& slot = slots[place];
+      if (slot.number == kNone) return kNone;
+      if (slot.word == word && (length <= 8 || IsAt(slot.number, value))) return slot.number;
+    }
+  }
+  // Of a value that isn't known yet.
+  std::uint32_t Add(std::uint64_t word, const char* value);
+
+  std::uint32_t FindOrAdd(const char* value) {
+    const std::uint64_t word = Word(value);
+    const std::uint32_t known = Find(word, value);
+    return known != kNone ? known : Add(word, value);
+  }
+
+ private:
+  struct Slot {
+    std::uint64_t word;
+    std::uint32_t number = kNone;
+  };
+
+  template <typename Piece>
+  static std::uint64_t Load(const char* from) {
+    Piece piece;
+    std::memcpy(&piece, from, sizeof piece);
+    return piece;
+  }
+  // Its beginning and its end, which overlap.
+  std::uint64_t ShortWord(const char* value) const {
+    if (length == 8) return Load<std::uint64_t>(value);
+    if (length >= 4) return Load<std::uint32_t>(value) | Load<std::uint32_t>(value + length - 4) << 32;
+    if (length >= 2) return Load<std::uint16_t>(value) | Load<std::uint16_t>(value + length - 2) << 16;
+    return length ? Load<std::uint8_t>(value) : 0;
+  }
+  static std::uint64_t Mix(std::uint64_t word);
+  std::uint64_t HashOf(const char* value) const;
+  bool IsAt(std::uint32_t number, const char* value) const {
+    return std::memcmp(&values[number * length], value, length) == 0;
+  }
+  std::size_t PlaceOf(std::uint64_t word) const { return Mix(word) & mask; }
+  void Grow();
+
+  const static std::uint64_t factor;
+
+  std::size_t length;
+  std::size_t size = 0;
+  std::size_t mask;
+  std::vector<Slot> slots;
+  std::vector<char> values;
+};
+
+inline std::uint64_t Numbering::Mix(std::uint64_t word) {
+  const auto product = static_cast<unsigned __int128>(word) * factor;
+  return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
+}
+
+}  // namespace zolt

@@ -1,0 +1,154 @@
+#include "groups/order.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+// A level of one column and the beginning of what it is ordered by, which decides most comparisons.
+struct Entry {
+  std::uint64_t beginning;
+  std::uint32_t partition;
+  std::uint32_t level;
+};
+
+// In the order of CompareNumbers.
+std::uint64_t Beginning(double number) {
+  if (IsMissing(number)) return static_cast<std::uint64_t>(MissingRank(number));
+  constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
+  const auto bits = std::bit_cast<std::uint64_t>(number + 0.0);  // one zero
+  return bits & kSign ? ~bits : bits | kSign;
+}
+
+// In the order of CompareBytes.
+std::uint64_t Beginning(std::string_view text) {
+  char bytes[9] = "        ";
+  std::copy_n(text.begin(), std::min(text.size(), std::size_t{8}), bytes);
+  std::uint64_t word;
+  std::memcpy(&word, bytes, sizeof word);
+  return __builtin_bswap64(word);
+}
+
+class ColumnOrder {
+ public:
+  ColumnOrder(std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
+              const LevelOrder& itsOrder)
+      : partitions(itsPartitions), column(itsColumn), order(itsOrder) {}
+
+  std::vector<Entry> Sort() const {
+    std::vector<Entry> entries;
+    for (std::uint32_t partition = 0; partition < partitions.size(); ++partition) {
+      const Levels& levels = partitions[partition]->Column(column);
+      for (std::uint32_t level = 0; level < levels.Size(); ++level) {
+        entries.push_back({BeginningOf(levels, level), partition, level});
+      }
+    }
+    std::ranges::sort(entries, [this](const Entry& a, const Entry& b) {
+      const int difference = Compare(a, b);
+      if (difference != 0) return (difference < 0) != order.isDescending;
+      return a.partition < b.partition;
+    });
+    return entries;
+  }
+
+  int Compare(const Entry& a, const Entry& b) const {
+    if (a.beginning != b.beginning) return a.beginning < b.beginning ? -1 : 1;
+    const Levels &left = LevelsOf(a), &right = LevelsOf(b);
+    if (left.IsByNumber(order.byValue)) return 0;
+    const std::string_view x = TextOf(left, a.level), y = TextOf(right, b.level);
+    return order.collator ? order.collator->Compare(x, y) : CompareBytes(x, y);
+  }
+
+ private:
+  const Levels& LevelsOf(const Entry& entry) const { return partitions[entry.partition]->Column(column); }
+  std::string_view TextOf(const Levels& levels, std::uint32_t level) const {
+    return order.byValue ? levels.Raw(level) : levels.Text(level);
+  }
+  std::uint64_t BeginningOf(const Levels& levels, std::uint32_t level) const {
+    if (levels.IsByNumber(order.byValue)) return Beginning(levels.Number(level));
+    return order.collator ? 0 : Beginning(TextOf(levels, level));
+  }
+
+  const std::span<const GroupKeys* const> partitions;
+  const std::size_t column;
+  const LevelOrder& order;
+};
+
+// The places of levels among all of their column, by partition and level. One place for all that are the
+// same.
+using Ranks = std::vector<std::vector<std::uint32_t>>;
+
+Ranks RankLevels(std::span<const GroupKeys* const> partitions, std::size_t column, const LevelOrder& order) {
+  Ranks ranks;
+  for (const GroupKeys* const keys : partitions) ranks.emplace_back(keys->Column(column).Size());
+  const ColumnOrder levels(partitions, column, order);
+  std::uint32_t rank = 0;
+  const Entry* last = nullptr;
+  const std::vector<Entry> sorted = levels.Sort();
+  for (const Entry& entry : sorted) {
+    if (last && levels.Compare(*last, entry) != 0) ++rank;
+    ranks[entry.partition][entry.level] = rank;
+    last = &entry;
+  }
+  return ranks;
+}
+
+}  // namespace
+
+std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
+                                    std::span<const LevelOrder> columns) {
+  std::vector<GroupPlace> places;
+  if (columns.size() == 1) {
+    for (const Entry& entry : ColumnOrder(partitions, 0, columns[0]).Sort()) {
+      places.push_back({entry.partition, entry.level});
+    }
+    return places;
+  }
+  for (std::uint32_t partition = 0; partition < partitions.size(); ++partition) {
+    for (std::uint32_t group = 0; group < partitions[partition]->Size(); ++group) {
+      places.push_back({partition, group});
+    }
+  }
+  std::vector<GroupRanking> rankings;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    rankings.push_back({RankGroups(partitions, places, i, columns[i])});
+  }
+  SortGroups(places, rankings, places.size());
+  return places;
+}
+
+std::vector<double> RankGroups(std::span<const GroupKeys* const> partitions,
+                               std::span<const GroupPlace> groups, std::size_t column,
+                               const LevelOrder& order) {
+  const Ranks ranks = RankLevels(partitions, column, order);
+  std::vector<double> places;
+  for (const auto& [partition, number] : groups) {
+    places.push_back(ranks[partition][partitions[partition]->Level(number, column)]);
+  }
+  return places;
+}
+
+void SortGroups(std::vector<GroupPlace>& groups, std::span<const GroupRanking> rankings, std::size_t most) {
+  std::vector<std::uint32_t> order(groups.size());
+  std::iota(order.begin(), order.end(), 0u);
+  const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
+    for (const GroupRanking& ranking : rankings) {
+      const int difference = CompareNumbers(ranking.values[a], ranking.values[b]);
+      if (difference != 0) return (difference < 0) != ranking.isDescending;
+    }
+    return a < b;
+  };
+  most = std::min(most, groups.size());
+  const auto middle = order.begin() + static_cast<std::ptrdiff_t>(most);
+  if (most < groups.size()) std::nth_element(order.begin(), middle, order.end(), isBefore);
+  std::sort(order.begin(), middle, isBefore);
+  std::vector<GroupPlace> sorted;
+  for (std::size_t i = 0; i < most; ++i) sorted.push_back(groups[order[i]]);
+  groups = std::move(sorted);
+}
+
+}  // namespace zolt

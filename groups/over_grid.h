@@ -1,0 +1,99 @@
+// Groups of several processes become those of all: each partition goes to one process, which merges it.
+#pragma once
+
+#include <utility>
+
+#include "groups/by_group.h"
+#include "request/request.h"
+#include "workers/pool.h"
+
+namespace zolt {
+
+// Partitions are dealt to the workers of a grid in turn, so their number is a multiple of that of the
+// workers.
+std::size_t PartitionCount(Communicator& grid);
+
+// Partitions on their way between processes, as bytes.
+struct PartitionMail {
+  struct Letter {
+    std::uint64_t partition;
+    std::vector<std::byte> bytes;
+  };
+  std::vector<std::vector<Letter>> out;          // for each process
+  std::vector<std::vector<std::byte>> messages;  // that have come
+  std::vector<std::vector<std::span<const std::byte>>>
+      in;  // by partition, those of one in the order of the senders
+
+  // Collective. What was to be sent is gone then.
+  Status Exchange(Communicator& grid, std::size_t partitions);
+};
+
+// Where the groups of all processes are in the end.
+enum class GroupsAt {
+  General,     // all where the client is talked to, none elsewhere
+  TheirOwner,  // each in the process that its key chooses among those that hold rows
+};
+
+// Moves partition i to process `owner(i)`; `fresh` takes the place of those that go. Whoever fails takes part
+// until the end, and all get the same status.
+template <typename Parts, typename Owner>
+Status MovePartitions(Communicator& grid, WorkerPool& pool, Groups<Parts>& groups,
+                      const ByGroup<Parts>& fresh, Owner owner) {
+  constexpr std::size_t kMostAtOnce = std::size_t{128} << 20;  // bytes, about
+  constexpr std::size_t kWorthAWorker = std::size_t{256} << 10;
+  const std::size_t count = groups.partitions.size(),
+                    bytes = groups.Size() * (fresh.parts.BytesPerGroup() + 64);
+  const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
+  const std::size_t step = std::max(count / (most / kMostAtOnce + 1), std::size_t{1});
+  Status status;
+  for (std::size_t begin = 0; begin < count; begin += step) {
+    const std::size_t size = std::min(step, count - begin);
+    PartitionMail mail;
+    KeepFirst(
+        status, Attempt([&] {
+          std::vector<std::vector<std::byte>> saved(size);
+          mail.out.resize(static_cast<std::size_t>(grid.Size()));
+          RETURN_IF_FAILED(RunJobs(pool, size, bytes / kWorthAWorker, [&](std::size_t i) {
+            ByGroup<Parts>& partition = groups.partitions[begin + i];
+            if (owner(begin + i) == grid.Rank() || partition.keys.Size() == 0) return Status();
+            partition.Save(saved[i]);
+            partition = fresh;
+            return Status();
+          }));
+          for (std::size_t i = 0; i < size; ++i) {
+            if (saved[i].empty()) continue;
+            mail.out[static_cast<std::size_t>(owner(begin + i))].push_back({begin + i, std::move(saved[i])});
+          }
+          return Status();
+        }));
+    RETURN_IF_FAILED(ReconcileStatus(grid, status));
+    RETURN_IF_FAILED(mail.Exchange(grid, count));
+    status = Attempt([&] {
+      return RunJobs(pool, size, most / kWorthAWorker, [&](std::size_t i) -> Status {
+        for (const auto letter : mail.in[begin + i]) {
+          RETURN_IF_FAILED(groups.partitions[begin + i].Merge(letter));
+        }
+        return {};
+      });
+    });
+  }
+  return ReconcileStatus(grid, status);
+}
+
+// Many groups are merged by all workers before one process gets them.
+template <typename Parts>
+Status MergeOverGrid(RequestContext& ccx, std::span<const KeyColumn> keys, const Parts& fresh,
+                     Groups<Parts>& groups, GroupsAt place) {
+  constexpr std::int64_t kMany = 10'000;
+  Communicator& grid = ccx.Grid();
+  const int workers = grid.Size() - 1;
+  const ByGroup<Parts> none{GroupKeys(keys), fresh.Fresh()};
+  if (place == GroupsAt::TheirOwner || grid.Maximum(static_cast<std::int64_t>(groups.Size())) >= kMany) {
+    const auto owner = [=](std::size_t partition) { return static_cast<int>(partition) % workers; };
+    RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), groups, none, owner));
+  }
+  if (place == GroupsAt::TheirOwner) return {};
+  return MovePartitions(grid, ccx.Workers(), groups, none, [=](std::size_t) { return workers; });
+}
+
+}  // namespace zolt

@@ -1,0 +1,126 @@
+// What is kept for each group.
+//
+// Usually that is one small object a group, a Part:
+//
+//   struct Largest {
+//     WhereColumn column;
+//     double value = kMissing;
+//     void AddRow(const SelectedRows& rows, std::size_t i);
+//     void Merge(const Largest& other);
+//   };
+//
+// or a statistic of numbers for each of some columns, such as SummaryStats, in ColumnsPerGroup. Whoever can
+// do better with many rows at once writes a class with the functions of these two.
+#pragma once
+
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "groups/bytes.h"
+#include "groups/keys.h"
+
+namespace zolt {
+
+namespace parts {
+
+// Plain objects travel as they are; others have Save and Merge for bytes, as for MergeObjects.
+template <typename Part>
+void Save(const Part& part, std::vector<std::byte>& bytes) {
+  if constexpr (std::is_trivially_copyable_v<Part>) {
+    Append(bytes, part);
+  } else {
+    const std::size_t begin = bytes.size();
+    Append(bytes, std::uint64_t{0});
+    part.Save(bytes);
+    const std::uint64_t length = bytes.size() - begin - sizeof length;
+    std::memcpy(&bytes[begin], &length, sizeof length);
+  }
+}
+
+template <typename Part>
+Status Merge(std::span<const std::byte>& bytes, Part& part) {
+  if constexpr (std::is_trivially_copyable_v<Part>) {
+    Part other = part;
+    if (!TakeValue(bytes, other)) return ZOLT_E_INVALID_OPTION;
+    part.Merge(other);
+    return {};
+  } else {
+    std::uint64_t length;
+    if (!TakeValue(bytes, length) || length > bytes.size()) return ZOLT_E_INVALID_OPTION;
+    return part.Merge(TakeBytes(bytes, length));
+  }
+}
+
+}  // namespace parts
+
+template <typename Part>
+class PartPerGroup {
+ public:
+  PartPerGroup(Part asItBegins = {}) : fresh(std::move(asItBegins)) {}
+
+  std::size_t BytesPerGroup() const { return sizeof(Part); }
+  void Grow(std::size_t groups) { parts.resize(groups, fresh); }
+  PartPerGroup Fresh() const { return {fresh}; }
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (groups[i] != kNoGroup) parts[groups[i]].AddRow(rows, i);
+    }
+  }
+  void Merge(std::uint32_t mine, const PartPerGroup& other, std::uint32_t theirs) {
+    parts[mine].Merge(other.parts[theirs]);
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const { parts::Save(parts[group], bytes); }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    return parts::Merge(bytes, parts[group]);
+  }
+  const Part& operator[](std::uint32_t group) const { return parts[group]; }
+  Part& operator[](std::uint32_t group) { return parts[group]; }
+
+ private:
+  Part fresh;
+  std::vector<Part> parts;
+};
+
+template <typename Statistic>
+class ColumnsPerGroup {
+ public:
+  ColumnsPerGroup(std::span<const WhereColumn> itsColumns) : columns(itsColumns) {}  // the caller's
+
+  std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }
+  void Grow(std::size_t groups) { statistics.resize(groups * columns.size()); }
+  ColumnsPerGroup Fresh() const { return {columns}; }
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) {
+    double values[SelectedRows::kMost];
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      rows.Gather(columns[column], values);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] != kNoGroup) statistics[groups[i] * columns.size() + column].Add(values[i]);
+      }
+    }
+  }
+  void Merge(std::uint32_t mine, const ColumnsPerGroup& other, std::uint32_t theirs) {
+    for (std::size_t i = 0; i < columns.size(); ++i) (*this)[mine][i].Merge(other[theirs][i]);
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+    for (const Statistic& statistic : (*this)[group]) parts::Save(statistic, bytes);
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    for (Statistic& statistic : (*this)[group]) RETURN_IF_FAILED(parts::Merge(bytes, statistic));
+    return {};
+  }
+
+  // Of a group, one a column.
+  std::span<const Statistic> operator[](std::uint32_t group) const {
+    return {statistics.data() + group * columns.size(), columns.size()};
+  }
+  std::span<Statistic> operator[](std::uint32_t group) {
+    return {statistics.data() + group * columns.size(), columns.size()};
+  }
+
+ private:
+  std::span<const WhereColumn> columns;
+  std::vector<Statistic> statistics;
+};
+
+}  // namespace zolt

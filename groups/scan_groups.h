@@ -1,0 +1,64 @@
+// Statistics by group: whoever wants one writes an accumulator and nothing else.
+//
+//   struct Sales {  // of one group
+//     double sum = 0;
+//     void AddRow(const SelectedRows& rows, std::size_t i) { sum += NumberAt(rows.Row(i) + 8); }
+//     void Merge(const Sales& other) { sum += other.sum; }
+//   };
+//
+//   GroupBy groupBy;
+//   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));  // what the client asks for; Add columns of the action's
+//   own Groups<PartPerGroup<Sales>> sales; RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(),
+//   sales)); for (const GroupPlace group : OrderGroups(sales, groupBy.orders)) Write(sales.Text(group, 0),
+//   sales[group].sum);
+//
+// For statistics of many columns there is ColumnsPerGroup, and the way to something of one's own (parts.h).
+#pragma once
+
+#include "groups/crowded.h"
+#include "groups/group_by.h"
+#include "groups/over_grid.h"
+#include "groups/pass.h"
+
+namespace zolt {
+
+// Those of this process.
+template <typename Parts>
+Status FindGroups(RequestContext& ccx, const GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
+                  std::vector<bool>& crowded) {
+  RowSource rows;
+  RETURN_IF_FAILED(FindRows(ccx, rows));
+  GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys);
+  bool isTooMany = false;
+  const auto goesOn = [&](const GroupKeys& keys) {
+    isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());
+    return !isTooMany && std::ranges::count(crowded, true) == 0;
+  };
+  RETURN_IF_FAILED(pass.Run(found, fresh, goesOn));
+  return isTooMany ? ZOLT_W_GROUPBY_876 : Status();
+}
+
+// Groups the rows that a request sees. Fails with ZOLT_W_GROUPBY_876 when there are as many groups as the
+// limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
+// Collective.
+template <typename Parts>
+Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
+                  GroupsAt place = GroupsAt::General) {
+  const std::size_t partitions = PartitionCount(ccx.Grid());
+  for (;;) {
+    std::vector<bool> crowded(groupBy.keys.size());
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      found = Groups<Parts>(groupBy.keys, fresh, partitions);
+      return FindGroups(ccx, groupBy, fresh, found, crowded);
+    }));
+    RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), crowded));
+    if (std::ranges::count(crowded, true) == 0) break;
+    found = {};
+    RETURN_IF_FAILED(DivideIntoBins(ccx, crowded, groupBy));
+  }
+  if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, groupBy.keys, fresh, found, place));
+  const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
+  return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUPBY_876 : Status();
+}
+
+}  // namespace zolt

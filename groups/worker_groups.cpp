@@ -1,0 +1,41 @@
+#include "groups/worker_groups.h"
+
+#include <utility>
+
+namespace zolt {
+
+void WorkerGroups::Find(const SelectedRows& rows, std::uint32_t* groups) {
+  keys.Find(rows, groups);
+  if (inPiece.size() < keys.Size()) inPiece.resize(keys.Size(), kNoGroup);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    if (groups[i] == kNoGroup) continue;
+    const std::uint32_t number = inPiece[groups[i]];
+    groups[i] = number != kNoGroup ? number : AddToPiece(groups[i]);
+  }
+}
+
+std::uint32_t WorkerGroups::AddToPiece(std::uint32_t group) {
+  const auto number = static_cast<std::uint32_t>(piece.size());
+  piece.push_back(group);
+  return inPiece[group] = number;
+}
+
+PieceGroups WorkerGroups::EndPiece() {
+  for (auto group = static_cast<std::uint32_t>(partitionOf.size()); group < keys.Size(); ++group) {
+    partitionOf.push_back(static_cast<std::uint16_t>(keys.Hash(group) % partitionCount));
+  }
+  numbers.resize(keys.Size(), kNoGroup);
+
+  PieceGroups found{std::exchange(piece, {}), {}, std::vector<std::uint32_t>(partitionCount + 1)};
+  for (const std::uint32_t group : found.groups) ++found.ends[partitionOf[group] + 1u];
+  for (std::size_t i = 1; i <= partitionCount; ++i) found.ends[i] += found.ends[i - 1];
+  found.byPartition.resize(found.groups.size());
+  for (std::uint32_t number = 0; number < found.groups.size(); ++number) {
+    const std::uint32_t group = found.groups[number];
+    found.byPartition[found.ends[partitionOf[group]]++] = number;  // from its begin to its end
+    inPiece[group] = kNoGroup;
+  }
+  return found;
+}
+
+}  // namespace zolt

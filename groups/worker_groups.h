@@ -1,0 +1,52 @@
+// The groups that one worker meets while it reads piece after piece of the rows.
+#pragma once
+
+#include <vector>
+
+#include "groups/keys.h"
+
+namespace zolt {
+
+// Those of one piece, which have numbers of their own there: from 0 on, in the order in which they came.
+struct PieceGroups {
+  std::vector<std::uint32_t> groups;       // of the worker, by their numbers in the piece
+  std::vector<std::uint32_t> byPartition;  // the numbers, one partition after the other
+  std::vector<std::uint32_t> ends;         // of the partitions
+
+  std::span<const std::uint32_t> Of(std::size_t partition) const {
+    const std::uint32_t begin = partition == 0 ? 0 : ends[partition - 1];
+    return std::span(byPartition).subspan(begin, ends[partition] - begin);
+  }
+};
+
+class WorkerGroups {
+ public:
+  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions)
+      : keys(columns), partitionCount(partitions) {}
+
+  const GroupKeys& Keys() const { return keys; }
+
+  // The groups of some rows, by their numbers in the piece.
+  void Find(const SelectedRows& rows, std::uint32_t* groups);
+  std::size_t CountInPiece() const { return piece.size(); }
+  PieceGroups EndPiece();
+
+  // The same group among those of its partition. Each partition may be asked for by another thread.
+  std::uint32_t FindIn(GroupKeys& partition, std::uint32_t group) {
+    std::uint32_t& number = numbers[group];
+    if (number == kNoGroup) number = partition.Take(keys, group);
+    return number;
+  }
+
+ private:
+  std::uint32_t AddToPiece(std::uint32_t group);
+
+  GroupKeys keys;
+  const std::size_t partitionCount;
+  std::vector<std::uint32_t> inPiece;  // numbers in the piece, by group; kNoGroup for those that aren't in it
+  std::vector<std::uint32_t> piece;
+  std::vector<std::uint16_t> partitionOf;  // by group
+  std::vector<std::uint32_t> numbers;      // there
+};
+
+}  // namespace zolt

@@ -1,0 +1,216 @@
+// Groups against plain loops over the same rows.
+#include "groups/order.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <random>
+#include <thread>
+
+#include "groups/over_grid.h"
+#include "groups/pass.h"
+#include "numeric/statistics/summary_stats.h"
+#include "tables/columns/row_layout.h"
+#include "tests/thread_grid.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+struct RowCount {
+  std::int64_t rows = 0;
+  double last = 0;  // the number of the last row tells in which order rows and parts come
+  void AddRow(const SelectedRows& batch, std::size_t i) {
+    ++rows;
+    last = static_cast<double>(batch.Number(i));
+  }
+  void Merge(const RowCount& other) {
+    rows += other.rows;
+    last = other.last;
+  }
+};
+
+// Rows of a text of up to 11 bytes and two numbers.
+struct Rows {
+  struct Row {
+    std::string text;
+    double x, y;
+  };
+  explicit Rows(const std::vector<Row>& itsRows) : rows(itsRows) {
+    layout.AddChrVar(U"text", 11);
+    layout.AddNumVar(U"x");
+    layout.AddNumVar(U"y");
+    static const MemoryLimit noLimit{0, 0};
+    file = std::make_unique<TableFile>(layout.RowLength(), noLimit);
+    RowWriter writer(layout);
+    for (const Row& row : rows) writer.Add(row.text).Add(row.x).Add(row.y);
+    EXPECT_TRUE(file->AddBufToFile(writer.Take()).Ok());
+  }
+  static Rows Random(int count, int texts, int numbers) {
+    std::mt19937 random(7);
+    std::vector<Row> rows;
+    for (int i = 0; i < count; ++i) {
+      const double x = static_cast<double>(random()) / 1e5 - 9000;
+      rows.push_back({"t" + std::to_string(random() % static_cast<unsigned>(texts)),
+                      random() % 9 ? std::floor(x) : kMissing,
+                      static_cast<double>(random() % static_cast<unsigned>(numbers)) / 4});
+    }
+    return Rows(rows);
+  }
+
+  std::vector<Row> rows;
+  RowLayout layout;
+  std::unique_ptr<TableFile> file;
+};
+constexpr WhereColumn kText{.isText = true, .offset = 0, .length = 11}, kX{.offset = 16}, kY{.offset = 24};
+
+class GroupsTest : public testing::Test {
+ protected:
+  Groups<PartPerGroup<RowCount>> Find(const Rows& rows, const std::vector<KeyColumn>& keys,
+                                      std::size_t threads = 3, std::size_t partitions = 64) {
+    ThreadCache cache(*host);
+    WorkerPool pool(cache, threads);
+    const RowSource source{rows.file.get()};
+    const PartPerGroup<RowCount> fresh;
+    Groups<PartPerGroup<RowCount>> groups(keys, fresh, partitions);
+    GroupPass<PartPerGroup<RowCount>> pass(pool, source, keys);
+    EXPECT_TRUE(pass.Run(groups, fresh, [](const GroupKeys&) { return true; }).Ok());
+    return groups;
+  }
+
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+};
+
+std::vector<std::string> TextsOf(const Groups<PartPerGroup<RowCount>>& groups,
+                                 const std::vector<LevelOrder>& order) {
+  std::vector<std::string> texts;
+  for (const GroupPlace group : OrderGroups(groups, order)) {
+    std::string& text = texts.emplace_back();
+    for (std::size_t i = 0; i < order.size(); ++i) (text += TrimRight(groups.Text(group, i))) += '|';
+    text += std::to_string(groups[group].rows);
+  }
+  return texts;
+}
+
+TEST_F(GroupsTest, AreThoseOfAPlainLoop) {
+  const Rows rows = Rows::Random(100'000, 700, 40);
+  std::map<std::string, RowCount> expected;
+  for (std::size_t i = 0; i < rows.rows.size(); ++i) {
+    const auto& [text, x, y] = rows.rows[i];
+    if (IsMissing(x)) continue;
+    RowCount& group = expected[text + "|" + NumberToText(y, 12) + "|" + (x < 0 ? "-" : "")];
+    ++group.rows;
+    group.last = static_cast<double>(i);
+  }
+  struct Sign final : Format {
+    bool IsNumeric() const override { return true; }
+    void Write(double value, std::span<char> field) const override { field[0] = value < 0 ? '-' : ' '; }
+  };
+  const std::vector<KeyColumn> keys{{.place = kText, .width = 11},
+                                    {.place = kY},
+                                    {.place = kX, .format = std::make_shared<Sign>(), .width = 1}};
+  for (const std::size_t threads : {1, 2, 8}) {
+    const auto groups = Find(rows, keys, threads);
+    EXPECT_EQ(groups.Size(), expected.size());
+    for (const GroupPlace group : OrderGroups(groups, std::vector<LevelOrder>(3))) {
+      std::string key;
+      for (std::size_t i = 0; i < 3; ++i) {
+        const std::string text(TrimRight(groups.Text(group, i)));
+        key += (i ? "|" : "") + text.substr(std::min(text.find_first_not_of(' '), text.size()));
+      }
+      EXPECT_EQ(groups[group].rows, expected[key].rows) << key;
+      EXPECT_EQ(groups[group].last, expected[key].last) << key;
+    }
+  }
+}
+
+TEST_F(GroupsTest, KeepMissingKeysOrLeaveThemOut) {
+  const Rows rows({{"a", 1, 0},
+                   {"", 1, 0},
+                   {"a", kMissing, 0},
+                   {"a", skMissVal('B'), 0},
+                   {"a", 1, 0},
+                   {"b", -0.0, 0},
+                   {"b", 0, 0}});
+  const std::vector<LevelOrder> byText(2), byValue{{}, {.byValue = true}};
+  std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kX}};
+  EXPECT_THAT(TextsOf(Find(rows, keys), byText), ElementsAre("a|           1|2", "b|           0|2"));
+  for (KeyColumn& key : keys) key.keepsMissing = true;
+  EXPECT_THAT(TextsOf(Find(rows, keys), byValue),
+              ElementsAre("|           1|1", "a|           .|1", "a|          .B|1", "a|           1|2",
+                          "b|           0|2"));
+  EXPECT_EQ(Find(Rows({}), keys).Size(), 0u);
+  EXPECT_EQ(TextsOf(Find(rows, {}), {}), std::vector<std::string>{"7"});  // without keys all are one group
+}
+
+TEST_F(GroupsTest, FallIntoBins) {
+  std::vector<Rows::Row> all;
+  for (int i = 0; i <= 40; ++i) all.push_back({"a", i / 4.0, 0});
+  all.push_back({"a", kMissing, 0});
+  const auto bins = SetBinning(0, 10, 3);
+  ASSERT_TRUE(bins);
+  const std::vector<KeyColumn> keys{{.place = kX, .keepsMissing = true, .bins = bins}};
+  const auto groups = Find(Rows(all), keys);
+  std::map<std::int64_t, std::int64_t> expected{{-1, 1}};
+  for (int i = 0; i <= 40; ++i) ++expected[bins->Find(i / 4.0)];
+  std::vector<std::int64_t> counts, wanted;
+  for (const auto& [bin, count] : expected) wanted.push_back(count);
+  for (const GroupPlace group : OrderGroups(groups, std::vector<LevelOrder>(1)))
+    counts.push_back(groups[group].rows);
+  EXPECT_EQ(counts, wanted);
+}
+
+TEST_F(GroupsTest, HaveTheSmallestValueOfTheirText) {
+  struct Whole final : Format {
+    bool IsNumeric() const override { return true; }
+    void Write(double value, std::span<char> field) const override { NumberToText(std::floor(value), field); }
+  };
+  const Rows rows({{"", 1.75, 0}, {"", 10.5, 0}, {"", 1.5, 0}, {"", 2, 0}, {"", 10.25, 0}});
+  const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3}};
+  const auto groups = Find(rows, keys, 1);
+  std::vector<double> smallest;
+  for (const GroupPlace group :
+       OrderGroups(groups, std::vector<LevelOrder>{{.byValue = true, .isDescending = true}})) {
+    smallest.push_back(groups.Keys(group).Column(0).Number(group.number));
+  }
+  EXPECT_THAT(smallest, ElementsAre(10.25, 2, 1.5));
+}
+
+// Each process has some of the rows, one of the workers none.
+TEST_F(GroupsTest, AreMergedOverProcesses) {
+  const std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kY}};
+  const std::vector<LevelOrder> order(2);
+  const Rows all = Rows::Random(30'000, 900, 20);
+  const std::vector<std::string> expected = TextsOf(Find(all, keys), order);
+  for (const int size : {2, 3, 5, 9}) {
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(size);
+    std::vector<std::jthread> members;
+    for (int rank = 0; rank < size; ++rank) {
+      members.emplace_back([&, rank] {
+        ThreadCommunicator grid(group, rank);
+        std::vector<Rows::Row> mine;
+        const std::size_t sharers = static_cast<std::size_t>(std::max(size - 2, 1));
+        for (std::size_t i = 0; i < all.rows.size(); ++i) {
+          if (i % sharers == static_cast<std::size_t>(rank)) mine.push_back(all.rows[i]);
+        }
+        if (rank == size - 1) mine.clear();
+        ThreadCache cache(*host);
+        WorkerPool pool(cache, 2);
+        const std::size_t partitions = PartitionCount(grid);
+        auto groups = Find(Rows(mine), keys, 2, partitions);
+        const ByGroup<PartPerGroup<RowCount>> none{GroupKeys(keys), {}};
+        const auto owner = [&](std::size_t partition) { return static_cast<int>(partition) % (size - 1); };
+        EXPECT_TRUE(MovePartitions(grid, pool, groups, none, owner).Ok());
+        for (std::size_t i = 0; i < partitions; ++i) {
+          if (owner(i) != rank) EXPECT_EQ(groups.partitions[i].keys.Size(), 0u);
+        }
+        EXPECT_TRUE(MovePartitions(grid, pool, groups, none, [&](std::size_t) { return size - 1; }).Ok());
+        EXPECT_EQ(TextsOf(groups, order), rank == size - 1 ? expected : std::vector<std::string>());
+      });
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
