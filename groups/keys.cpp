@@ -11,9 +11,7 @@ namespace zolt {
 GroupKeys::GroupKeys(std::span<const KeyColumn> keyColumns)
     : columns(keyColumns.begin(), keyColumns.end()),
       combinations(keyColumns.size() * sizeof(std::uint32_t)),
-      levels(std::max(keyColumns.size(), std::size_t{1}) * SelectedRows::kMost) {
-  if (columns.empty()) (void)AddGroup();
-}
+      levels(std::max(keyColumns.size(), std::size_t{1}) * SelectedRows::kMost) {}
 
 std::size_t GroupKeys::Size() const { return columns.size() == 1 ? columns[0].Size() : combinations.Size(); }
 
@@ -27,7 +25,7 @@ std::uint32_t GroupKeys::Level(std::uint32_t group, std::size_t column) const {
 void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   const std::size_t width = columns.size(), count = rows.Size();
   if (width == 1) return columns[0].Find(rows, groups);
-  if (width == 0) return void(std::fill_n(groups, count, 0u));
+  if (width == 0) return void(std::fill_n(groups, count, AddGroup()));
   std::uint64_t words[SelectedRows::kMost];
   for (std::size_t column = 0; column < width; ++column) {
     columns[column].Find(rows, groups);

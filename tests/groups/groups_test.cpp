@@ -9,6 +9,7 @@
 
 #include "groups/over_grid.h"
 #include "groups/pass.h"
+#include "host/api/missing.h"
 #include "numeric/statistics/summary_stats.h"
 #include "tables/columns/row_layout.h"
 #include "tests/thread_grid.h"
@@ -203,7 +204,7 @@ TEST_F(GroupsTest, AreMergedOverProcesses) {
         const auto owner = [&](std::size_t partition) { return static_cast<int>(partition) % (size - 1); };
         EXPECT_TRUE(MovePartitions(grid, pool, groups, none, owner).Ok());
         for (std::size_t i = 0; i < partitions; ++i) {
-          if (owner(i) != rank) EXPECT_EQ(groups.partitions[i].keys.Size(), 0u);
+          EXPECT_TRUE(owner(i) == rank || groups.partitions[i].keys.Size() == 0);
         }
         EXPECT_TRUE(MovePartitions(grid, pool, groups, none, [&](std::size_t) { return size - 1; }).Ok());
         EXPECT_EQ(TextsOf(groups, order), rank == size - 1 ? expected : std::vector<std::string>());

@@ -1,0 +1,180 @@
+// Statistics by group, as clients get them from one process and from grids.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <map>
+#include <random>
+
+#include "client/statistics.h"
+#include "host/api/missing.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+class GroupSummaryTest : public ServiceTest {
+ protected:
+  struct Row {
+    std::string region;
+    double year, day, units;
+  };
+
+  // With a column for each member of a row.
+  void Upload(const std::string& name, const std::vector<Row>& rows) const {
+    RowLayout layout;
+    layout.AddChrVar(U"region", 6);
+    for (const TextView column : {U"year", U"day", U"units"}) layout.AddNumVar(column);
+    TableUpload upload(address, name, *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    RowWriter writer(layout);
+    for (const Row& row : rows) writer.Add(row.region).Add(row.year).Add(row.day).Add(row.units);
+    if (!rows.empty()) upload.Send(writer.Take());
+    upload.Finish();
+  }
+
+  static std::vector<Row> MakeRows(int count) {
+    std::mt19937 random(3);
+    const char* const regions[] = {"North", "East", "", "South", "west"};
+    std::vector<Row> rows;
+    for (int i = 0; i < count; ++i) {
+      const auto draw = [&](unsigned below) { return static_cast<double>(random() % below); };
+      rows.push_back({regions[random() % 5], random() % 10 ? 1998 + draw(5) : kMissing, draw(700),
+                      random() % 7 ? draw(100) / 8 : kMissing});
+    }
+    return rows;
+  }
+
+  static std::vector<std::string> Describe(const std::vector<GroupStatistics>& groups) {
+    std::vector<std::string> texts;
+    for (const auto& [keys, columns] : groups) {
+      std::string& text = texts.emplace_back();
+      for (const std::string& key : keys) (text += TrimRight(std::string_view(key))) += '/';
+      text += NumberToText(columns.at(0).n, 12) + "," + NumberToText(columns.at(0).sum, 12);
+    }
+    return texts;
+  }
+  // What a plain loop finds. `keyOf` leaves a row out with an empty text.
+  template <typename KeyOf>
+  static std::vector<std::string> Expect(const std::vector<Row>& rows, KeyOf keyOf) {
+    std::map<std::string, std::pair<double, double>> sums;
+    for (const Row& row : rows) {
+      const std::string key = keyOf(row);
+      if (key.empty()) continue;
+      auto& [n, sum] = sums[key];
+      if (IsMissing(row.units)) continue;
+      ++n;
+      sum += row.units;
+    }
+    std::vector<std::string> texts;
+    for (const auto& [key, total] : sums) {
+      const auto& [n, sum] = total;
+      texts.push_back(key + NumberToText(n, 12) + "," + NumberToText(n > 0 ? sum : kMissing, 12));
+    }
+    return texts;
+  }
+  static std::string Number(double value) {
+    std::string text(12, ' ');
+    NumberToText(value, text);
+    return text + "/";
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, GroupSummaryTest, kProcesses);
+
+const Text kUnits[] = {U"units"};
+
+TEST_P(GroupSummaryTest, IsThatOfAPlainLoop) {
+  const std::vector<Row> rows = MakeRows(20'000);
+  Upload("SALES", rows);
+  const auto ask = [&](Grouping by, Text where = {}) {
+    return Describe(
+        AskGroupSummary(address, {.table = "SALES", .where = where, .by = std::move(by)}, kUnits));
+  };
+  EXPECT_EQ(ask({{U"region"}}),
+            Expect(rows, [](const Row& row) { return row.region.empty() ? "" : row.region + "/"; }));
+  EXPECT_EQ(ask({{U"REGION", U"year"}}), Expect(rows, [](const Row& row) {
+              return row.region.empty() || IsMissing(row.year) ? "" : row.region + "/" + Number(row.year);
+            }));
+  EXPECT_EQ(ask({.columns = {U"region", U"year"}, .withMissing = true}),
+            Expect(rows, [](const Row& row) { return row.region + "/" + Number(row.year); }));
+  EXPECT_EQ(ask({{U"day"}}, U"year = 2000"),
+            Expect(rows, [](const Row& row) { return row.year == 2000 ? Number(row.day) : ""; }));
+  EXPECT_EQ(ask({{U"year", U"region", U"day", U"year", U"region"}}), Expect(rows, [](const Row& row) {
+              if (row.region.empty() || IsMissing(row.year)) return std::string();
+              const std::string begin = Number(row.year) + row.region + "/";
+              return begin + Number(row.day) + begin;
+            }));
+  EXPECT_EQ(ask({.columns = {U"day"}, .formats = {U"YEAR4."}}),
+            Expect(rows, [](const Row& row) { return row.day < 366 ? "1960/" : "1961/"; }));
+  EXPECT_EQ(ask({{U"region"}}, U"year = 1"), std::vector<std::string>());
+}
+
+TEST_P(GroupSummaryTest, ComesInTheOrderThatIsAskedFor) {
+  Upload("T", {{"b", 1, 0, 5},
+               {"a", 1, 0, 1},
+               {"a", 1, 0, 2},
+               {"c", 10, 0, kMissing},
+               {"d", 9, 0, 3},
+               {"d", 9, 0, 9}});
+  const auto ask = [&](Grouping by) {
+    return Describe(AskGroupSummary(address, {.table = "T", .by = std::move(by)}, kUnits));
+  };
+  const std::string a = "a/2,3", b = "b/1,5", c = "c/0,.", d = "d/2,12";
+  constexpr std::int32_t kSum = 8, kMax = 0x10000;
+  EXPECT_THAT(ask({{U"region"}}), ElementsAre(a, b, c, d));
+  EXPECT_THAT(ask({.columns = {U"region"}, .order = {{U"units", true, kSum}}}), ElementsAre(d, b, a, c));
+  EXPECT_THAT(ask({.columns = {U"region"}, .order = {{U"units", false, kMax}}}), ElementsAre(c, a, b, d));
+  EXPECT_THAT(ask({.columns = {U"region"}, .order = {{U"units"}, {U"Region", true}}}),
+              ElementsAre(c, b, d, a));
+  EXPECT_THAT(ask({.columns = {U"region"}, .order = {{U"region", true}}, .most = 2}), ElementsAre(d, c));
+  EXPECT_THAT(ask({.columns = {U"region"}, .most = 3}), ElementsAre(a, b, c));
+  // Numbers follow each other as numbers.
+  EXPECT_THAT(ask({{U"year"}}), ElementsAre("           1/3,8", "           9/2,12", "          10/0,."));
+}
+
+TEST_P(GroupSummaryTest, OfNoRowsIsEmpty) {
+  Upload("EMPTY", {});
+  EXPECT_TRUE(AskGroupSummary(address, {.table = "EMPTY", .by = {{U"region"}}}).empty());
+  EXPECT_TRUE(AskGroupSummary(address, {.table = "EMPTY", .by = {{U"region", U"day"}}}).empty());
+}
+
+// As many values as the limit are too many.
+TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
+  std::vector<Row> rows;
+  for (int i = 0; i <= 100; ++i) rows.push_back({i % 2 ? "a" : "b", 0, static_cast<double>(i), 1});
+  Upload("T", rows);
+  const auto ask = [&](std::int32_t limit, std::int32_t bins, std::vector<Text> columns) {
+    return AskGroupSummary(
+        address, {.table = "T", .by = {.columns = std::move(columns), .mergeLimit = limit, .bins = bins}},
+        kUnits);
+  };
+  EXPECT_EQ(ask(102, 0, {U"day"}).size(), 101u);
+  EXPECT_EQ(ask(101, 0, {U"day"}).size(), 6u);
+  const auto bins = ask(50, 5, {U"region", U"day"});
+  EXPECT_EQ(bins.size(), 10u);
+  double rowsInBins = 0;
+  for (const GroupStatistics& group : bins) rowsInBins += group.columns[0].n;
+  EXPECT_EQ(rowsInBins, 101);
+  EXPECT_EQ(ask(2, 0, {U"region"}).size(), 2u);  // texts can't be divided
+}
+
+TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {
+  Upload("T", {{"a", 1, 0, 5}, {"b", 1, 0, 1}, {"c", 1, 0, 2}});
+  for (const auto& [limit, status] : {std::pair{4, Status()}, {3, ZOLT_W_GROUPBY_876}}) {
+    QJPLIM_ACTION header = MakeHeader(action::summary, "T");
+    header.flags2 |= flag2::groupLimit;
+    header.actionCount = limit;
+    header.groupLength = 7;
+    Connection connection(address);
+    connection.Write(header);
+    connection.WriteText({U"region\0", 7});
+    connection.ProveRight();
+    connection.Write(QJPLIM_SUMMARY_PARMS{});
+    EXPECT_EQ(connection.ReadStatus().status, status);
+    EXPECT_EQ(connection.Read<std::int32_t>(), status.Ok() ? 9 : 0);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
