@@ -21,6 +21,8 @@ void DescribeGroups(const Grouping& by, const Text& names, const Text& formats, 
   header.resultLimit = by.most;
   header.subAction = by.mergeLimit;
   header.mergeBins = by.bins;
+  header.flags |= by.flags;
+  header.flags2 |= by.flags2;
   if (by.withMissing) header.flags |= flag::keepMissing;
   if (!by.order.empty()) header.flags |= flag::orderBy;
 }
@@ -57,6 +59,15 @@ Text JoinNames(std::span<const Text> names) {
   Text list;
   for (const Text& name : names) (list += name) += U'\0';
   return list;
+}
+
+std::vector<std::string> SplitKeys(std::string_view keys) {
+  std::vector<std::string> texts;
+  while (!keys.empty()) {
+    texts.emplace_back(keys.substr(0, keys.find('\0')));
+    keys.remove_prefix(std::min(texts.back().size() + 1, keys.size()));
+  }
+  return texts;
 }
 
 }  // namespace zolt

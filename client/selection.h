@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "client/connection.h"
@@ -25,6 +26,8 @@ struct Grouping {
   bool withMissing = false;     // missing values form groups, too
   std::int32_t mergeLimit = 0;  // numbers with as many values are divided into bins; 0: none are
   std::int32_t bins = 0;        // how many; 0: the server chooses
+  std::uint32_t flags = 0;      // more of the header's, such as flag::levelsByValue
+  std::uint32_t flags2 = 0;
 };
 
 // Rows of a table: all of them without a clause.
@@ -42,5 +45,7 @@ void Ask(Connection& connection, std::int32_t action, const Selection& rows);
 
 // As requests name columns: each name ended by a NUL.
 Text JoinNames(std::span<const Text> names);
+// The texts of a group's key, each of which ends with a NUL.
+std::vector<std::string> SplitKeys(std::string_view keys);
 
 }  // namespace zolt

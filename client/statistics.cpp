@@ -27,16 +27,6 @@ Connection AskForSummary(const ServerAddress& server, const Selection& rows, std
   return connection;
 }
 
-// Each ended by a NUL.
-std::vector<std::string> SplitKeys(std::string_view keys) {
-  std::vector<std::string> texts;
-  while (!keys.empty()) {
-    texts.emplace_back(keys.substr(0, keys.find('\0')));
-    keys.remove_prefix(std::min(texts.back().size() + 1, keys.size()));
-  }
-  return texts;
-}
-
 }  // namespace
 
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {

@@ -35,7 +35,9 @@ int main(int argc, char** argv) {
   zolt::AddColumns(app, server);
   zolt::AddCompress(app, server);
   zolt::AddCount(app, server);
+  zolt::AddCrossTab(app, server);
   zolt::AddDrop(app, server);
+  zolt::AddFrequency(app, server);
   zolt::AddHead(app, server);
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);

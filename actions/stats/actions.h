@@ -6,6 +6,8 @@
 namespace zolt {
 
 Status ColumnInfo(RequestContext& ccx);
+Status CrossTab(RequestContext& ccx);
+Status Frequency(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);
 Status Summary(RequestContext& ccx);
 

@@ -23,7 +23,30 @@ Record Describe(const qjVar& column, const SimpleStats& simple) {
   return info;
 }
 
+// Of a larger t in either direction: its square has an F distribution.
+double ProbabilityOf(const SimpleStats& stats) {
+  return IsMissing(stats.t) ? kMissing : zprbf(stats.t * stats.t, 1, stats.n - 1);
+}
+
 }  // namespace
+
+double StatisticOf(const SimpleStats& stats, std::int32_t aggregator) {
+  switch (aggregator) {
+    case 0x8: return stats.sum;
+    case 0x10: return stats.mean;
+    case 0x20: return stats.std;
+    case 0x40: return stats.stdErr;
+    case 0x80: return stats.var;
+    case 0x100: return stats.uss;
+    case 0x200: return stats.css;
+    case 0x2000: return stats.t;
+    case 0x4000: return ProbabilityOf(stats);
+    case 0x8000: return stats.min;
+    case 0x10000: return stats.max;
+    case 0x20000: return stats.cv;
+    default: return stats.n;
+  }
+}
 
 QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats) {
   const SimpleStats simple = FinishSimpleStats(stats);
@@ -35,8 +58,7 @@ QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats) {
   info.css = simple.css;
   info.cv = simple.cv;
   info.t = simple.t;
-  // The square of t has an F distribution.
-  info.prT = IsMissing(simple.t) ? kMissing : zprbf(simple.t * simple.t, 1, simple.n - 1);
+  info.prT = ProbabilityOf(simple);
   return info;
 }
 

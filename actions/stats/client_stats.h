@@ -8,6 +8,9 @@
 
 namespace zolt {
 
+// One of them, by the bit under which clients know it.
+double StatisticOf(const SimpleStats& stats, std::int32_t aggregator);
+
 QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats);
 QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stats, const TwelveBins& bins);
 

@@ -8,25 +8,6 @@
 namespace zolt {
 namespace {
 
-// By the bits under which clients know them. Without one groups are ordered by the number of values.
-double QJPLIM_VARINFO::*StatisticOf(std::int32_t aggregator) {
-  switch (aggregator) {
-    case 0x8: return &QJPLIM_VARINFO::sum;
-    case 0x10: return &QJPLIM_VARINFO::mean;
-    case 0x20: return &QJPLIM_VARINFO::std;
-    case 0x40: return &QJPLIM_VARINFO::stdErr;
-    case 0x80: return &QJPLIM_VARINFO::var;
-    case 0x100: return &QJPLIM_VARINFO::uss;
-    case 0x200: return &QJPLIM_VARINFO::css;
-    case 0x2000: return &QJPLIM_VARINFO::t;
-    case 0x4000: return &QJPLIM_VARINFO::prT;
-    case 0x8000: return &QJPLIM_VARINFO::min;
-    case 0x10000: return &QJPLIM_VARINFO::max;
-    case 0x20000: return &QJPLIM_VARINFO::cv;
-    default: return &QJPLIM_VARINFO::n;
-  }
-}
-
 // What the client orders by: a statistic of a column, or a key.
 std::vector<double> RankBy(TextView name, std::int32_t aggregator, bool byText,
                            const std::vector<const qjVar*>& columns, const GroupSummary& summary) {
@@ -34,10 +15,9 @@ std::vector<double> RankBy(TextView name, std::int32_t aggregator, bool byText,
       std::ranges::find_if(columns, [&](const qjVar* var) { return IsSameName(var->name, name); });
   std::vector<double> values;
   if (column != columns.end()) {
-    const auto statistic = StatisticOf(aggregator);
     const auto place = static_cast<std::size_t>(column - columns.begin());
     for (const GroupPlace group : summary.order) {
-      values.push_back(StatsForClient(**column, summary.groups[group][place]).*statistic);
+      values.push_back(StatisticOf(FinishSimpleStats(summary.groups[group][place]), aggregator));
     }
     return values;
   }

@@ -1,0 +1,169 @@
+#include "actions/stats/cross_tables.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t kMostCells = std::numeric_limits<std::int32_t>::max();
+
+// A cell that has rows.
+struct Cell {
+  GroupPlace group;
+  double row = 0, column = 0;  // places of its levels
+};
+
+std::int64_t Count(const TableSide& side) {
+  return std::max<std::int64_t>(static_cast<std::int64_t>(side.places.size()), 1);
+}
+
+std::size_t PositionOf(const TableSide& side, double place) {
+  return static_cast<std::size_t>(std::ranges::lower_bound(side.places, place) - side.places.begin());
+}
+
+class TableMaker {
+ public:
+  TableMaker(const GroupBy& itsGroupBy, const Groups<CrossTabCells>& itsCells,
+             const CrossTabLayout& itsLayout)
+      : groupBy(itsGroupBy), found(itsCells), layout(itsLayout) {
+    std::vector<GroupPlace> order = OrderGroups(found, groupBy.orders);
+    std::erase_if(order, [&](GroupPlace cell) { return found[cell].n == 0; });  // no row has a weight there
+    cells.resize(order.size());
+    for (std::size_t i = 0; i < order.size(); ++i) cells[i].group = order[i];
+    std::size_t key = layout.groupColumns;
+    if (layout.hasRows) Place(order, key++, &Cell::row);
+    if (layout.hasColumns) Place(order, key, &Cell::column);
+    for (std::size_t i = 0; i < layout.groupColumns; ++i) {
+      groupPlaces.push_back(RankGroups(found.AllKeys(), order, i, groupBy.orders[i]));
+    }
+  }
+
+  Status Make(const MemoryLimit& limit, std::vector<CrossTable>& tables) const {
+    for (std::size_t begin = 0, end; begin < cells.size(); begin = end) {
+      end = begin + 1;
+      while (end < cells.size() && IsSameGroup(begin, end)) ++end;
+      RETURN_IF_FAILED(MakeTable(std::span(cells).subspan(begin, end - begin), limit, tables.emplace_back()));
+    }
+    if (tables.empty() && layout.groupColumns == 0) tables.emplace_back().isSparse = layout.isSparse;
+    return {};
+  }
+
+ private:
+  void Place(const std::vector<GroupPlace>& order, std::size_t key, double Cell::*place) {
+    const std::vector<double> places = RankGroups(found.AllKeys(), order, key, groupBy.orders[key]);
+    for (std::size_t i = 0; i < cells.size(); ++i) cells[i].*place = places[i];
+  }
+
+  bool IsSameGroup(std::size_t a, std::size_t b) const {
+    return std::ranges::all_of(groupPlaces, [=](const auto& places) { return places[a] == places[b]; });
+  }
+
+  TableSide MakeSide(std::span<const Cell> some, std::size_t key, double Cell::*place) const {
+    std::vector<const Cell*> levels;
+    for (const Cell& cell : some) levels.push_back(&cell);
+    const auto placeOf = [=](const Cell* cell) { return cell->*place; };
+    std::ranges::sort(levels, {}, placeOf);
+    const auto same = std::ranges::unique(levels, {}, placeOf);
+    levels.erase(same.begin(), same.end());
+
+    TableSide side;
+    const std::optional<EqualBins>& bins = groupBy.keys[key].bins;
+    for (const Cell* const cell : levels) {
+      const GroupKeys& keys = found.Keys(cell->group);
+      const std::uint32_t level = keys.Level(cell->group.number, key);
+      const std::string_view label = keys.Column(key).Text(level);
+      side.places.push_back(placeOf(cell));
+      side.labels += label;
+      side.labelWidth = label.size();
+      if (bins && !IsMissing(keys.Column(key).Number(level))) {
+        const auto bin = static_cast<std::int64_t>(keys.Column(key).Number(level));
+        const double middle = bins->Edge(bin) + bins->width / 2;
+        side.values.append(reinterpret_cast<const char*>(&middle), sizeof middle);
+      } else {
+        side.values += keys.Column(key).Raw(level);
+      }
+    }
+    return side;
+  }
+
+  Status MakeTable(std::span<const Cell> mine, const MemoryLimit& limit, CrossTable& table) const {
+    const std::span<const Cell> known = layout.levels == TableLevels::OfRequest ? std::span(cells) : mine;
+    if (layout.hasRows) table.rows = MakeSide(known, layout.groupColumns, &Cell::row);
+    if (layout.hasColumns) {
+      table.columns = MakeSide(known, layout.groupColumns + layout.hasRows, &Cell::column);
+    }
+    const GroupPlace first = mine.front().group;
+    for (std::size_t i = 0; i < layout.groupColumns; ++i) (table.key += found.Text(first, i)) += '\0';
+
+    table.isSparse = layout.isSparse;
+    const std::int64_t count =
+        table.isSparse ? static_cast<std::int64_t>(mine.size()) : Count(table.rows) * Count(table.columns);
+    if (count > kMostCells) return ZOLT_E_NO_MEMORY;
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(count) * sizeof(SummaryStats)));
+    table.cells.resize(static_cast<std::size_t>(count));
+    for (std::size_t i = 0; i < mine.size(); ++i) {
+      const std::size_t row = PositionOf(table.rows, mine[i].row);
+      const std::size_t column = PositionOf(table.columns, mine[i].column);
+      const std::size_t cell =
+          table.isSparse ? i : row * static_cast<std::size_t>(Count(table.columns)) + column;
+      table.cells[cell] = found[mine[i].group];
+      if (!table.isSparse) continue;
+      table.cellRows.push_back(static_cast<std::int32_t>(row));
+      table.cellColumns.push_back(static_cast<std::int32_t>(column));
+    }
+    return {};
+  }
+
+  const GroupBy& groupBy;
+  const Groups<CrossTabCells>& found;
+  const CrossTabLayout& layout;
+  std::vector<Cell> cells;                       // group by group, row by row
+  std::vector<std::vector<double>> groupPlaces;  // for each group-by column those of the cells
+};
+
+}  // namespace
+
+void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {
+  if (!weight) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (cells[i] != kNoGroup) ++stats[cells[i]].n;
+    }
+    return;
+  }
+  double values[SelectedRows::kMost];
+  rows.Gather(*weight, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    if (cells[i] != kNoGroup && !IsMissing(values[i])) stats[cells[i]].Add(values[i]);
+  }
+}
+
+Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& found,
+                       const CrossTabLayout& layout, const MemoryLimit& limit,
+                       std::vector<CrossTable>& tables) {
+  return TableMaker(groupBy, found, layout).Make(limit, tables);
+}
+
+std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {
+  const std::size_t columns = std::max(table.columns.places.size(), std::size_t{1});
+  std::vector<SummaryStats> sums(margin == Margin::Rows      ? table.rows.places.size()
+                                 : margin == Margin::Columns ? table.columns.places.size()
+                                                             : 1);
+  for (std::size_t i = 0; i < table.cells.size(); ++i) {
+    const std::size_t row = table.isSparse ? static_cast<std::size_t>(table.cellRows[i]) : i / columns;
+    const std::size_t column = table.isSparse ? static_cast<std::size_t>(table.cellColumns[i]) : i % columns;
+    const std::size_t place = margin == Margin::Rows ? row : margin == Margin::Columns ? column : 0;
+    if (place < sums.size()) sums[place].Merge(table.cells[i]);
+  }
+  return sums;
+}
+
+CountTable CountsOf(const CrossTable& table) {
+  CountTable counts{table.rows.places.size(), table.columns.places.size(), {}};
+  for (const SummaryStats& cell : table.cells) counts.counts.push_back(cell.n);
+  return counts;
+}
+
+}  // namespace zolt

@@ -1,0 +1,78 @@
+// Tables of two columns, or of one: how many rows have each pair of their levels, and statistics of a third
+// column over these rows.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "groups/scan_groups.h"
+#include "numeric/statistics/association.h"
+#include "numeric/statistics/summary_stats.h"
+
+namespace zolt {
+
+// What each cell has: statistics of a column over the rows that have a value there, or just their number.
+class CrossTabCells {
+ public:
+  explicit CrossTabCells(std::optional<WhereColumn> weightColumn) : weight(weightColumn) {}
+
+  std::size_t BytesPerGroup() const { return sizeof(SummaryStats); }
+  CrossTabCells Fresh() const { return CrossTabCells(weight); }
+  void Grow(std::size_t cells) { stats.resize(cells); }
+  void Add(const SelectedRows& rows, const std::uint32_t* cells);
+  void Merge(std::uint32_t mine, const CrossTabCells& other, std::uint32_t theirs) {
+    stats[mine].Merge(other.stats[theirs]);
+  }
+  void Save(std::uint32_t cell, std::vector<std::byte>& bytes) const { parts::Save(stats[cell], bytes); }
+  Status Merge(std::uint32_t cell, std::span<const std::byte>& bytes) {
+    return parts::Merge(bytes, stats[cell]);
+  }
+  const SummaryStats& operator[](std::uint32_t cell) const { return stats[cell]; }
+
+ private:
+  std::optional<WhereColumn> weight;
+  std::vector<SummaryStats> stats;
+};
+
+// The rows or the columns of a table, in their order.
+struct TableSide {
+  std::vector<double> places;  // of their levels among all, ascending
+  std::string values;          // one after the other, like the labels
+  std::string labels;
+  std::size_t labelWidth = 0;
+};
+
+struct CrossTable {
+  TableSide rows, columns;  // one of them is empty where there is one column only
+  bool isSparse = false;
+  std::vector<SummaryStats> cells;                  // row by row
+  std::vector<std::int32_t> cellRows, cellColumns;  // of a sparse table, which has no empty cells
+  std::string key;                                  // texts of the group, each ended by a NUL
+};
+
+enum class TableLevels {
+  OfGroup,    // a table has the levels that its group has
+  OfRequest,  // every table has those of all groups
+};
+
+// Divides the cells, whose keys are those of their group and then one or two sides, into a table for each
+// group. Without group-by columns there is one table, whatever is in it.
+struct CrossTabLayout {
+  std::size_t groupColumns;
+  bool hasRows, hasColumns;
+  bool isSparse;
+  TableLevels levels;
+};
+// Fails with ZOLT_E_NO_MEMORY when a table has more cells than clients can count.
+Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& found,
+                       const CrossTabLayout& layout, const MemoryLimit& limit,
+                       std::vector<CrossTable>& tables);
+
+enum class Margin { Rows, Columns, All };
+std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin);
+
+CountTable CountsOf(const CrossTable& table);
+
+}  // namespace zolt

@@ -1,0 +1,260 @@
+// Counts rows by the levels of two columns, with statistics, margins, measures of association and tests.
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "actions/stats/actions.h"
+#include "actions/stats/client_stats.h"
+#include "actions/stats/cross_tables.h"
+#include "actions/stats/wire.h"
+#include "engines/min_max.h"
+#include "numeric/statistics/binning.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+struct Question : QJPLIM_CROSSTAB_PARMS {
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_CROSSTAB_PARMS>(*this);
+    list.Item("AggregatorFlags=", aggregatorFlags);
+    list.Item("ColFormatName=", colFormatName);
+    list.Item("ColMax=", colMax);
+    list.Item("ColMin=", colMin);
+    list.Item("ColNbins=", colBins);
+    list.Item("ColVar=", colVar);
+    list.Item("RowFormatName=", rowFormatName);
+    list.Item("RowMax=", rowMax);
+    list.Item("RowMin=", rowMin);
+    list.Item("RownBins=", rowBins);
+    list.Item("RowVar=", rowVar);
+    list.Item("Weight=", weight);
+  }
+};
+
+// A column whose levels are the rows or the columns of the tables.
+struct Side {
+  FormattedColumn column;
+  std::int32_t bins;
+  double lowest, highest;
+};
+
+struct Plan {
+  std::optional<Side> rows, columns;
+  const qjVar* weight = nullptr;
+  std::vector<std::int32_t> statistics;  // their codes, ascending
+  GroupBy groupBy;
+  std::size_t groupColumns = 0;
+
+  std::vector<Side*> Sides() {
+    std::vector<Side*> sides;
+    if (rows) sides.push_back(&*rows);
+    if (columns) sides.push_back(&*columns);
+    return sides;
+  }
+};
+
+bool WantsAssociation(const RequestContext& ccx) {
+  return ccx.header.flags2 & (flag2::measures | flag2::tests);
+}
+
+Status FindSide(RequestContext& ccx, TextView name, TextView format, std::int32_t bins, double lowest,
+                double highest, std::optional<Side>& side) {
+  if (name.empty()) return {};
+  const qjVar* column;
+  RETURN_IF_FAILED(FindColumn(ccx, name, column));
+  if (bins < 0) return ZOLT_E_INVALID_OPTION;
+  if (column->type != qjVar::kNumeric) bins = 0;
+  side = {FormatColumns({column}, format, true).front(), bins, lowest, highest};
+  return {};
+}
+
+Status FindWeight(RequestContext& ccx, TextView name, Plan& plan) {
+  if (name.empty()) return {};
+  RETURN_IF_FAILED(FindColumn(ccx, name, plan.weight));
+  if (plan.weight->type == qjVar::kNumeric) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_823, {name, TextView(ccx.work.table->wideName)});
+}
+
+// Without a weight there is nothing but the number of rows.
+Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
+  constexpr std::int32_t kCount = 0x1, kMean = 0x10;
+  auto codes = static_cast<std::uint32_t>(wanted == 0 ? kMean : wanted) & QJPLIM_SUMMARY_PARMS::kAggregators;
+  if (!plan.weight) codes = kCount;
+  if (WantsAssociation(ccx)) codes |= kCount;
+  if (codes == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_KEYWORD_825);
+  for (std::uint32_t code = 1; code <= codes; code <<= 1) {
+    if (codes & code) plan.statistics.push_back(static_cast<std::int32_t>(code));
+  }
+  return {};
+}
+
+Status MakePlan(RequestContext& ccx, const Question& question, Plan& plan) {
+  RETURN_IF_FAILED(FindSide(ccx, FieldText(question.rowVar), FieldText(question.rowFormatName),
+                            question.rowBins, question.rowMin, question.rowMax, plan.rows));
+  RETURN_IF_FAILED(FindSide(ccx, FieldText(question.colVar), FieldText(question.colFormatName),
+                            question.colBins, question.colMin, question.colMax, plan.columns));
+  if (!plan.rows && !plan.columns) return ccx.journal->Report(ZOLT_E_FORMAT_832);
+  RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), plan));
+  RETURN_IF_FAILED(ChooseStatistics(ccx, question.aggregatorFlags, plan));
+  RETURN_IF_FAILED(ReadGroupBy(ccx, plan.groupBy));
+  plan.groupColumns = plan.groupBy.columns.size();
+  for (const Side* const side : plan.Sides()) RETURN_IF_FAILED(plan.groupBy.Add(ccx, side->column));
+  return {};
+}
+
+// Lays bins over the values where the client hasn't said between which bounds. Collective.
+Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
+  std::size_t key = plan.groupColumns;
+  for (Side* const side : plan.Sides()) {
+    std::optional<EqualBins>& chosen = plan.groupBy.keys[key++].bins;
+    if (side->bins == 0) continue;
+    if (IsMissing(side->lowest) || IsMissing(side->highest)) {
+      std::vector<SummaryStats> ranges;
+      RETURN_IF_FAILED(GetMinMax(ccx, {side->column.column}, RangeOf::AllRows, ranges));
+      if (ranges.front().n == 0) {
+        hasValues = false;
+        return {};
+      }
+      if (IsMissing(side->lowest)) side->lowest = ranges.front().min;
+      if (IsMissing(side->highest)) side->highest = ranges.front().max;
+    }
+    Bins bins;
+    RETURN_IF_FAILED(
+        SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins}, bins));
+    chosen = EqualBins{bins.start, bins.width, bins.count};
+    plan.groupBy.keys[key - 1].format = nullptr;
+    plan.groupBy.keys[key - 1].keepsMissing = false;
+  }
+  return {};
+}
+
+// The client's limit is one of groups, not of their cells.
+Status CountTables(RequestContext& ccx, Plan& plan, std::vector<CrossTable>& tables) {
+  const std::int64_t limit = std::exchange(plan.groupBy.limit, std::numeric_limits<std::int64_t>::max());
+  const std::optional<WhereColumn> weight = plan.weight ? std::optional(PlaceOf(*plan.weight)) : std::nullopt;
+  Groups<CrossTabCells> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(weight), found));
+  return Agreed(ccx, [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    const std::uint32_t flags = ccx.header.flags;
+    const bool isSparse = flags & flag::withoutEmpty && !WantsAssociation(ccx);
+    const CrossTabLayout layout{
+        .groupColumns = plan.groupColumns,
+        .hasRows = plan.rows.has_value(),
+        .hasColumns = plan.columns.has_value(),
+        .isSparse = isSparse,
+        .levels = flags & flag::allLevels && !isSparse ? TableLevels::OfRequest : TableLevels::OfGroup};
+    RETURN_IF_FAILED(MakeCrossTables(plan.groupBy, found, layout, TablesOf(ccx).Limit(), tables));
+    if (plan.groupColumns == 0 || std::cmp_less(tables.size(), limit)) return {};
+    return ccx.journal->Report(ZOLT_W_GROUPBY_876, {limit});
+  });
+}
+
+Status Compute(RequestContext& ccx, Parameters<Question>& question, Plan& plan,
+               std::vector<CrossTable>& tables) {
+  RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, question, plan); }));
+  bool hasValues = true;
+  RETURN_IF_FAILED(DivideSides(ccx, plan, hasValues));
+  return hasValues ? CountTables(ccx, plan, tables) : Status();
+}
+
+// Statistic by statistic.
+void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
+                     const std::vector<std::int32_t>& codes) {
+  std::vector<SimpleStats> finished;
+  for (const SummaryStats& cell : cells) finished.push_back(FinishSimpleStats(cell));
+  for (const std::int32_t code : codes) {
+    for (const SimpleStats& cell : finished) client.Write(StatisticOf(cell, code));
+  }
+}
+
+std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossTable& table) {
+  std::vector<Association> all;
+  const auto add = [&](std::vector<Association> some) { all.insert(all.end(), some.begin(), some.end()); };
+  if (ccx.header.flags2 & flag2::measures) add(MeasureAssociation(CountsOf(table)));
+  if (ccx.header.flags2 & flag2::tests) add(TestIndependence(CountsOf(table)));
+  std::vector<AssociationRecord> records;
+  for (const Association& one : all) {
+    AssociationRecord& record = records.emplace_back();
+    FillField(record.name, FromAscii(one.name));
+    record.value = one.value;
+    record.errorOrFreedom = IsMissing(one.freedom) ? one.error : one.freedom;
+    record.lower = one.lower;
+    record.upper = one.upper;
+    record.probability = one.probability;
+    record.reserved2 = record.reserved3 = record.reserved4 = kMissing;
+  }
+  return records;
+}
+
+struct SideFields {
+  QJChar (&name)[36];
+  std::int32_t &nameLength, &type, &valueWidth, &labelWidth, &count;
+};
+
+void Describe(const std::optional<Side>& side, const TableSide& levels, SideFields fields) {
+  if (!side) return;
+  const auto& [column, format] = side->column;
+  fields.nameLength = FillField(fields.name, column->name);
+  fields.type = column->type == qjVar::kNumeric ? 1 : 2;
+  fields.valueWidth = static_cast<std::int32_t>(column->length);
+  fields.labelWidth = levels.places.empty() ? format.width : static_cast<std::int32_t>(levels.labelWidth);
+  fields.count = static_cast<std::int32_t>(levels.places.size());
+}
+
+void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, const CrossTable& table) {
+  const std::vector<AssociationRecord> measures = Associate(ccx, table);
+  QJPLIM_CROSSTAB record{};
+  Describe(plan.rows, table.rows,
+           {record.rowName, record.rowNameLength, record.rowType, record.rowRawWidth, record.rowLabelWidth,
+            record.rowCount});
+  Describe(plan.columns, table.columns,
+           {record.colName, record.colNameLength, record.colType, record.colRawWidth, record.colLabelWidth,
+            record.colCount});
+  record.groupKeyLength = static_cast<std::int32_t>(table.key.size());
+  record.sparse = table.isSparse;
+  record.cellCount = static_cast<std::int32_t>(table.cells.size());
+  record.statCount = static_cast<std::int32_t>(plan.statistics.size());
+  record.measureCount = static_cast<std::int32_t>(measures.size());
+
+  ClientLink& client = ccx.client;
+  client.Write(record);
+  client.Write(std::as_bytes(std::span(plan.statistics)));
+  WriteStatistics(client, table.cells, plan.statistics);
+  client.Write(std::as_bytes(std::span(table.cellRows)));
+  client.Write(std::as_bytes(std::span(table.cellColumns)));
+  for (const TableSide* const side : {&table.rows, &table.columns}) {
+    client.WriteBytes(side->values);
+    client.WriteBytes(side->labels);
+  }
+  client.WriteBytes(table.key);
+  if (margins & QJPLIM_CROSSTAB_PARMS::kOfRows) {
+    WriteStatistics(client, AddUp(table, Margin::Rows), plan.statistics);
+  }
+  if (margins & QJPLIM_CROSSTAB_PARMS::kOfColumns) {
+    WriteStatistics(client, AddUp(table, Margin::Columns), plan.statistics);
+  }
+  if (margins & QJPLIM_CROSSTAB_PARMS::kOfAll) {
+    WriteStatistics(client, AddUp(table, Margin::All), plan.statistics);
+  }
+  client.Write(std::as_bytes(std::span(measures)));
+}
+
+}  // namespace
+
+Status CrossTab(RequestContext& ccx) {
+  Parameters<Question> question(ccx);
+  Plan plan;
+  std::vector<CrossTable> tables;
+  const Status status = Answer(ccx, Compute(ccx, question, plan, tables));
+  if (status.Failed()) tables.clear();
+  ccx.client.Write(static_cast<std::int32_t>(tables.size()));
+  for (const CrossTable& table : tables) WriteTable(ccx, plan, question.marginFlags, table);
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,119 @@
+#include "client/frequencies.h"
+
+#include <cstring>
+
+namespace zolt {
+namespace {
+
+double NumberAt(const std::string& bytes, std::size_t place) {
+  double value;
+  std::memcpy(&value, bytes.data() + place * sizeof value, sizeof value);
+  return value;
+}
+
+std::vector<std::vector<double>> ReadStatistics(Connection& connection, std::size_t codes,
+                                                std::int32_t count) {
+  std::vector<std::vector<double>> statistics(codes);
+  for (auto& values : statistics) values = connection.Read<std::vector<double>>(count);
+  return statistics;
+}
+
+CrossTabAnswer::Side ReadSide(Connection& connection, std::int32_t type, std::int32_t count,
+                              std::int32_t valueWidth, std::int32_t labelWidth) {
+  CrossTabAnswer::Side side;
+  const auto values = connection.Read<std::string>(count * valueWidth);
+  const auto labels = connection.Read<std::string>(count * labelWidth);
+  const auto width = static_cast<std::size_t>(labelWidth);
+  for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
+    side.labels.push_back(labels.substr(i * width, width));
+    if (type == 1) side.values.push_back(NumberAt(values, i));
+  }
+  return side;
+}
+
+CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
+  const auto record = connection.Read<QJPLIM_CROSSTAB>();
+  CrossTabAnswer table;
+  table.codes = connection.Read<std::vector<std::int32_t>>(record.statCount);
+  const std::size_t codes = table.codes.size();
+  table.cells = ReadStatistics(connection, codes, record.cellCount);
+  if (record.sparse) {
+    table.cellRows = connection.Read<std::vector<std::int32_t>>(record.cellCount);
+    table.cellColumns = connection.Read<std::vector<std::int32_t>>(record.cellCount);
+  }
+  table.rows =
+      ReadSide(connection, record.rowType, record.rowCount, record.rowRawWidth, record.rowLabelWidth);
+  table.columns =
+      ReadSide(connection, record.colType, record.colCount, record.colRawWidth, record.colLabelWidth);
+  table.key = SplitKeys(connection.Read<std::string>(record.groupKeyLength));
+  using Parameters = QJPLIM_CROSSTAB_PARMS;
+  if (margins & Parameters::kOfRows) {
+    table.rows.statistics = ReadStatistics(connection, codes, record.rowCount);
+  }
+  if (margins & Parameters::kOfColumns) {
+    table.columns.statistics = ReadStatistics(connection, codes, record.colCount);
+  }
+  if (margins & Parameters::kOfAll) table.totals = ReadStatistics(connection, codes, 1);
+  table.measures = connection.Read<std::vector<AssociationRecord>>(record.measureCount);
+  return table;
+}
+
+}  // namespace
+
+std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Selection& rows,
+                                         std::span<const Text> columns, std::span<const Text> formats) {
+  const Text names = JoinNames(columns), formatNames = JoinNames(formats);
+  QJPLIM_FREQ_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.formatNameChars = static_cast<std::int32_t>(formatNames.size());
+  Connection connection(server);
+  Ask(connection, action::frequency, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.WriteText(formatNames);
+  connection.Expect();
+
+  std::vector<ColumnLevels> all(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (auto& [name, isNumeric, levels] : all) {
+    const auto record = connection.Read<QJPLIM_CLASSINFO>();
+    name = FieldText(record.name);
+    isNumeric = record.type == 1;
+    const auto counts = connection.Read<std::vector<double>>(record.levels);
+    const auto values = connection.Read<std::string>(record.levels * record.valueWidth);
+    const auto texts = connection.Read<std::string>(record.levels * record.textWidth);
+    const auto width = static_cast<std::size_t>(record.textWidth);
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+      levels.push_back(
+          {texts.substr(i * width, width), isNumeric ? NumberAt(values, i) : kMissing, counts[i]});
+    }
+  }
+  return all;
+}
+
+std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
+                                        const CrossTabQuestion& question) {
+  QJPLIM_CROSSTAB_PARMS parameters{};
+  FillField(parameters.rowVar, question.rows.column);
+  FillField(parameters.colVar, question.columns.column);
+  FillField(parameters.weight, question.weight);
+  FillField(parameters.rowFormatName, question.rows.format);
+  FillField(parameters.colFormatName, question.columns.format);
+  parameters.rowBins = question.rows.bins;
+  parameters.colBins = question.columns.bins;
+  parameters.rowMin = question.rows.lowest;
+  parameters.rowMax = question.rows.highest;
+  parameters.colMin = question.columns.lowest;
+  parameters.colMax = question.columns.highest;
+  parameters.aggregatorFlags = question.statistics;
+  parameters.marginFlags = question.margins;
+  Connection connection(server);
+  Ask(connection, action::crossTab, rows);
+  connection.Write(parameters);
+  connection.Expect();
+  std::vector<CrossTabAnswer> tables(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (CrossTabAnswer& table : tables) table = ReadTable(connection, question.margins);
+  return tables;
+}
+
+}  // namespace zolt

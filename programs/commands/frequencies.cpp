@@ -1,0 +1,161 @@
+#include "client/frequencies.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <numeric>
+
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+struct Question {
+  std::string table;
+  std::string where;
+  std::vector<std::string> columns;
+  std::vector<std::string> by;
+  std::string weight;
+  int bins = 0;
+  bool withTests = false;
+  bool asShares = false;
+};
+
+Text Decode(const std::string& text) { return CreateTranscoder(kUtf8)->Decode(text); }
+
+std::vector<Text> Decode(const std::vector<std::string>& texts) {
+  std::vector<Text> decoded;
+  for (const std::string& text : texts) decoded.push_back(Decode(text));
+  return decoded;
+}
+
+std::string Trimmed(std::string_view text) {
+  text = TrimRight(text);
+  return std::string(text.substr(std::min(text.find_first_not_of(' '), text.size())));
+}
+
+std::string Percent(double share) {
+  char text[16];
+  std::snprintf(text, sizeof text, "%.1f", share * 100);
+  return text;
+}
+
+// As long as the share of the longest one, in eighths of a character.
+std::string Bar(double share) {
+  constexpr const char* kParts[] = {"", "▏", "▎", "▍", "▌", "▋", "▊", "▉"};
+  constexpr int kWidth = 30;
+  const auto eighths = static_cast<std::size_t>(std::lround(share * kWidth * 8));
+  std::string bar;
+  for (std::size_t i = 0; i < eighths / 8; ++i) bar += "█";
+  return bar + kParts[eighths % 8];
+}
+
+void PrintLevels(const ColumnLevels& column) {
+  double total = 0, most = 1;
+  for (const Level& level : column.levels) {
+    total += level.rows;
+    most = std::max(most, level.rows);
+  }
+  TextTable table(
+      {{CreateTranscoder(kUtf8)->Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, {""}});
+  for (const Level& level : column.levels) {
+    table.AddRow({Trimmed(level.text), NumberText(level.rows), Percent(level.rows / std::max(total, 1.0)),
+                  Bar(level.rows / most)});
+  }
+  table.Print();
+}
+
+void PrintCells(const CrossTabAnswer& answer, const std::string& heading, bool asShares) {
+  const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
+  std::vector<Heading> headings{{heading}};
+  for (const std::string& label : answer.columns.labels) headings.push_back({Trimmed(label), kNumbers});
+  if (answer.columns.labels.empty()) headings.push_back({"Rows", kNumbers});
+  TextTable table(headings);
+  const std::vector<double>& cells = answer.cells.back();
+  for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
+    const auto begin = cells.begin() + static_cast<std::ptrdiff_t>(row * columns);
+    const double sum = std::accumulate(begin, begin + static_cast<std::ptrdiff_t>(columns), 0.0);
+    std::vector<std::string> line{Trimmed(answer.rows.labels[row])};
+    for (std::size_t i = 0; i < columns; ++i) {
+      line.push_back(asShares ? Percent(begin[static_cast<std::ptrdiff_t>(i)] / sum)
+                              : NumberText(begin[static_cast<std::ptrdiff_t>(i)]));
+    }
+    table.AddRow(line);
+  }
+  table.Print();
+}
+
+void PrintMeasures(const std::vector<AssociationRecord>& measures) {
+  if (measures.empty()) return;
+  std::puts("");
+  TextTable table({{""}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
+  for (const AssociationRecord& measure : measures) {
+    const double p = measure.probability;
+    table.AddRow({CreateTranscoder(kUtf8)->Encode(FieldText(measure.name)), NumberText(measure.value),
+                  NumberText(measure.errorOrFreedom),
+                  p < 0.0001     ? "<0.0001"
+                  : IsMissing(p) ? ""
+                                 : NumberText(p)});
+  }
+  table.Print();
+}
+
+}  // namespace
+
+void AddFrequency(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("frequency", "Count how often each value of a column occurs");
+  command->add_option("table", question->table)->required();
+  command->add_option("columns", question->columns)->required();
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->add_option("--bins", question->bins, "Show numbers with many values in so many bins");
+  command->callback([&server, question] {
+    constexpr int kManyValues = 50;
+    const Grouping by{.mergeLimit = question->bins > 0 ? std::max(question->bins, 1) : kManyValues,
+                      .bins = question->bins};
+    const Selection rows{.table = question->table, .where = Decode(question->where), .by = by};
+    bool isFirst = true;
+    for (const ColumnLevels& column : AskFrequencies(server, rows, Decode(question->columns))) {
+      if (!std::exchange(isFirst, false)) std::puts("");
+      PrintLevels(column);
+    }
+  });
+}
+
+void AddCrossTab(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("crosstab", "Count rows by the values of two columns together");
+  command->add_option("table", question->table)->required();
+  command->add_option("columns", question->columns, "The rows and the columns of the table")
+      ->required()
+      ->expected(2);
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->add_option("--mean", question->weight,
+                      "Show the mean of this column instead of the number of rows");
+  command->add_option("--by", question->by, "A table for each value of these columns")->delimiter(',');
+  command->add_flag("--shares", question->asShares, "Show the percentages of each row");
+  command->add_flag("--tests", question->withTests, "Add tests and measures of association");
+  command->callback([&server, question] {
+    constexpr int kManyValues = 50;
+    const Grouping by{.columns = Decode(question->by),
+                      .mergeLimit = kManyValues,
+                      .flags2 = question->withTests ? flag2::measures | flag2::tests : 0};
+    const Selection rows{.table = question->table, .where = Decode(question->where), .by = by};
+    const CrossTabQuestion sides{.rows = {.column = Decode(question->columns[0])},
+                                 .columns = {.column = Decode(question->columns[1])},
+                                 .weight = Decode(question->weight)};
+    bool isFirst = true;
+    for (const CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {
+      if (!std::exchange(isFirst, false)) std::puts("");
+      std::string group;
+      for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + Trimmed(text);
+      if (!group.empty()) std::printf("%s\n\n", WithoutControls(group).c_str());
+      PrintCells(answer, question->columns[0], question->asShares);
+      PrintMeasures(answer.measures);
+    }
+  });
+}
+
+}  // namespace zolt
