@@ -46,6 +46,8 @@ void Ask(Connection& connection, std::int32_t action, const Selection& rows) {
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
   DescribeGroups(rows.by, groupNames, groupFormats, header);
+  FillField(header.firstColumn, rows.first);
+  FillField(header.secondColumn, rows.second);
   connection.Write(header);
   connection.WriteText(rows.where);
   connection.WriteText(groupNames);

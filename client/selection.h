@@ -38,6 +38,9 @@ struct Selection {
   std::vector<Text> columns{};
   Text program{};
   Grouping by{};
+  // For questions about one or two columns.
+  Text first{};
+  Text second{};
 };
 
 // Asks for an action, proves the right to the table and returns when the server lets the request go on.

@@ -34,6 +34,7 @@ int main(int argc, char** argv) {
   zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);
   zolt::AddCompress(app, server);
+  zolt::AddCorrelation(app, server);
   zolt::AddCount(app, server);
   zolt::AddCrossTab(app, server);
   zolt::AddDrop(app, server);
@@ -41,6 +42,7 @@ int main(int argc, char** argv) {
   zolt::AddHead(app, server);
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);
+  zolt::AddRegression(app, server);
   zolt::AddStop(app, server);
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);

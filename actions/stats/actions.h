@@ -6,9 +6,12 @@
 namespace zolt {
 
 Status ColumnInfo(RequestContext& ccx);
+Status Correlation(RequestContext& ccx);
 Status CrossTab(RequestContext& ccx);
 Status Frequency(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);
+Status RegCorr(RequestContext& ccx);
+Status Regression(RequestContext& ccx);
 Status Summary(RequestContext& ccx);
 
 }  // namespace zolt

@@ -167,4 +167,51 @@ struct AssociationRecord {
 };
 static_assert(sizeof(AssociationRecord) == 208);
 
+struct QJPLIM_CORR_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+};
+static_assert(sizeof(QJPLIM_CORR_PARMS) == 16);
+
+// Followed by the correlations: row by row, each up to the diagonal.
+struct QJPLIM_CORR {
+  std::int32_t columns;
+  std::int32_t reserved;
+  Slot correlations;
+};
+static_assert(sizeof(QJPLIM_CORR) == 16);
+
+struct QJPLIM_REGRESSION {
+  double intercept;
+  double slope;
+  double residual;  // sum of squares
+  double total;     // that of y about its mean
+  double rSquare;
+  std::int32_t reserved1;
+  std::int32_t reserved2;
+};
+static_assert(sizeof(QJPLIM_REGRESSION) == 48);
+
+struct QJPLIM_REG_CORR_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+  std::int32_t best;          // so many pairs by their R-square; 0: all in their order
+  std::int32_t order;         // a negative one is the highest that is tried
+};
+static_assert(sizeof(QJPLIM_REG_CORR_PARMS) == 24);
+
+struct QJPLIM_REG_CORR {
+  QJChar yName[36];
+  QJChar xName[36];
+  std::int32_t reserved1;
+  std::int32_t reserved2;
+  double meanX, meanY, n, stdX, stdY;
+  double coefficients[4];  // of the powers of x
+  double residual, total, rSquare, correlation;
+};
+static_assert(sizeof(QJPLIM_REG_CORR) == 400);
+static_assert(offsetof(QJPLIM_REG_CORR, coefficients) == 336);
+
 }  // namespace zolt

@@ -1,0 +1,123 @@
+// Curves of one column on another: one straight line, or the curves of many pairs.
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "actions/stats/actions.h"
+#include "actions/stats/wire.h"
+#include "engines/curves.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+
+namespace zolt {
+namespace {
+
+struct Question : QJPLIM_REG_CORR_PARMS {
+  std::vector<const qjVar*> columns;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_REG_CORR_PARMS>(*this);
+    list.NumericColumns(columns, varNameChars, varNameCount);
+    list.Item("Nbest=", best);
+    list.Item("Order=", order);
+  }
+};
+
+std::vector<ColumnPair> PairsOf(std::size_t columns, bool withFirst) {
+  std::vector<ColumnPair> pairs;
+  for (std::size_t y = 0; y < (withFirst ? std::min<std::size_t>(columns, 1) : columns); ++y) {
+    for (std::size_t x = y + 1; x < columns; ++x) pairs.push_back({y, x});
+  }
+  return pairs;
+}
+
+OrderSelection SelectionOf(const QJPLIM_ACTION& header) {
+  constexpr double kUsualGain = 0.05;
+  OrderSelection selection;
+  if (header.value1 > 0 && header.value1 <= 1) selection.probability = header.value1;
+  if (header.flags2 & flag2::leastGain) {
+    const double gain = header.value2 > 1 ? header.value2 / 100 : header.value2;  // percent
+    selection.leastGain = gain > 0 ? gain : kUsualGain;
+  }
+  return selection;
+}
+
+QJPLIM_REG_CORR RecordOf(const qjVar& y, const qjVar& x, const PolynomialFit& fit) {
+  constexpr std::size_t kLongestName = 32;
+  QJPLIM_REG_CORR record{};
+  FillField(record.yName, TextView(y.name).substr(0, kLongestName));
+  FillField(record.xName, TextView(x.name).substr(0, kLongestName));
+  record.meanX = fit.meanX;
+  record.meanY = fit.meanY;
+  record.n = fit.n;
+  record.stdX = fit.stdX;
+  record.stdY = fit.stdY;
+  std::copy_n(fit.coefficients.begin(), fit.n > 0 ? 4 : 2, record.coefficients);
+  record.residual = fit.residual;
+  record.total = fit.total;
+  record.rSquare = fit.rSquare;
+  record.correlation = fit.correlation;
+  return record;
+}
+
+Status Compute(RequestContext& ccx, Parameters<Question>& question, std::vector<QJPLIM_REG_CORR>& records) {
+  RETURN_IF_FAILED(question.Read());
+  if (question.order == -1) question.order = 1;
+  const int order = question.order == 0 ? 1 : std::min(std::abs(std::max(question.order, -3)), kHighestOrder);
+  const std::vector<const qjVar*>& columns = question.columns;
+  const std::vector<ColumnPair> pairs = PairsOf(columns.size(), ccx.header.flags & flag::firstWithOthers);
+  const OrderSelection selection = SelectionOf(ccx.header);
+  std::vector<PolynomialFit> fits;
+  RETURN_IF_FAILED(FitCurves(ccx, columns, pairs, order, question.order < 0 ? &selection : nullptr, fits));
+  for (std::size_t i = 0; i < pairs.size(); ++i) {
+    records.push_back(RecordOf(*columns[pairs[i].y], *columns[pairs[i].x], fits[i]));
+  }
+  if (question.best <= 0) return {};
+  const auto rank = [](const QJPLIM_REG_CORR& record) {
+    return IsMissing(record.rSquare) ? 0 : -record.rSquare;
+  };
+  std::ranges::stable_sort(records, {}, rank);
+  records.resize(std::min(records.size(), static_cast<std::size_t>(question.best)));
+  return {};
+}
+
+Status FindNamed(RequestContext& ccx, TextView name, std::vector<const qjVar*>& columns) {
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_BAD_ARGUMENT_80B);
+  return FindNumericColumn(ccx, name, columns.emplace_back());
+}
+
+Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
+  std::vector<const qjVar*> columns;
+  RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.secondColumn), columns));
+  RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.firstColumn), columns));
+  std::vector<PolynomialFit> fits;
+  RETURN_IF_FAILED(FitCurves(ccx, columns, {{0, 1}}, 1, nullptr, fits));
+  const PolynomialFit& fit = fits.front();
+  record.intercept = fit.total > 0 ? fit.coefficients[0] : kMissing;
+  record.slope = fit.total > 0 ? fit.coefficients[1] : kMissing;
+  record.residual = fit.residual;
+  record.total = fit.total;
+  record.rSquare = fit.rSquare;
+  return {};
+}
+
+}  // namespace
+
+Status RegCorr(RequestContext& ccx) {
+  Parameters<Question> question(ccx);
+  std::vector<QJPLIM_REG_CORR> records;
+  const Status status = Answer(ccx, Compute(ccx, question, records));
+  if (status.Failed()) records.clear();
+  ccx.client.Write(static_cast<std::int32_t>(records.size()));
+  ccx.client.Write(std::as_bytes(std::span(records)));
+  return status;
+}
+
+Status Regression(RequestContext& ccx) {
+  QJPLIM_REGRESSION record{};
+  const Status status = Answer(ccx, FitLine(ccx, record));
+  ccx.client.Write(record);
+  return status;
+}
+
+}  // namespace zolt

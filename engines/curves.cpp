@@ -1,0 +1,61 @@
+#include "engines/curves.h"
+
+#include <algorithm>
+
+#include "numeric/statistics/summary_stats.h"
+#include "request/columns.h"
+#include "scan/column_wise.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+struct PairPass {
+  std::span<const WhereColumn> columns;  // the caller's, like the next two
+  std::span<const ValueScale> scales;
+  std::span<const ColumnPair> pairs;
+  std::vector<PolynomialSums> results;
+
+  void Add(const SelectedRows& rows) {
+    std::vector<double> values(columns.size() * SelectedRows::kMost);
+    const auto of = [&](std::size_t column) {
+      return std::span(values).subspan(column * SelectedRows::kMost, rows.Size());
+    };
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      rows.Gather(columns[i], of(i).data());
+      for (double& value : of(i)) value = scales[i](value);
+    }
+    for (std::size_t i = 0; i < pairs.size(); ++i) results[i].Add(of(pairs[i].x), of(pairs[i].y));
+  }
+  void Merge(const PairPass& other) {
+    for (std::size_t i = 0; i < results.size(); ++i) results[i].Merge(other.results[i]);
+  }
+};
+
+ValueScale ScaleOf(const SummaryStats& column) {
+  if (column.n == 0) return {};
+  const double middle = column.sum / column.n;
+  const double reach = std::max(column.max - middle, middle - column.min);
+  return {middle, reach > 0 ? reach : 1};
+}
+
+}  // namespace
+
+Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                 const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
+                 std::vector<PolynomialFit>& fits) {
+  const std::vector<WhereColumn> places = PlacesOf(columns);
+  ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
+  RETURN_IF_FAILED(ScanColumns(ccx, stats));
+  std::vector<ValueScale> scales;
+  for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
+
+  PairPass pass{places, scales, pairs, std::vector(pairs.size(), PolynomialSums(order))};
+  RETURN_IF_FAILED(ScanColumns(ccx, pass));
+  for (std::size_t i = 0; i < pairs.size(); ++i) {
+    fits.push_back(FitPolynomial(pass.results[i], scales[pairs[i].x], scales[pairs[i].y], selection));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,113 @@
+#include "client/pairs.h"
+
+#include <cstdio>
+
+#include "client/statistics.h"
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+struct Question {
+  std::string table;
+  std::string where;
+  std::vector<std::string> columns;
+  int order = 1;
+
+  Selection Rows() const { return {.table = table, .where = CreateTranscoder(kUtf8)->Decode(where)}; }
+  std::vector<Text> Columns() const {
+    std::vector<Text> names;
+    for (const std::string& column : columns) names.push_back(CreateTranscoder(kUtf8)->Decode(column));
+    return names;
+  }
+};
+
+std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
+
+std::string Rounded(double value) {
+  if (IsMissing(value)) return ".";
+  char text[16];
+  std::snprintf(text, sizeof text, "%.3f", value);
+  return text;
+}
+
+// The names as the table has them, also when none was given.
+std::vector<std::string> NamesOf(const ServerAddress& server, const Question& question) {
+  if (!question.columns.empty()) return question.columns;
+  std::vector<std::string> names;
+  for (const auto& [record, label] : AskColumnInfo(server, question.table)) {
+    const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric && record.isClass == 0;
+    if (isNumeric) names.push_back(Encode(FieldText(record.name)));
+  }
+  return names;
+}
+
+void PrintCorrelations(const std::vector<std::string>& names, const std::vector<double>& correlations) {
+  std::vector<Heading> headings{{""}};
+  for (const std::string& name : names) headings.push_back({name, kNumbers});
+  TextTable table(headings);
+  auto next = correlations.begin();
+  for (std::size_t row = 0; row < names.size(); ++row) {
+    std::vector<std::string> cells{names[row]};
+    for (std::size_t column = 0; column < names.size(); ++column) {
+      cells.push_back(column <= row ? Rounded(*next++) : "");
+    }
+    table.AddRow(cells);
+  }
+  table.Print();
+}
+
+void PrintCurve(const QJPLIM_REG_CORR& curve) {
+  std::string formula = Encode(FieldText(curve.yName)) + " =";
+  const std::string x = Encode(FieldText(curve.xName));
+  constexpr const char* kPowers[] = {"", "", "²", "³"};
+  for (std::size_t power = 0; power < std::size(curve.coefficients); ++power) {
+    const double coefficient = curve.coefficients[power];
+    if (power > 1 && coefficient == 0) continue;
+    const bool isNegative = coefficient < 0;
+    formula += power == 0 ? (isNegative ? " -" : " ") : isNegative ? " - " : " + ";
+    formula += NumberText(std::abs(coefficient));
+    if (power > 0) formula += " " + x + kPowers[power];
+  }
+  std::printf("%s\n\n", WithoutControls(formula).c_str());
+  TextTable table({{"Rows", kNumbers}, {"R²", kNumbers}, {"Residual std dev", kNumbers}});
+  double terms = 2;
+  for (const std::size_t power : {2, 3}) terms += curve.coefficients[power] != 0;
+  const double freedom = curve.n - terms;
+  table.AddRow({NumberText(curve.n), NumberText(curve.rSquare),
+                NumberText(freedom > 0 ? std::sqrt(curve.residual / freedom) : kMissing)});
+  table.Print();
+}
+
+}  // namespace
+
+void AddCorrelation(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("correlation", "Correlations of numeric columns");
+  command->add_option("table", question->table)->required();
+  command->add_option("columns", question->columns, "All numeric columns by default");
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->callback([&server, question] {
+    const std::vector<double> correlations = AskCorrelations(server, question->Rows(), question->Columns());
+    PrintCorrelations(NamesOf(server, *question), correlations);
+  });
+}
+
+void AddRegression(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("regression", "Fit a line or a curve of one column on another");
+  command->add_option("table", question->table)->required();
+  command->add_option("columns", question->columns, "The column to explain, and the one that explains it")
+      ->required()
+      ->expected(2);
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->add_option("--order", question->order, "1: a line, 2 or 3: a curve")->check(CLI::Range(1, 3));
+  command->callback([&server, question] {
+    const CurveQuestion curve{.order = question->order, .withFirst = true};
+    PrintCurve(AskCurves(server, question->Rows(), question->Columns(), curve).at(0));
+  });
+}
+
+}  // namespace zolt

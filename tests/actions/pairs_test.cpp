@@ -1,0 +1,134 @@
+#include "client/pairs.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+#include "host/api/missing.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using PairsTest = ServiceTest;
+INSTANTIATE_TEST_SUITE_P(Processes, PairsTest, kProcesses);
+
+// The reference data of the National Institute of Standards and Technology for linear regression.
+const std::vector<double> kNorrisX{0.2,   337.4, 118.2, 884.6, 10.1,  226.5, 666.3, 996.3, 448.6,
+                                   777.0, 558.2, 0.4,   0.6,   775.5, 666.9, 338.0, 447.5, 11.6,
+                                   556.0, 228.1, 995.8, 887.6, 120.2, 0.3,   0.3,   556.8, 339.1,
+                                   887.2, 999.0, 779.0, 11.1,  118.3, 229.2, 669.1, 448.9, 0.5};
+const std::vector<double> kNorrisY{0.1,   338.8, 118.1, 888.0, 9.2,   228.1, 668.5, 998.5, 449.1,
+                                   778.9, 559.2, 0.3,   0.1,   778.1, 668.8, 339.3, 448.9, 10.8,
+                                   557.7, 228.3, 998.0, 888.8, 119.6, 0.3,   0.6,   557.6, 339.3,
+                                   888.0, 998.5, 778.9, 10.2,  117.6, 228.9, 668.4, 449.2, 0.2};
+const std::vector<double> kPontiusX{150000,  300000,  450000,  600000,  750000,  900000,  1050000, 1200000,
+                                    1350000, 1500000, 1650000, 1800000, 1950000, 2100000, 2250000, 2400000,
+                                    2550000, 2700000, 2850000, 3000000, 150000,  300000,  450000,  600000,
+                                    750000,  900000,  1050000, 1200000, 1350000, 1500000, 1650000, 1800000,
+                                    1950000, 2100000, 2250000, 2400000, 2550000, 2700000, 2850000, 3000000};
+const std::vector<double> kPontiusY{.11019,  .21956,  .32949,  .43899,  .54803,  .65694,  .76562,  .87487,
+                                    .98292,  1.09146, 1.20001, 1.30822, 1.41599, 1.52399, 1.63194, 1.73947,
+                                    1.84646, 1.95392, 2.06128, 2.16844, .11052,  .22018,  .32939,  .43886,
+                                    .54798,  .65739,  .76596,  .87474,  .98300,  1.09150, 1.20004, 1.30818,
+                                    1.41613, 1.52408, 1.63159, 1.73965, 1.84696, 1.95445, 2.06177, 2.16829};
+
+TEST_P(PairsTest, FitTheCertifiedLine) {
+  AddTable("NORRIS", {{U"y", kNorrisY}, {U"x", kNorrisX}});
+  const QJPLIM_REGRESSION line = AskRegression(address, {"NORRIS"}, U"y", U"x");
+  EXPECT_NEAR(line.intercept, -0.262323073774029, 1e-11);
+  EXPECT_NEAR(line.slope, 1.00211681802045, 1e-13);
+  EXPECT_NEAR(line.rSquare, 0.999993745883712, 1e-14);
+  EXPECT_NEAR(std::sqrt(line.residual / 34), 0.884796396144373, 1e-10);
+  const QJPLIM_REGRESSION other = AskRegression(address, {"NORRIS"}, U"x", U"y");
+  EXPECT_NEAR(other.slope, line.rSquare / line.slope, 1e-12);
+}
+
+TEST_P(PairsTest, FitTheCertifiedCurve) {
+  AddTable("PONTIUS", {{U"y", kPontiusY}, {U"x", kPontiusX}});
+  for (const std::int32_t order : {2, -3}) {
+    const QJPLIM_REG_CORR curve = AskCurves(address, {"PONTIUS"}, {}, {.order = order}).at(0);
+    EXPECT_NEAR(curve.coefficients[0], 0.673565789473684E-03, 1e-13);
+    EXPECT_NEAR(curve.coefficients[1], 0.732059160401003E-06, 1e-17);
+    EXPECT_NEAR(curve.coefficients[2], -0.316081871345029E-14, 1e-24);
+    EXPECT_EQ(curve.coefficients[3], 0);
+    EXPECT_EQ(FieldText(curve.yName), U"y");
+    EXPECT_EQ(FieldText(curve.xName), U"x");
+  }
+}
+
+TEST_P(PairsTest, CorrelateOverTheRowsThatHaveBoth) {
+  std::mt19937 random(2);
+  std::normal_distribution normal;
+  std::vector<std::vector<double>> columns(4);
+  for (int row = 0; row < 5000; ++row) {
+    const double common = normal(random);
+    for (std::size_t i = 0; i < 3; ++i) {
+      const double value = 1e6 + static_cast<double>(i) * common + normal(random);
+      columns[i].push_back(random() % 10 == 0 ? kMissing : value);
+    }
+    columns[3].push_back(7.1);
+  }
+  AddTable("T", {{U"a", columns[0]}, {U"b", columns[1]}, {U"c", columns[2]}, {U"constant", columns[3]}});
+  const std::vector<double> found = AskCorrelations(address, {"T"});
+  ASSERT_EQ(found.size(), 10u);
+  auto next = found.begin();
+  for (std::size_t x = 0; x < 4; ++x) {
+    for (std::size_t y = 0; y <= x; ++y, ++next) {
+      if (x == 3) {
+        EXPECT_TRUE(IsMissing(*next));
+        continue;
+      }
+      double n = 0, sumX = 0, sumY = 0, xx = 0, yy = 0, xy = 0;
+      for (std::size_t row = 0; row < 5000; ++row) {
+        const double a = columns[x][row] - 1e6, b = columns[y][row] - 1e6;
+        if (IsMissing(a) || IsMissing(b)) continue;
+        ++n;
+        sumX += a;
+        sumY += b;
+        xx += a * a;
+        yy += b * b;
+        xy += a * b;
+      }
+      const double expected =
+          (xy - sumX * sumY / n) / std::sqrt((xx - sumX * sumX / n) * (yy - sumY * sumY / n));
+      EXPECT_NEAR(*next, expected, 1e-11) << x << y;
+    }
+  }
+}
+
+TEST_P(PairsTest, ComeByHowWellTheyFit) {
+  const std::vector<double> a{1, 2, 3, 4, 5}, near{1, 2, 3, 4, 6}, far{3, 1, 4, 1, 5};
+  AddTable("T", {{U"a", a}, {U"far", far}, {U"near", near}});
+  const auto all = AskCurves(address, {"T"});
+  ASSERT_EQ(all.size(), 3u);
+  EXPECT_EQ(FieldText(all[2].yName), U"far");
+  const auto best = AskCurves(address, {"T"}, {}, {.best = 1});
+  ASSERT_EQ(best.size(), 1u);
+  EXPECT_EQ(FieldText(best[0].xName), U"near");
+  EXPECT_NEAR(best[0].correlation, std::sqrt(best[0].rSquare), 1e-15);
+  EXPECT_EQ(AskCurves(address, {"T"}, {}, {.withFirst = true}).size(), 2u);
+}
+
+TEST_P(PairsTest, RefuseTextsAndNeedRows) {
+  AddTable("T", {{U"x", {1}}, {U"y", {2}}});
+  const auto statusOf = [&](TextView y, TextView x) {
+    try {
+      AskRegression(address, {"T"}, y, x);
+      return Status();
+    } catch (const RequestFailed& failure) {
+      return failure.reply.status;
+    }
+  };
+  EXPECT_EQ(statusOf(U"kind", U"x"), ZOLT_E_VAR_NOT_NUMERIC_819);
+  EXPECT_EQ(statusOf(U"x", U"none"), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(statusOf(U"", U"x"), ZOLT_E_BAD_ARGUMENT_80B);
+  const QJPLIM_REGRESSION none = AskRegression(address, {"T", U"x > 1"}, U"y", U"x");
+  EXPECT_EQ(none.residual, 0);
+  EXPECT_TRUE(IsMissing(none.slope));
+  EXPECT_TRUE(IsMissing(AskCorrelations(address, {"T"}).at(1)));
+}
+
+}  // namespace
+}  // namespace zolt
