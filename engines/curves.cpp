@@ -10,10 +10,17 @@
 namespace zolt {
 namespace {
 
+void LeaveOut(const CurveRows::Range& range, std::span<double> values) {
+  for (double& value : values) {
+    if (value < range.lowest || value > range.highest) value = kMissing;
+  }
+}
+
 struct PairPass {
   std::span<const WhereColumn> columns;  // the caller's, like the next two
   std::span<const ValueScale> scales;
   std::span<const ColumnPair> pairs;
+  const CurveRows* wanted;
   std::vector<PolynomialSums> results;
 
   void Add(const SelectedRows& rows) {
@@ -23,7 +30,15 @@ struct PairPass {
     };
     for (std::size_t i = 0; i < columns.size(); ++i) {
       rows.Gather(columns[i], of(i).data());
+      if (!wanted->ranges.empty()) LeaveOut(wanted->ranges[i], of(i));
       for (double& value : of(i)) value = scales[i](value);
+    }
+    if (wanted->weight) {
+      double weights[SelectedRows::kMost];
+      rows.Gather(PlaceOf(*wanted->weight), weights);
+      for (std::size_t row = 0; row < rows.Size(); ++row) {
+        for (std::size_t i = 0; IsMissing(weights[row]) && i < columns.size(); ++i) of(i)[row] = kMissing;
+      }
     }
     for (std::size_t i = 0; i < pairs.size(); ++i) results[i].Add(of(pairs[i].x), of(pairs[i].y));
   }
@@ -43,14 +58,14 @@ ValueScale ScaleOf(const SummaryStats& column) {
 
 Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
-                 std::vector<PolynomialFit>& fits) {
+                 std::vector<PolynomialFit>& fits, const CurveRows& rows) {
   const std::vector<WhereColumn> places = PlacesOf(columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanColumns(ccx, stats));
   std::vector<ValueScale> scales;
   for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
 
-  PairPass pass{places, scales, pairs, std::vector(pairs.size(), PolynomialSums(order))};
+  PairPass pass{places, scales, pairs, &rows, std::vector(pairs.size(), PolynomialSums(order))};
   RETURN_IF_FAILED(ScanColumns(ccx, pass));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     fits.push_back(FitPolynomial(pass.results[i], scales[pairs[i].x], scales[pairs[i].y], selection));

@@ -14,9 +14,18 @@ struct ColumnPair {
   std::size_t y, x;  // among the columns
 };
 
+// Which rows count beside having both columns of a pair.
+struct CurveRows {
+  struct Range {
+    double lowest, highest;
+  };
+  std::vector<Range> ranges{};    // of the columns; values beyond them count as missing
+  const qjVar* weight = nullptr;  // must have a value, if there is one
+};
+
 // One for each pair; all processes get them.
 Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
-                 std::vector<PolynomialFit>& fits);
+                 std::vector<PolynomialFit>& fits, const CurveRows& rows = {});
 
 }  // namespace zolt

@@ -86,8 +86,8 @@ Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, Gro
   auto range = ranges.results.begin();
   for (std::size_t i = 0; i < crowded.size(); ++i) {
     if (!crowded[i]) continue;
-    groupBy.keys[i].bins = SetBinning(range->min, range->max, groupBy.binCount);
-    if (!groupBy.keys[i].bins) return ZOLT_E_INVALID_OPTION;
+    RETURN_IF_FAILED(SetBinning({.minimum = range->min, .maximum = range->max, .count = groupBy.binCount},
+                                groupBy.keys[i].bins.emplace()));
     groupBy.keys[i].format = nullptr;
     ++range;
   }

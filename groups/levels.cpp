@@ -17,7 +17,7 @@ double NumberAt(const char* value) {
 }
 
 // "(0, 2.5]", all as wide as the longest of them.
-std::vector<std::string> LabelsOf(const EqualBins& bins) {
+std::vector<std::string> LabelsOf(const Bins& bins) {
   constexpr int kWidth = 12;
   std::vector<std::string> edges, labels;
   std::size_t width = 0;
@@ -109,7 +109,8 @@ void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {
   rows.Gather(column.place, values);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const bool isMissing = IsMissing(values[i]);
-    if (isMissing && !column.keepsMissing) {
+    const bool isBeyond = values[i] < column.lowest || values[i] > column.highest;
+    if (isBeyond || (isMissing && !column.keepsMissing)) {
       levels[i] = Numbering::kNone;
       continue;
     }

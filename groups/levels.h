@@ -1,6 +1,7 @@
 // What tells groups apart in one column: its levels. Values with the same formatted text are one level.
 #pragma once
 
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,7 +9,7 @@
 
 #include "groups/numbering.h"
 #include "host/api/formats.h"
-#include "numeric/statistics/equal_bins.h"
+#include "numeric/statistics/binning.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -19,7 +20,10 @@ struct KeyColumn {
   std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
-  std::optional<EqualBins> bins{};         // numbers fall into intervals
+  std::optional<Bins> bins{};              // numbers fall into intervals
+  // Numbers beyond these belong to no bin.
+  double lowest = -std::numeric_limits<double>::infinity();
+  double highest = std::numeric_limits<double>::infinity();
 
   std::size_t RawLength() const {
     return place.isText ? static_cast<std::size_t>(place.length) : sizeof(double);

@@ -43,6 +43,7 @@ int main(int argc, char** argv) {
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);
   zolt::AddRegression(app, server);
+  zolt::AddScatter(app, server);
   zolt::AddStop(app, server);
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);

@@ -54,6 +54,14 @@ class ParameterList {
     Item(key, elements);
   }
 
+  // Behind their number.
+  template <typename Container>
+  void Counted(std::string_view key, Container& elements) {
+    std::int32_t count = 0;
+    Read([&] { return ccx.client.Read(count); });
+    Elements(key, elements, count);
+  }
+
   // Names, each ended by a NUL. A count says how many of them are meant; 0 means all.
   void Names(std::string_view key, std::vector<Text>& names, std::int32_t characters, std::int32_t count = 0);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.

@@ -29,6 +29,8 @@ constexpr Action kActions[] = {
     {action::correlation, "Correlation", Counted, Correlation, TableUse::Read, FromGeneral},
     {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
     {action::fetchRows, "FetchRows", Counted, FetchRows, TableUse::Read},
+    {action::scatterPlot, "ScatterPlot", Counted, ScatterPlot, TableUse::Read, FromGeneral},
+    {action::scatterPlotMatrix, "ScatterPlotMatrix", Counted, ScatterPlotMatrix, TableUse::Read, FromGeneral},
     {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
     {action::regCorr, "RegCorr", Counted, RegCorr, TableUse::Read, FromGeneral},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},

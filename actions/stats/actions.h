@@ -12,6 +12,8 @@ Status Frequency(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);
 Status RegCorr(RequestContext& ccx);
 Status Regression(RequestContext& ccx);
+Status ScatterPlot(RequestContext& ccx);
+Status ScatterPlotMatrix(RequestContext& ccx);
 Status Summary(RequestContext& ccx);
 
 }  // namespace zolt

@@ -70,4 +70,15 @@ QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stat
   return info;
 }
 
+QJPLIM_REGRESSION LineForClient(const PolynomialFit& fit) {
+  const bool isKnown = fit.total > 0;
+  return {.intercept = isKnown ? fit.coefficients[0] : kMissing,
+          .slope = isKnown ? fit.coefficients[1] : kMissing,
+          .residual = fit.residual,
+          .total = fit.total,
+          .rSquare = fit.rSquare,
+          .reserved1 = 0,
+          .reserved2 = 0};
+}
+
 }  // namespace zolt

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "actions/stats/wire.h"
+#include "numeric/statistics/polynomial_fit.h"
 #include "numeric/statistics/summary_stats.h"
 #include "numeric/statistics/twelve_bins.h"
 #include "runtime/varlist/varlist.h"
@@ -13,5 +14,7 @@ double StatisticOf(const SimpleStats& stats, std::int32_t aggregator);
 
 QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats);
 QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stats, const TwelveBins& bins);
+
+QJPLIM_REGRESSION LineForClient(const PolynomialFit& fit);
 
 }  // namespace zolt

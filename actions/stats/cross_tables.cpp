@@ -70,7 +70,7 @@ class TableMaker {
     levels.erase(same.begin(), same.end());
 
     TableSide side;
-    const std::optional<EqualBins>& bins = groupBy.keys[key].bins;
+    const std::optional<Bins>& bins = groupBy.keys[key].bins;
     for (const Cell* const cell : levels) {
       const GroupKeys& keys = found.Keys(cell->group);
       const std::uint32_t level = keys.Level(cell->group.number, key);
@@ -80,7 +80,7 @@ class TableMaker {
       side.labelWidth = label.size();
       if (bins && !IsMissing(keys.Column(key).Number(level))) {
         const auto bin = static_cast<std::int64_t>(keys.Column(key).Number(level));
-        const double middle = bins->Edge(bin) + bins->width / 2;
+        const double middle = bins->Anchor(bin);
         side.values.append(reinterpret_cast<const char*>(&middle), sizeof middle);
       } else {
         side.values += keys.Column(key).Raw(level);

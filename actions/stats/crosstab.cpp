@@ -109,7 +109,7 @@ Status MakePlan(RequestContext& ccx, const Question& question, Plan& plan) {
 Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   std::size_t key = plan.groupColumns;
   for (Side* const side : plan.Sides()) {
-    std::optional<EqualBins>& chosen = plan.groupBy.keys[key++].bins;
+    std::optional<Bins>& chosen = plan.groupBy.keys[key++].bins;
     if (side->bins == 0) continue;
     if (IsMissing(side->lowest) || IsMissing(side->highest)) {
       std::vector<SummaryStats> ranges;
@@ -121,10 +121,8 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
       if (IsMissing(side->lowest)) side->lowest = ranges.front().min;
       if (IsMissing(side->highest)) side->highest = ranges.front().max;
     }
-    Bins bins;
-    RETURN_IF_FAILED(
-        SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins}, bins));
-    chosen = EqualBins{bins.start, bins.width, bins.count};
+    RETURN_IF_FAILED(SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins},
+                                chosen.emplace()));
     plan.groupBy.keys[key - 1].format = nullptr;
     plan.groupBy.keys[key - 1].keepsMissing = false;
   }

@@ -71,8 +71,7 @@ void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const Groups<Pa
   if (missing > 0 && !isDescending) add(kMissing, missing, kMissing);
   for (std::size_t i = 0; i < counts.size(); ++i) {
     const std::size_t bin = isDescending ? counts.size() - 1 - i : i;
-    add(static_cast<double>(bin), counts[bin],
-        key.bins->Edge(static_cast<std::int64_t>(bin)) + key.bins->width / 2);
+    add(static_cast<double>(bin), counts[bin], key.bins->Anchor(static_cast<std::int64_t>(bin)));
   }
   if (missing > 0 && isDescending) add(kMissing, missing, kMissing);
 }

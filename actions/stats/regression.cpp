@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "actions/stats/actions.h"
+#include "actions/stats/client_stats.h"
 #include "actions/stats/wire.h"
 #include "engines/curves.h"
 #include "request/parameters.h"
@@ -92,12 +93,7 @@ Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
   RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.firstColumn), columns));
   std::vector<PolynomialFit> fits;
   RETURN_IF_FAILED(FitCurves(ccx, columns, {{0, 1}}, 1, nullptr, fits));
-  const PolynomialFit& fit = fits.front();
-  record.intercept = fit.total > 0 ? fit.coefficients[0] : kMissing;
-  record.slope = fit.total > 0 ? fit.coefficients[1] : kMissing;
-  record.residual = fit.residual;
-  record.total = fit.total;
-  record.rSquare = fit.rSquare;
+  record = LineForClient(fits.front());
   return {};
 }
 

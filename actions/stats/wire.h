@@ -214,4 +214,72 @@ struct QJPLIM_REG_CORR {
 static_assert(sizeof(QJPLIM_REG_CORR) == 400);
 static_assert(offsetof(QJPLIM_REG_CORR, coefficients) == 336);
 
+struct QJPLIM_SCATTERPLOT_PARMS {
+  static constexpr std::int32_t kLine = 2;  // in smootherType
+
+  QJChar yName[36];
+  QJChar xName[36];
+  std::int32_t yId;  // for the log alone, like the next
+  std::int32_t xId;
+  QJChar category[36];
+  QJChar weight[36];
+  QJChar xFormatName[36];
+  QJChar yFormatName[36];
+  std::int32_t xPixels;  // bins
+  std::int32_t yPixels;
+  double xMin, xMax, yMin, yMax;  // missing: of the values
+  std::int32_t smootherType;
+  std::int32_t aggregator;  // of the weight
+};
+static_assert(sizeof(QJPLIM_SCATTERPLOT_PARMS) == 920);
+static_assert(offsetof(QJPLIM_SCATTERPLOT_PARMS, xPixels) == 872);
+
+// Followed by the points, the line and the texts of levels, each ended by a NUL.
+struct QJPLIM_SCATTERPLOT {
+  QJChar yName[36];
+  QJChar xName[36];
+  std::int32_t reserved1[2];
+  std::int32_t points;
+  std::int32_t reserved2;
+  Slot pointRecords;
+  Slot line;
+  double xAnchor;  // of the first bin, or level
+  double xWidth;
+  double yAnchor;
+  double yWidth;
+  Slot yLevels;
+  Slot xLevels;
+  std::int32_t yLevelBytes;
+  std::int32_t xLevelBytes;
+  std::int32_t yBins;
+  std::int32_t xBins;
+};
+static_assert(sizeof(QJPLIM_SCATTERPLOT) == 384);
+static_assert(offsetof(QJPLIM_SCATTERPLOT, xAnchor) == 320);
+
+struct QJPLIM_POINT {
+  double x;
+  double y;
+  double value;
+  std::int32_t category;
+  std::int32_t reserved;
+};
+static_assert(sizeof(QJPLIM_POINT) == 32);
+
+// Followed by the names, and the ends of the columns' ranges: a number of them and the numbers, twice.
+struct QJPLIM_SCATTERMATRIX_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+  QJChar category[36];
+  QJChar weight[36];
+  std::int32_t xPixels;
+  std::int32_t yPixels;
+  Slot minima;
+  Slot maxima;
+  std::int32_t smootherType;
+  std::int32_t aggregator;
+};
+static_assert(sizeof(QJPLIM_SCATTERMATRIX_PARMS) == 336);
+
 }  // namespace zolt

@@ -152,12 +152,9 @@ class BinChooser {
       anchor -= width;
     }
     (void)Take(anchor, width, count);
-    // Closed edges hold the extreme values, open ones don't.
+    // The minimum can't lie on an open edge.
     const auto missesLow = [&] { return request.isRightClosed ? bins.start >= low : bins.start > low; };
-    const auto missesHigh = [&] {
-      const double end = bins.End();
-      return request.isRightClosed ? end < high : end + std::abs(end) * kTolerance <= high;
-    };
+    const auto missesHigh = [&] { return high > bins.Edge(bins.count) + (high - low) * kTolerance; };
     while (missesLow()) (void)Take(bins.anchor - width, width, bins.count + 1);
     while (missesHigh()) ++bins.count;
     return {};
@@ -177,8 +174,8 @@ double jitter(double x) {
   return std::max(std::ldexp(1.0, exponent - 53), kTolerance);
 }
 
-std::int64_t Bins::Bin(double value) const {
-  const double place = width > 0 ? std::abs((value - start) / width) : 0;
+std::int64_t Bins::Find(double value) const {
+  const double place = width > 0 ? (value - start) / width : 0;
   const double bin = isRightClosed ? std::ceil(place - jitter(place)) - 1 : std::floor(place + jitter(place));
   return static_cast<std::int64_t>(std::clamp(bin, 0.0, static_cast<double>(count - 1)));
 }

@@ -30,19 +30,18 @@ struct Bins {
   double anchor = 0;
   bool isRightClosed = false;
 
-  double LowerEdge(std::int64_t bin) const { return start + static_cast<double>(bin) * width; }
-  double End() const { return LowerEdge(count); }
-  // The value by which the bin is known.
+  double Edge(std::int64_t bin) const { return start + static_cast<double>(bin) * width; }
+  // The value by which a bin is known.
   double Anchor(std::int64_t bin) const { return anchor + static_cast<double>(bin) * width; }
-  // Of a value in the range that the bins cover; one that lies next to an edge belongs to the bin that the
-  // edge belongs to.
-  std::int64_t Bin(double value) const;
+  // Values that differ from an edge by a rounding lie on it. Those outside the range fall into the nearest
+  // bin. Not for missing ones.
+  std::int64_t Find(double value) const;
 };
 
 // How far from an edge a value still counts as being there.
 double jitter(double x);
 
-// Fails with ZOLT_E_MISC_80F when there is no range.
+// So that all values are covered. Fails with ZOLT_E_MISC_80F when there is no range.
 Status SetBinning(const BinRequest& request, Bins& bins);
 
 // A number of bins that suits so many rows, the middle of the first one and their width.

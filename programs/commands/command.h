@@ -20,6 +20,7 @@ void AddHead(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
+void AddScatter(CLI::App& app, const ServerAddress& server);
 void AddStop(CLI::App& app, const ServerAddress& server);
 void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);

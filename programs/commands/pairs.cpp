@@ -1,5 +1,7 @@
 #include "client/pairs.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "client/statistics.h"
@@ -81,7 +83,64 @@ void PrintCurve(const QJPLIM_REG_CORR& curve) {
   table.Print();
 }
 
+constexpr int kWidth = 60, kHeight = 20;
+
+// The more rows a cell has, the darker it is.
+void PrintPlot(const ScatterAnswer& answer) {
+  constexpr const char* kShades[] = {" ", "░", "▒", "▓", "█"};
+  std::vector<double> cells(kWidth * kHeight);
+  const auto& [plot, points, line, yLevels, xLevels] = answer;
+  const auto placeOf = [](double value, double anchor, double width, int most) {
+    return std::clamp(static_cast<int>(std::lround((value - anchor) / width)), 0, most - 1);
+  };
+  double most = 1;
+  for (const QJPLIM_POINT& point : points) {
+    const int x = placeOf(point.x, plot.xAnchor, plot.xWidth, kWidth);
+    const int y = placeOf(point.y, plot.yAnchor, plot.yWidth, kHeight);
+    double& cell = cells[static_cast<std::size_t>((kHeight - 1 - y) * kWidth + x)];
+    cell += point.value;
+    most = std::max(most, cell);
+  }
+  const auto end = [](double value) { return NumberText(static_cast<float>(value)); };
+  const std::string top = end(plot.yAnchor + (kHeight - 1) * plot.yWidth), bottom = end(plot.yAnchor);
+  const auto margin = static_cast<int>(std::max(top.size(), bottom.size()));
+  std::printf("%s\n", WithoutControls(Encode(FieldText(plot.yName))).c_str());
+  for (int row = 0; row < kHeight; ++row) {
+    std::string drawn;
+    for (int column = 0; column < kWidth; ++column) {
+      const double cell = cells[static_cast<std::size_t>(row * kWidth + column)];
+      drawn += kShades[cell > 0 ? std::max(1, static_cast<int>(std::ceil(std::sqrt(cell / most) * 4))) : 0];
+    }
+    const std::string label = row == 0 ? top : row == kHeight - 1 ? bottom : "";
+    std::printf("%*s │%s\n", margin, label.c_str(), drawn.c_str());
+  }
+  std::string axis;
+  for (int column = 0; column < kWidth; ++column) axis += "─";
+  const std::string left = end(plot.xAnchor), right = end(plot.xAnchor + (kWidth - 1) * plot.xWidth);
+  const std::string name = WithoutControls(Encode(FieldText(plot.xName)));
+  std::printf("%*s └%s\n%*s  %s%*s  %s\n", margin, "", axis.c_str(), margin, "", left.c_str(),
+              kWidth - static_cast<int>(left.size()), right.c_str(), name.c_str());
+}
+
 }  // namespace
+
+void AddScatter(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("scatter", "Draw the values of one column against another");
+  command->add_option("table", question->table)->required();
+  command->add_option("columns", question->columns, "The vertical and the horizontal one")
+      ->required()
+      ->expected(2);
+  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  command->callback([&server, question] {
+    const std::vector<Text> columns = question->Columns();
+    const auto plots = AskScatter(
+        server, question->Rows(),
+        {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
+    if (plots.empty()) std::puts("There are no values to draw.");
+    for (const ScatterAnswer& plot : plots) PrintPlot(plot);
+  });
+}
 
 void AddCorrelation(CLI::App& app, const ServerAddress& server) {
   const auto question = std::make_shared<Question>();

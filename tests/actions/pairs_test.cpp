@@ -130,5 +130,65 @@ TEST_P(PairsTest, RefuseTextsAndNeedRows) {
   EXPECT_TRUE(IsMissing(AskCorrelations(address, {"T"}).at(1)));
 }
 
+double RowsOf(const ScatterAnswer& plot) {
+  double rows = 0;
+  for (const QJPLIM_POINT& point : plot.points) rows += point.value;
+  return rows;
+}
+
+TEST_P(PairsTest, AreDrawnInCells) {
+  std::vector<double> x, y, w;
+  for (int i = 0; i < 1000; ++i) {
+    x.push_back(i);
+    y.push_back(i % 7 == 0 ? kMissing : 2 * i);
+    w.push_back(i % 2);
+  }
+  AddTable("T", {{U"x", x}, {U"y", y}, {U"w", w}});
+  const ScatterQuestion question{
+      .y = {.column = U"y", .pixels = 4}, .x = {.column = U"x", .pixels = 5}, .withLine = true};
+  const ScatterAnswer plot = AskScatter(address, {"T"}, question).at(0);
+  EXPECT_EQ(RowsOf(plot), 857);
+  EXPECT_EQ(plot.plot.yBins, 4);
+  EXPECT_EQ(plot.plot.xBins, 5);
+  ASSERT_EQ(plot.line.size(), 1u);
+  EXPECT_NEAR(plot.line[0].slope, 2, 1e-14);
+  for (const QJPLIM_POINT& point : plot.points) {
+    EXPECT_NEAR(point.y, 2 * point.x, 2 * plot.plot.xWidth + plot.plot.yWidth);
+  }
+
+  ScatterQuestion part = question;  // rows beyond the bounds are not drawn, nor fitted
+  part.x.lowest = 100;
+  part.x.highest = 199;
+  EXPECT_EQ(RowsOf(AskScatter(address, {"T"}, part).at(0)), 86);
+  ScatterQuestion weighted = question;
+  weighted.weight = U"w";
+  weighted.aggregator = 0x8;
+  EXPECT_EQ(RowsOf(AskScatter(address, {"T"}, weighted).at(0)), 429);
+  EXPECT_TRUE(AskScatter(address, {"T", U"y = ."}, question).empty());
+}
+
+TEST_P(PairsTest, AreDrawnLevelByLevel) {
+  AddTable("T", {{U"x", {5, 5, 7, 9}}, {U"y", {1, 2, 1, 1}}});
+  const ScatterAnswer plot =
+      AskScatter(address, {"T"}, {.y = {.column = U"y", .pixels = 2}, .x = {.column = U"x", .format = U"3."}})
+          .at(0);
+  EXPECT_THAT(plot.xLevels, testing::ElementsAre("  5", "  7", "  9"));
+  EXPECT_EQ(plot.plot.xBins, 0);
+  EXPECT_EQ(plot.plot.xWidth, 1);
+  ASSERT_EQ(plot.points.size(), 4u);
+  EXPECT_EQ(plot.points[2].x, 2);
+}
+
+TEST_P(PairsTest, AreDrawnAllTogether) {
+  AddTable("T", {{U"a", {1, 2, 3}}, {U"b", {3, 2, kMissing}}, {U"c", {kMissing, kMissing, kMissing}}});
+  const Text names[] = {U"a", U"b", U"c"};
+  const auto plots =
+      AskScatterMatrix(address, {"T"}, names, {.y = {.pixels = 3}, .x = {.pixels = 3}, .withLine = true});
+  ASSERT_EQ(plots.size(), 3u);
+  EXPECT_EQ(RowsOf(plots[0]), 2);
+  EXPECT_EQ(FieldText(plots[2].plot.yName), U"b");
+  EXPECT_TRUE(plots[1].points.empty());
+}
+
 }  // namespace
 }  // namespace zolt

@@ -149,12 +149,12 @@ TEST_F(GroupsTest, FallIntoBins) {
   std::vector<Rows::Row> all;
   for (int i = 0; i <= 40; ++i) all.push_back({"a", i / 4.0, 0});
   all.push_back({"a", kMissing, 0});
-  const auto bins = SetBinning(0, 10, 3);
-  ASSERT_TRUE(bins);
+  Bins bins;
+  ASSERT_TRUE(SetBinning({.minimum = 0, .maximum = 10, .count = 3}, bins).Ok());
   const std::vector<KeyColumn> keys{{.place = kX, .keepsMissing = true, .bins = bins}};
   const auto groups = Find(Rows(all), keys);
   std::map<std::int64_t, std::int64_t> expected{{-1, 1}};
-  for (int i = 0; i <= 40; ++i) ++expected[bins->Find(i / 4.0)];
+  for (int i = 0; i <= 40; ++i) ++expected[bins.Find(i / 4.0)];
   std::vector<std::int64_t> counts, wanted;
   for (const auto& [bin, count] : expected) wanted.push_back(count);
   for (const GroupPlace group : OrderGroups(groups, std::vector<LevelOrder>(1)))
