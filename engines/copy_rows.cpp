@@ -85,14 +85,14 @@ std::vector<Piece> CutBlocks(const TableFile& source) {
 // Serves one worker.
 class BlockCopier {
  public:
-  BlockCopier(RequestContext& ccx, const RowSource& source, const ServerTable& target)
+  BlockCopier(RequestContext& ccx, const RowSource& source, const ServerTable& target, RowMaker itsMaker)
       : limit(TablesOf(ccx).Limit()),
         reader(source),
-        mover(*ccx.work.table, target),
+        maker(std::move(itsMaker)),
         file(*target.file),
         packer(file.RowLength(), limit, true) {}
 
-  Status Copy(Worker& worker, Piece& piece) {
+  Status Copy(Worker& worker, Piece& piece, bool isMeasured) {
     const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * file.RowLength();
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(most)));
     if (buffer.size() < most) buffer = RowMemory(most);
@@ -101,11 +101,11 @@ class BlockCopier {
     RETURN_IF_FAILED(reader.Open(piece.rows));
     while (const SelectedRows* some = reader.Next()) {
       if (worker.MustStop()) return {};
-      end = mover.Move(*some, end);
+      end = maker(*some, end);
     }
     const std::span<const std::byte> taken(buffer.data(), end);
     piece.copy = file.MakeBlock(taken);
-    if (piece.copy) piece.size = Measure(*piece.rows.place->block, taken, *piece.copy);
+    if (piece.copy && isMeasured) piece.size = Measure(*piece.rows.place->block, taken, *piece.copy);
     return {};
   }
 
@@ -119,7 +119,7 @@ class BlockCopier {
 
   const MemoryLimit limit;
   RowReader reader;
-  const RowMover mover;
+  const RowMaker maker;
   const TableFile& file;
   const TableFile packer;  // tells how long blocks would be
   RowMemory buffer;
@@ -158,23 +158,26 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx,
   return index;
 }
 
-Status CopyHere(RequestContext& ccx, ServerTable& target, TableSize& copied) {
+// Without `copied` nobody wants to know how much it was.
+Status MakeHere(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker,
+                TableSize* copied) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, source));
   std::vector<Piece> pieces = CutBlocks(*ccx.work.file);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
-    BlockCopier copier(ccx, source, target);
+    BlockCopier copier(ccx, source, target, makeMaker());
     for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(copier.Copy(worker, pieces[i]));
+      RETURN_IF_FAILED(copier.Copy(worker, pieces[i], copied != nullptr));
     }
     return {};
   };
   RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size()), task));
   for (const Piece& piece : pieces) {
     if (piece.copy) target.file->ShareBlock(piece.copy);
-    copied.plain += piece.size.plain;
-    copied.compressed += piece.size.compressed;
+    if (!copied) continue;
+    copied->plain += piece.size.plain;
+    copied->compressed += piece.size.compressed;
   }
   const ServerTable& table = *ccx.work.table;
   if (!table.partitions) return {};
@@ -196,11 +199,20 @@ Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
 }
 
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
-  const Status status = Agreed(ccx, [&] { return CopyHere(ccx, target, copied); });
+  const auto makeMover = [&]() -> RowMaker {
+    return [mover = RowMover(*ccx.work.table, target)](const SelectedRows& rows, std::byte* to) {
+      return mover.Move(rows, to);
+    };
+  };
+  const Status status = Agreed(ccx, [&] { return MakeHere(ccx, target, makeMover, &copied); });
   RETURN_IF_FAILED(status);
   copied.plain = ccx.Grid().Sum(copied.plain);
   copied.compressed = ccx.Grid().Sum(copied.compressed);
   return {};
+}
+
+Status MakeRows(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker) {
+  return Agreed(ccx, [&] { return MakeHere(ccx, target, makeMaker, nullptr); });
 }
 
 }  // namespace zolt

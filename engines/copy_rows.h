@@ -1,7 +1,10 @@
 // Copies the rows that a request sees into a new table, in their order and with their partitions.
 #pragma once
 
+#include <functional>
+
 #include "request/request.h"
+#include "scan/row_reader.h"
 #include "tables/columns/row_layout.h"
 #include "tables/table.h"
 
@@ -19,5 +22,11 @@ Status LayOutCopy(RequestContext& ccx, RowLayout& layout);
 // `target` has the columns of such a layout and no rows. Each process copies what it holds; `copied` tells
 // how much that was, and how much it is or was or would be when compressed. Collective.
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied);
+
+// Writes a row of a new table for each of some rows and returns where the next one goes. Serves one thread.
+using RowMaker = std::function<std::byte*(const SelectedRows& rows, std::byte* target)>;
+
+// Fills a table with a row for each one that the request sees, as CopyRows does. Collective.
+Status MakeRows(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker);
 
 }  // namespace zolt

@@ -21,6 +21,14 @@ void Append(std::vector<std::byte>& bytes, const Value& value) {
   bytes.insert(bytes.end(), added.begin(), added.end());
 }
 
+template <typename Value>
+requires std::is_trivially_copyable_v<Value>
+void Append(std::vector<std::byte>& bytes, const std::vector<Value>& values) {
+  const auto added = std::as_bytes(std::span(values));
+  Append(bytes, std::uint64_t{values.size()});
+  bytes.insert(bytes.end(), added.begin(), added.end());
+}
+
 // Take values off the front, unless there are fewer bytes.
 inline std::span<const std::byte> TakeBytes(std::span<const std::byte>& bytes, std::size_t count) {
   if (bytes.size() < count) return {};
@@ -34,6 +42,17 @@ bool TakeValue(std::span<const std::byte>& bytes, Value& value) {
   const auto taken = TakeBytes(bytes, sizeof value);
   if (taken.size() != sizeof value) return false;
   std::memcpy(&value, taken.data(), sizeof value);
+  return true;
+}
+
+template <typename Value>
+requires std::is_trivially_copyable_v<Value>
+bool TakeValue(std::span<const std::byte>& bytes, std::vector<Value>& values) {
+  std::uint64_t count;
+  if (!TakeValue(bytes, count) || count > bytes.size() / sizeof(Value)) return false;
+  values.resize(count);
+  const auto taken = TakeBytes(bytes, count * sizeof(Value));
+  if (count > 0) std::memcpy(values.data(), taken.data(), taken.size());
   return true;
 }
 

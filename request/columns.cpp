@@ -10,10 +10,6 @@
 namespace zolt {
 namespace {
 
-bool IsGranted(const Work& work, const qjVar& column) {
-  return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
-}
-
 ColumnFormat FormatOf(const qjVar& column) {
   return {.numeric = column.type == qjVar::kNumeric,
           .name = column.format,
@@ -51,6 +47,10 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
 }
 
 }  // namespace
+
+bool IsGranted(const Work& work, const qjVar& column) {
+  return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
+}
 
 const qjVarList& ColumnsOf(const Work& work) {
   return work.computed ? *work.computed->columns : *work.table->columns;

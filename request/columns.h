@@ -13,6 +13,8 @@ namespace zolt {
 // All of them, whoever may use them.
 const qjVarList& ColumnsOf(const Work& work);
 
+// Whether the request may use a column. For those who leave out others without a word.
+bool IsGranted(const Work& work, const qjVar& column);
 // Fails with ZOLT_E_VARS_875, journaled, for a column that the request may not use.
 Status CheckVarWithSig(RequestContext& ccx, const qjVar& column);
 // The same for those by which the table is partitioned: who knows a key of a partition knows their values.

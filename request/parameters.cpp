@@ -25,6 +25,16 @@ Status ReadNames(ClientLink& client, std::vector<std::string>& names, std::int32
   return ReadList(client, names, bytes);
 }
 
+void ParameterList::Name(std::string_view key, Text& name) {
+  Read([&]() -> Status {
+    QJChar field[36];
+    RETURN_IF_FAILED(ccx.client.Read(field));
+    name = FieldText(field);
+    return {};
+  });
+  Item(key, name);
+}
+
 void ParameterList::Names(std::string_view key, std::vector<Text>& names, std::int32_t characters,
                           std::int32_t count) {
   Read([&] { return ReadNames(ccx.client, names, characters); });

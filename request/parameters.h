@@ -62,6 +62,14 @@ class ParameterList {
     Elements(key, elements, count);
   }
 
+  // A name in a field of its own.
+  void Name(std::string_view key, Text& name);
+  // Refuses what can't be, before anything depends on it.
+  bool Check(bool isPossible) {
+    Read([&] { return isPossible ? Status() : ZOLT_E_INVALID_OPTION; });
+    return isPossible;
+  }
+
   // Names, each ended by a NUL. A count says how many of them are meant; 0 means all.
   void Names(std::string_view key, std::vector<Text>& names, std::int32_t characters, std::int32_t count = 0);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.
@@ -79,6 +87,9 @@ class ParameterList {
   template <std::size_t capacity>
   void Item(std::string_view key, const QJChar (&name)[capacity]) {
     Item(key, FieldText(name));
+  }
+  void Item(const CodeGenOptions& options) {
+    if (items) SaveCodeGenParamToZoltLog(*items, options);
   }
   template <std::integral Integer>
   void ItemOrZero(std::string_view key, Integer value) {

@@ -128,6 +128,7 @@ inline constexpr std::int32_t distributionInfo = 44;
 inline constexpr std::int32_t setParm = 49;
 inline constexpr std::int32_t promote = 55;
 inline constexpr std::int32_t serverVersion = 60;
+inline constexpr std::int32_t fitModel = 62;
 inline constexpr std::int32_t purgeTemptables = 66;
 inline constexpr std::int32_t setTableLifetime = 67;
 inline constexpr std::int32_t assess = 75;

@@ -46,6 +46,15 @@ void SelectedRows::Gather(const WhereColumn& column, double* values) const {
   }
 }
 
+SelectedRows SelectedRows::Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const {
+  SelectedRows chosen = *this;
+  std::ranges::transform(rows, room,
+                         [this](std::uint16_t i) { return static_cast<std::uint16_t>(Place(i)); });
+  chosen.selected = room;
+  chosen.size = rows.size();
+  return chosen;
+}
+
 RowReader::RowReader(const RowSource& rows)
     : source(rows),
       where(source.where ? source.where->CreateProgram() : nullptr),

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "host/api/where.h"
@@ -52,6 +53,9 @@ class SelectedRows : public RowBatch {
 
   // Copies a numeric column to `values`, which has room for kMost numbers.
   void Gather(const WhereColumn& column, double* values) const;
+
+  // Some of these rows, by their numbers here. `room` is used as long as they are.
+  SelectedRows Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const;
 
  private:
   friend class RowReader;

@@ -94,6 +94,22 @@ Status ScanColumns(RequestContext& ccx, Accumulator& total) {
   return {};
 }
 
+// One pass for accumulators that take long to make or to merge: each worker has one, which `make` gives it by
+// `parts[i].emplace(...)`, and fills it from rows that lie one after the other.
+template <typename Accumulator, typename Make>
+Status ScanShares(WorkerPool& pool, const RowSource& source, std::vector<std::optional<Accumulator>>& parts,
+                  Make make) {
+  const std::size_t workers = std::min(CutRows(source).size(), pool.Size());
+  const std::vector<Share> shares = DealRows(source, workers);
+  parts.resize(workers);
+  return pool.Run(workers, [&](Worker& worker) -> Status {
+    RowReader reader(source);
+    std::optional<Accumulator>& part = parts[worker.Index()];
+    make(part);
+    return AddRows(worker, reader, shares[worker.Index()], *part);
+  });
+}
+
 // Many passes, or accumulators as large as a tree of groups: every worker gets the same rows each time and
 // goes on with the accumulator that it has.
 class RowScan {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actions/models/actions.h"
 #include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
 #include "actions/tables/actions.h"
@@ -45,6 +46,7 @@ constexpr Action kActions[] = {
     {action::setParm, "SetParm", Counted, SetParm},
     {action::promote, "Promote", Counted, Promote, TableUse::Change, FromGeneral},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
+    {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},
     {action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables},
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
     {action::createTable, "", Counted, CreateTable},

@@ -19,6 +19,10 @@ ZOLT_CLONES bool AllFinite(const double* x, std::int32_t n) {
   return finite;
 }
 
+ZOLT_CLONES void Weigh(const double* x, const double* weights, std::int32_t n, double* product) {
+  for (std::int32_t k = 0; k < n; ++k) product[k] = x[k] * weights[k];
+}
+
 }  // namespace
 
 CrossProducts::CrossProducts(std::int32_t n, double* packed)
@@ -50,6 +54,25 @@ void CrossProducts::Finish() {
     }
   }
   rows = 0;
+}
+
+void ColumnProducts::Add(const double* columns, std::int32_t n, std::int32_t count, const double* weights,
+                         double* packed) {
+  weighted.resize(static_cast<std::size_t>(std::int64_t{kPanel} * length));
+  panel.resize(static_cast<std::size_t>(std::int64_t{kPanel} * n));
+  for (std::int32_t top = 0; top < n; top += kPanel) {
+    const std::int32_t bottom = std::min(top + kPanel, n);
+    for (std::int32_t i = top; i < bottom; ++i) {
+      Weigh(columns + std::int64_t{i} * length, weights, count,
+            weighted.data() + std::int64_t{i - top} * length);
+    }
+    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, bottom - top, bottom, count, 1, weighted.data(),
+                length, columns, length, 0, panel.data(), bottom);
+    for (std::int64_t i = top; i < bottom; ++i) {
+      double* row = packed + PackedRow(i);
+      zvxy111(row, row, panel.data() + (i - top) * bottom, i + 1);
+    }
+  }
 }
 
 }  // namespace zolt

@@ -86,16 +86,17 @@ void TextTable::Print() const {
   } while (next < columns.size());
 }
 
-void Print(const QJTable& table) {
+void Print(const QJTable& table, std::size_t firstColumn) {
+  const auto columns = table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
   std::vector<Heading> headings;
-  for (const QJTabColumn& column : table.Columns()) {
+  for (const QJTabColumn& column : columns) {
     const Text& heading = column.Label().empty() ? column.Name() : column.Label();
     headings.push_back({Utf8().Encode(heading), column.IsNumeric()});
   }
   TextTable lines(headings);
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     std::vector<std::string> cells;
-    for (const QJTabColumn& column : table.Columns()) {
+    for (const QJTabColumn& column : columns) {
       cells.push_back(column.IsNumeric() ? NumberText(column.Numbers()[row])
                                          : std::string(column.TextAt(row)));
     }

@@ -33,8 +33,9 @@ class TextTable {
   std::vector<Column> columns;
 };
 
-// A result table with its label and notes. Columns have their labels above them, or their names.
-void Print(const QJTable& table);
+// A result table with its label and notes. Columns have their labels above them, or their names. The first ones
+// can be left out.
+void Print(const QJTable& table, std::size_t firstColumn = 0);
 
 // Texts come from anywhere: none may break the lines of a table or give orders to a terminal.
 std::string WithoutControls(const std::string& text);

@@ -1,0 +1,10 @@
+// Actions that explain a column of a table by others.
+#pragma once
+
+#include "request/request.h"
+
+namespace zolt {
+
+Status FitModel(RequestContext& ccx);
+
+}  // namespace zolt

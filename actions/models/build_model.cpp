@@ -1,0 +1,286 @@
+#include "actions/models/build_model.h"
+
+#include <algorithm>
+
+#include "host/api/language.h"
+#include "request/columns.h"
+#include "results/model_tables.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+enum Distribution : std::int32_t {
+  kNone,
+  kNormal,
+  kPoisson,
+  kBinomial,
+  kBinary,
+  kGamma,
+  kInverseGaussian,
+  kNegativeBinomial,
+  kGeometric,
+  kExponential,
+  kBeta,
+  kGeneralizedPoisson,
+  kBetaBinomial,
+  kT,
+  kWeibull,
+  kFoldedNormal
+};
+enum Link : std::int32_t { kDefault, kIdentity, kLogit, kLog = 4, kPowerMinus2 = 8 };
+enum Role : std::int32_t { kEffect, kResponse, kTrials, kOffset, kWeight, kFrequency };
+
+constexpr std::size_t kLongestName = 64;  // of an effect, in characters
+
+class ModelBuilder {
+ public:
+  ModelBuilder(RequestContext& request, FitQuestion& itsQuestion, ModelDesign& itsDesign)
+      : ccx(request), question(itsQuestion), design(itsDesign), columns(ColumnsOf(ccx.work)) {}
+
+  Status Build() {
+    RETURN_IF_FAILED(AddResponse());
+    RETURN_IF_FAILED(AddClasses());
+    RETURN_IF_FAILED(AddRoles());
+    design.hasIntercept = !question.Has(question.kNoIntercept);
+    design.usesMissing = question.Has(question.kUseMissing);
+    if (design.usesMissing) ccx.header.flags |= flag::keepMissing;
+    if (design.hasIntercept) design.effects.AddEffect({}, {}, 0);
+    for (const EffectQuestion& effect : question.effectList) RETURN_IF_FAILED(AddEffect(effect));
+    design.indicators = design.effects.Effects().size();
+    if (design.usesMissing) AddIndicators();
+    if (!design.effects.Finalize()) return ZOLT_E_INVALID_OPTION;
+    RETURN_IF_FAILED(ReadGroupBy(ccx, design.groups));
+    design.groups.mergeLimit = 0;  // every group has its own model
+    return FormatClasses();
+  }
+
+ private:
+  const qjVar& Add(const qjVar& column, Role role, bool isClass) {
+    qjVar var = column;
+    var.role = role;
+    var.measure = isClass ? 1 : 0;
+    return design.effects.vars.AddVar(std::move(var));
+  }
+  const qjVar* FindByNumber(std::int32_t number) const {
+    return design.effects.vars.FindVar({.tag = number});
+  }
+
+  Status AddResponse() {
+    const TextView name = FieldText(question.responseVar);
+    if (name.empty()) return ZOLT_E_ASSESS_8D0;
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, name, column));
+    const bool isText = column->type != qjVar::kNumeric;
+    if (isText) question.distribution = kBinary;
+    const bool hasLevels = question.distribution == kBinary && !question.Has(question.kAsGeneralized);
+    design.response = &Add(*column, kResponse, hasLevels || isText);
+    return {};
+  }
+
+  // Those that the client names, and all texts in the effects.
+  Status AddClasses() {
+    for (std::size_t i = 0; i < question.classVariables.size(); ++i) {
+      const qjVar* column;
+      RETURN_IF_FAILED(FindColumn(ccx, question.classVariables[i], column));
+      const TextView format =
+          i < question.classFormats.size() ? TextView(question.classFormats[i]) : TextView();
+      if (const qjVar* const known = FindByNumber(column->tag)) {
+        formats.emplace_back(known->tag, format);
+      } else {
+        formats.emplace_back(Add(*column, kEffect, true).tag, format);
+      }
+    }
+    for (const EffectQuestion& effect : question.effectList) {
+      for (const std::int32_t number : effect.variables) {
+        const qjVar* const column = columns.FindVar({.tag = number});
+        if (!column || column->type == qjVar::kNumeric || FindByNumber(number)) continue;
+        RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+        Add(*column, kEffect, true);
+      }
+    }
+    return {};
+  }
+
+  Status AddRole(TextView name, Role role, const qjVar*& variable) {
+    if (name.empty()) return {};
+    const qjVar* column;
+    RETURN_IF_FAILED(FindNumericColumn(ccx, name, column));
+    variable = &Add(*column, role, false);
+    return {};
+  }
+
+  Status AddRoles() {
+    RETURN_IF_FAILED(AddRole(FieldText(question.weightVar), kWeight, design.weight));
+    RETURN_IF_FAILED(AddRole(FieldText(question.freqVar), kFrequency, design.frequency));
+    RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
+    if (!FieldText(question.trialVar).empty()) {
+      if (design.response->type != qjVar::kNumeric) return ccx.journal->Report(ZOLT_E_MODEL_8D1);
+      RETURN_IF_FAILED(AddRole(FieldText(question.trialVar), kTrials, design.trials));
+      question.distribution = kBinomial;
+    }
+    if (question.distribution == kBinomial && !design.trials) return ZOLT_E_MODEL_8D2;
+    design.validation.fraction = question.validationFraction;
+    design.validation.seed = static_cast<std::uint64_t>(question.validationSeed);
+    if (!question.Has(question.kRole)) return {};
+    return FindColumn(ccx, question.roleVariable, design.validation.role);
+  }
+
+  Status AddEffect(const EffectQuestion& effect) {
+    EffectVars vars;
+    for (const std::int32_t number : effect.variables) {
+      const qjVar* var = FindByNumber(number);
+      if (!var) {
+        const qjVar* const column = columns.FindVar({.tag = number});
+        if (!column) return ZOLT_E_MODEL_905;
+        RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+        var = &Add(*column, kEffect, false);
+      }
+      if (var->role != kEffect) return ccx.journal->Report(ZOLT_E_MODEL_956);
+      vars.push_back(var);
+    }
+    if (vars.empty()) return ZOLT_E_INVALID_OPTION;
+    const Text name = ccx.work.table->encoding->Decode(effect.Name()).substr(0, kLongestName);
+    const auto classes = std::ranges::count(vars, 1, &qjVar::measure);
+    design.effects.AddEffect(name.empty() ? JoinNames(vars) : name, vars, static_cast<std::int32_t>(classes));
+    return {};
+  }
+
+  static Text JoinNames(const EffectVars& vars) {
+    Text name = vars.front()->name;
+    for (std::size_t i = 1; i < vars.size(); ++i) {
+      if (name.size() + vars[i]->name.size() + 1 >= kLongestName) {
+        return (name += U"...").substr(0, kLongestName);
+      }
+      (name += U'*') += vars[i]->name;
+    }
+    return name;
+  }
+
+  void AddIndicators() {
+    constexpr TextView kSuffix = U"_miss";
+    for (std::size_t i = 0; i < design.indicators; ++i) {
+      const ModelEffect& effect = *design.effects.Effects()[i];
+      if (effect.contVars.empty()) continue;
+      const bool isOne = effect.contVars.size() + effect.classVars.size() == 1;
+      Text name = effect.name.substr(0, kLongestName - kSuffix.size() - (isOne ? 0 : 2));
+      if (!isOne) name = U'(' + name + U')';
+      ModelEffect indicator = effect;
+      indicator.name = name.append(kSuffix);
+      design.effects.NewEffect(std::move(indicator));
+    }
+  }
+
+  Status FormatClasses() {
+    Text texts;
+    for (const qjVar* const var : design.effects.ClassVars()) {
+      const auto format = std::ranges::find(formats, var->tag, [](const auto& each) { return each.first; });
+      if (format != formats.end()) texts += format->second;
+      texts += U'\0';
+    }
+    for (const FormattedColumn& column : FormatColumns(design.effects.ClassVars(), texts, true)) {
+      RETURN_IF_FAILED(design.classes.Add(ccx, column));
+    }
+    for (LevelOrder& order : design.classes.orders) order.collator = design.groups.collator.get();
+    return {};
+  }
+
+  RequestContext& ccx;
+  FitQuestion& question;
+  ModelDesign& design;
+  const qjVarList& columns;
+  std::vector<std::pair<std::int32_t, TextView>> formats;  // of class variables, by their numbers
+};
+
+ModelKind KindOf(const FitQuestion& question, const ModelDesign& design) {
+  if (question.distribution == kNone) {
+    return design.classes.keys.empty() ? ModelKind::Linear : ModelKind::LinearWithClasses;
+  }
+  const bool isLogistic = question.distribution == kBinomial || question.distribution == kBinary;
+  if (isLogistic && !question.Has(question.kAsGeneralized)) return ModelKind::Logistic;
+  const bool isKnown = question.distribution > kNone && question.distribution <= kFoldedNormal;
+  return isKnown ? ModelKind::Generalized : ModelKind::None;
+}
+
+Link UsualLink(std::int32_t distribution) {
+  switch (distribution) {
+    case kPoisson:
+    case kGamma:
+    case kNegativeBinomial:
+    case kGeometric:
+    case kExponential:
+    case kGeneralizedPoisson:
+    case kWeibull: return kLog;
+    case kBinary:
+    case kBeta:
+    case kBetaBinomial: return kLogit;
+    case kInverseGaussian: return kPowerMinus2;
+    default: return kIdentity;
+  }
+}
+
+std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& design) {
+  using namespace model_table;
+  const bool hasClasses = !design.classes.keys.empty(), isValidated = design.validation.IsOn();
+  const bool hasTests =
+      hasClasses && !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
+  const bool hasHistory = question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kHistory;
+  const bool isBinary = question.distribution == kBinary;
+  const bool isTested = question.distribution <= kBeta;
+  const auto when = [](bool condition, std::uint32_t tables) { return condition ? tables : 0; };
+
+  std::uint32_t usual = 0, impossible = 0;
+  switch (design.kind) {
+    case ModelKind::LinearWithClasses:
+      usual =
+          modelInfo | classLevels | dimensions | overallAnova | modelAnova | when(isValidated, fitStatistics);
+      break;
+    case ModelKind::Linear:
+      usual = modelInfo | dimensions | parameterEstimates | when(isValidated, fitStatistics);
+      break;
+    case ModelKind::Logistic:
+      usual = modelInfo | dimensions | fitStatistics | parameterEstimates | convergenceStatus | globalTests |
+              when(hasClasses, classLevels) | when(isBinary, responseProfile) |
+              when(hasHistory, iterHistory) | when(hasTests, tests3);
+      impossible = overallAnova | modelAnova | when(!isBinary, responseProfile) | when(!hasTests, tests3);
+      break;
+    case ModelKind::Generalized:
+      usual = modelInfo | dimensions | fitStatistics | parameterEstimates | convergenceStatus | iterHistory |
+              when(hasClasses, classLevels) | when(hasTests && isTested, tests3);
+      impossible =
+          responseProfile | overallAnova | modelAnova | globalTests | when(!hasTests || !isTested, tests3);
+      break;
+    case ModelKind::None: break;
+  }
+  if (design.IsLinear()) impossible = responseProfile | convergenceStatus | iterHistory | globalTests;
+  if (!hasClasses) impossible |= classLevels;
+  const std::uint32_t wanted = question.selectTables == 0 ? usual : question.selectTables;
+  return wanted & ~impossible & ~question.excludeTables;
+}
+
+void ChooseScores(FitQuestion& question, const ModelDesign& design) {
+  constexpr std::uint32_t kOfLinear = 0x300F, kOfLogistic = 0x8E1081, kOfGeneralized = 0x40081;
+  constexpr std::uint32_t kNotOfLinear = 0xFC0080, kNotOfOthers = 0x1E06C;
+  if (question.scoreVarFlags != 0) {
+    question.fitModelFlags |= question.kScore;
+    question.scoreVarFlags &= ~(design.IsLinear() ? kNotOfLinear : kNotOfOthers);
+  } else if (question.Has(question.kScore)) {
+    question.scoreVarFlags = design.IsLinear()                    ? kOfLinear
+                             : design.kind == ModelKind::Logistic ? kOfLogistic
+                                                                  : kOfGeneralized;
+  }
+}
+
+}  // namespace
+
+Status BuildModel(RequestContext& ccx, FitQuestion& question, ModelDesign& design) {
+  RETURN_IF_FAILED(ModelBuilder(ccx, question, design).Build());
+  design.kind = KindOf(question, design);
+  if (question.distribution != kNone) question.fitModelFlags |= question.kChiSquareTests;
+  if (question.linkFunction == kDefault) question.linkFunction = UsualLink(question.distribution);
+  question.selectTables = ChooseTables(question, design);
+  ChooseScores(question, design);
+  return {};
+}
+
+}  // namespace zolt

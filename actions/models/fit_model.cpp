@@ -1,0 +1,139 @@
+// Fits a model to a column of a table, or one to each group of its rows, and tells what it has found in
+// tables.
+#include <array>
+#include <bit>
+#include <utility>
+
+#include "actions/models/actions.h"
+#include "actions/models/build_model.h"
+#include "actions/models/score_table.h"
+#include "engines/models/least_squares_models.h"
+#include "engines/models/predictions.h"
+#include "request/reply.h"
+#include "results/model_tables.h"
+#include "results/send.h"
+
+namespace zolt {
+namespace {
+
+// What is still to come.
+Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+  const auto refuse = [&](TextView what) {
+    ccx.journal->Message(StatusLevel::Error, Text(what));
+    return ZOLT_E_INVALID_OPTION;
+  };
+  if (!design.IsLinear()) return refuse(U"This server fits models by least squares only.");
+  if (question.Has(question.kScoreCode)) return refuse(U"This server writes no score code for models.");
+  if (question.Has(question.kStore)) return refuse(U"This server doesn't store models.");
+  if (question.Has(question.kUseMissing)) return refuse(U"This server leaves missing values out of models.");
+  if (ccx.header.flags2 & flag2::resultAsTable)
+    return refuse(U"This server sends the results of models only.");
+  return {};
+}
+
+FitOptions OptionsOf(const FitQuestion& question) {
+  FitOptions options;
+  options.testEffects = question.selectTables & (model_table::modelAnova | model_table::tests3);
+  options.testIntercept = question.Has(question.kTestIntercept);
+  options.testColumnLimit = question.testColumnLimit;
+  options.parameterLimit = question.parameterLimit;
+  if (question.Has(question.kSelect)) options.stayLevel = question.stayLevel;
+  return options;
+}
+
+ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
+  ModelReport report;
+  report.modelName = TextView(question.modelName, static_cast<std::size_t>(question.modelNameLength));
+  report.distribution = question.distribution;
+  report.link = question.linkFunction;
+  report.alpha = question.alpha;
+  if (question.Has(question.kSelect)) report.stayLevel = question.stayLevel;
+  report.levelLimit = question.classLevelTableLevels;
+  report.hasLimits = question.Has(question.kLimits);
+  report.hasNormalTests = question.Has(question.kChiSquareTests);
+  report.hasVarianceInflation = question.Has(question.kVarianceInflation);
+  report.onlySelected = question.Has(question.kShowSelected);
+  report.hasCommonNames = ccx.header.flags2 & flag2::resultAsTable;
+  return report;
+}
+
+Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesign& design,
+               std::optional<FittedModels>& fitted, std::vector<TemporaryTable>& kept) {
+  RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(question.Complete(ccx));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
+  RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
+  RETURN_IF_FAILED(FitLeastSquares(ccx, design, OptionsOf(question), fitted.emplace(design)));
+
+  const bool isScored = question.Has(question.kScore), isValidated = design.validation.IsOn();
+  if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
+  if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
+  if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));
+  return {};
+}
+
+// All of them are shown to other requests, or none.
+Status ShowTables(RequestContext& ccx, Status status, std::vector<TemporaryTable>& kept) {
+  for (TemporaryTable& table : kept) status = CheckTempTablePreSend(ccx, status, table);
+  if (status.Failed()) {
+    for (TemporaryTable& table : kept) (void)CheckTempTablePostSend(ccx, status, table);
+  }
+  return status;
+}
+
+template <typename Make>
+void SendTable(RequestContext& ccx, Make make) {
+  std::optional<QJTable> table;
+  const Status status = Attempt([&] { return table = make(), Status(); });
+  if (status.Failed()) (void)ccx.journal->Report(status);
+  SendQJTabTable(ccx, table ? &*table : nullptr);
+}
+
+// Tables that can't be made leave an empty place, so that the client finds the others.
+void SendTables(RequestContext& ccx, const ModelTables& tables, const FittedModels& fitted,
+                std::uint32_t selected) {
+  const auto count = [&](const auto& kinds) {
+    std::int32_t found = 0;
+    for (const std::uint32_t kind : kinds) found += (selected & kind) != 0;
+    return found;
+  };
+  const auto groups = static_cast<std::int32_t>(fitted.models.size());
+  ccx.client.Write(std::array<std::int32_t, 5>{1, count(model_table::kOfRequest), groups,
+                                               count(model_table::kOfGroup), 0});
+  for (const std::uint32_t kind : model_table::kOfRequest) {
+    if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind); });
+  }
+  for (std::size_t i = 0; i < fitted.models.size(); ++i) {
+    const std::string key = tables.Key(i);
+    ccx.client.Write(static_cast<std::int32_t>(key.size()));
+    ccx.client.WriteBytes(key);
+    for (const std::uint32_t kind : model_table::kOfGroup) {
+      if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind, i); });
+    }
+  }
+}
+
+}  // namespace
+
+Status FitModel(RequestContext& ccx) {
+  FitQuestion known;
+  known.clientLevel = ccx.header.Level();
+  Parameters<FitQuestion> question(ccx, std::move(known));
+  ModelDesign design;
+  std::optional<FittedModels> fitted;
+  std::vector<TemporaryTable> kept;
+  RETURN_IF_FAILED(ShowTables(ccx, Compute(ccx, question, design, fitted, kept), kept));
+
+  SendRCAndMessages(ccx, {});
+  if (ccx.instance.TalksToClients()) {
+    SendTables(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), *fitted,
+               question.selectTables);
+  }
+  ccx.client.Write(static_cast<std::int32_t>(kept.size()));
+  for (const TemporaryTable& table : kept) SendOneTempTable(ccx, table);
+  Status status = ccx.client.Flush();
+  for (TemporaryTable& table : kept) status = CheckTempTablePostSend(ccx, status, table);
+  return status;
+}
+
+}  // namespace zolt

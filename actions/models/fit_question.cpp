@@ -1,0 +1,141 @@
+#include "actions/models/fit_question.h"
+
+#include <cmath>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kMostEffects = 100'000;
+constexpr double kLargestSeed = 0x1p53;
+
+// An item of several parts, as the log shows them: "a=1 b=2".
+class Parts {
+ public:
+  template <std::integral Integer>
+  void Add(std::string_view key, Integer value) {
+    if (value != 0) Put(key, std::to_string(value));
+  }
+  void Add(std::string_view key, double value) {
+    constexpr int kExactWidth = 24;
+    if (!IsMissing(value)) Put(key, NumberToText(value, kExactWidth));
+  }
+  void Add(std::string_view key, std::string_view value) {
+    if (!value.empty()) Put(key, value);
+  }
+  void Add(std::string_view key, const std::vector<std::int32_t>& values) {
+    std::string list;
+    for (const std::int32_t value : values) list += (list.empty() ? "" : ",") + std::to_string(value);
+    Add(key, std::string_view(list));
+  }
+  std::string_view Text() const { return text; }
+
+ private:
+  void Put(std::string_view key, std::string_view value) {
+    if (!text.empty()) text += ' ';
+    (text += key) += value;
+  }
+  std::string text;
+};
+
+}  // namespace
+
+void FitQuestion::Describe(ParameterList& list) {
+  list.Record<QJPLIM_FITMODEL_PARMS>(*this);
+  (void)list.Check(modelNameLength >= 0 && modelNameLength <= std::ssize(modelName));
+  list.Item("modelName=", FieldText(modelName));
+  list.Item("distribution=", distribution);
+  list.Item("linkFuntion=", linkFunction);
+  list.Item("fitModelFlags=", fitModelFlags);
+  list.Item("selectTables=", selectTables);
+  list.Item("excludeTables=", excludeTables);
+  list.Item("scoreVarFlags=", scoreVarFlags);
+  list.Item("classLevelTableLevels=", classLevelTableLevels);
+  list.Item("responseVar=", responseVar);
+  list.Item("weightVar=", weightVar);
+  list.Item("freqVar=", freqVar);
+  list.Item("trialVar=", trialVar);
+  list.Item("offsetVar=", offsetVar);
+  list.Item("alpha=", alpha);
+  list.Names("classVars=", classVariables, classVarsLength, classVarCount);
+  list.Names("classVarFormatNames=", classFormats, classVarFormatNamesLength);
+  list.Names("idVarNames=", idVariables, idVarNamesLength, idVarCount);
+  DescribeEffects(list);
+  DescribeOptimization(list);
+  if (Has(kRole)) list.Name("roleVar=", roleVariable);
+  constexpr std::int32_t kPower = 9, kT = 13;
+  if (linkFunction == kPower) list.Record(linkPower);
+  if (distribution == kT) list.Record(tDegreesOfFreedom);
+  if (Has(kScoreCode)) {
+    list.Record(scoreCode);
+    list.Item(
+        CodeGenOptions{scoreCode.flags, scoreCode.lineSize, scoreCode.formatWidth, scoreCode.indentSize});
+  }
+  if (clientLevel >= kLevelWithParameterLimit) list.Record(parameterLimit);
+}
+
+void FitQuestion::DescribeEffects(ParameterList& list) {
+  if (!list.Check(effectCount >= 0 && effectCount <= kMostEffects)) effectCount = 0;
+  effectList.resize(static_cast<std::size_t>(effectCount));
+  for (std::size_t i = 0; i < effectList.size(); ++i) {
+    EffectQuestion& effect = effectList[i];
+    list.Record<QJPLIM_EFFECT_PARMS>(effect);
+    const std::int32_t length = effect.effectNameLength;
+    if (!list.Check(length >= 0 && length <= std::ssize(effect.effectName))) effect.effectNameLength = 0;
+    list.Elements(effect.variables, effect.varCount);
+    Parts parts;
+    parts.Add("effectName=", effect.Name());
+    parts.Add("varIDs=", effect.variables);
+    parts.Add("crossedNum=", effect.crossedNum);
+    list.Item("effect-" + std::to_string(i) + "=", parts.Text());
+  }
+}
+
+void FitQuestion::DescribeOptimization(ParameterList& list) {
+  if (Has(kOptimization)) {
+    list.Record(optimization);
+  } else {
+    optimization = {};
+    optimization.technique = 4;
+    optimization.minimumIterations = -1;
+    optimization.maximumIterations = optimization.maximumFunctionCalls = kMissing;
+    optimization.maximumCPUTime = std::numeric_limits<double>::max();
+    optimization.functionTolerance = optimization.gradientTolerance = kMissing;
+    optimization.singular = 1.110223024625157e-12;
+  }
+  Parts parts;
+  parts.Add("optimizeFlags=", optimization.optimizeFlags);
+  parts.Add("technique=", optimization.technique);
+  parts.Add("minimumIterations=", optimization.minimumIterations);
+  parts.Add("nbest=", optimization.nbest);
+  parts.Add("maximumIterations=", optimization.maximumIterations);
+  parts.Add("maximumFunctionCalls=", optimization.maximumFunctionCalls);
+  parts.Add("maximumCPUTime=", optimization.maximumCPUTime);
+  parts.Add("functionTolerance=", optimization.functionTolerance);
+  parts.Add("gradientTolerance=", optimization.gradientTolerance);
+  parts.Add("singular=", optimization.singular);
+  parts.Add("alpha=", optimization.alpha);
+  list.Item("Optimization=", parts.Text());
+}
+
+Status FitQuestion::Complete(RequestContext& ccx) {
+  constexpr std::int32_t kInverseGaussian = 6;
+  if (IsMissing(linkPower) || linkFunction != 9) linkPower = distribution == kInverseGaussian ? -2 : 1;
+  if (!(tDegreesOfFreedom >= 3)) tDegreesOfFreedom = 3;
+  if (parameterLimit < 1) parameterLimit = std::numeric_limits<std::int32_t>::max();
+  if (testColumnLimit <= 0) testColumnLimit = 300;
+  if (!(stayLevel > 0 && stayLevel < 1)) stayLevel = 0.1;
+  if (!(alpha > 0 && alpha < 1)) alpha = 0.05;
+  if (classLevelTableLevels < 0) classLevelTableLevels = std::numeric_limits<std::int32_t>::max();
+
+  if (IsMissing(validationFraction) || validationFraction < 0 || Has(kRole)) validationFraction = 0;
+  if (validationFraction > 1) validationFraction /= 100;
+  if (validationSeed > kLargestSeed) {
+    return ccx.journal->Report(ZOLT_E_MODEL_953, {kLargestSeed, validationSeed});
+  }
+  if (!(validationSeed > 0)) validationSeed = 0;
+  return {};
+}
+
+}  // namespace zolt

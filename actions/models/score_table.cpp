@@ -1,0 +1,135 @@
+#include "actions/models/score_table.h"
+
+#include <cstring>
+#include <memory>
+
+#include "engines/copy_rows.h"
+#include "engines/models/scores.h"
+#include "request/columns.h"
+#include "runtime/text/strings.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+struct CopiedColumn {
+  WhereColumn from;
+  std::int32_t to;
+};
+struct ScoreColumn {
+  std::size_t statistic;
+  std::int32_t to;
+};
+
+class ScoreLayout {
+ public:
+  ScoreLayout(const RequestContext& request, const FitQuestion& itsQuestion, const ModelDesign& design)
+      : ccx(request), question(itsQuestion) {
+    isPartitioned = AddPartitionColumns();
+    for (const FormattedColumn& group : design.groups.columns) (void)Copy(group.column);
+    if (question.Has(question.kCopyAllColumns)) {
+      for (const qjVar* const column : AllColumns(ccx)) {
+        if (!question.Has(question.kCopyNoSystemColumns) || !IsOfSystem(column->name)) (void)Copy(column);
+      }
+    } else {
+      for (const Text& name : question.idVariables) (void)Copy(ColumnsOf(ccx.work).FindName(name));
+    }
+    for (const qjVar& var : design.effects.vars) (void)Copy(&var);
+    for (std::size_t i = 0; i < kScoreStatistics.size(); ++i) {
+      const auto& [name, flag] = kScoreStatistics[i];
+      if (question.scoreVarFlags & flag) scores.push_back({i, layout.AddNumVar(FreeName(name)).offset});
+    }
+  }
+
+  RowLayout layout;
+  std::vector<CopiedColumn> copies;
+  std::vector<ScoreColumn> scores;
+  bool isPartitioned = false;  // as the scored table is
+
+ private:
+  // Nothing happens to a name that the table has already. False for a column that the request may not see.
+  bool Copy(const qjVar* column) {
+    if (!column || !IsGranted(ccx.work, *column)) return false;
+    if (layout.Columns()->FindName(column->name)) return true;
+    qjVar copy = *column;
+    copy.measure = copy.role = 0;
+    copies.push_back({PlaceOf(*column), layout.AddVar(std::move(copy)).offset});
+    return true;
+  }
+
+  bool AddPartitionColumns() {
+    const ServerTable& table = *ccx.work.table;
+    if (!table.partitions) return false;
+    bool hasAll = true;
+    for (const qjVar* const column : PartitionColumns(table)) hasAll &= Copy(column);
+    for (TextView names = table.orderBy; !names.empty();) {
+      const TextView name = TakeName(names);
+      const bool isSigned = name.starts_with(U'-') || name.starts_with(U'+');
+      hasAll &= Copy(table.columns->FindName(isSigned ? name.substr(1) : name));
+    }
+    return hasAll;
+  }
+
+  static bool IsOfSystem(TextView name) { return name.starts_with(U'_') && name.ends_with(U'_'); }
+
+  // _PRED1_ where the table has a column _PRED_ already.
+  Text FreeName(TextView name) const {
+    Text free(name);
+    for (int i = 1; layout.Columns()->FindName(free); ++i) {
+      free = Text(name.substr(0, name.size() - 1)) + FromAscii(std::to_string(i)) + U'_';
+    }
+    return free;
+  }
+
+  const RequestContext& ccx;
+  const FitQuestion& question;
+};
+
+class RowScorer {
+ public:
+  RowScorer(const ScoreLayout& itsLayout, Scores itsScores)
+      : layout(itsLayout), scores(std::move(itsScores)) {}
+
+  std::byte* Write(const SelectedRows& rows, std::byte* target) {
+    scores.Read(rows);
+    const std::size_t length = layout.layout.RowLength();
+    for (std::size_t i = 0; i < rows.Size(); ++i, target += length) {
+      std::memset(target, 0, length);
+      for (const auto& [from, to] : layout.copies) {
+        const char* const source = (from.isComputed ? rows.Computed(i) : rows.Row(i)) + from.offset;
+        std::memcpy(target + to, source, static_cast<std::size_t>(from.length));
+      }
+      const Scores::Values values = scores.Of(i);
+      for (const auto& [statistic, to] : layout.scores) {
+        std::memcpy(target + to, &values[statistic], sizeof(double));
+      }
+    }
+    return target;
+  }
+
+ private:
+  const ScoreLayout& layout;
+  Scores scores;
+};
+
+}  // namespace
+
+Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                 const FittedModels& fitted, TemporaryTable& made) {
+  const ScoreLayout layout(ccx, question, design);
+  RETURN_IF_FAILED(AddTempTable(ccx, layout.layout, made));
+  const int process = ccx.Grid().Rank();
+  RETURN_IF_FAILED(MakeRows(ccx, *made.table, [&]() -> RowMaker {
+    const auto scorer = std::make_shared<RowScorer>(
+        layout, Scores(design, fitted, process, question.scoreVarFlags, question.alpha));
+    return [scorer](const SelectedRows& rows, std::byte* target) { return scorer->Write(rows, target); };
+  }));
+  if (!layout.isPartitioned) {
+    made.table->partitions = nullptr;
+    made.table->partitionBy.clear();
+    made.table->orderBy.clear();
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,119 @@
+// Records of the model actions as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+struct QJPLIM_FITMODEL_PARMS {
+  enum Flag : std::uint32_t {
+    kNoIntercept = 0x1,
+    kKeepLevelOrder = 0x2,   // of a binary response: its last level is the event
+    kAsGeneralized = 0x4,    // a binary or binomial response
+    kLimits = 0x10,          // of confidence
+    kChiSquareTests = 0x20,  // instead of F tests
+    kInKeyOrder = 0x40,
+    kOptimization = 0x80,  // options follow
+    kScore = 0x100,
+    kTotalLikelihood = 0x200,
+    kGroupByGroup = 0x400,
+    kChooseGrouping = 0x800,
+    kRole = 0x1000,  // the name of a variable follows
+    kCopyAllColumns = 0x2000,
+    kSelect = 0x4000,
+    kShowSelected = 0x8000,
+    kTestIntercept = 0x10000,
+    kStore = 0x20000,
+    kScoreCode = 0x40000,  // options follow
+    kUseMissing = 0x80000,
+    kCopyNoSystemColumns = 0x100000,  // whose names begin and end with "_"
+    kVarianceInflation = 0x200000,
+  };
+
+  std::int32_t modelNameLength;
+  std::int32_t distribution;
+  std::int32_t linkFunction;
+  std::uint32_t fitModelFlags;
+  std::int32_t testColumnLimit;
+  std::uint32_t selectTables;  // 0: those that are usual for the model
+  std::uint32_t excludeTables;
+  std::uint32_t scoreVarFlags;
+  std::int32_t classLevelTableLevels;  // more aren't listed; negative: all are
+  std::int32_t effectCount;
+  std::int32_t idVarCount;
+  std::int32_t classVarCount;
+  std::int32_t reserved;
+  std::int32_t classVarsLength;  // characters, like the next two
+  std::int32_t classVarFormatNamesLength;
+  std::int32_t idVarNamesLength;
+  double alpha;
+  QJChar modelName[64];
+  QJChar responseVar[36];
+  QJChar weightVar[36];
+  QJChar freqVar[36];
+  QJChar trialVar[36];
+  QJChar offsetVar[36];
+  Slot effects, classVars, classVarFormatNames, idVarNames;
+  double validationSeed;
+  double validationFraction;  // above 1 in percent
+  double stayLevel;
+};
+static_assert(sizeof(QJPLIM_FITMODEL_PARMS) == 1104);
+static_assert(offsetof(QJPLIM_FITMODEL_PARMS, alpha) == 64);
+static_assert(offsetof(QJPLIM_FITMODEL_PARMS, responseVar) == 328);
+static_assert(offsetof(QJPLIM_FITMODEL_PARMS, offsetVar) == 904);
+static_assert(offsetof(QJPLIM_FITMODEL_PARMS, validationSeed) == 1080);
+
+// The numbers of its variables follow the record.
+struct QJPLIM_EFFECT_PARMS {
+  std::int32_t varCount;
+  std::int32_t crossedNum;
+  Slot variables;
+  std::int32_t effectNameLength;  // bytes
+  char effectName[64];
+  std::int32_t padding;
+};
+static_assert(sizeof(QJPLIM_EFFECT_PARMS) == 88);
+
+struct QJPLIM_OPTIMIZE_PARMS {
+  static constexpr std::uint32_t kEstimatesOnly = 0x1;  // without their covariance
+  static constexpr std::uint32_t kHistory = 0x2;
+
+  std::uint32_t optimizeFlags;
+  std::int32_t technique;
+  std::int32_t minimumIterations;
+  std::int32_t reserved1;
+  double maximumIterations;
+  double maximumFunctionCalls;
+  double maximumCPUTime;
+  double functionTolerance;
+  double gradientTolerance;
+  double singular;
+  double alpha;
+  std::int32_t programLength;
+  std::int32_t reserved2;
+  Slot program, parameterNames;
+  std::int32_t parameterCount;
+  std::int32_t parameterNamesLength;
+  std::int32_t startingValueCount;
+  std::int32_t reserved3;
+  Slot startingValues, unused;
+  std::int32_t nbest;
+  std::int32_t reserved4[3];
+};
+static_assert(sizeof(QJPLIM_OPTIMIZE_PARMS) == 144);
+static_assert(offsetof(QJPLIM_OPTIMIZE_PARMS, startingValues) == 112);
+
+struct QJPLIM_CODEGEN_PARMS {
+  std::int32_t flags;
+  std::int32_t lineSize;
+  std::int32_t formatWidth;
+  std::int32_t indentSize;
+  std::byte rest[40];
+};
+static_assert(sizeof(QJPLIM_CODEGEN_PARMS) == 56);
+
+}  // namespace zolt

@@ -1,0 +1,91 @@
+#include "client/models.h"
+
+#include <algorithm>
+#include <array>
+
+#include "client/results.h"
+#include "client/statistics.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+std::int32_t NumberOf(const std::vector<ColumnInfo>& columns, TextView name) {
+  const auto found = std::ranges::find_if(
+      columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
+  if (found == columns.end()) throw std::runtime_error("The table has no such column in the model.");
+  return found->record.number;
+}
+
+void WriteQuestion(Connection& connection, const ModelQuestion& question,
+                   const std::vector<ColumnInfo>& columns) {
+  QJPLIM_FITMODEL_PARMS parameters = question.parameters;
+  const Text classes = JoinNames(question.classes), ids = JoinNames(question.ids);
+  FillField(parameters.responseVar, question.response);
+  FillField(parameters.weightVar, question.weight);
+  FillField(parameters.freqVar, question.frequency);
+  FillField(parameters.offsetVar, question.offset);
+  parameters.classVarsLength = static_cast<std::int32_t>(classes.size());
+  parameters.idVarNamesLength = static_cast<std::int32_t>(ids.size());
+  parameters.idVarCount = static_cast<std::int32_t>(question.ids.size());
+  parameters.effectCount = static_cast<std::int32_t>(question.effects.size());
+  if (!question.role.empty()) parameters.fitModelFlags |= parameters.kRole;
+  connection.Write(parameters);
+  connection.WriteText(classes);
+  connection.WriteText(ids);
+  for (const std::vector<Text>& effect : question.effects) {
+    QJPLIM_EFFECT_PARMS record{};
+    record.varCount = static_cast<std::int32_t>(effect.size());
+    connection.Write(record);
+    for (const Text& name : effect) connection.Write(NumberOf(columns, name));
+  }
+  if (!question.role.empty()) {
+    std::array<QJChar, 36> role{};
+    std::ranges::copy(question.role.substr(0, role.size()), role.begin());
+    connection.Write(role);
+  }
+  connection.Write(question.parameterLimit);
+}
+
+std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count) {
+  std::vector<QJTable> tables;
+  for (; count > 0; --count) {
+    if (std::optional<QJTable> table = ReadQJTab(connection)) tables.push_back(std::move(*table));
+  }
+  return tables;
+}
+
+}  // namespace
+
+const QJTable* ModelAnswer::Find(TextView name, std::size_t group) const {
+  const auto find = [name](const std::vector<QJTable>& among) {
+    const auto found = std::ranges::find(among, name, &QJTable::Name);
+    return found == among.end() ? nullptr : &*found;
+  };
+  const QJTable* const common = find(tables);
+  return common || group >= groups.size() ? common : find(groups[group].tables);
+}
+
+ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
+  Connection connection(server);
+  Ask(connection, action::fitModel, rows);
+  WriteQuestion(connection, question, columns);
+  connection.Expect();
+
+  ModelAnswer answer;
+  const auto [version, once, groups, perGroup, trailing] = connection.Read<std::array<std::int32_t, 5>>();
+  answer.tables = ReadTables(connection, once);
+  for (std::int32_t i = 0; i < groups; ++i) {
+    const auto keyLength = connection.Read<std::int32_t>();
+    auto key = connection.Read<std::string>(keyLength);
+    answer.groups.push_back({std::move(key), ReadTables(connection, perGroup)});
+  }
+  for (const QJTable& table : ReadTables(connection, trailing)) answer.tables.push_back(table);
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    answer.kept.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
+  }
+  return answer;
+}
+
+}  // namespace zolt

@@ -1,0 +1,44 @@
+// Models that a server fits. Failures are thrown, as by a connection.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "actions/models/wire.h"
+#include "client/selection.h"
+#include "host/api/results.h"
+
+namespace zolt {
+
+struct ModelQuestion {
+  Text response;
+  // Each the product of one column or of several. Texts and the columns of `classes` have levels.
+  std::vector<std::vector<Text>> effects;
+  std::vector<Text> classes{};
+  Text weight{}, frequency{}, offset{};
+  Text role{};                      // which rows are for validation
+  std::vector<Text> ids{};          // columns that scored rows keep
+  std::int32_t parameterLimit = 0;  // none
+  // The rest as the record has it, such as flags; what is named above is filled in.
+  QJPLIM_FITMODEL_PARMS parameters{};
+};
+
+struct ModelAnswer {
+  struct Group {
+    std::string key;  // a value for each group-by column, each ended by a NUL
+    std::vector<QJTable> tables;
+  };
+
+  std::vector<QJTable> tables;  // of the whole request
+  std::vector<Group> groups;
+  std::vector<std::string> kept;  // temporary tables: scored rows, results, stored models
+
+  // The first one of that name; null without one.
+  const QJTable* Find(TextView name, std::size_t group = 0) const;
+};
+
+ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question);
+
+}  // namespace zolt

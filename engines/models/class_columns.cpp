@@ -1,0 +1,152 @@
+#include "engines/models/class_columns.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "engines/models/row_values.h"
+#include "groups/bytes.h"
+#include "request/tables.h"
+#include "scan/merge_objects.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// What one thread finds.
+class CellSearch {
+ public:
+  CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects,
+             const MemoryLimit& itsLimit)
+      : values(design, 0), limit(itsLimit) {
+    for (const ClassColumns::Effect& effect : effects) cells.emplace_back(effect.keys);
+  }
+
+  Status Add(const SelectedRows& rows) {
+    values.Read(rows);
+    std::uint16_t chosen[SelectedRows::kMost], room[SelectedRows::kMost];
+    std::size_t count = 0;
+    for (std::uint16_t i = 0; i < rows.Size(); ++i) {
+      chosen[count] = i;
+      count += (values.flags[i] & ~row_flag::validation) == 0;
+    }
+    const SelectedRows taken = rows.Choose({chosen, count}, room);
+    std::uint32_t found[SelectedRows::kMost];
+    std::size_t size = 0;
+    for (GroupKeys& each : cells) {
+      each.Find(taken, found);
+      size += each.Size();
+    }
+    if (size < asked + kWorthACheck) return {};
+    asked = size;
+    return limit.CheckMemLimit(static_cast<double>(size * kBytesOfCell));  // it may double at the next step
+  }
+
+  std::vector<GroupKeys> cells;
+
+ private:
+  static constexpr std::size_t kWorthACheck = std::size_t{1} << 18;  // cells
+  static constexpr std::size_t kBytesOfCell = 128;                   // about
+
+  RowValues values;
+  const MemoryLimit limit;
+  std::size_t asked = 0;
+};
+
+}  // namespace
+
+std::string GroupText(const GroupKeys& keys, std::uint32_t group, std::size_t columns) {
+  std::string text;
+  for (std::size_t i = 0; i < columns; ++i) (text += keys.Text(group, i)) += '\0';
+  return text;
+}
+
+Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design) {
+  const auto& all = design.effects.Effects();
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (all[i]->classIndex.empty()) continue;
+    std::vector<KeyColumn> keys = design.groups.keys;
+    std::vector<LevelOrder> orders = design.groups.orders;
+    for (const std::int32_t index : all[i]->classIndex) {
+      keys.push_back(design.classes.keys[static_cast<std::size_t>(index)]);
+      orders.push_back(design.classes.orders[static_cast<std::size_t>(index)]);
+    }
+    effects.push_back({i, keys, orders, GroupKeys(keys)});
+  }
+  if (effects.empty()) return {};
+
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindHere(ccx, design); }));
+  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), *this));
+  if (ccx.Grid().Rank() + 1 < ccx.Grid().Size()) {
+    for (Effect& effect : effects) effect.cells = GroupKeys(effect.keys);
+  }
+  RETURN_IF_FAILED(ShareObject(ccx.Grid(), *this));
+  return Agreed(ccx, [&] { return Arrange(design.groups.keys.size()), Status(); });
+}
+
+Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
+  RowSource rows;
+  RETURN_IF_FAILED(FindRows(ccx, rows));
+  std::vector<std::optional<CellSearch>> searches;
+  RETURN_IF_FAILED(ScanShares(ccx.Workers(), rows, searches,
+                              [&](auto& search) { search.emplace(design, effects, TablesOf(ccx).Limit()); }));
+  for (const auto& search : searches) {
+    for (std::size_t i = 0; i < effects.size(); ++i) {
+      const GroupKeys& found = search->cells[i];
+      for (std::uint32_t cell = 0; cell < found.Size(); ++cell) (void)effects[i].cells.Take(found, cell);
+    }
+  }
+  return {};
+}
+
+void ClassColumns::Save(std::vector<std::byte>& bytes) const {
+  for (const Effect& effect : effects) {
+    Append(bytes, std::uint64_t{effect.cells.Size()});
+    for (std::uint32_t cell = 0; cell < effect.cells.Size(); ++cell) effect.cells.Save(cell, bytes);
+  }
+}
+
+Status ClassColumns::Merge(std::span<const std::byte> bytes) {
+  for (Effect& effect : effects) {
+    std::uint64_t count;
+    if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+    for (; count > 0; --count) {
+      if (effect.cells.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+    }
+  }
+  return {};
+}
+
+void ClassColumns::Arrange(std::size_t by) {
+  for (std::size_t e = 0; e < effects.size(); ++e) {
+    Effect& effect = effects[e];
+    const GroupKeys* const partition = &effect.cells;
+    for (const GroupPlace place : OrderGroups({&partition, 1}, effect.orders))
+      effect.order.push_back(place.number);
+    effect.columns.resize(effect.order.size());
+    const auto isSameGroup = [&](std::uint32_t a, std::uint32_t b) {
+      for (std::size_t i = 0; i < by; ++i) {
+        if (effect.cells.Level(a, i) != effect.cells.Level(b, i)) return false;
+      }
+      return true;
+    };
+    std::vector<Cells>* group = nullptr;
+    for (std::size_t i = 0; i < effect.order.size(); ++i) {
+      const std::uint32_t cell = effect.order[i];
+      if (!group || !isSameGroup(effect.order[i - 1], cell)) {
+        group = &groups[GroupText(effect.cells, cell, by)];
+        group->resize(effects.size());
+        const ColumnRange before = e > 0 ? (*group)[e - 1].columns : ColumnRange();
+        (*group)[e] = {i, {before.End(), 0}};
+      }
+      effect.columns[cell] = (*group)[e].columns.End();
+      ++(*group)[e].columns.count;
+    }
+  }
+}
+
+const std::vector<ClassColumns::Cells>* ClassColumns::Of(const std::string& group) const {
+  const auto found = groups.find(group);
+  return found == groups.end() ? nullptr : &found->second;
+}
+
+}  // namespace zolt

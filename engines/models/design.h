@@ -1,0 +1,52 @@
+// What a model is made of: a response, the effects that may explain it, and what weights its rows.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "groups/group_by.h"
+#include "numeric/linear/effect_model.h"
+
+namespace zolt {
+
+enum class ModelKind : std::int32_t {
+  None = 0,
+  LinearWithClasses = 1,
+  Linear = 2,
+  Logistic = 3,
+  Generalized = 4
+};
+
+// Which rows are kept from the fit to measure it afterwards: what a variable says, or a share at random. A
+// row has the same part in every pass.
+struct ValidationSplit {
+  double fraction = 0;
+  std::uint64_t seed = 0;
+  const qjVar* role = nullptr;
+
+  bool IsOn() const { return role || fraction > 0; }
+};
+
+struct ModelDesign {
+  ModelKind kind = ModelKind::None;
+  bool hasIntercept = true;  // the first effect
+  // Missing values are levels of their own, and the mean of its column stands for a missing number. Effects
+  // from `indicators` on tell where that is so.
+  bool usesMissing = false;
+  std::size_t indicators = 0;
+
+  EffectModel effects;
+  const qjVar* response = nullptr;
+  const qjVar* weight = nullptr;
+  const qjVar* frequency = nullptr;
+  const qjVar* trials = nullptr;
+  const qjVar* offset = nullptr;
+  ValidationSplit validation;
+
+  GroupBy groups;   // each has a model of its own
+  GroupBy classes;  // the columns of effects.ClassVars()
+
+  bool IsLinear() const { return kind == ModelKind::Linear || kind == ModelKind::LinearWithClasses; }
+};
+
+}  // namespace zolt

@@ -1,0 +1,57 @@
+#include "engines/models/design_rows.h"
+
+#include <algorithm>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+
+DesignRows::DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns, int process)
+    : values(itsDesign, process),
+      design(itsDesign),
+      columns(itsColumns),
+      plain(itsDesign.effects.Effects().size() - itsColumns.Effects().size()),
+      classes(itsColumns.Effects().size()),
+      places(classes.size()) {
+  for (const ClassColumns::Effect& effect : columns.Effects()) cells.push_back(effect.cells);
+}
+
+void DesignRows::Read(const SelectedRows& rows) {
+  values.Read(rows);
+  std::size_t nextPlain = 0, nextClass = 0;
+  const auto& effects = design.effects.Effects();
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    const ModelEffect& effect = *effects[i];
+    const bool isIndicator = i >= design.indicators;
+    if (effect.classVars.empty()) {
+      Multiply(effect, isIndicator, plain[nextPlain++]);
+      continue;
+    }
+    Multiply(effect, isIndicator, classes[nextClass]);
+    Places& found = places[nextClass];
+    cells[nextClass].Find(rows, found.data());
+    const std::vector<std::int32_t>& itsColumns = columns.Effects()[nextClass++].columns;
+    for (std::size_t row = 0; row < rows.Size(); ++row) {
+      if (found[row] >= itsColumns.size()) {  // a new one is none of the design
+        found[row] = kNoGroup;
+        values.flags[row] |= row_flag::noLevel;
+      } else {
+        found[row] = static_cast<std::uint32_t>(itsColumns[found[row]]);
+      }
+    }
+  }
+}
+
+void DesignRows::Multiply(const ModelEffect& effect, bool isIndicator, Column& product) const {
+  const std::size_t count = values.Size();
+  std::fill_n(product.begin(), count, isIndicator ? 0 : 1);
+  for (const std::int32_t var : effect.contIndex) {
+    const Column& factor = values.Continuous(static_cast<std::size_t>(var));
+    for (std::size_t i = 0; i < count; ++i) {
+      product[i] =
+          isIndicator ? std::max(product[i], IsMissing(factor[i]) ? 1.0 : 0.0) : product[i] * factor[i];
+    }
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,44 @@
+// Rows as the design of a model has them: for each effect a value, and the column where it stands.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "engines/models/class_columns.h"
+#include "engines/models/row_values.h"
+
+namespace zolt {
+
+// Serves one thread.
+class DesignRows {
+ public:
+  using Column = RowValues::Column;
+  using Places = std::array<std::uint32_t, SelectedRows::kMost>;
+
+  DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns, int process);
+
+  void Read(const SelectedRows& rows);
+  std::size_t Size() const { return values.Size(); }
+
+  // Flags tell which rows have all that the design needs.
+  RowValues values;
+
+  // Of the effects without class variables, which have a column each.
+  std::span<const Column> Plain() const { return plain; }
+  // Of the others, in the order of ClassColumns: values, and columns counted from the first one of a group's
+  // class columns. kNoGroup stands for levels that aren't in the design.
+  std::span<const Column> Classes() const { return classes; }
+  std::span<const Places> ClassPlaces() const { return places; }
+
+ private:
+  void Multiply(const ModelEffect& effect, bool isIndicator, Column& product) const;
+
+  const ModelDesign& design;
+  const ClassColumns& columns;
+  std::vector<GroupKeys> cells;  // of the class effects
+  std::vector<Column> plain, classes;
+  std::vector<Places> places;
+};
+
+}  // namespace zolt

@@ -1,0 +1,49 @@
+// What a fit has found, for each group of rows.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engines/models/class_columns.h"
+#include "engines/models/model_sums.h"
+#include "host/api/missing.h"
+#include "numeric/linear/effect_tests.h"
+#include "numeric/linear/least_squares.h"
+
+namespace zolt {
+
+struct FittedModel {
+  RowCounts counts;
+  std::vector<ColumnRange> ranges;  // of the effects
+  std::vector<char> isIn;           // which of them are in the model
+  LinearFit fit;
+  std::vector<HypothesisTest> tests;  // of the effects; missing degrees of freedom when one was too wide
+  double validationSS = kMissing;     // of the errors of prediction
+
+  // Of the errors.
+  double DF() const {
+    const auto observations = static_cast<double>(counts.observationsUsed);
+    return std::max(observations - fit.rank, 0.0);
+  }
+  double Variance() const { return DF() > 0 ? fit.errorSS / DF() : kMissing; }
+};
+
+struct FittedModels {
+  explicit FittedModels(const ModelDesign& design) : groups(design.groups.keys) {}
+
+  // The values of a model's group, as clients get them.
+  std::string Key(std::size_t model) const {
+    return GroupText(groups, static_cast<std::uint32_t>(model), groups.ColumnCount());
+  }
+  // Where its class columns are.
+  const std::vector<ClassColumns::Cells>* Cells(std::size_t model) const {
+    return columns.Of(groups.ColumnCount() > 0 ? Key(model) : "");
+  }
+
+  ClassColumns columns;
+  GroupKeys groups;  // one for each model, in their order
+  std::vector<FittedModel> models{};
+};
+
+}  // namespace zolt

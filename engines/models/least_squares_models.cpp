@@ -1,0 +1,147 @@
+#include "engines/models/least_squares_models.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "groups/scan_groups.h"
+#include "numeric/linear/selection.h"
+
+namespace zolt {
+namespace {
+
+// Brings the sums of one group into the order of its design.
+class ModelFitter {
+ public:
+  ModelFitter(const ModelDesign& itsDesign, const FitOptions& itsOptions,
+              const std::vector<double>& itsShifts, std::size_t itsThreads)
+      : design(itsDesign), options(itsOptions), shifts(itsShifts), threads(static_cast<int>(itsThreads)) {}
+
+  // False when the design has too many columns.
+  bool Fit(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
+           FittedModel& model) const {
+    model.counts = sums.counts;
+    const LeastSquaresProblem problem = Arrange(sums, cells, model.ranges);
+    if (problem.columns > options.parameterLimit) return false;
+    model.isIn.assign(model.ranges.size(), true);
+    if (options.stayLevel && sums.counts.observationsUsed > 0) Select(problem, model);
+    std::vector<ColumnRange> wanted;
+    for (std::size_t i = 0; i < model.ranges.size(); ++i) {
+      if (model.isIn[i]) wanted.push_back(model.ranges[i]);
+    }
+    model.fit = zolt::FitLeastSquares(problem, wanted);
+    if (options.testEffects) Test(model);
+    return true;
+  }
+
+ private:
+  LeastSquaresProblem Arrange(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
+                              std::vector<ColumnRange>& ranges) const {
+    std::vector<std::size_t> from;  // where the sums have each column
+    std::size_t nextPlain = 1, nextClass = 0;
+    const std::size_t plain = shifts.size();
+    for (const auto& effect : design.effects.Effects()) {
+      ColumnRange range{static_cast<std::int32_t>(from.size()), 1};
+      if (effect->classVars.empty()) {
+        from.push_back(nextPlain++);
+      } else {
+        const ColumnRange its = cells ? (*cells)[nextClass].columns : ColumnRange();
+        ++nextClass;
+        range.count = its.count;
+        for (std::int32_t i = its.first; i < its.End(); ++i)
+          from.push_back(plain + static_cast<std::size_t>(i));
+      }
+      ranges.push_back(range);
+    }
+    LeastSquaresProblem problem{.columns = static_cast<std::int32_t>(from.size()),
+                                .products = {},
+                                .hasIntercept = design.hasIntercept,
+                                .threads = threads};
+    from.push_back(0);
+    problem.products.reserve(static_cast<std::size_t>(PackedRow(std::ssize(from))));
+    for (std::size_t i = 0; i < from.size(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) {
+        const std::size_t place =
+            static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(std::max(from[i], from[j])))) +
+            std::min(from[i], from[j]);
+        problem.products.push_back(place < sums.products.size() ? sums.products[place] : 0);
+      }
+      problem.shifts.push_back(from[i] < plain ? shifts[from[i]] : 0);
+    }
+    return problem;
+  }
+
+  bool IsIntercept(std::size_t effect) const { return design.hasIntercept && effect == 0; }
+
+  void Select(const LeastSquaresProblem& problem, FittedModel& model) const {
+    std::vector<SelectableEffect> effects;
+    for (std::size_t i = 0; i < model.ranges.size(); ++i)
+      effects.push_back({model.ranges[i], !IsIntercept(i)});
+    const auto observations = static_cast<double>(model.counts.observationsUsed);
+    model.isIn = SelectEffects(problem, effects, observations, *options.stayLevel);
+  }
+
+  void Test(FittedModel& model) const {
+    const auto& effects = design.effects.Effects();
+    for (std::size_t i = 0; i < effects.size(); ++i) {
+      HypothesisTest& test = model.tests.emplace_back(HypothesisTest{0, kMissing});
+      if (!model.isIn[i]) continue;
+      if (model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
+      const bool isWanted = !IsIntercept(i) || options.testIntercept;
+      if (IsMissing(test.df) || !isWanted) continue;
+      std::vector<TestedEffect> standings;
+      for (std::size_t k = 0; k < effects.size(); ++k) {
+        if (!model.isIn[k]) continue;
+        const bool contains = EffectContainment(*effects[k], *effects[i]) == Containment::Contains;
+        standings.push_back({model.ranges[k], k == i     ? Standing::Tested
+                                              : contains ? Standing::Contains
+                                                         : Standing::Other});
+      }
+      test = TestHypothesis(model.fit, TypeIIIHypothesis(model.fit, standings));
+    }
+  }
+
+  const ModelDesign& design;
+  const FitOptions& options;
+  const std::vector<double>& shifts;
+  const int threads;
+};
+
+Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                 const std::vector<double>& shifts, const Groups<ModelSums>& sums, FittedModels& fitted) {
+  const std::vector<GroupPlace> order = OrderGroups(sums, design.groups.orders);
+  for (const GroupPlace group : order) (void)fitted.groups.Take(sums.Keys(group), group.number);
+  // Without rows there is still one model when there are no groups.
+  fitted.models.resize(design.groups.keys.empty() ? 1 : order.size());
+  const ModelSums::Group nothing;
+  WorkerPool& pool = ccx.Workers();
+  const std::size_t workers = std::clamp(fitted.models.size(), std::size_t{1}, pool.Size());
+  const ModelFitter fitter(design, options, shifts, pool.Size() / workers);
+  std::atomic<std::size_t> next = 0;
+  return pool.Run(workers, [&](Worker& worker) -> Status {
+    for (std::size_t i; (i = next++) < fitted.models.size() && !worker.MustStop();) {
+      const ModelSums::Group& its = order.empty() ? nothing : sums[order[i]];
+      if (!fitter.Fit(its, fitted.Cells(i), fitted.models[i])) return ZOLT_E_MODEL_9D8;
+    }
+    return {};
+  });
+}
+
+}  // namespace
+
+Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
+                       FittedModels& fitted) {
+  RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
+  std::vector<double> shifts;
+  RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts));
+  Groups<ModelSums> sums;
+  const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank());
+  RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));
+  const Status status = Agreed(ccx, [&] {
+    return ccx.instance.TalksToClients() ? FitGroups(ccx, design, options, shifts, sums, fitted) : Status();
+  });
+  if (status != ZOLT_E_MODEL_9D8) return status;
+  return ccx.journal->Report(status, {std::int64_t{options.parameterLimit}});
+}
+
+}  // namespace zolt

@@ -1,0 +1,157 @@
+#include "engines/models/predictions.h"
+
+#include "groups/bytes.h"
+#include "host/api/missing.h"
+#include "scan/computed.h"
+#include "scan/merge_objects.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// What predictions need of models, on its way to other processes.
+struct SharedModels {
+  FittedModels& fitted;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::size_t i = 0; i < fitted.models.size(); ++i) {
+      const FittedModel& model = fitted.models[i];
+      if (i < fitted.groups.Size()) fitted.groups.Save(static_cast<std::uint32_t>(i), bytes);
+      Append(bytes, model.counts);
+      Append(bytes, model.fit.columns);
+      Append(bytes, model.fit.rank);
+      Append(bytes, model.ranges);
+      Append(bytes, model.isIn);
+      Append(bytes, model.fit.matrix);
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    while (!bytes.empty()) {
+      FittedModel& model = fitted.models.emplace_back();
+      const bool isWhole = fitted.groups.Load(bytes) != kNoGroup && TakeValue(bytes, model.counts) &&
+                           TakeValue(bytes, model.fit.columns) && TakeValue(bytes, model.fit.rank) &&
+                           TakeValue(bytes, model.ranges) && TakeValue(bytes, model.isIn) &&
+                           TakeValue(bytes, model.fit.matrix) && !model.fit.matrix.empty();
+      if (!isWhole) return ZOLT_E_INVALID_OPTION;
+      model.fit.errorSS = model.fit.matrix.back();
+    }
+    return {};
+  }
+};
+
+}  // namespace
+
+Status ShareModels(RequestContext& ccx, FittedModels& fitted) {
+  SharedModels shared{fitted};
+  return ShareObject(ccx.Grid(), shared);
+}
+
+Predictions::Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels, int process)
+    : rows(itsDesign, itsModels.columns, process),
+      design(itsDesign),
+      fitted(itsModels),
+      groups(fitted.groups) {
+  for (std::size_t i = 0; i < fitted.models.size(); ++i) cells.push_back(fitted.Cells(i));
+}
+
+void Predictions::Read(const SelectedRows& some) {
+  rows.Read(some);
+  groups.Find(some, models.data());
+  for (std::size_t row = 0; row < rows.Size(); ++row) {
+    if (models[row] >= fitted.models.size()) models[row] = kNoGroup;
+    values[row] = kMissing;
+    constexpr std::uint8_t kIncomplete = row_flag::noLevel | row_flag::noValue;
+    if (models[row] == kNoGroup || rows.values.flags[row] & kIncomplete) continue;
+    FindColumns(row);
+    const std::span<const double> estimates = fitted.models[models[row]].fit.Estimates();
+    double sum = IsMissing(rows.values.offset[row]) ? 0 : rows.values.offset[row];
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      sum += weights[i] * estimates[static_cast<std::size_t>(columns[i])];
+    }
+    values[row] = std::isfinite(sum) ? sum : kMissing;
+  }
+}
+
+void Predictions::FindColumns(std::size_t row) {
+  columns.clear();
+  weights.clear();
+  const FittedModel& model = fitted.models[models[row]];
+  const auto* const classes = cells[models[row]];
+  const auto& effects = design.effects.Effects();
+  std::size_t nextPlain = 0, nextClass = 0;
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    std::int32_t column = model.ranges[i].first;
+    double weight;
+    if (effects[i]->classVars.empty()) {
+      weight = rows.Plain()[nextPlain++][row];
+    } else {
+      weight = rows.Classes()[nextClass][row];
+      const auto place = static_cast<std::int32_t>(rows.ClassPlaces()[nextClass][row]);
+      column += place - (*classes)[nextClass++].columns.first;
+    }
+    if (weight == 0 || !model.isIn[i]) continue;
+    columns.push_back(column);
+    weights.push_back(weight);
+  }
+}
+
+double Predictions::Leverage(std::size_t row) {
+  if (IsMissing(values[row])) return kMissing;
+  FindColumns(row);
+  const double* const matrix = fitted.models[models[row]].fit.matrix.data();
+  double sum = 0;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const double* const line = matrix + PackedRow(columns[i]);
+    double part = line[columns[i]] * weights[i] / 2;
+    for (std::size_t k = 0; k < i; ++k) part += line[columns[k]] * weights[k];
+    sum += 2 * weights[i] * part;
+  }
+  return sum;
+}
+
+namespace {
+
+// Of the models, in the rows of one thread.
+struct Errors {
+  Predictions predictions;
+  std::vector<double> sums;
+
+  void Add(const SelectedRows& rows) {
+    predictions.Read(rows);
+    const RowValues& values = predictions.rows.values;
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (values.flags[i] != row_flag::validation || IsMissing(predictions.values[i])) continue;
+      const double error = values.response[i] - predictions.values[i];
+      sums[predictions.models[i]] += values.frequency[i] * error * error;
+    }
+  }
+};
+
+struct Sum {
+  double value = 0;
+  void Merge(const Sum& other) { value += other.value; }
+};
+
+}  // namespace
+
+Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted) {
+  std::vector<Sum> sums(fitted.models.size());
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    RowSource rows;
+    if (const Status found = FindRows(ccx, rows); found.Failed()) return found;
+    std::vector<std::optional<Errors>> errors;
+    const int process = ccx.Grid().Rank();
+    const Status scanned = ScanShares(ccx.Workers(), rows, errors, [&](auto& part) {
+      part.emplace(Errors{{design, fitted, process}, std::vector<double>(sums.size())});
+    });
+    for (const auto& part : errors) {
+      for (std::size_t i = 0; part && i < sums.size(); ++i) sums[i].value += part->sums[i];
+    }
+    return scanned;
+  }));
+  MergeOverGrid(ccx.Grid(), std::span(sums));
+  for (std::size_t i = 0; i < sums.size(); ++i) fitted.models[i].validationSS = sums[i].value;
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,52 @@
+// The variables of a model in some rows, column by column.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "engines/models/design.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+
+// Why a row has no part in a fit.
+namespace row_flag {
+inline constexpr std::uint8_t noLevel = 0x8;
+inline constexpr std::uint8_t noValue = 0x10;
+inline constexpr std::uint8_t noWeight = 0x20;  // or no frequency, offset, number of trials or role
+inline constexpr std::uint8_t noResponse = 0x40;
+inline constexpr std::uint8_t validation = 0x80;
+}  // namespace row_flag
+
+// Serves one thread.
+class RowValues {
+ public:
+  using Column = std::array<double, SelectedRows::kMost>;
+
+  // `process` tells rows of the same number apart.
+  RowValues(const ModelDesign& itsDesign, int process);
+
+  void Read(const SelectedRows& rows);
+
+  std::size_t Size() const { return size; }
+  const Column& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
+
+  // Those that the model doesn't have are 1, an offset 0.
+  Column response, weight, frequency, trials, offset;
+  std::array<std::uint8_t, SelectedRows::kMost> flags;
+
+ private:
+  void ReadWeights(const SelectedRows& rows);
+  void CheckClasses(const SelectedRows& rows);
+  void Split(const SelectedRows& rows);
+
+  const ModelDesign& design;
+  const std::uint64_t seed;
+  std::vector<WhereColumn> places;  // of continuous variables
+  std::vector<WhereColumn> classes;
+  std::size_t size = 0;
+  std::vector<Column> continuous;
+};
+
+}  // namespace zolt

@@ -1,0 +1,144 @@
+#include "numeric/linear/effect_tests.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/api/missing.h"
+#include "numeric/linear/sweep.h"
+#include "numeric/linear/vectors.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kNothing = 1e-8;  // of the weight of a column
+constexpr double kSingular = 1.110223024625157e-12;
+
+using Row = std::vector<double>;
+using Rows = std::vector<Row>;
+
+double Dot(const Row& a, const Row& b) { return hzvdot11(a.data(), b.data(), std::ssize(a)); }
+void Subtract(Row& from, double factor, const Row& row) {
+  hzvxay11(-factor, from.data(), row.data(), std::ssize(from));
+}
+
+bool IsIn(const ColumnRange& range, std::int32_t column) {
+  return column >= range.first && column < range.End();
+}
+
+// Frees all rows but one from a column. That one is taken out and returned; none when all are free of it.
+bool TakePivot(Rows& rows, std::size_t column, Row& pivot) {
+  const auto weight = [column](const Row& row) { return std::abs(row[column]); };
+  const auto largest = std::ranges::max_element(rows, {}, weight);
+  if (largest == rows.end() || weight(*largest) <= kNothing) return false;
+  pivot = std::move(*largest);
+  rows.erase(largest);
+  for (Row& row : rows) {
+    Subtract(row, row[column] / pivot[column], pivot);
+    row[column] = 0;
+  }
+  return true;
+}
+
+void MakeOrthogonal(Rows& rows, Rows others) {
+  for (std::size_t i = 0; i < others.size(); ++i) {
+    const double size = Dot(others[i], others[i]);
+    if (size <= kNothing) continue;
+    const auto project = [&](Row& row) { Subtract(row, Dot(row, others[i]) / size, others[i]); };
+    std::for_each(others.begin() + static_cast<std::ptrdiff_t>(i) + 1, others.end(), project);
+    std::ranges::for_each(rows, project);
+  }
+}
+
+}  // namespace
+
+// Functions that can be estimated are sums of one row for each estimated column: that column, and the shares
+// that it has in explained ones. Those of effects that must be left alone can't be in such a sum at all, so
+// the rows of the tested effect and of those that contain it are enough.
+Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect> effects) {
+  Hypothesis hypothesis;
+  std::vector<const ExplainedColumn*> forbidden;
+  std::vector<std::size_t> tested;  // places in `hypothesis.columns`
+  for (const auto& [range, standing] : effects) {
+    for (std::int32_t column = range.first; column < range.End() && standing != Standing::Other; ++column) {
+      if (standing == Standing::Tested) tested.push_back(hypothesis.columns.size());
+      hypothesis.columns.push_back(column);
+    }
+    for (const ExplainedColumn& each : fit.explained) {
+      if (standing == Standing::Other && IsIn(range, each.column)) forbidden.push_back(&each);
+    }
+  }
+  std::vector<const ExplainedColumn*> explained(static_cast<std::size_t>(fit.columns));
+  for (const ExplainedColumn& each : fit.explained) {
+    explained[static_cast<std::size_t>(each.column)] = &each;
+  }
+
+  // Each row has the weights of the hypothesis, then those of columns that must have none.
+  const std::size_t own = hypothesis.columns.size();
+  const auto share = [](const ExplainedColumn* of, std::size_t in) {
+    return of && in < of->shares.size() ? of->shares[in] : 0;
+  };
+  Rows rows;
+  for (const std::int32_t column : hypothesis.columns) {
+    const auto place = static_cast<std::size_t>(column);
+    if (fit.isEstimated[place] != '1') continue;
+    Row& row = rows.emplace_back();
+    for (const std::int32_t other : hypothesis.columns) {
+      row.push_back(other == column ? 1 : share(explained[static_cast<std::size_t>(other)], place));
+    }
+    for (const ExplainedColumn* const each : forbidden) row.push_back(share(each, place));
+  }
+
+  Row pivot;
+  for (std::size_t i = 0; i < forbidden.size(); ++i) (void)TakePivot(rows, own + i, pivot);
+  for (const std::size_t column : tested) {
+    if (TakePivot(rows, column, pivot)) hypothesis.rows.push_back(std::move(pivot));
+  }
+  MakeOrthogonal(hypothesis.rows, std::move(rows));
+  for (Row& row : hypothesis.rows) row.resize(own);
+  return hypothesis;
+}
+
+HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis) {
+  const auto& [columns, rows] = hypothesis;
+  const auto count = static_cast<std::int32_t>(rows.size());
+  if (count == 0) return {0, kMissing};
+
+  const auto at = [&](std::int32_t i, std::int32_t j) {
+    return fit.matrix[static_cast<std::size_t>(PackedRow(std::max(i, j)) + std::min(i, j))];
+  };
+  Row values;                                                  // of the functions
+  Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, then their values
+  Row product(columns.size());
+  for (std::int32_t i = 0; i < count; ++i) {
+    const Row& row = rows[static_cast<std::size_t>(i)];
+    double value = 0;
+    for (std::size_t k = 0; k < columns.size(); ++k) {
+      product[k] = 0;
+      for (std::size_t m = 0; m < columns.size(); ++m) product[k] += row[m] * at(columns[k], columns[m]);
+      value += row[k] * at(fit.columns, columns[k]);
+    }
+    for (std::int32_t j = 0; j <= i; ++j) {
+      matrix[static_cast<std::size_t>(PackedRow(i) + j)] = Dot(product, rows[static_cast<std::size_t>(j)]);
+    }
+    values.push_back(value);
+  }
+  std::ranges::copy(values, matrix.begin() + PackedRow(count));
+
+  // Sweeping all functions leaves minus the sum of squares in the corner.
+  std::string flags(static_cast<std::size_t>(count) + 1, '0');
+  Row work(flags.size()), diagonal;
+  for (std::int32_t i = 0; i < count; ++i)
+    diagonal.push_back(matrix[static_cast<std::size_t>(PackedRow(i) + i)]);
+  for (std::int32_t i = 0; i < count; ++i) {
+    const double size = std::abs(diagonal[static_cast<std::size_t>(i)]);
+    qjzsweep(matrix.data(), i, count + 1, flags.data(), work.data(), kSingular * (size > 0 ? size : 1));
+  }
+  const auto df = static_cast<double>(std::ranges::count(flags, '1'));
+  if (df > 0) return {df, std::max(-matrix.back(), 0.0)};
+  const bool isSurelyWrong =
+      std::ranges::all_of(values, [](double value) { return std::abs(value) >= kSingular; });
+  return {0, isSurelyWrong ? skMissVal('I') : kMissing};
+}
+
+}  // namespace zolt

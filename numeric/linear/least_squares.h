@@ -1,0 +1,63 @@
+// The least-squares fit of a linear model, from the cross-products of its columns.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "numeric/linear/sums.h"
+
+namespace zolt {
+
+// Columns of a design that belong together, such as those of the levels of a variable.
+struct ColumnRange {
+  std::int32_t first = 0;
+  std::int32_t count = 0;
+
+  std::int32_t End() const { return first + count; }
+};
+
+// A column that those before it explain, and the share that each of them has in it.
+struct ExplainedColumn {
+  std::int32_t column;
+  std::vector<double> shares;
+};
+
+struct LeastSquaresProblem {
+  std::int32_t columns = 0;      // without the response
+  std::vector<double> products;  // packed, with the response as the last row
+  bool hasIntercept = false;     // in column 0
+  // What was taken off each column, and off the response, before it was multiplied. Only a model with an
+  // intercept can have it, whose own entry is 0. Keeps digits where values vary little around a large one.
+  std::vector<double> shifts{};
+  int threads = 1;
+};
+
+struct LinearFit {
+  std::int32_t columns = 0;
+  // Of the columns that have an estimate the inverse of their cross-products, of the others 0. Estimates are
+  // the last row, which ends with the error sum of squares.
+  std::vector<double> matrix;
+  std::string isEstimated;  // '1' or '0' for each column
+  std::vector<ExplainedColumn> explained;
+  std::vector<double> variation;  // sums of squares of the columns, about their means beside an intercept
+  std::int32_t rank = 0;
+  double totalSS = 0;
+  double errorSS = 0;
+
+  std::span<const double> Estimates() const {
+    return std::span(matrix).subspan(static_cast<std::size_t>(PackedRow(columns)),
+                                     static_cast<std::size_t>(columns));
+  }
+  double Variance(std::int32_t column) const {  // to be multiplied with that of the errors
+    return matrix[static_cast<std::size_t>(PackedRow(column) + column)];
+  }
+};
+
+// Of several columns that explain each other the first ones get estimates. `wanted` tells which ranges take
+// part at all; without it all columns do.
+LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRange> wanted);
+LinearFit FitLeastSquares(LeastSquaresProblem problem);
+
+}  // namespace zolt

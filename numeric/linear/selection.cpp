@@ -1,0 +1,129 @@
+#include "numeric/linear/selection.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "host/api/missing.h"
+#include "numeric/distributions/chi_square.h"
+#include "numeric/distributions/f_distribution.h"
+#include "numeric/linear/sweep.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kSingular = 1.110223024625157e-9;
+constexpr double kNoError = 1.110223024625157e-12;
+
+// A swept matrix of cross-products, from which effects are taken away.
+struct SweptModel {
+  std::vector<double> matrix;
+  std::string flags;  // of the columns, and of the response
+  const std::vector<double>& diagonal;
+
+  std::int32_t Columns() const { return static_cast<std::int32_t>(flags.size()) - 1; }
+  std::int32_t Rank() const { return static_cast<std::int32_t>(std::ranges::count(flags, '1')); }
+  double ErrorSS() const { return std::max(matrix.back(), 0.0); }
+  char Flag(std::int32_t column) const { return flags[static_cast<std::size_t>(column)]; }
+
+  void Sweep(std::int32_t column) {
+    work.resize(flags.size());
+    const double tolerance = Flag(column) == '1' ? 0 : kSingular * diagonal[static_cast<std::size_t>(column)];
+    qjzsweep(matrix.data(), column, Columns() + 1, flags.data(), work.data(), tolerance);
+  }
+  // Columns of the others may take the place of those that leave.
+  void Drop(std::size_t effect, std::span<const SelectableEffect> effects, const std::vector<char>& isIn) {
+    const ColumnRange& gone = effects[effect].columns;
+    for (std::int32_t column = gone.End(); column-- > gone.first;) {
+      if (Flag(column) == '1') Sweep(column);
+    }
+    for (std::size_t i = 0; i < effects.size(); ++i) {
+      if (i == effect || !isIn[i]) continue;
+      for (std::int32_t column = effects[i].columns.first; column < effects[i].columns.End(); ++column) {
+        if (Flag(column) == '0') Sweep(column);
+      }
+    }
+  }
+
+  std::vector<double> work{};
+};
+
+struct Loss {
+  double ss = 0;
+  double df = 0;
+};
+
+Loss LossOf(const SweptModel& model, std::size_t effect, std::span<const SelectableEffect> effects,
+            const std::vector<char>& isIn, bool hasExplained) {
+  const ColumnRange& columns = effects[effect].columns;
+  if (columns.count == 1 && !hasExplained) {
+    const std::int64_t row = columns.first, response = model.Columns();
+    const double variance = model.matrix[static_cast<std::size_t>(PackedRow(row) + row)];
+    const double estimate = model.matrix[static_cast<std::size_t>(PackedRow(response) + row)];
+    return {estimate * estimate / variance, 1};
+  }
+  SweptModel trial = model;
+  trial.Drop(effect, effects, isIn);
+  return {std::max(trial.ErrorSS() - model.ErrorSS(), 0.0), static_cast<double>(model.Rank() - trial.Rank())};
+}
+
+}  // namespace
+
+double LogPOfF(double ss, double df, double errorSS, double errorDF) {
+  if (!(df > 0) || !(errorDF > 0)) return kMissing;
+  if (errorSS <= 0) return ss > 0 ? -std::numeric_limits<double>::max() : kMissing;
+  double lower, upper;
+  const double f = ss / df / (errorSS / errorDF);
+  return zlogFNCApproxLarge(f, df, errorDF, 0, &lower, &upper) == 0 ? upper : kMissing;
+}
+
+double LogPOfChiSquare(double ss, double df, double, double) {
+  if (!(df > 0)) return kMissing;
+  CncRecord record{};
+  record.x = ss;
+  record.df = df;
+  record.eps = kNoError;
+  record.request = 1;
+  return zlogcnc(&record) == 0 ? record.logQ : kMissing;
+}
+
+std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
+                                double observations, double stayLevel, DropTest test) {
+  std::vector<double> diagonal;
+  for (std::int64_t i = 0; i <= problem.columns; ++i) {
+    diagonal.push_back(problem.products[static_cast<std::size_t>(PackedRow(i) + i)]);
+  }
+  SweptModel model{problem.products, std::string(diagonal.size(), '0'), diagonal};
+  SweepObject({.n = problem.columns + 1,
+               .threads = problem.threads,
+               .matrix = model.matrix.data(),
+               .eps = kSingular,
+               .flags = model.flags.data()})
+      .Sweep(0, problem.columns);
+
+  std::vector<char> isIn;
+  for (const auto& [columns, mayGo] : effects) {
+    const auto first = model.flags.begin() + columns.first;
+    isIn.push_back(!mayGo || std::find(first, first + columns.count, '1') != first + columns.count);
+  }
+  for (;;) {
+    const double errorDF = std::max(observations - model.Rank(), 0.0);
+    const bool hasExplained = model.Rank() < model.Columns();
+    double worst = std::log(stayLevel);
+    std::size_t going = effects.size();
+    for (std::size_t i = 0; i < effects.size(); ++i) {
+      if (!isIn[i] || !effects[i].mayGo) continue;
+      const Loss loss = LossOf(model, i, effects, isIn, hasExplained);
+      const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
+      if (!(logP > worst)) continue;
+      worst = logP;
+      going = i;
+    }
+    if (going == effects.size()) return isIn;
+    model.Drop(going, effects, isIn);
+    isIn[going] = false;
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,27 @@
+// Backward elimination: takes effects out of a model one by one, the least significant first, until all that
+// are left are significant.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "numeric/linear/least_squares.h"
+
+namespace zolt {
+
+struct SelectableEffect {
+  ColumnRange columns;
+  bool mayGo = true;
+};
+
+// The logarithm of the p-value of an effect whose loss adds `ss` to the error sum of squares and takes `df`
+// columns from the model; missing when it can't be told, so that the effect stays.
+using DropTest = double (*)(double ss, double df, double errorSS, double errorDF);
+double LogPOfF(double ss, double df, double errorSS, double errorDF);
+double LogPOfChiSquare(double ss, double df, double errorSS, double errorDF);
+
+// Which effects stay. Those that explain nothing beside the others go first of all.
+std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
+                                double observations, double stayLevel, DropTest test = LogPOfF);
+
+}  // namespace zolt

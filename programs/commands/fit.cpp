@@ -1,0 +1,120 @@
+// Models of a column by others.
+#include <cstdio>
+#include <sstream>
+
+#include "client/models.h"
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+#include "results/model_tables.h"
+
+namespace zolt {
+namespace {
+
+struct Arguments {
+  std::string table, model, where, weight, frequency;
+  std::vector<std::string> by, classes;
+  double stayLevel = 0;
+  bool noIntercept = false;
+};
+
+const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
+
+std::vector<Text> Decode(const std::vector<std::string>& names) {
+  std::vector<Text> decoded;
+  for (const std::string& name : names) decoded.push_back(Utf8().Decode(name));
+  return decoded;
+}
+
+// price = size region size*region. Names that aren't plain words stand in quotes.
+void ReadModel(const std::string& model, ModelQuestion& question) {
+  const auto fail = [] {
+    throw std::runtime_error("A model looks like this: price = size region size*region");
+  };
+  std::vector<std::string> words;
+  for (std::size_t i = 0; i < model.size();) {
+    const char first = model[i];
+    if (first == ' ') {
+      ++i;
+    } else if (first == '=' || first == '*') {
+      words.emplace_back(1, first);
+      ++i;
+    } else {
+      const bool isQuoted = first == '\'' || first == '"';
+      const std::size_t begin = i + (isQuoted ? 1 : 0);
+      const std::size_t end =
+          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(" =*", begin), model.size());
+      words.push_back('\'' + model.substr(begin, end - begin));
+      i = end + (isQuoted ? 1 : 0);
+    }
+  }
+  const auto isName = [&](std::size_t i) { return i < words.size() && words[i][0] == '\''; };
+  const auto name = [&](std::size_t i) { return Utf8().Decode(words[i].substr(1)); };
+  if (!isName(0) || words.size() < 2 || words[1] != "=") fail();
+  question.response = name(0);
+  for (std::size_t i = 2; i < words.size(); ++i) {
+    if (words[i] == "*") {
+      if (question.effects.empty() || !isName(i + 1)) fail();
+      question.effects.back().push_back(name(++i));
+    } else {
+      if (!isName(i)) fail();
+      question.effects.push_back({name(i)});
+    }
+  }
+}
+
+void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& group) {
+  std::istringstream key(group.key);
+  for (const std::string& name : by) {
+    std::string value;
+    std::getline(key, value, '\0');
+    std::printf("%s = %s\n\n", name.c_str(),
+                value.substr(std::min(value.find_first_not_of(' '), value.size())).c_str());
+  }
+  for (const QJTable& table : group.tables) {
+    Print(table, 1 + by.size());
+    std::puts("");
+  }
+}
+
+void Run(const ServerAddress& server, const Arguments& arguments) {
+  ModelQuestion question;
+  ReadModel(arguments.model, question);
+  question.classes = Decode(arguments.classes);
+  question.weight = Utf8().Decode(arguments.weight);
+  question.frequency = Utf8().Decode(arguments.frequency);
+  QJPLIM_FITMODEL_PARMS& record = question.parameters;
+  using namespace model_table;
+  record.selectTables = dimensions | overallAnova | modelAnova | parameterEstimates;
+  if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
+  if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
+  record.stayLevel = arguments.stayLevel;
+
+  Selection rows{.table = arguments.table, .where = Utf8().Decode(arguments.where)};
+  rows.by.columns = Decode(arguments.by);
+  const ModelAnswer answer = AskFitModel(server, rows, question);
+  for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
+}
+
+}  // namespace
+
+void AddFit(CLI::App& app, const ServerAddress& server) {
+  const auto arguments = std::make_shared<Arguments>();
+  CLI::App* command = app.add_subcommand("fit", "Explain a column by others, by least squares");
+  command->add_option("table", arguments->table)->required();
+  command->add_option("model", arguments->model, "price = size region size*region")->required();
+  command->add_option("--by", arguments->by, "Columns that make groups, each with a model of its own")
+      ->delimiter(',');
+  command->add_option("--where", arguments->where, "Which rows: price > 100 and kind = 'new'");
+  command->add_option("--class", arguments->classes, "Columns of numbers that stand for classes, as texts do")
+      ->delimiter(',');
+  command->add_option("--weight", arguments->weight, "Column of weights");
+  command->add_option("--frequency", arguments->frequency,
+                      "Column that tells how many observations a row stands for");
+  command->add_option("--select", arguments->stayLevel, "Drop what isn't significant at this level")
+      ->check(CLI::Range(0.0, 1.0));
+  command->add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
+  command->callback([&server, arguments] { Run(server, *arguments); });
+}
+
+}  // namespace zolt

@@ -1,0 +1,394 @@
+// Models by least squares. What they are compared with comes from R: lm, its summary and car::Anova(type = 3)
+// with contrasts that sum to 0.
+#include "client/models.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <map>
+
+#include "client/rows.h"
+#include "host/api/missing.h"
+#include "results/model_tables.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+class ModelsTest : public ServiceTest {
+ protected:
+  // Unbalanced, with the classes `size` and `type`.
+  void AddMeasures() {
+    std::vector<Column> columns{{U"size", {}}, {U"type", {}}, {U"x", {}}, {U"z", {}},
+                                {U"w", {}},    {U"f", {}},    {U"y", {}}};
+    for (int i = 0; i < 60; ++i) {
+      const int size = i % 3, type = i / 3 % 2;
+      if ((i % 5 == 0 && type == 1) || (size == 2 && i % 4 == 1)) continue;
+      const double x = i * 37 % 23 / 4.0, z = i * 53 % 17 - 8;
+      const double y = 2 + 0.5 * x - 0.1 * z + size * 1.5 - type * 0.7 + i * 29 % 13 / 6.0;
+      const double row[] = {double(size), double(type), x, z, 1.0 + i % 4, 1.0 + i % 3, y};
+      for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+    }
+    AddTable("M", columns);
+  }
+
+  ModelAnswer Fit(const ModelQuestion& question, const Selection& rows = {"M"}) {
+    return AskFitModel(address, rows, question);
+  }
+};
+
+// The cell of a row that is known by its first text behind those that all rows share.
+double Cell(const ModelAnswer& answer, TextView tableName, std::string_view row, TextView column,
+            std::size_t group = 0) {
+  const QJTable* const table = answer.Find(tableName, group);
+  if (!table) return ADD_FAILURE() << "no table", 0;
+  for (std::size_t i = 0; i < table->Rows(); ++i) {
+    const bool isIt = std::ranges::any_of(table->Columns(), [&](const QJTabColumn& each) {
+      return !each.IsNumeric() && each.Name() != U"Table" && each.TextAt(i) == row;
+    });
+    if (!isIt) continue;
+    for (const QJTabColumn& each : table->Columns()) {
+      if (each.Name() == column) return each.Numbers()[i];
+    }
+  }
+  return ADD_FAILURE() << "no row " << row, 0;
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, ModelsTest, kProcesses);
+
+constexpr double kTiny = 1e-10;
+void ExpectNear(double found, double expected) {
+  EXPECT_NEAR(found, expected, std::abs(expected) * kTiny) << expected;
+}
+
+struct Source {
+  std::string_view name;
+  double ss, df, f, p;
+};
+
+void ExpectSources(const ModelAnswer& answer, const std::vector<Source>& sources, std::size_t group = 0) {
+  for (const auto& [name, ss, df, f, p] : sources) {
+    SCOPED_TRACE(name);
+    EXPECT_NEAR(Cell(answer, U"ModelAnova", name, U"SS", group), ss, ss * 1e-9 + 1e-9);
+    EXPECT_EQ(Cell(answer, U"ModelAnova", name, U"DF", group), df);
+    EXPECT_NEAR(Cell(answer, U"ModelAnova", name, U"FValue", group), f, 1e-5 + f * 1e-7);
+    EXPECT_NEAR(Cell(answer, U"ModelAnova", name, U"ProbF", group), p, p * 1e-4);
+  }
+}
+
+TEST_P(ModelsTest, TestsEffectsOfClasses) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y",
+                         .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
+                         .classes = {U"size", U"type"}};
+  question.parameters.classLevelTableLevels = -1;
+  const ModelAnswer answer = Fit(question);
+  ExpectSources(answer, {{"x", 20.9976725555, 1, 37.18217, 2.6357e-07},
+                         {"size", 64.3625750273, 2, 56.98585, 8.1173e-13},
+                         {"type", 4.3451679468, 1, 7.69432, 0.0081615},
+                         {"size*type", 0.0011322780, 2, 0.00100, 0.9989980}});
+  ExpectNear(Cell(answer, U"OverallAnova", "Model", U"RSquare"), 0.80308615656814);
+  ExpectNear(Cell(answer, U"OverallAnova", "Model", U"FValue"), 29.228269015683);
+  EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"DF"), 43);
+  EXPECT_EQ(Cell(answer, U"Dimensions", "Number of parameters", U"Value"), 13);
+  EXPECT_EQ(Cell(answer, U"Dimensions", "Rank of the design", U"Value"), 7);
+  EXPECT_EQ(answer.Find(U"ClassLevels")->Columns()[3].TextAt(0), "0 1 2");
+}
+
+TEST_P(ModelsTest, TestsSlopesThatDependOnClasses) {
+  AddMeasures();
+  const ModelAnswer answer =
+      Fit({.response = U"y", .effects = {{U"x"}, {U"size"}, {U"x", U"size"}}, .classes = {U"size"}});
+  ExpectSources(answer, {{"x", 22.0490175818, 1, 33.92507, 6.1076e-07},
+                         {"size", 22.9557818557, 2, 17.66012, 2.3416e-06},
+                         {"x*size", 0.1891931053, 2, 0.14555, 0.86496}});
+}
+
+TEST_P(ModelsTest, WeightsRows) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y",
+                         .effects = {{U"x"}, {U"z"}, {U"size"}, {U"type"}},
+                         .classes = {U"size", U"type"},
+                         .weight = U"w"};
+  ExpectSources(Fit(question), {{"x", 50.730720827, 1, 51.88739, 5.7626e-09},
+                                {"z", 25.369327017, 1, 25.94775, 7.0668e-06},
+                                {"size", 179.454790672, 2, 91.77320, 1.99719029213e-16},
+                                {"type", 14.201655436, 1, 14.52546, 0.00042623}});
+  // Frequencies count as so many rows.
+  question.weight.clear();
+  question.frequency = U"f";
+  question.effects.pop_back();
+  const ModelAnswer answer = Fit(question);
+  ExpectSources(answer,
+                {{"x", 42.890781857, 1, 97.04072, 5.2302e-16}, {"z", 11.811473229, 1, 26.72355, 1.3824e-06}});
+  EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"DF"), 91);
+}
+
+struct Estimate {
+  std::string_view name;
+  double estimate, error, t, p;
+};
+
+void ExpectEstimates(const ModelAnswer& answer, const std::vector<Estimate>& estimates,
+                     std::size_t group = 0) {
+  for (const auto& [name, estimate, error, t, p] : estimates) {
+    SCOPED_TRACE(name);
+    ExpectNear(Cell(answer, U"ParameterEstimates", name, U"Estimate", group), estimate);
+    ExpectNear(Cell(answer, U"ParameterEstimates", name, U"StdErr", group), error);
+    ExpectNear(Cell(answer, U"ParameterEstimates", name, U"tValue", group), t);
+    EXPECT_NEAR(Cell(answer, U"ParameterEstimates", name, U"Probt", group), p, p * 1e-8);
+  }
+}
+
+TEST_P(ModelsTest, EstimatesParameters) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  question.parameters.selectTables = model_table::parameterEstimates | model_table::fitStatistics;
+  question.parameters.fitModelFlags =
+      QJPLIM_FITMODEL_PARMS::kLimits | QJPLIM_FITMODEL_PARMS::kVarianceInflation;
+  ModelAnswer answer = Fit(question);
+  ExpectEstimates(answer,
+                  {{"Intercept", 4.499688696860419, 0.415471144835178, 10.8303278164973, 2.2926291266496e-14},
+                   {"x", 0.362829213915851, 0.125430495031446, 2.8926714657778, 5.7711704395205e-03},
+                   {"z", -0.036901243298774, 0.042357759391188, -0.8711802472359, 3.8808406647960e-01}});
+  ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Lower"), 0.11049560540391);
+  ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Upper"), 0.615162822427792);
+  ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"VIF"), 1.0013320897652);
+  ExpectNear(Cell(answer, U"FitStatistics", "R-square", U"Value"), 0.16003310775154);
+  ExpectNear(Cell(answer, U"FitStatistics", "Adjusted R-square", U"Value"), 0.12428983574097);
+  ExpectNear(Cell(answer, U"FitStatistics", "Root mean squared error", U"Value"), 1.48455560032464);
+
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kNoIntercept;
+  answer = Fit(question);
+  ExpectEstimates(answer,
+                  {{"x", 1.534751484728889, 0.117359813435348, 13.07731701170740, 1.9441512486586e-17},
+                   {"z", -0.041994353996393, 0.078360841172817, -0.53590994389376, 5.9449558571987e-01}});
+  ExpectNear(Cell(answer, U"FitStatistics", "F value", U"Value"), 85.52088308366748);
+  ExpectNear(Cell(answer, U"FitStatistics", "R-square", U"Value"), 0.78086370996785);
+}
+
+// Of collinear columns the first ones are estimated, of the levels of a class all but the last.
+TEST_P(ModelsTest, GiveUpParametersThatOthersExplain) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y",
+                         .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
+                         .classes = {U"size", U"type"}};
+  question.parameters.selectTables = model_table::parameterEstimates;
+  const ModelAnswer answer = Fit(question);
+  const auto estimate = [&](std::string_view name) {
+    return Cell(answer, U"ParameterEstimates", name, U"Estimate");
+  };
+  ExpectNear(estimate("Intercept"), 5.640454702329593);
+  ExpectNear(estimate("size      0"), -2.997535662927810);
+  ExpectNear(estimate("size      1"), -1.469287029048030);
+  ExpectNear(estimate("type      0"), 0.633916192119643);
+  EXPECT_NEAR(estimate("size*type 0 0"), -0.025063244176014, 1e-12);
+  EXPECT_EQ(estimate("size      2"), 0);
+  EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "size      2", U"StdErr")));
+}
+
+TEST_P(ModelsTest, FitsEachGroup) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"type"};
+  ModelAnswer answer = Fit(question, rows);
+  ASSERT_EQ(answer.groups.size(), 2u);
+  EXPECT_EQ(std::string_view(answer.groups[1].key).substr(0, 12).back(), '1');
+  ExpectEstimates(answer,
+                  {{"x", 0.237955325564403, 0.154643482566555, 1.53873491216801, 1.3550751832845e-01},
+                   {"z", -0.043789463137768, 0.051847334092286, -0.84458466195821, 4.0576459139367e-01}},
+                  0);
+  ExpectEstimates(answer,
+                  {{"x", 0.503925210044624, 0.19581223137605, 2.57351242311750, 1.9730528089318e-02},
+                   {"z", -0.041747383686324, 0.06677642637104, -0.62518145931255, 5.4015404855773e-01}},
+                  1);
+
+  // As if there were no other rows, levels included.
+  question.effects = {{U"x"}, {U"size"}};
+  question.classes = {U"size"};
+  answer = Fit(question, rows);
+  const ModelAnswer alone = Fit(question, {.table = "M", .where = U"type = 1"});
+  for (const char* source : {"x", "size"}) {
+    ExpectNear(Cell(answer, U"ModelAnova", source, U"SS", 1), Cell(alone, U"ModelAnova", source, U"SS"));
+  }
+}
+
+// The rows of a temporary table, by the names of their columns.
+std::map<Text, std::vector<double>> ReadNumbers(const ServerAddress& server, const std::string& table) {
+  const QJTable rows = AskRows(server, {{table}, {}, 0, 1000});
+  std::map<Text, std::vector<double>> columns;
+  for (const QJTabColumn& column : rows.Columns()) {
+    if (column.IsNumeric()) columns[column.Name()] = {column.Numbers().begin(), column.Numbers().end()};
+  }
+  return columns;
+}
+
+TEST_P(ModelsTest, ScoresRows) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}, .ids = {U"w", U"f"}};
+  question.parameters.scoreVarFlags = 0x3FFFF & ~0x80;
+  question.parameters.alpha = 0.05;
+  const ModelAnswer answer = Fit(question);
+  ASSERT_EQ(answer.kept.size(), 1u);
+  auto scores = ReadNumbers(address, answer.kept[0]);
+  ASSERT_EQ(scores[U"_PRED_"].size(), 50u);
+  double sum = 0;
+  for (const double residual : scores[U"_RESID_"]) sum += residual;
+  EXPECT_NEAR(sum, 0, 1e-12);
+
+  // Processes keep their rows in an order of their own.
+  const struct {
+    double x, z, w, f;
+    std::map<Text, double> scores;
+  } rows[] = {
+      {0,
+       -8,
+       1,
+       1,
+       {{U"_PRED_", 4.7948986432506},
+        {U"_RESID_", -1.99489864325062},
+        {U"_STUDENT_", -1.43984870966077},
+        {U"_RSTUDENT_", -1.45694400827998},
+        {U"_LEVERAGE_", 0.129006304331112},
+        {U"_COOKD_", 0.1023548416825478},
+        {U"_DFFITS_", -0.56071325535748},
+        {U"_COVRATIO_", 1.0696187002845},
+        {U"_LCLM_", 3.7222094711462},
+        {U"_UCLM_", 5.8675878153551},
+        {U"_LCL_", 1.6215585904823},
+        {U"_UCL_", 7.9682386960189}}},
+      {3.5,
+       -6,
+       2,
+       2,
+       {{U"_PRED_", 5.9909984053585}, {U"_RSTUDENT_", 0.24625248867537}, {U"_LCLM_", 5.2911312827658}}}};
+  for (const auto& [x, z, w, f, expected] : rows) {
+    std::size_t row = 0;
+    while (row < 50 && (scores[U"x"][row] != x || scores[U"z"][row] != z)) ++row;
+    ASSERT_LT(row, 50u);
+    EXPECT_EQ(scores[U"w"][row], w);
+    EXPECT_EQ(scores[U"f"][row], f);
+    for (const auto& [name, value] : expected) {
+      EXPECT_NEAR(scores[name][row], value, 1e-11) << CreateTranscoder(kUtf8)->Encode(name);
+    }
+  }
+}
+
+TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kScore;
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"type"};
+  const ModelAnswer answer = Fit(question, rows);
+  auto scores = ReadNumbers(address, answer.kept.at(0));
+  double sums[2] = {}, squares[2] = {};
+  for (std::size_t row = 0; row < 50; ++row) {
+    const double residual = scores[U"_RESID_"][row];
+    const int type = scores[U"type"][row] == 1;
+    sums[type] += residual;
+    squares[type] += residual * residual;
+  }
+  for (const std::size_t type : {0, 1}) {
+    EXPECT_NEAR(sums[type], 0, 1e-12);
+    ExpectNear(squares[type], Cell(answer, U"OverallAnova", "Error", U"SS", type));
+  }
+}
+
+TEST_P(ModelsTest, KeepsRowsForValidation) {
+  std::vector<double> x, y, role;
+  for (int i = 0; i < 100; ++i) {
+    x.push_back(i);
+    role.push_back(i % 4 == 3 ? 2 : i == 50 ? 7 : 1);  // the last one is no role
+    y.push_back(role.back() == 2 ? 3 * i + 10 : 3 * i + (i % 2 == 0 ? 0.5 : -0.5));
+  }
+  AddTable("V", {{U"x", x}, {U"y", y}, {U"role", role}});
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .role = U"role"};
+  question.parameters.selectTables = model_table::dimensions | model_table::fitStatistics;
+  ModelAnswer answer = Fit(question, {"V"});
+  const auto dimension = [&](std::string_view name) { return Cell(answer, U"Dimensions", name, U"Value"); };
+  EXPECT_EQ(dimension("Number of observations read"), 100);
+  EXPECT_EQ(dimension("Number of observations used"), 99);
+  EXPECT_EQ(dimension("Observations read for training"), 74);
+  EXPECT_EQ(dimension("Observations read for validation"), 25);
+  EXPECT_NEAR(Cell(answer, U"FitStatistics", "Mean squared error in validation", U"Value"), 100, 5);
+
+  // A share of the rows, the same one each time.
+  question.role.clear();
+  question.parameters.validationFraction = 30;
+  question.parameters.validationSeed = 17;
+  answer = Fit(question, {"V"});
+  const double kept = dimension("Observations read for validation");
+  EXPECT_NEAR(kept, 30, 20);
+  answer = Fit(question, {"V"});
+  EXPECT_EQ(dimension("Observations read for validation"), kept);
+}
+
+TEST_P(ModelsTest, SelectsEffects) {
+  std::vector<Column> columns{{U"y", {}}, {U"a", {}}, {U"b", {}}, {U"c", {}}, {U"noise", {}}, {U"more", {}}};
+  for (int i = 0; i < 300; ++i) {
+    const double a = i * 37 % 101, b = i * 53 % 97, c = i % 3, noise = i * 71 % 89, more = i * 29 % 4;
+    const double row[] = {a - 2 * b + 20 * c + i * 13 % 31, a, b, c, noise, more};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("S", columns);
+  ModelQuestion question{.response = U"y",
+                         .effects = {{U"noise"}, {U"a"}, {U"b"}, {U"c"}, {U"more"}},
+                         .classes = {U"c", U"more"}};
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
+  question.parameters.stayLevel = 0.01;
+  const ModelAnswer answer = Fit(question, {"S"});
+  const QJTable* const anova = answer.Find(U"ModelAnova");
+  ASSERT_TRUE(anova);
+  std::vector<std::string> left;
+  for (std::size_t row = 0; row < anova->Rows(); ++row) left.emplace_back(anova->Columns()[1].TextAt(row));
+  EXPECT_EQ(left, (std::vector<std::string>{"a", "b", "c"}));
+
+  // As if the others had never been there.
+  question.effects = {{U"a"}, {U"b"}, {U"c"}};
+  question.parameters.fitModelFlags = 0;
+  const ModelAnswer alone = Fit(question, {"S"});
+  for (const char* name : {"a", "b", "c"}) {
+    ExpectNear(Cell(answer, U"ModelAnova", name, U"SS"), Cell(alone, U"ModelAnova", name, U"SS"));
+  }
+}
+
+// What has no value is missing, in the way that tells why.
+TEST_P(ModelsTest, KnowsWhatCantBeTold) {
+  AddTable("P", {{U"x", {1, 2, 3, 4, 5}}, {U"y", {3, 5, 7, 9, 11}}});
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  question.parameters.selectTables = model_table::fitStatistics | model_table::overallAnova |
+                                     model_table::modelAnova | model_table::parameterEstimates;
+  const auto expectMissing = [](double value, char kind) {
+    EXPECT_TRUE(IsMissing(value)) << value;
+    EXPECT_EQ(MissingRank(value), MissingRank(skMissVal(kind)));
+  };
+  // A perfect fit.
+  ModelAnswer answer = Fit(question, {"P"});
+  expectMissing(Cell(answer, U"OverallAnova", "Model", U"FValue"), 'I');
+  EXPECT_EQ(Cell(answer, U"OverallAnova", "Model", U"ProbF"), 0);
+  EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
+  expectMissing(Cell(answer, U"OverallAnova", "Error", U"FValue"), '_');
+  expectMissing(Cell(answer, U"FitStatistics", "AIC", U"Value"), '.');
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 2, 1e-14);
+  expectMissing(Cell(answer, U"ParameterEstimates", "x", U"tValue"), 'I');
+
+  // As many parameters as rows.
+  answer = Fit(question, {"P", U"x < 3"});
+  expectMissing(Cell(answer, U"OverallAnova", "Model", U"FValue"), '.');
+  expectMissing(Cell(answer, U"FitStatistics", "AIC", U"Value"), 'M');
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 2, 1e-14);
+  expectMissing(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), '.');
+
+  answer = Fit(question, {"P", U"x = 3"});
+  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "Intercept", U"Estimate"), 7);
+  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 0);
+
+  answer = Fit(question, {"P", U"x > 9"});
+  EXPECT_EQ(Cell(answer, U"OverallAnova", "Corrected total", U"DF"), 0);
+  EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
+}
+
+}  // namespace
+}  // namespace zolt
