@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "request/action_codes.h"
 #include "request/log_items.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/named_values.h"

@@ -3,6 +3,8 @@
 #include <string>
 #include <utility>
 
+#include "request/action_codes.h"
+
 namespace zolt {
 
 ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port)

@@ -1,5 +1,7 @@
 #include "client/administration.h"
 
+#include "request/action_codes.h"
+
 namespace zolt {
 
 ServerDescription AskServer(const ServerAddress& server) {

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "request/action_codes.h"
+
 namespace zolt {
 namespace {
 

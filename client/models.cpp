@@ -5,6 +5,7 @@
 
 #include "client/results.h"
 #include "client/statistics.h"
+#include "request/action_codes.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

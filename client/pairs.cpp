@@ -1,5 +1,7 @@
 #include "client/pairs.h"
 
+#include "request/action_codes.h"
+
 namespace zolt {
 namespace {
 

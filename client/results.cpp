@@ -1,5 +1,7 @@
 #include "client/results.h"
 
+#include "request/action_codes.h"
+
 namespace zolt {
 namespace {
 
@@ -29,7 +31,7 @@ std::vector<QJTable> ReadQJTabs(Connection& connection) {
 
 PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing) {
   Connection connection(server);
-  Ask(connection, static_cast<std::int32_t>(packing), rows);
+  Ask(connection, packing == Packing::Compress ? action::compress : action::uncompress, rows);
   connection.Expect();
   (void)connection.Read<std::array<std::int32_t, 5>>();
   std::optional<QJTable> report = ReadQJTab(connection);

@@ -18,7 +18,7 @@ std::optional<QJTable> ReadQJTab(Connection& connection);
 std::vector<QJTable> ReadQJTabs(Connection& connection);
 
 // Copies rows into a temporary table that keeps them compressed or plain.
-enum class Packing { Compress = action::compress, Uncompress = action::uncompress };
+enum class Packing { Compress, Uncompress };
 
 struct PackedTable {
   QJTable report;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "actions/rows/wire.h"
+#include "request/action_codes.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "request/action_codes.h"
+
 namespace zolt {
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/api/files.h"
+#include "request/action_codes.h"
 #include "runtime/process/keys.h"
 #include "runtime/varlist/blob.h"
 

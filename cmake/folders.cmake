@@ -49,6 +49,19 @@ if(ZOLT_FUZZ)
 endif()
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_BINARY_DIR})
 
+# The statuses without their texts, so that a better text makes nobody compile but the catalogue.
+function(zolt_status_names)
+  set(catalogue ${PROJECT_SOURCE_DIR}/host/api/statuses.def)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${catalogue})
+  file(READ ${catalogue} statuses)
+  string(REGEX MATCHALL "STATUS\\([A-Z0-9_]+, 0x[0-9A-F]+" names "${statuses}")
+  list(TRANSFORM names REPLACE "STATUS.(.*), (.*)" "inline constexpr Status \\1{\\2}")
+  list(JOIN names ";\n" names)
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/host/api/status_names.h
+    CONTENT "#pragma once\n\nnamespace zolt {\n${names};\n}\n" @ONLY)
+endfunction()
+zolt_status_names()
+
 set(ZOLT_FOLDERS "")
 
 # zolt_folder(NAME [LIBRARIES ...]): the object library of folder NAME and, below it, of its subfolders. What a

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/protection.h"

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <new>
 
+#include "request/action_codes.h"
 #include "request/tables.h"
 
 namespace zolt {

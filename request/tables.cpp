@@ -4,6 +4,7 @@
 #include <ctime>
 #include <utility>
 
+#include "request/action_codes.h"
 #include "runtime/process/clock.h"
 
 namespace zolt {

@@ -68,7 +68,7 @@ struct QJPLIM_ACTION {
   std::int32_t groupLength;  // characters
   Slot secondList;
   std::int32_t secondListLength;  // characters
-  std::int32_t action;
+  std::int32_t action;            // of action_codes.h
   std::uint32_t flags;
   std::int32_t tableNameLength;  // bytes; worked out again by the receiver
   char tableName[256];
@@ -98,45 +98,6 @@ static_assert(offsetof(QJPLIM_ACTION, tableName) == 0x28);
 static_assert(offsetof(QJPLIM_ACTION, value1) == 0x248);
 static_assert(offsetof(QJPLIM_ACTION, clientLevel) == 0x270);
 static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
-
-namespace action {  // QJPLIM_ACTION::action
-inline constexpr std::int32_t addTable = 2;
-inline constexpr std::int32_t addQJZUDTable = 3;
-inline constexpr std::int32_t dropTable = 4;
-inline constexpr std::int32_t terminate = 6;
-inline constexpr std::int32_t tableInfo = 7;
-inline constexpr std::int32_t summary = 8;
-inline constexpr std::int32_t frequency = 10;
-inline constexpr std::int32_t regression = 11;
-inline constexpr std::int32_t correlation = 12;
-inline constexpr std::int32_t columnInfo = 13;
-inline constexpr std::int32_t scatterPlot = 14;
-inline constexpr std::int32_t fetchRows = 16;
-inline constexpr std::int32_t scatterPlotMatrix = 17;
-inline constexpr std::int32_t numRows = 18;
-inline constexpr std::int32_t regCorr = 20;
-inline constexpr std::int32_t distinctCount = 22;
-inline constexpr std::int32_t computedColumn = 26;
-inline constexpr std::int32_t removeTable = 27;
-inline constexpr std::int32_t sortOrderInfo = 32;
-inline constexpr std::int32_t crossTab = 33;
-inline constexpr std::int32_t directZolt = 34;
-inline constexpr std::int32_t serverInfo = 37;
-inline constexpr std::int32_t checkWritePerm = 41;
-inline constexpr std::int32_t partitionInfo = 43;
-inline constexpr std::int32_t distributionInfo = 44;
-inline constexpr std::int32_t setParm = 49;
-inline constexpr std::int32_t promote = 55;
-inline constexpr std::int32_t serverVersion = 60;
-inline constexpr std::int32_t fitModel = 62;
-inline constexpr std::int32_t purgeTemptables = 66;
-inline constexpr std::int32_t setTableLifetime = 67;
-inline constexpr std::int32_t assess = 75;
-inline constexpr std::int32_t fetchRowsOBY = 76;
-inline constexpr std::int32_t createTable = 77;
-inline constexpr std::int32_t compress = 80;
-inline constexpr std::int32_t uncompress = 81;
-}  // namespace action
 
 namespace flag {  // QJPLIM_ACTION::flags
 inline constexpr std::uint32_t whereLengthFollows = 0x10;

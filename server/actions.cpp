@@ -6,6 +6,7 @@
 #include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
 #include "actions/tables/actions.h"
+#include "request/action_codes.h"
 #include "server/administration.h"
 
 namespace zolt {

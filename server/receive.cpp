@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "request/action_codes.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
 

@@ -1,5 +1,6 @@
 #include "server/serve.h"
 
+#include "request/action_codes.h"
 #include "request/log_table.h"
 #include "request/reply.h"
 #include "request/signature.h"

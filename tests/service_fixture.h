@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "client/administration.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server_program.h"
@@ -33,7 +34,7 @@ class ServiceTest : public testing::TestWithParam<int> {
     return connection;
   }
   // Asks for the version, which any server tells as long as it works.
-  void ExpectService() const { Ask(MakeHeader(action::serverVersion)).Expect(); }
+  void ExpectService() const { (void)AskVersion(address); }
 
   // Uploads a table with an empty text column `kind` in front of the given ones.
   void AddTable(const std::string& name, const std::vector<Column>& columns) const {

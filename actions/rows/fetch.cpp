@@ -4,6 +4,7 @@
 #include "actions/rows/actions.h"
 #include "actions/rows/wire.h"
 #include "engines/row_order.h"
+#include "request/action_codes.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"

@@ -4,6 +4,7 @@
 
 #include "actions/tables/actions.h"
 #include "engines/copy_rows.h"
+#include "request/action_codes.h"
 #include "request/reply.h"
 #include "request/temporary.h"
 #include "results/compress.h"

@@ -1,6 +1,7 @@
 // How long the server keeps a table.
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
+#include "request/action_codes.h"
 #include "request/protection.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"

@@ -3,6 +3,7 @@
 
 #include "actionlog/log.h"
 #include "client/connection.h"
+#include "request/action_codes.h"
 
 namespace zolt {
 namespace {

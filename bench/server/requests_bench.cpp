@@ -5,6 +5,7 @@
 #include <array>
 
 #include "client/connection.h"
+#include "request/action_codes.h"
 #include "server/server.h"
 
 namespace zolt {

@@ -33,16 +33,14 @@ class [[nodiscard]] Status {
   std::uint32_t value = 0;
 };
 
-#define STATUS(name, code, level, text) inline constexpr Status name{code};
-#include "host/api/statuses.def"
-#undef STATUS
-
 // Keeps the first failure of several steps that must all be tried.
 constexpr void KeepFirst(Status& first, Status next) {
   if (first.Ok()) first = next;
 }
 
 }  // namespace zolt
+
+#include "host/api/status_names.h"  // made of statuses.def
 
 // Leaves the enclosing function with the status of a step that failed.
 #define RETURN_IF_FAILED(step)                                                            \

@@ -6,6 +6,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tables/columns/computed.h"
 #include "tables/partitions.h"
 #include "tests/actions/actions_fixture.h"

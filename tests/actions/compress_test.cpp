@@ -6,6 +6,7 @@
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "tests/actions/actions_fixture.h"
 
 namespace zolt {

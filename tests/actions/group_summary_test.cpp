@@ -7,6 +7,7 @@
 
 #include "client/statistics.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -8,6 +8,7 @@
 
 #include "engines/min_max.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
 #include "tests/service_fixture.h"

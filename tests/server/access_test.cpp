@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"

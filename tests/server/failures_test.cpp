@@ -4,6 +4,7 @@
 
 #include <new>
 
+#include "request/action_codes.h"
 #include "request/reply.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "host/api/messages.h"
+#include "request/action_codes.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

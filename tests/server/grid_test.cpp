@@ -10,6 +10,7 @@
 #include "client/administration.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "request/signature.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"

@@ -1,6 +1,7 @@
 // The server as a host program finds it in the module.
 #include <filesystem>
 
+#include "request/action_codes.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {

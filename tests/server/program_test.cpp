@@ -9,6 +9,7 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "request/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"

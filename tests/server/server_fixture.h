@@ -7,7 +7,7 @@
 #include <fstream>
 #include <memory>
 
-#include "client/connection.h"
+#include "client/administration.h"
 #include "server/server.h"
 #include "tests/await.h"
 
@@ -37,7 +37,7 @@ class ServerTest : public testing::Test {
     return connection;
   }
   // Asks for the version, which any server tells as long as it works.
-  void ExpectService() { Ask(MakeHeader(action::serverVersion)).Expect(); }
+  void ExpectService() { (void)AskVersion(address); }
 
   static int ServerThreads() {
     int count = 0;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/signature.h"
 #include "request/tables.h"

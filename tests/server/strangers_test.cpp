@@ -3,6 +3,7 @@
 
 #include "client/statistics.h"
 #include "host/api/compression.h"
+#include "request/action_codes.h"
 #include "runtime/varlist/blob.h"
 #include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "actions/tables/wire.h"
+#include "request/action_codes.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
 #include "tests/server/crowd.h"

@@ -8,6 +8,7 @@
 
 #include "actions/tables/wire.h"
 #include "client/statistics.h"
+#include "request/action_codes.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"

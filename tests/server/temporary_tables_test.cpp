@@ -1,4 +1,5 @@
 // Tables that actions make for their clients, on their way to stay or to go.
+#include "request/action_codes.h"
 #include "request/temporary.h"
 
 #include <gmock/gmock.h>
