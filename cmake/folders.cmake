@@ -136,6 +136,9 @@ enable_testing()  # in a function it would have no effect
 include(GoogleTest)
 
 function(zolt_tests)
+  add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+    COMMAND ${CMAKE_COMMAND} "-DFOLDERS=${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
+
   file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
   foreach(folder ${folders})
     get_filename_component(name ${folder} NAME)

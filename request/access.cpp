@@ -23,9 +23,9 @@ Status CheckResult(const RequestContext& ccx, GivesTable result) {
 }
 
 // The same table in all processes, though others may drop it and load another one of the name.
-Status FindTable(RequestContext& ccx, std::string_view name) {
+Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table) {
   const auto tables = LockTables(ccx);
-  return Agreed(ccx, [&] { return tables->Find(name, ccx.work.table); });
+  return Agreed(ccx, [&] { return tables->Find(name, table); });
 }
 
 // Waits until nobody else changes the table, which has changed then, or gone. Comes after the proof of the
@@ -36,7 +36,7 @@ Status HoldTable(RequestContext& ccx) {
     const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
     ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
   }
-  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName()));
+  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), ccx.work.table));
   return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
 }
 
@@ -47,11 +47,14 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   switch (use) {
     case TableUse::None:
     case TableUse::Look:
-    case TableUse::Undo: return open;
+    case TableUse::Undo:
+    case TableUse::Create:
+    case TableUse::Upload: return open;
     case TableUse::Read: return table.Right(0);
     case TableUse::Modify:
     case TableUse::Manage:
-    case TableUse::Change: return table.Right(1);
+    case TableUse::Change:
+    case TableUse::Publish: return table.Right(1);
     case TableUse::Test: return table.Right(asked == 1 ? 0 : asked == 2 ? 2 : 1);
   }
   return table.Right(1);
@@ -68,17 +71,6 @@ Status BringColumns(RequestContext& ccx) {
   if (!ccx.body.columns) return {};
   const auto& [name, expression, names] = *ccx.body.columns;
   return AddTemporaryColumns(ccx, {name.empty() ? names : std::vector{name}, expression});
-}
-
-// The client's clause must compile alone and see no more than the client may, so that it can't get round the
-// filter of the grant that is put in front of it.
-Status CompileClause(RequestContext& ccx) {
-  Work& work = ccx.work;
-  if (!work.where.empty()) RETURN_IF_FAILED(SetupWhere(ccx, work.where, work.clause));
-  if (!work.grant || work.grant->rowFilter.empty()) return {};
-  const Text& filter = work.grant->rowFilter;
-  const Text both = work.where.empty() ? filter : U"(" + filter + U") AND (" + work.where + U")";
-  return SetupWhere(ccx, both, work.clause, Visible::All);
 }
 
 // A request with a key works on the rows of one partition as if there were no others. One process has them.
@@ -107,63 +99,75 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   if (IsAboutServer(name)) {
     ccx.work.table = MakeStatisticsTable(ccx, name);
   } else {
-    RETURN_IF_FAILED(FindTable(ccx, name));
+    RETURN_IF_FAILED(FindTable(ccx, name, ccx.work.table));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
   RETURN_IF_FAILED(CheckResult(ccx, result));
-  if (use == TableUse::Change) RETURN_IF_FAILED(HoldTable(ccx));
+  if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
   ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(ChoosePartition(ccx));
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(BringColumns(ccx));
-    return CompileClause(ccx);
+    return ChooseRows(ccx, ccx.work, ccx.work.where);
   });
 }
 
 // A signed request needs a grant for every table. The General reads it alone.
-Status ReadGrant(RequestContext& ccx) {
+Status ReadGrant(RequestContext& ccx, Work& work) {
   ccx.client.Write(std::int32_t{0});
   if (!ccx.instance.TalksToClients()) return {};
   const ClientLink::Alone alone(ccx.client);
-  const std::string& name = ccx.work.table->name;
+  const std::string& name = work.table->name;
   ccx.client.Write(std::array{0, action::fetchRows, static_cast<std::int32_t>(name.size())});
   ccx.client.WriteBytes(name);
   std::int32_t length;
   std::string token;
   RETURN_IF_FAILED(ccx.client.Read(length));
   RETURN_IF_FAILED(ccx.client.Read(token, length));
-  return VerifySignature(ccx, token, action::fetchRows, name, ccx.work.grant);
+  return VerifySignature(ccx, token, action::fetchRows, name, work.grant);
 }
 
-Status BindFurtherTable(RequestContext& ccx, const std::string& name) {
+Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work) {
   const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
-  const Status found = FindTable(ccx, name);
-  if (found.Failed() || !ccx.work.table->isTemporary) {
+  const Status found = FindTable(ccx, name, work.table);
+  if (found.Failed() || !work.table->isTemporary) {
     ccx.client.Write((isSigned ? ZOLT_E_988 : ZOLT_E_8BC).Code());  // a question follows
   }
-  if (found.Failed()) {
-    std::ranges::fill(ccx.header.tableName, '\0');
-    FillField(ccx.header.tableName, name);  // the answer names the table that is missing
-    return found;
-  }
-  ccx.work.file = ccx.work.table->file;
-  if (ccx.work.table->isTemporary) return {};
+  if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
+  work.file = work.table->file;
+  if (work.table->isTemporary) return {};
   RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx) : AskForKey(ccx, ccx.work.table->Right(0)); }));
+      Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, work.table->Right(0)); }));
   if (!isSigned) return {};
-  ShareGrant(ccx);
-  return Agreed(ccx, [&] { return CompileClause(ccx); });
+  ShareGrant(ccx, work.grant);
+  return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
 }
 
 Status BindFurtherTables(RequestContext& ccx) {
   if (!ccx.body.tables) return {};
-  const WorkScope scope(ccx);
   for (const std::string& name : ccx.body.tables->names) {
-    ccx.work = {};
-    RETURN_IF_FAILED(BindFurtherTable(ccx, name));
-    ccx.furtherTables.push_back(ccx.work);
+    RETURN_IF_FAILED(BindFurtherTable(ccx, name, ccx.furtherTables.emplace_back()));
   }
   return {};
+}
+
+Status CheckNewName(RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
+  const std::string name = NewName(ccx);
+  if (!table.isTemporary) return ccx.journal->Report(ZOLT_E_86F, {TextView(table.wideName)});
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_86E, {TextView(table.wideName)});
+  return CheckIsFree(ccx, name);
+}
+
+Status ProveMayAdd(RequestContext& ccx, TableUse use) {
+  const ProtectionEntry& entry = ccx.instance.protection[InstanceState::kAddTables];
+  const ProtectionEntry& right = use == TableUse::Publish ? AskedOf(ccx, entry) : entry;
+  const Status status = Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); });
+  // Who is connected to a worker gets the status twice there: once in the place of the one that lets it go
+  // on.
+  const bool isToldTwice = use == TableUse::Upload && !ccx.instance.TalksToClients();
+  if (status.Failed() && isToldTwice) ccx.client.Write(status.Code());
+  return status;
 }
 
 TableUse UseToUndo(std::int32_t action) {
@@ -179,6 +183,10 @@ TableUse UseToUndo(std::int32_t action) {
 
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
   if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
+  if (use == TableUse::Create) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckIsFree(ccx, ccx.header.TableName()); }));
+  }
+  if (use == TableUse::Create || use == TableUse::Upload) return ProveMayAdd(ccx, use);
   const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
   if (use == TableUse::None || (!needsTable && ccx.header.TableName().empty())) return {};
   RETURN_IF_FAILED(BindTable(ccx, use, result));
@@ -188,7 +196,9 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
   const double now = qjzdttme();
   ccx.work.table->life->lastUsed = now;
   for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
-  return {};
+  if (use != TableUse::Publish) return {};
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewName(ccx); }));
+  return ProveMayAdd(ccx, use);
 }
 
 }  // namespace zolt

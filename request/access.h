@@ -5,16 +5,19 @@
 
 namespace zolt {
 
-// What an action does with the table that its request names.
+// What an action does with the table that its request names, and the right that it takes.
 enum class TableUse {
-  None,    // it needs none, or finds it itself
-  Look,    // tells what everybody may know; needs no table when none is named
-  Read,    // the right that key 0 gives
-  Modify,  // the right that key 1 gives
-  Manage,  // the same, but needs no table when none is named
-  Change,  // the right that key 1 gives; one such request at a time changes the rows or columns of a table
-  Test,    // the right that the request asks about
-  Undo,    // what undoing the action takes that the request names; most can't be undone
+  None,     // it needs none, or finds it itself
+  Look,     // tells what everybody may know; needs no table when none is named
+  Read,     // the right that key 0 gives
+  Modify,   // the right that key 1 gives
+  Manage,   // the same, but needs no table when none is named
+  Change,   // the right that key 1 gives; one such request at a time changes the rows or columns of a table
+  Publish,  // the same for a temporary table, and the right to add tables: it gets a name that all see
+  Create,   // the right to add tables, when none has the name
+  Upload,   // the right to add tables; the rows may come to each process from a client of its own
+  Test,     // the right that the request asks about
+  Undo,     // what undoing the action takes that the request names; most can't be undone
 };
 
 // Whether an action can give its result as a table of the server, for requests that want nothing else.

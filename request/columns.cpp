@@ -20,10 +20,10 @@ ColumnFormat FormatOf(const qjVar& column) {
 }
 
 template <typename Condition>
-std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) {
+std::vector<const qjVar*> Choose(const Work& work, Condition isWanted) {
   std::vector<const qjVar*> chosen;
-  for (const qjVar& column : ColumnsOf(ccx.work)) {
-    if (isWanted(column) && IsGranted(ccx.work, column)) chosen.push_back(&column);
+  for (const qjVar& column : ColumnsOf(work)) {
+    if (isWanted(column) && IsGranted(work, column)) chosen.push_back(&column);
   }
   return chosen;
 }
@@ -31,7 +31,7 @@ std::vector<const qjVar*> Choose(const RequestContext& ccx, Condition isWanted) 
 // A column may be named more than once, but what is kept for each name is many times as long as the name.
 constexpr std::size_t kMostNamed = 1'000'000;
 
-using Find = Status(RequestContext& ccx, TextView name, const qjVar*& column);
+using Find = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 
 Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
                  std::vector<const qjVar*>& columns) {
@@ -39,7 +39,7 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
   RETURN_IF_FAILED(ccx.client.Read(names, characters));
   for (TextView rest = names; !rest.empty();) {
     const qjVar* column;
-    RETURN_IF_FAILED(find(ccx, TakeName(rest), column));
+    RETURN_IF_FAILED(find(ccx, ccx.work, TakeName(rest), column));
     if (columns.size() == kMostNamed) return ZOLT_E_NO_MEMORY;
     columns.push_back(column);
   }
@@ -56,9 +56,9 @@ const qjVarList& ColumnsOf(const Work& work) {
   return work.computed ? *work.computed->columns : *work.table->columns;
 }
 
-Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
-  if (IsGranted(ccx.work, column)) return {};
-  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column.name), TextView(ccx.work.table->wideName)});
+Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column) {
+  if (IsGranted(work, column)) return {};
+  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column.name), TextView(work.table->wideName)});
 }
 
 Status CheckPartitionColumns(RequestContext& ccx) {
@@ -68,25 +68,25 @@ Status CheckPartitionColumns(RequestContext& ccx) {
   return {};
 }
 
-Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
-  column = ColumnsOf(ccx.work).FindName(name);
-  if (column) return CheckVarWithSig(ccx, *column);
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(ccx.work.table->wideName)});
+Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column) {
+  column = ColumnsOf(work).FindName(name);
+  if (column) return CheckVarWithSig(ccx, work, *column);
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(work.table->wideName)});
 }
 
-Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
-  RETURN_IF_FAILED(FindColumn(ccx, name, column));
+Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column) {
+  RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
   if (column->type == qjVar::kNumeric) return {};
   return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_819,
-                             {TextView(column->name), TextView(ccx.work.table->wideName)});
+                             {TextView(column->name), TextView(work.table->wideName)});
 }
 
-std::vector<const qjVar*> AllColumns(const RequestContext& ccx) {
-  return Choose(ccx, [](const qjVar&) { return true; });
+std::vector<const qjVar*> AllColumns(const Work& work) {
+  return Choose(work, [](const qjVar&) { return true; });
 }
 
-std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
-  return Choose(ccx,
+std::vector<const qjVar*> NumericColumns(const Work& work) {
+  return Choose(work,
                 [](const qjVar& column) { return column.type == qjVar::kNumeric && column.measure != 1; });
 }
 
@@ -143,27 +143,39 @@ std::vector<TextView> FormatCatalogs(const ServerTable& table) {
   return {table.formatCatalogs.begin(), table.formatCatalogs.end()};
 }
 
-std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
-  std::vector<TextView> catalogs = FormatCatalogs(*ccx.work.table);
+std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTable& table) {
+  std::vector<TextView> catalogs = FormatCatalogs(table);
   if (ccx.body.formatCatalog.empty()) return catalogs;
   if (catalogs.empty()) catalogs.emplace_back();
   catalogs.front() = ccx.body.formatCatalog;
   return catalogs;
 }
 
-Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
-                  Visible visible) {
-  std::vector<TextView> catalogs = FormatCatalogs(ccx);
+// What the client wants must compile alone and see no more than the client may, so that it can't get round
+// the filter of the grant that is put in front of it.
+Status ChooseRows(RequestContext& ccx, Work& work, Text where) {
+  work.where = std::move(where);
+  work.clause = nullptr;
+  if (!work.where.empty()) RETURN_IF_FAILED(SetupWhere(ccx, work, work.where, work.clause));
+  if (!work.grant || work.grant->rowFilter.empty()) return {};
+  const Text& filter = work.grant->rowFilter;
+  const Text both = work.where.empty() ? filter : U"(" + filter + U") AND (" + work.where + U")";
+  return SetupWhere(ccx, work, both, work.clause, Visible::All);
+}
+
+Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
+                  std::shared_ptr<const WhereClause>& clause, Visible visible) {
+  std::vector<TextView> catalogs = FormatCatalogs(ccx, *work.table);
   if (visible == Visible::All) {  // the formats of a row filter mean what the table says
-    catalogs = FormatCatalogs(*ccx.work.table);
+    catalogs = FormatCatalogs(*work.table);
     catalogs.emplace_back(ccx.body.formatCatalog);
   }
   const auto find = [&](TextView name) -> std::optional<WhereColumn> {
-    const qjVar* const column = ColumnsOf(ccx.work).FindName(name);
-    if (!column || (visible == Visible::Granted && !IsGranted(ccx.work, *column))) return {};
+    const qjVar* const column = ColumnsOf(work).FindName(name);
+    if (!column || (visible == Visible::Granted && !IsGranted(work, *column))) return {};
     return PlaceOf(*column);
   };
-  const WhereOptions options{ccx.work.table->encoding, catalogs, ccx.journal.get()};
+  const WhereOptions options{work.table->encoding, catalogs, ccx.journal.get()};
   return Supervise(
       ccx, [&] { return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID; });
 }

@@ -1,5 +1,5 @@
-// The columns of the request's table, and those that the request has brought, as it may use them. A signed
-// request sees no others.
+// The columns of a table that a request works on, and those that it has brought, as it may use them. A signed
+// request sees no others. Without a Work the request's own table is meant.
 #pragma once
 
 #include <vector>
@@ -16,19 +16,32 @@ const qjVarList& ColumnsOf(const Work& work);
 // Whether the request may use a column. For those who leave out others without a word.
 bool IsGranted(const Work& work, const qjVar& column);
 // Fails with ZOLT_E_VARS_875, journaled, for a column that the request may not use.
-Status CheckVarWithSig(RequestContext& ccx, const qjVar& column);
+Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column);
+inline Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
+  return CheckVarWithSig(ccx, ccx.work, column);
+}
 // The same for those by which the table is partitioned: who knows a key of a partition knows their values.
 Status CheckPartitionColumns(RequestContext& ccx);
 
 // Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both
 // are journaled.
-Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column);
+Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
+inline Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
+  return FindColumn(ccx, ccx.work, name, column);
+}
 // The same, and with ZOLT_E_VAR_NOT_NUMERIC_819 for a text.
-Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column);
+Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
+inline Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
+  return FindNumericColumn(ccx, ccx.work, name, column);
+}
 
 // In the order of the table.
-std::vector<const qjVar*> AllColumns(const RequestContext& ccx);
-std::vector<const qjVar*> NumericColumns(const RequestContext& ccx);  // without class columns
+std::vector<const qjVar*> AllColumns(const Work& work);
+std::vector<const qjVar*> NumericColumns(const Work& work);  // without class columns
+inline std::vector<const qjVar*> AllColumns(const RequestContext& ccx) { return AllColumns(ccx.work); }
+inline std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
+  return NumericColumns(ccx.work);
+}
 
 // Where rows keep its values.
 WhereColumn PlaceOf(const qjVar& column);
@@ -56,12 +69,18 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
 
 // User-defined formats: in a request its own ones take the place of the first that the table has.
 std::vector<TextView> FormatCatalogs(const ServerTable& table);
-std::vector<TextView> FormatCatalogs(const RequestContext& ccx);
+std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTable& table);
+inline std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
+  return FormatCatalogs(ccx, *ccx.work.table);
+}
 
-// Compiles a clause over the request's table. What the client asked for has been compiled already: it is
-// `ccx.work.clause`.
+// From now on `work` has those of its rows that the request may see and that `where` selects; an empty text
+// selects all. What the client has asked for in its header holds for the request's own table already.
+Status ChooseRows(RequestContext& ccx, Work& work, Text where);
+
+// Compiles a clause over the columns of `work`.
 enum class Visible { Granted, All };
-Status SetupWhere(RequestContext& ccx, TextView text, std::shared_ptr<const WhereClause>& clause,
-                  Visible visible = Visible::Granted);
+Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
+                  std::shared_ptr<const WhereClause>& clause, Visible visible = Visible::Granted);
 
 }  // namespace zolt

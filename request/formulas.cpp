@@ -155,7 +155,7 @@ Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
   Work& work = ccx.work;
   auto made = std::make_shared<ComputedColumns>();
   if (work.grant && !work.grant->rowFilter.empty()) {
-    RETURN_IF_FAILED(SetupWhere(ccx, work.grant->rowFilter, made->visible, Visible::All));
+    RETURN_IF_FAILED(SetupWhere(ccx, work, work.grant->rowFilter, made->visible, Visible::All));
   }
   made->kept = work.table->computed;
   if (made->kept) made->start = made->kept->start;

@@ -77,7 +77,8 @@ struct Grant {
   NameSet columns;
 };
 
-// What the request works on right now. An engine that runs inside another one gets a Work of its own.
+// A table to work on, with what the request may and wants to see of it. Engines get one, so that they run on
+// any table: that of the header, a further one, or one that the request has made (see WholeTable).
 struct Work {
   Text where;  // as the client wrote it
   // Which rows the request may and wants to see; null: all.
@@ -135,31 +136,6 @@ Status checkSocketConnection(RequestContext& ccx);
 // Runs a step that may take long, such as a compiler. It ends before the time when the request should end or
 // there is no memory for it.
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step);
-
-// Puts back the request's work, its action and its flags when the engine that changed them is done.
-class WorkScope {
- public:
-  explicit WorkScope(RequestContext& request)
-      : ccx(request),
-        work(ccx.work),
-        action(ccx.header.action),
-        flags(ccx.header.flags),
-        flags2(ccx.header.flags2) {}
-  ~WorkScope() {
-    ccx.work = std::move(work);
-    ccx.header.action = action;
-    ccx.header.flags = flags;
-    ccx.header.flags2 = flags2;
-  }
-  WorkScope(const WorkScope&) = delete;
-  WorkScope& operator=(const WorkScope&) = delete;
-
- private:
-  RequestContext& ccx;
-  Work work;
-  const std::int32_t action;
-  const std::uint32_t flags, flags2;
-};
 
 // As for a communicator. A failure that came from another process is journaled where the client is answered.
 Status ReconcileStatus(RequestContext& ccx, Status mine);

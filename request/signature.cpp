@@ -137,17 +137,17 @@ Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t
   return {};
 }
 
-void ShareGrant(RequestContext& ccx) {
+void ShareGrant(RequestContext& ccx, std::shared_ptr<const Grant>& grant) {
   if (!(ccx.header.flags & flag::isSigned)) return;
   Text rowFilter, columns;
-  if (const Grant* const grant = ccx.work.grant.get()) {
+  if (grant) {
     rowFilter = grant->rowFilter;
     for (const Text& name : grant->columns) (columns += name) += U'\0';
   }
   const int general = ccx.Grid().Size() - 1;
   BroadcastWhole(ccx.Grid(), general, rowFilter);
   BroadcastWhole(ccx.Grid(), general, columns);
-  ccx.work.grant = std::make_shared<const Grant>(Grant{std::move(rowFilter), SplitNames(columns)});
+  grant = std::make_shared<const Grant>(Grant{std::move(rowFilter), SplitNames(columns)});
 }
 
 }  // namespace zolt

@@ -28,7 +28,7 @@ Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t
                        std::string_view tableName, std::shared_ptr<const Grant>& grant);
 
 // Tells the other processes of the request what the one with the client has verified.
-void ShareGrant(RequestContext& ccx);
+void ShareGrant(RequestContext& ccx, std::shared_ptr<const Grant>& grant);
 
 }  // namespace zolt
 

@@ -82,6 +82,12 @@ void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable tab
   tables->Publish(std::move(name), std::move(table));
 }
 
+std::string NewName(const RequestContext& ccx) {
+  std::string name(ccx.header.SecondName());
+  UpperCaseText(name, ccx.instance.transcoder.Id());
+  return name;
+}
+
 Status CheckIsFree(RequestContext& ccx, std::string_view name) {
   SharedTable other;
   const bool isFree = !IsAboutServer(name) && TablesOf(ccx).list.Find(name, other) == ZOLT_E_TABLE_NOT_FOUND;

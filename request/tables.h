@@ -48,6 +48,14 @@ inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<Lo
 // Holds the list in all processes of the request.
 inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
 
+// All rows of a table that the request has made itself: nobody else has a say in it.
+inline Work WholeTable(const SharedTable& table) {
+  Work work;
+  work.table = table;
+  work.file = table->file;
+  return work;
+}
+
 // Of this name, made now, without columns and rows.
 ServerTable NewTable(const InstanceState& instance, std::string_view name);
 
@@ -67,6 +75,8 @@ Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reserv
 // Lets other requests use a finished table. Collective.
 void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
 
+// The name that a temporary table is to get, as tables are known.
+std::string NewName(const RequestContext& ccx);
 // Fails with ZOLT_E_870, journaled, when a table has the name.
 Status CheckIsFree(RequestContext& ccx, std::string_view name);
 

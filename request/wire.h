@@ -61,6 +61,7 @@ struct ServerHello {
   std::uint32_t serverFlags = 0;
 };
 static_assert(sizeof(ServerHello) == 32);
+static_assert(offsetof(ServerHello, serverFlags) == 28);
 
 struct QJPLIM_ACTION {
   Slot groupNames;
@@ -90,6 +91,12 @@ struct QJPLIM_ACTION {
   std::int32_t timeLimit;            // seconds
 
   std::string_view TableName() const { return FieldText(tableName); }
+  // What follows it in the same field, after a NUL.
+  std::string_view SecondName() const {
+    const std::size_t begin = std::min(TableName().size() + 1, sizeof tableName);
+    const std::string_view rest(tableName + begin, sizeof tableName - begin);
+    return rest.substr(0, rest.find('\0'));
+  }
   // Older clients have lower levels and know older records.
   int Level() const { return static_cast<int>(clientLevel & 0xFF); }
 };
@@ -148,6 +155,7 @@ struct QJPLIM_COMPUTEDCOL_PARMS {
   Slot expression;
 };
 static_assert(sizeof(QJPLIM_COMPUTEDCOL_PARMS) == 160);
+static_assert(offsetof(QJPLIM_COMPUTEDCOL_PARMS, expressionLength) == 144);
 
 // Further tables of a request. What isn't named here belongs to the actions that use it.
 struct QJPLIM_MULTITABLE {
@@ -186,5 +194,6 @@ struct GroupBySpec {
   std::int32_t reserved2;
 };
 static_assert(sizeof(GroupBySpec) == 72);
+static_assert(offsetof(GroupBySpec, flags) == 48);
 
 }  // namespace zolt

@@ -194,8 +194,7 @@ bool CanWait(const ComputedColumns& columns) {
 
 }  // namespace
 
-Status FindRows(RequestContext& ccx, RowSource& rows) {
-  const Work& work = ccx.work;
+Status FindRows(RequestContext& ccx, const Work& work, RowSource& rows) {
   const ServerTable& table = *work.table;
   rows = {work.file.get(), work.clause.get()};
   if (work.computed && !CanWait(*work.computed)) {

@@ -1,4 +1,5 @@
-// The rows that a request works on, with the values of its computed columns.
+// The rows of a table that a request may and wants to see, with the values of computed columns. All that
+// reads rows for a client gets them here.
 #pragma once
 
 #include "request/request.h"
@@ -6,8 +7,10 @@
 
 namespace zolt {
 
-// Works out values that nobody has needed yet, on the request's workers. Not collective.
-Status FindRows(RequestContext& ccx, RowSource& rows);
+// Works out values that nobody has needed yet, on the request's workers. `work` must outlive `rows`. Not
+// collective.
+Status FindRows(RequestContext& ccx, const Work& work, RowSource& rows);
+inline Status FindRows(RequestContext& ccx, RowSource& rows) { return FindRows(ccx, ccx.work, rows); }
 
 // The same for all rows of a table that the request has made, so that others find them ready.
 Status ComputeColumns(RequestContext& ccx, const ServerTable& table);

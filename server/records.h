@@ -42,5 +42,6 @@ struct QJPLIM_SETPARM {
   double value;
 };
 static_assert(sizeof(QJPLIM_SETPARM) == 32);
+static_assert(offsetof(QJPLIM_SETPARM, number) == 16);
 
 }  // namespace zolt

@@ -40,7 +40,7 @@ Status Gather(RequestContext& ccx) {
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
       ccx.header, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   ccx.Join(std::move(members));
-  ShareGrant(ccx);
+  ShareGrant(ccx, ccx.work.grant);
   return {};
 }
 
@@ -124,7 +124,7 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   (void)Perform(ccx, [&] {
     ccx.header = call.header;
     ccx.Join(std::move(members));
-    ShareGrant(ccx);
+    ShareGrant(ccx, ccx.work.grant);
     return RunAction(ccx, FindAction(call.header.action));
   });
   client.Finish(kNoPatience);

@@ -25,6 +25,7 @@ struct QJPLIM_FETCH_PARMS {
   Slot formats;
 };
 static_assert(sizeof(QJPLIM_FETCH_PARMS) == 48);
+static_assert(offsetof(QJPLIM_FETCH_PARMS, flags) == 32);
 
 // What the answer begins with. The names of the columns, their offsets in a record, their widths and their
 // types follow, then the records, each with its length in front, and a length of 0.
@@ -43,5 +44,6 @@ struct QJPLIM_FETCH {
   Slot rows;
 };
 static_assert(sizeof(QJPLIM_FETCH) == 72);
+static_assert(offsetof(QJPLIM_FETCH, from) == 48);
 
 }  // namespace zolt

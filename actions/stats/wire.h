@@ -25,6 +25,7 @@ struct QJPLIM_SUMMARY_PARMS {
   Slot max12bin;
 };
 static_assert(sizeof(QJPLIM_SUMMARY_PARMS) == 48);
+static_assert(offsetof(QJPLIM_SUMMARY_PARMS, min12bin) == 32);
 
 struct QJPLIM_VARINFO {
   QJChar name[36];

@@ -1,20 +1,10 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/keys.h"
 #include "actions/tables/upload.h"
-#include "request/protection.h"
 #include "request/tables.h"
 
 namespace zolt {
 namespace {
-
-Status ProveRight(RequestContext& ccx) {
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
-  const Status status = Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); });
-  // Who is connected to a worker gets the status twice there: once in the place of the one that lets it go
-  // on.
-  if (status.Failed() && !ccx.instance.TalksToClients()) ccx.client.Write(status.Code());
-  return status;
-}
 
 Status Upload(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
@@ -29,7 +19,6 @@ Status Upload(RequestContext& ccx, ServerTable& table) {
 }  // namespace
 
 Status AddTable(RequestContext& ccx) {
-  RETURN_IF_FAILED(ProveRight(ccx));
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
@@ -40,7 +29,6 @@ Status AddTable(RequestContext& ccx) {
 
 // Loads a table file from a file system that only worker processes reach. So far these can't read it either.
 Status DirectZolt(RequestContext& ccx) {
-  RETURN_IF_FAILED(ProveRight(ccx));
   return ccx.instance.role == Role::Soloist ? ZOLT_E_REQUEST_860 : ZOLT_E_TABLE_STATE_807;
 }
 

@@ -5,7 +5,6 @@
 #include "actions/tables/keys.h"
 #include "actions/tables/wire.h"
 #include "request/parameters.h"
-#include "request/protection.h"
 #include "request/reply.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
@@ -86,9 +85,6 @@ Status Define(RequestContext& ccx, const Definition& definition, ServerTable& ta
 
 Status CreateTable(RequestContext& ccx) {
   const std::string_view wanted = ccx.header.TableName();
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckIsFree(ccx, wanted); }));
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); }));
   TableList::Reservation name;
   const Status reserved = ReserveName(ccx, wanted, name);
   if (reserved == ZOLT_E_TABLE_EXISTS) return ccx.journal->Report(ZOLT_E_870, {wanted});  // meanwhile

@@ -31,6 +31,7 @@ struct QJPLIM_DISTRIBUTIONINFO {
   std::int64_t reserved2;
 };
 static_assert(sizeof(QJPLIM_DISTRIBUTIONINFO) == 88);
+static_assert(offsetof(QJPLIM_DISTRIBUTIONINFO, rows) == 72);
 
 // Followed by the key.
 struct QJPLIM_PARTITIONINFO {
@@ -41,6 +42,7 @@ struct QJPLIM_PARTITIONINFO {
   std::int64_t reserved2;
 };
 static_assert(sizeof(QJPLIM_PARTITIONINFO) == 32);
+static_assert(offsetof(QJPLIM_PARTITIONINFO, rows) == 8);
 
 // A new table without rows. The names of partition-by and order-by columns, the label and the columns follow.
 struct QJPLIM_CREATETABLE {
@@ -57,6 +59,7 @@ struct QJPLIM_CREATETABLE {
   Slot slots[4];
 };
 static_assert(sizeof(QJPLIM_CREATETABLE) == 64);
+static_assert(offsetof(QJPLIM_CREATETABLE, slots) == 32);
 
 struct QJPLIM_CREATECOLUMN {
   QJChar name[36];
