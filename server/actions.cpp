@@ -58,6 +58,8 @@ constexpr Action kActions[] = {
 
 }  // namespace
 
+std::span<const Action> Actions() { return kActions; }
+
 const Action& FindAction(std::int32_t code) {
   static constexpr Action kUnknown{0, "", Counted, Unknown};
   const auto* found = std::find_if(std::begin(kActions), std::end(kActions),

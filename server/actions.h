@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "request/access.h"
@@ -26,6 +27,8 @@ struct Action {
   Reply reply = Reply::FromAll;
   GivesTable result = GivesTable::Never;
 };
+
+std::span<const Action> Actions();
 
 // For a code that stands for nothing an action without a name, which tells so.
 const Action& FindAction(std::int32_t code);

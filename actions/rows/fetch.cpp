@@ -67,9 +67,12 @@ Status FetchRows(RequestContext& ccx) {
   RecordLayout records(RecordLayout::Head::Length);
   for (const qjVar* const column : question.columns) records.Add(PlaceOf(*column));
   const std::int64_t last = std::min(question.to, ccx.work.file->liveRows - 1);
-  const std::int64_t most = std::max(last - question.from + 1, std::int64_t{0});
+  std::int64_t most = std::max(last - question.from + 1, std::int64_t{0});
   std::unique_ptr<RowOrder> order;
   RETURN_IF_FAILED(FindTableOrder(ccx, question.from + most, order));
+  // Who may not see all rows isn't told how many there are.
+  const bool isFiltered = ccx.work.grant && !ccx.work.grant->rowFilter.empty();
+  if (isFiltered) most = std::clamp(order->Total() - question.from, std::int64_t{0}, most);
 
   SendRCAndMessages(ccx, {});
   const bool lengthsOnly = ccx.header.flags2 & flag2::firstRecordOnly;

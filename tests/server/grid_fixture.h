@@ -1,4 +1,5 @@
-// A grid whose processes are threads of the test, reached over TCP as any other server.
+// A grid whose processes are threads of the test, reached over TCP as any other server. Without workers it is a
+// server of one process.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -18,10 +19,10 @@ class GridTest : public testing::Test {
  protected:
   static constexpr int kWorkers = 3;
 
-  void Start(const ServerOptions& options = {.memoryPercent = 100}) {
-    const auto group = std::make_shared<ThreadCommunicator::Shared>(kWorkers + 1);
-    for (int rank = 0; rank <= kWorkers; ++rank) grids.push_back(std::make_unique<ThreadGrid>(group, rank));
-    for (int rank = 0; rank < kWorkers; ++rank) {
+  void Start(const ServerOptions& options = {.memoryPercent = 100}, int workers = kWorkers) {
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(workers + 1);
+    for (int rank = 0; rank <= workers; ++rank) grids.push_back(std::make_unique<ThreadGrid>(group, rank));
+    for (int rank = 0; rank < workers; ++rank) {
       captains.push_back(std::make_unique<Captain>(*host, *grids[static_cast<std::size_t>(rank)], options));
     }
     general = std::make_unique<Server>(*host, *grids.back(), options);
@@ -33,7 +34,7 @@ class GridTest : public testing::Test {
   ~GridTest() override { general.reset(); }
 
   InstanceState& Process(std::size_t rank) {
-    return rank < kWorkers ? captains[rank]->Instance() : general->Instance();
+    return rank < captains.size() ? captains[rank]->Instance() : general->Instance();
   }
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
