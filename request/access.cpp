@@ -96,7 +96,9 @@ Status ChoosePartition(RequestContext& ccx) {
 
 Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   const std::string_view name = ccx.header.TableName();
-  if (IsAboutServer(name)) {
+  // What is about the server can be read and no more: for others there is no such table.
+  const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
+  if (IsAboutServer(name) && isRead) {
     ccx.work.table = MakeStatisticsTable(ccx, name);
   } else {
     RETURN_IF_FAILED(FindTable(ccx, name, ccx.work.table));

@@ -40,6 +40,8 @@ class FormulaCompiler {
   void BindInputs();
   Status CheckInputs();
   Status CheckNames(const std::vector<Formula>& formulas);
+  Status ReportName(TextView name);
+  Status CheckIsFree(TextView name);
   Status AddColumn(TextView name, std::string& start);
   ProgramSymbol* Bind(const qjVar& column);
   void PassOnMessage();
@@ -58,7 +60,10 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
     compiler->AddFormatCatalog(catalog);
   }
   BindInputs();
-  for (const Formula& formula : made.formulas) compiler->AddSource(formula.program);
+  for (const Formula& formula : made.formulas) {
+    for (const Text& name : formula.names) RETURN_IF_FAILED(CheckIsFree(name));
+    compiler->AddSource(formula.program);
+  }
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
   if (owner == Owner::Table) RETURN_IF_FAILED(CheckNames(made.formulas));
@@ -116,6 +121,14 @@ Status FormulaCompiler::CheckNames(const std::vector<Formula>& formulas) {
   return {};
 }
 
+Status FormulaCompiler::ReportName(TextView name) {
+  return journal->Report(ZOLT_E_987, {name, TextView(table.wideName)});
+}
+
+Status FormulaCompiler::CheckIsFree(TextView name) {
+  return columns->FindName(name) ? ReportName(name) : Status();
+}
+
 Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   const ProgramSymbol* symbol = compiler->FindSymbol(name);
   const bool isText = symbol && symbol->isText;
@@ -124,9 +137,8 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   column.offset = -static_cast<std::int32_t>(start.size() / kSlot) - 1;
   const auto slots = (static_cast<std::size_t>(column.length) + kSlot - 1) / kSlot;
 
-  if (columns->FindName(name) || Bind(column)->isSpecial) {
-    return journal->Report(ZOLT_E_987, {name, TextView(table.wideName)});
-  }
+  RETURN_IF_FAILED(CheckIsFree(name));  // of the columns that have been added meanwhile, too
+  if (Bind(column)->isSpecial) return ReportName(name);
   start.append(slots * kSlot, isText ? ' ' : '\0');
   columns->AddVar(std::move(column));
   return start.size() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;

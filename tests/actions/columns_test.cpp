@@ -164,7 +164,7 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
   };
   EXPECT_EQ(count(U"x = a; ratio = 2"), ZOLT_E_82C);
   const auto rename = [&] { AskNumRows(address, {"T", {}, {U"Label"}, U"label = 1"}); };
-  EXPECT_EQ(Failure(rename).status, ZOLT_E_82C);
+  EXPECT_EQ(Failure(rename).status, ZOLT_E_987);
   EXPECT_EQ(Failure([&] { AskNumRows(address, {"T", {}, {U"Label"}, U"x = 1"}); }).status, ZOLT_E_987);
 }
 

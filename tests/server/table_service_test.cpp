@@ -95,6 +95,8 @@ TEST_P(TableServiceTest, TellsOfAllItsProcesses) {
   Load("sales");
   Load("stock");
   EXPECT_EQ(AskNumRows(address, {"_T_ZOLTMEMORY", U"ResidentMemory > 0"}), GetParam());
+  Connection drop = Ask(MakeHeader(action::dropTable, "_T_ZOLTMEMORY"));
+  EXPECT_EQ(drop.ReadStatus().status, ZOLT_E_TABLE_NOT_FOUND);
   EXPECT_EQ(AskNumRows(address, {"_T_TABLEMEMORY", U"Tablename = 'STOCK'"}), GetParam());
   const Text rows[] = {U"NumberRecords"};
   EXPECT_EQ(AskSummary(address, {"_T_TABLEMEMORY"}, rows).at(0).sum, 2 * 10);
