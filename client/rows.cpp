@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "actions/rows/wire.h"
 #include "request/action_codes.h"
@@ -10,23 +11,35 @@
 namespace zolt {
 namespace {
 
-QJPLIM_FETCH_PARMS Parameters(const RowQuestion& question, const Text& names) {
+Grouping::Order ColumnOf(const Text& order) {
+  const bool isDescending = order.starts_with(U'-');
+  return {order.substr(isDescending), isDescending};
+}
+
+void WriteParameters(Connection& connection, const RowQuestion& question) {
+  const Text names = JoinNames(question.columns), formats = JoinNames(question.formats);
+  const std::int64_t most = std::numeric_limits<std::int64_t>::max() - question.first;
   QJPLIM_FETCH_PARMS parameters{};
   parameters.nameCount = static_cast<std::int32_t>(question.columns.size());
   parameters.nameChars = static_cast<std::int32_t>(names.size());
+  parameters.formatChars = static_cast<std::int32_t>(formats.size());
   parameters.from = question.first;
-  const std::int64_t most = std::numeric_limits<std::int64_t>::max() - question.first;
   parameters.to = question.first + std::min(question.count, most) - 1;
-  return parameters;
+  if (question.formatted) parameters.flags |= parameters.kFormatted;
+  if (question.keptOrder != 0) parameters.flags |= parameters.kKeptOrder;
+  connection.Write(parameters);
+  connection.WriteText(formats);
+  if (question.keptOrder != 0) connection.Write(question.keptOrder);
+  connection.WriteText(names);
 }
 
 }  // namespace
 
 RowStream::RowStream(const ServerAddress& server, const RowQuestion& question) : connection(server) {
-  const Text list = JoinNames(question.columns);
-  Ask(connection, action::fetchRows, question.rows);
-  connection.Write(Parameters(question, list));
-  connection.WriteText(list);
+  Selection rows = question.rows;
+  for (const Text& order : question.order) rows.by.order.push_back(ColumnOf(order));
+  Ask(connection, action::fetchRows, rows);
+  WriteParameters(connection, question);
   connection.Expect();
   const auto answer = connection.Read<QJPLIM_FETCH>();
   const Text names = connection.Read<Text>(answer.nameChars);
@@ -59,6 +72,30 @@ double RowStream::Number(const char* row, const Column& column) {
 
 std::string_view RowStream::TextOf(const char* row, const Column& column) {
   return TrimRight(std::string_view(row + column.offset, column.width));
+}
+
+std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
+                          const std::vector<Text>& order) {
+  constexpr std::int32_t kDone = 100;
+  std::vector<Text> names;
+  std::vector<std::int8_t> directions;
+  for (const Text& each : order) {
+    const auto [column, isDescending, aggregator] = ColumnOf(each);
+    names.push_back(column);
+    directions.push_back(isDescending);
+  }
+  const Text list = JoinNames(names);
+  QJPLIM_SORT_PARMS parameters{};
+  parameters.nameCount = static_cast<std::int32_t>(names.size());
+  parameters.nameChars = static_cast<std::int32_t>(list.size());
+  Connection connection(server);
+  Ask(connection, action::addSortOrder, rows);
+  connection.Write(parameters);
+  connection.WriteText(list);
+  connection.Write(std::as_bytes(std::span(directions)));
+  while (connection.Read<std::int32_t>() != kDone) continue;
+  connection.Expect();
+  return connection.Read<std::int32_t>();
 }
 
 QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {

@@ -20,6 +20,10 @@ struct RowQuestion {
   std::vector<Text> columns{};  // all of them when none is named
   std::int64_t first = 0;
   std::int64_t count = std::numeric_limits<std::int64_t>::max();
+  std::vector<Text> order{};    // "-price" begins with the highest; that of the table without names
+  std::int32_t keptOrder = 0;   // from AskSortOrder
+  bool formatted = false;       // all columns are texts, as people like to read them
+  std::vector<Text> formats{};  // such as COMMA10.2; columns have their own where there is none
 };
 
 // Rows as they come, for those who don't want to keep them all.
@@ -46,6 +50,9 @@ class RowStream {
   std::vector<Column> columns;
   std::vector<char> row;
 };
+
+// Lets the table keep an order of its rows as long as they don't change, and gives its number.
+std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
 
 QJTable AskRows(const ServerAddress& server, const RowQuestion& question);
 

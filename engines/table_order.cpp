@@ -1,11 +1,13 @@
 // The order of the table is that of its processes, blocks and rows.
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 #include <optional>
 
-#include "engines/row_order.h"
+#include "engines/ordered_rows.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
+#include "workers/pool.h"
 
 namespace zolt {
 namespace {
@@ -21,9 +23,10 @@ struct Piece {
   bool IsWhole() const { return count == run.end - run.begin; }
 };
 
-class TableOrder final : public RowOrder {
+class TableOrder final : public OrderedRows {
  public:
-  TableOrder(const RowSource& rows, const WorkerPool& pool) : source(rows), readers(pool) {
+  TableOrder(RequestContext& request, const RowSource& rows)
+      : pool(request.Workers()), rank(request.Grid().Rank()), source(rows), readers(pool) {
     if (!source.file) return;
     for (const TableFile::Place& place : source.file->Blocks()) {
       for (std::int64_t begin = 0; begin < place.block->rows; begin += kMostRows) {
@@ -32,30 +35,29 @@ class TableOrder final : public RowOrder {
     }
   }
 
-  Status CountRows(WorkerPool& pool, std::int64_t most);
-  void JoinOthers(Communicator& grid);
+  Status CountRows(std::int64_t most);
+  void Join(Communicator& grid) { OrderedRows::Join(grid, mine); }
 
-  std::int64_t Total() const override { return total; }
-  Status Read(WorkerPool& pool, std::int64_t begin, std::int64_t end, const RecordLayout& records,
-              RecordBatch& batch) override;
+  std::int64_t CountAmong(std::int64_t count) override;
+  Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
 
  private:
   template <typename Visit>
-  static Status ForEach(WorkerPool& pool, std::span<Piece> some, Visit visit);
+  Status ForEach(std::span<Piece> some, Visit visit);
   Status Count(Worker& worker, Piece& piece);
   Status ReadPiece(RowReader& reader, const Piece& piece, std::int64_t begin, std::int64_t end,
                    const RecordLayout& records, char* target) const;
 
+  WorkerPool& pool;
+  const int rank;
   const RowSource source;
   PerWorker<RowReader> readers;
   std::vector<Piece> pieces;
-  std::int64_t mine = 0;    // how many rows this process holds
-  std::int64_t before = 0;  // and those whose rows come first
-  std::int64_t total = 0;
+  std::int64_t mine = 0;  // how many rows this process holds
 };
 
 template <typename Visit>
-Status TableOrder::ForEach(WorkerPool& pool, std::span<Piece> some, Visit visit) {
+Status TableOrder::ForEach(std::span<Piece> some, Visit visit) {
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     for (std::size_t i; (i = next++) < some.size() && !worker.MustStop();) {
@@ -67,11 +69,11 @@ Status TableOrder::ForEach(WorkerPool& pool, std::span<Piece> some, Visit visit)
 }
 
 // Many requests want the first rows only: the pass looks at one piece, then at twice as many each time.
-Status TableOrder::CountRows(WorkerPool& pool, std::int64_t most) {
+Status TableOrder::CountRows(std::int64_t most) {
   std::size_t done = 0;
   for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
     const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
-    RETURN_IF_FAILED(ForEach(pool, some, [&](Worker& worker, Piece& piece) { return Count(worker, piece); }));
+    RETURN_IF_FAILED(ForEach(some, [&](Worker& worker, Piece& piece) { return Count(worker, piece); }));
     for (Piece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
     done += some.size();
   }
@@ -90,27 +92,19 @@ Status TableOrder::Count(Worker& worker, Piece& piece) {
   return {};
 }
 
-void TableOrder::JoinOthers(Communicator& grid) {
-  std::vector<std::int64_t> counts(static_cast<std::size_t>(grid.Size()));
-  grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(counts)));
-  before = std::accumulate(counts.begin(), counts.begin() + grid.Rank(), std::int64_t{0});
-  total = std::accumulate(counts.begin(), counts.end(), std::int64_t{0});
+std::int64_t TableOrder::CountAmong(std::int64_t count) {
+  const auto before = std::accumulate(counts.begin(), counts.begin() + rank, std::int64_t{0});
+  return std::clamp(count - before, std::int64_t{0}, mine);
 }
 
-Status TableOrder::Read(WorkerPool& pool, std::int64_t begin, std::int64_t end, const RecordLayout& records,
+Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                         RecordBatch& batch) {
-  const std::int64_t from = std::clamp(begin - before, std::int64_t{0}, mine);
-  const std::int64_t to = std::clamp(end - before, from, mine);
-  const auto count = static_cast<std::size_t>(to - from);
-  batch.places.resize(count);
-  std::iota(batch.places.begin(), batch.places.end(), static_cast<std::uint32_t>(from + before - begin));
-  batch.records.resize(count * records.Length());
-  if (count == 0) return {};
-
-  const auto first = std::ranges::upper_bound(pieces, from, {}, &Piece::first) - 1;
-  const auto last = std::ranges::lower_bound(pieces, to, {}, &Piece::first);
-  return ForEach(pool, {first, last}, [&](Worker& worker, const Piece& piece) {
-    return ReadPiece(readers.Of(worker, source), piece, from, to, records, batch.records.data());
+  batch.records.resize(static_cast<std::size_t>(end - begin) * records.Length());
+  if (begin == end) return {};
+  const auto first = std::ranges::upper_bound(pieces, begin, {}, &Piece::first) - 1;
+  const auto last = std::ranges::lower_bound(pieces, end, {}, &Piece::first);
+  return ForEach({first, last}, [&](Worker& worker, const Piece& piece) {
+    return ReadPiece(readers.Of(worker, source), piece, begin, end, records, batch.records.data());
   });
 }
 
@@ -138,17 +132,18 @@ Status TableOrder::ReadPiece(RowReader& reader, const Piece& piece, std::int64_t
 
 }  // namespace
 
-Status FindTableOrder(RequestContext& ccx, std::int64_t most, std::unique_ptr<RowOrder>& order) {
+Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
+                      std::unique_ptr<OrderedRows>& rows) {
   std::unique_ptr<TableOrder> found;
   const Status status = Agreed(ccx, [&] {
     RowSource source;
-    RETURN_IF_FAILED(FindRows(ccx, source));
-    found = std::make_unique<TableOrder>(source, ccx.Workers());
-    return found->CountRows(ccx.Workers(), most);
+    RETURN_IF_FAILED(FindRows(ccx, work, source));
+    found = std::make_unique<TableOrder>(ccx, source);
+    return found->CountRows(most);
   });
   RETURN_IF_FAILED(status);
-  found->JoinOthers(ccx.Grid());
-  order = std::move(found);
+  found->Join(ccx.Grid());
+  rows = std::move(found);
   return {};
 }
 

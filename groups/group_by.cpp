@@ -39,13 +39,7 @@ Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
                 .width = static_cast<std::size_t>(std::max(record.width, 1)),
                 .keepsMissing = (ccx.header.flags & flag::keepMissing) != 0};
   const bool isPlain = record.name.empty() || (!isNumeric && record.name == U"$");
-  if (!isPlain) {
-    Formatter formats(*ccx.work.table->encoding);
-    for (const TextView catalog : FormatCatalogs(ccx)) formats.AddFormatCatalog(catalog);
-    key.format = formats.GetFormat(record.name, record.d);
-    RETURN_IF_FAILED(
-        CheckFormatCompat(ccx.journal.get(), key.format.get(), record.name, isNumeric, column->name));
-  }
+  if (!isPlain) RETURN_IF_FAILED(LoadFormat(ccx, added, key.format));
   columns.push_back(added);
   keys.push_back(std::move(key));
   const bool byValue =
@@ -58,10 +52,7 @@ Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(FindColumns(ccx, columns));
   ReadLimits(ccx.header, groupBy);
-  if (ccx.header.flags2 & flag2::textsByLocale) {
-    const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
-    groupBy.collator = CreateCollator(locale, ccx.work.table->encoding->Id(), Collation::UCA);
-  }
+  groupBy.collator = TextOrder(ccx);
   // The names may stand behind those of partitions, which have no entry in the list of formats.
   const std::size_t named = static_cast<std::size_t>(std::ranges::count(ccx.body.groupNames, U'\0'));
   const Text formats = Text(columns.size() - std::min(named, columns.size()), U'\0') + ccx.body.secondList;

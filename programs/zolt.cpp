@@ -38,6 +38,7 @@ int main(int argc, char** argv) {
   zolt::AddCount(app, server);
   zolt::AddCrossTab(app, server);
   zolt::AddDrop(app, server);
+  zolt::AddFetch(app, server);
   zolt::AddFit(app, server);
   zolt::AddFrequency(app, server);
   zolt::AddHead(app, server);

@@ -2,6 +2,7 @@
 // request sees no others. Without a Work the request's own table is meant.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "request/request.h"
@@ -66,6 +67,13 @@ std::vector<FormattedColumn> FormatColumns(const std::vector<const qjVar*>& colu
 // The same with both lists read from the client. Collective.
 Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
                             bool force, std::vector<FormattedColumn>& columns);
+
+// The order of the table's texts by the rules of the client's locale; null when he wants them in that of their
+// bytes.
+std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx);
+
+// The format itself, with those that users define. Failures are journaled.
+Status LoadFormat(RequestContext& ccx, const FormattedColumn& column, std::shared_ptr<const Format>& format);
 
 // User-defined formats: in a request its own ones take the place of the first that the table has.
 std::vector<TextView> FormatCatalogs(const ServerTable& table);

@@ -61,6 +61,7 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   const auto lock = LockTables(ccx);
   const Status status = Agreed(ccx, [&] { return tables.Replace(*found, next); });
   if (status.Ok()) {
+    if (next->file != found->file) next->life->orders.clear();
     ccx.instance.lastTableChange = qjzdttme();
   } else {
     (void)tables.Replace(*next, found);  // fails where nothing was replaced

@@ -106,16 +106,17 @@ static_assert(offsetof(QJPLIM_ACTION, value1) == 0x248);
 static_assert(offsetof(QJPLIM_ACTION, clientLevel) == 0x270);
 static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
 
-namespace flag {  // QJPLIM_ACTION::flags
+namespace flag {                                  // QJPLIM_ACTION::flags
+inline constexpr std::uint32_t sortByText = 0x8;  // rows stand in the order of their values as they are shown
 inline constexpr std::uint32_t whereLengthFollows = 0x10;
 inline constexpr std::uint32_t readByGeneral = 0x20;
 inline constexpr std::uint32_t noJournal = 0x40;
 inline constexpr std::uint32_t firstWithOthers = 0x100;  // pairs of columns all have the first one
-inline constexpr std::uint32_t keepMissing = 0x80;  // missing values form groups and levels
-inline constexpr std::uint32_t withoutEmpty = 0x4000;  // levels and cells that no row has
+inline constexpr std::uint32_t keepMissing = 0x80;       // missing values form groups and levels
+inline constexpr std::uint32_t withoutEmpty = 0x4000;    // levels and cells that no row has
 inline constexpr std::uint32_t computedColumns = 0x8000;
 inline constexpr std::uint32_t orderBy = 0x10000;
-inline constexpr std::uint32_t allLevels = 0x80000;      // in each group, whether it has them or not
+inline constexpr std::uint32_t allLevels = 0x80000;       // in each group, whether it has them or not
 inline constexpr std::uint32_t levelsByValue = 0x100000;  // in order of their values, not of their texts
 inline constexpr std::uint32_t levelsDescending = 0x200000;
 inline constexpr std::uint32_t shortServerInfo = 0x800000;
@@ -137,7 +138,8 @@ inline constexpr std::uint32_t timePhases = 0x800;     // and show them in the a
 inline constexpr std::uint32_t handOverKeys = 0x1000;  // of the new table
 inline constexpr std::uint32_t leastGain = 0x2000;     // of a higher order: value2
 inline constexpr std::uint32_t groupLimit = 0x8000;    // actionCount is the largest number of groups
-inline constexpr std::uint32_t textsByLocale = 0x10000;  // texts are ordered by the rules of the client's locale
+inline constexpr std::uint32_t textsByLocale =
+    0x10000;  // texts are ordered by the rules of the client's locale
 inline constexpr std::uint32_t debugTable = 0x200000;
 inline constexpr std::uint32_t groupBySpecification = 0x400000;
 inline constexpr std::uint32_t multiTable = 0x800000;

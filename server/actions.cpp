@@ -37,6 +37,7 @@ constexpr Action kActions[] = {
     {action::regCorr, "RegCorr", Counted, RegCorr, TableUse::Read, FromGeneral},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},
+    {action::addSortOrder, "AddSortOrder", Counted, AddSortOrder, TableUse::Read, FromGeneral},
     {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
     {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral},
     {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},

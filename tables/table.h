@@ -26,6 +26,7 @@
 namespace zolt {
 
 struct ComputedColumns;
+struct KeptOrder;
 struct PartitionIndex;
 
 // Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has
@@ -50,6 +51,10 @@ struct TableLife {
   // seconds without use after which it does; others have no meaning.
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
+
+  // Orders of the rows as they are now, the newest first. Whoever uses the list holds that of the tables.
+  std::vector<std::shared_ptr<const KeptOrder>> orders;
+  std::int32_t lastOrder = 0;  // its number
 
   bool IsOver(double now) const {
     return lifetime > 1 ? now > lifetime : lifetime <= -1 && now - lastUsed > -lifetime;

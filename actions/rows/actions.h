@@ -5,6 +5,8 @@
 
 namespace zolt {
 
+Status AddSortOrder(RequestContext& ccx);
 Status FetchRows(RequestContext& ccx);
+Status SortOrderInfo(RequestContext& ccx);
 
 }  // namespace zolt

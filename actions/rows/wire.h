@@ -10,8 +10,8 @@ namespace zolt {
 
 // Which rows and columns a client wants to see. Formats, an order and the names of columns follow.
 struct QJPLIM_FETCH_PARMS {
-  static constexpr std::uint32_t kElements = 0x1;        // of columns with several values
-  static constexpr std::uint32_t kOrderByFormats = 0x2;  // rows are ordered as their values are shown
+  static constexpr std::uint32_t kElements = 0x1;      // of columns with several values
+  static constexpr std::uint32_t kOrderFormats = 0x2;  // of the columns by which rows are sorted
   static constexpr std::uint32_t kFormatted = 0x8;
   static constexpr std::uint32_t kKeptOrder = 0x2000;  // whose number follows
 
@@ -45,5 +45,14 @@ struct QJPLIM_FETCH {
 };
 static_assert(sizeof(QJPLIM_FETCH) == 72);
 static_assert(offsetof(QJPLIM_FETCH, from) == 48);
+
+// By which columns a table is to keep its rows sorted. Their names and a byte for each follow: 0 is
+// ascending.
+struct QJPLIM_SORT_PARMS {
+  Slot names;
+  std::int32_t nameCount;
+  std::int32_t nameChars;
+};
+static_assert(sizeof(QJPLIM_SORT_PARMS) == 16);
 
 }  // namespace zolt

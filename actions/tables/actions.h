@@ -17,7 +17,6 @@ Status Promote(RequestContext& ccx);
 Status PurgeTemptables(RequestContext& ccx);
 Status RemoveComputedColumn(RequestContext& ccx);
 Status Settablelifetime(RequestContext& ccx);
-Status SortOrderInfo(RequestContext& ccx);
 Status TableInfo(RequestContext& ccx);
 Status removeTable(RequestContext& ccx);
 

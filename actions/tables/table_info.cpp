@@ -43,11 +43,4 @@ Status TableInfo(RequestContext& ccx) {
   return {};
 }
 
-// No table keeps its rows in further orders.
-Status SortOrderInfo(RequestContext& ccx) {
-  SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::int32_t{0});
-  return {};
-}
-
 }  // namespace zolt

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "server/server.h"
@@ -89,6 +90,14 @@ const Selection kAll{"T"};
 const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
 const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
+// Only the rows that come count.
+std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
+  RowStream rows(server, question);
+  std::int64_t count = 0;
+  while (rows.Next()) ++count;
+  return count;
+}
+
 #define QUESTION(name, ask)                                      \
   void name(benchmark::State& state) {                           \
     Ask(state, [](const ServerAddress& server) { return ask; }); \
@@ -99,6 +108,11 @@ QUESTION(count_where, AskNumRows(server, kSome));
 QUESTION(count_where_computed, AskNumRows(server, kComputed));
 QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
+QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
+QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));
+QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));
+QUESTION(fetch_last_by_both, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2", U"v6"}}));
+QUESTION(fetch_1000000_rows, Fetch(server, {.rows = {"T"}, .count = 1'000'000}));
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
 
 }  // namespace

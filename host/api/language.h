@@ -135,6 +135,8 @@ class Collator {
  public:
   virtual ~Collator() = default;
   virtual int Compare(std::string_view a, std::string_view b) const = 0;  // -1, 0 or 1
+  // Adds bytes that, with the text itself behind them, are in the order of texts of the same length.
+  virtual void AppendKey(std::string_view text, std::string& key) const = 0;
 };
 
 // Null when the encoding is unknown or the rules of the locale can't be had.

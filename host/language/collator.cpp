@@ -11,6 +11,7 @@ namespace {
 class ByteCollator : public Collator {
  public:
   int Compare(std::string_view a, std::string_view b) const override { return CompareBytes(a, b); }
+  void AppendKey(std::string_view, std::string&) const override {}
 };
 
 class LocaleCollator : public Collator {
@@ -24,6 +25,23 @@ class LocaleCollator : public Collator {
     const bool isUtf8 = encoding.Id() == kUtf8 || (IsAscii(a) && IsAscii(b));
     const int order = isUtf8 ? CompareUtf8(a, b) : CompareUtf8(ToUtf8(a), ToUtf8(b));
     return order != 0 ? order : CompareBytes(a, b);
+  }
+
+  void AppendKey(std::string_view text, std::string& key) const override {
+    const Text characters = encoding.Decode(TrimRight(text));
+    const auto count = static_cast<int32_t>(characters.size());
+    const auto utf16 =
+        icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(characters.data()), count);
+    const std::size_t begin = key.size();
+    std::size_t room = 4 * characters.size() + 16;
+    for (;;) {  // the rules tell how much it takes, and end it with a byte of 0 that no key has inside
+      key.resize(begin + room);
+      auto* const to = reinterpret_cast<std::uint8_t*>(key.data()) + begin;
+      const auto taken = static_cast<std::size_t>(rules->getSortKey(utf16, to, static_cast<int32_t>(room)));
+      key.resize(begin + std::min(taken, room));
+      if (taken <= room) return;
+      room = taken;
+    }
   }
 
  private:

@@ -15,6 +15,7 @@ void AddCorrelation(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddCrossTab(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
+void AddFetch(CLI::App& app, const ServerAddress& server);
 void AddFit(CLI::App& app, const ServerAddress& server);
 void AddFrequency(CLI::App& app, const ServerAddress& server);
 void AddHead(CLI::App& app, const ServerAddress& server);

@@ -1,8 +1,16 @@
 // Windows of rows, as clients of one process and of a grid get them.
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <random>
+#include <set>
+
 #include "actions/rows/wire.h"
 #include "client/rows.h"
+#include "host/api/missing.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -52,6 +60,127 @@ TEST_P(Fetch, LosesNoRowBetweenWindows) {
   }
 }
 
+// The rows of the table as they are, put into order by the standard library.
+class Sorted : public Fetch {
+ protected:
+  using Rows = std::vector<std::size_t>;
+
+  void AddMixture(int rows) {
+    RowLayout layout;
+    for (const TextView name : {U"n", U"few", U"many"}) layout.AddNumVar(name);
+    layout.AddChrVar(U"kind", 3);
+    layout.AddChrVar(U"word", 12);
+    const auto length = static_cast<std::int32_t>(layout.RowLength());
+    TableUpload upload(address, "T", *layout.Columns(), {.recordLength = length});
+    std::mt19937_64 random(7);
+    const double odd[] = {kMissing, skMissVal('_'), skMissVal('B'), -0.0, 0.0, HUGE_VAL, -HUGE_VAL, -1e-300};
+    for (int i = 0; i < rows; ++i) {
+      const auto any = [&](std::uint64_t below) { return random() % below; };
+      const double few = any(4) ? static_cast<double>(any(5)) - 2 : odd[any(std::size(odd))];
+      const std::string word(any(12), static_cast<char>('a' + any(26)));
+      upload.Send(RowWriter(layout)
+                      .Add(i)
+                      .Add(few)
+                      .Add(static_cast<double>(random()) / 1e10)
+                      .Add(std::array{"new", "OLD", "", "é"}[any(4)])
+                      .Add(word)
+                      .Take());
+    }
+    upload.Finish();
+  }
+
+  static bool IsLess(const QJTable& table, std::span<const Text> order, std::size_t a, std::size_t b) {
+    for (const Text& each : order) {
+      const bool isDescending = each.starts_with(U'-');
+      const QJTabColumn& column =
+          *std::ranges::find(table.Columns(), each.substr(isDescending), &QJTabColumn::Name);
+      const int sign = column.IsNumeric() ? CompareNumbers(column.Numbers()[a], column.Numbers()[b])
+                                          : CompareBytes(column.TextAt(a), column.TextAt(b));
+      if (sign != 0) return (sign < 0) != isDescending;
+    }
+    return false;
+  }
+
+  // The values of `n`, which tell the rows apart.
+  std::vector<double> Expect(const QJTable& table, std::span<const Text> order) {
+    Rows rows(table.Rows());
+    std::iota(rows.begin(), rows.end(), std::size_t{0});
+    std::ranges::stable_sort(rows, [&](std::size_t a, std::size_t b) { return IsLess(table, order, a, b); });
+    std::vector<double> numbers;
+    for (const std::size_t row : rows) numbers.push_back(table.Columns()[0].Numbers()[row]);
+    return numbers;
+  }
+  std::vector<double> Numbers(const RowQuestion& question) const {
+    const QJTable table = AskRows(address, question);
+    const auto numbers = table.Columns()[0].Numbers();
+    return {numbers.begin(), numbers.end()};
+  }
+};
+
+TEST_P(Sorted, RowsStandAsInAStableSort) {
+  AddMixture(70'000);
+  const std::vector<std::vector<Text>> orders = {
+      {U"many"}, {U"-few"}, {U"kind"}, {U"word", U"-n"}, {U"-kind", U"few"}, {U"few", U"-word", U"many"}};
+  for (const TextView where : {U"", U"few > 0 or missing(few)"}) {
+    const Selection rows{"T", Text(where)};
+    const QJTable table = AskRows(address, {rows});
+    for (const std::vector<Text>& order : orders) {
+      const std::vector<double> expected = Expect(table, order);
+      EXPECT_TRUE(Numbers({.rows = rows, .columns = {U"n"}, .order = order}) == expected);
+      const std::vector<double> page(expected.begin() + 900, expected.begin() + 3400);
+      EXPECT_TRUE(Numbers({rows, {U"n", U"word"}, 900, 2500, order}) == page);
+      const std::int32_t kept = AskSortOrder(address, rows, order);
+      EXPECT_TRUE(Numbers({rows, {U"n"}, 900, 2500, {}, kept}) == page);
+    }
+  }
+}
+
+template <typename Ask>
+Status FailureOf(const Ask& ask) {
+  try {
+    ask();
+  } catch (const RequestFailed& failure) {
+    return failure.reply.status;
+  }
+  return {};
+}
+
+TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
+  AddTable("T", {{U"a", {3, 1, 2}}, {U"b", {1, 1, 1}}});
+  const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
+  EXPECT_EQ(AskSortOrder(address, {"T"}, {U"A"}), number);
+  const std::int32_t other = AskSortOrder(address, {"T"}, {U"-a"});
+  EXPECT_NE(other, number);
+  EXPECT_NE(AskSortOrder(address, {"T", U"a > 1"}, {U"a"}), number);
+
+  const auto ask = [&](std::int32_t order, const Text& where = {}) {
+    return Lines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .keptOrder = order}));
+  };
+  EXPECT_THAT(ask(number), ElementsAre("1", "2", "3"));
+  EXPECT_EQ(FailureOf([&] { ask(number, U"a > 1"); }), ZOLT_E_MISC_831);
+  EXPECT_EQ(FailureOf([&] { ask(77); }), ZOLT_E_MISC_831);
+
+  // Others see more columns, but the same rows.
+  AskAddColumn(address, "T", U"c", U"c = -a");
+  EXPECT_THAT(ask(other), ElementsAre("3", "2", "1"));
+  const std::int32_t computed = AskSortOrder(address, {"T"}, {U"c"});
+  EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));
+  AskRemoveColumn(address, "T", U"c");
+  AskAddColumn(address, "T", U"c", U"c = a");
+  EXPECT_EQ(FailureOf([&] { ask(computed); }), ZOLT_E_MISC_831);
+}
+
+TEST_P(Sorted, TextsStandAsTheyAreShown) {
+  AddTable("T", {{U"a", {9, 10, 21914, kMissing}}});
+  const auto ask = [&](const RowQuestion& question) { return Lines(AskRows(address, question)); };
+  EXPECT_THAT(ask({.rows = {"T"}, .columns = {U"a"}, .order = {U"a"}, .formatted = true}),
+              ElementsAre("           .", "           9", "          10", "       21914"));
+  EXPECT_THAT(
+      ask({.rows = {"T"}, .columns = {U"a", U"a"}, .order = {U"a"}, .formats = {U"DATE9.", U"8.1"}}),
+      ElementsAre("        .        .", "10JAN1960      9.0", "11JAN1960     10.0", "31DEC2019  21914.0"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, Sorted, kProcesses);
 INSTANTIATE_TEST_SUITE_P(Processes, Fetch, kProcesses);
 
 }  // namespace

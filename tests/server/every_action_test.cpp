@@ -39,6 +39,7 @@ struct Smallest {
   std::int32_t action;
   std::string parameters{};
   bool tellsStorage = false;  // how rows are kept, beside what is in them
+  std::int32_t begin = 0;     // of the answer: the status, or how far the server is
 };
 
 // The smallest valid request for each action that reads the table of its header: columns `kind`, `x` and `y`.
@@ -54,6 +55,8 @@ const Smallest kSmallest[] = {
     {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},
     {action::numRows},
     {action::regCorr, Says(QJPLIM_REG_CORR_PARMS{.order = 1})},
+    {action::addSortOrder, Says(QJPLIM_SORT_PARMS{.nameCount = 1, .nameChars = 2}, U'x', U'\0', '\0'), false,
+     1},
     {action::sortOrderInfo},
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
     {action::partitionInfo, {}, true},
@@ -181,7 +184,7 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
       std::size_t next = 0;
       for (const Smallest& question : kSmallest) {
         const std::string answer = Ask(question, way);
-        EXPECT_TRUE(answer.starts_with(Says(std::int32_t{0})) || question.tellsStorage || seen.empty())
+        EXPECT_TRUE(answer.starts_with(Says(question.begin)) || question.tellsStorage || seen.empty())
             << "action " << question.action;
         if (!isAlone) {
           answers.push_back(answer);

@@ -1,0 +1,113 @@
+// Orders of its rows that a table keeps, so that clients can turn the pages of a large one.
+#include <algorithm>
+#include <utility>
+
+#include "actions/rows/actions.h"
+#include "actions/rows/orders.h"
+#include "actions/rows/wire.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "request/tables.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// What tells the client how far the sorting is.
+constexpr std::int32_t kSorted = 1, kDone = 100;
+
+struct Question : QJPLIM_SORT_PARMS {
+  OrderRequest order;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_SORT_PARMS>(*this);
+    list.Columns(order.columns, nameChars, nameCount);
+    list.Elements(order.directions, nameCount);
+    std::vector<std::int32_t> shown;
+    for (const std::int8_t direction : order.directions) {
+      shown.push_back(std::min<std::int32_t>(static_cast<std::uint8_t>(direction), 3));
+    }
+    list.Item("SortOrder=", shown);
+  }
+};
+
+bool IsSame(const KeptOrder& a, const KeptOrder& b) {
+  const auto isSameName = [](TextView mine, TextView other) {
+    while (!mine.empty() && !other.empty()) {
+      if (!IsSameName(TakeName(mine), TakeName(other))) return false;
+    }
+    return mine.empty() && other.empty();
+  };
+  return a.file.lock() == b.file.lock() && a.directions == b.directions && a.formulas == b.formulas &&
+         a.rights == b.rights && a.where == b.where && a.conditions == b.conditions &&
+         isSameName(a.names, b.names);
+}
+
+std::int32_t FindSame(RequestContext& ccx, const KeptOrder& wanted) {
+  const auto tables = LockTables(ccx);
+  const auto& orders = ccx.work.table->life->orders;
+  const auto found = std::ranges::find_if(orders, [&](const auto& kept) { return IsSame(*kept, wanted); });
+  return found == orders.end() ? 0 : (*found)->number;
+}
+
+std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
+  const auto tables = LockTables(ccx);
+  TableLife& life = *ccx.work.table->life;
+  order.number = ++life.lastOrder;
+  life.orders.insert(life.orders.begin(), std::make_shared<const KeptOrder>(std::move(order)));
+  return life.lastOrder;
+}
+
+Status Add(RequestContext& ccx, std::int32_t& number) {
+  Parameters<Question> question(ccx);
+  RETURN_IF_FAILED(question.Read());
+  if (ccx.body.tables) question.order.formats = ccx.body.tables->formatNames;
+  ccx.header.resultLimit = std::max(ccx.header.resultLimit, 0);
+  KeptOrder order = DescribeOrder(ccx, question.order);
+  number = FindSame(ccx, order);
+  if (number != 0) return {};
+
+  const std::int64_t most = ccx.header.resultLimit > 0 ? ccx.header.resultLimit : kAllRows;
+  const Status status = Agreed(ccx, [&] {
+    RETURN_IF_FAILED(MakeSortKey(ccx, question.order, order.key));
+    RowSource source;
+    RowNumbers rows;
+    RETURN_IF_FAILED(SortRows(ccx, *order.key, most, source, rows));
+    order.rows = std::make_shared<const RowNumbers>(std::move(rows));
+    return Status();
+  });
+  RETURN_IF_FAILED(status);
+  ccx.client.Write(kSorted);
+  number = Keep(ccx, std::move(order));
+  return {};
+}
+
+}  // namespace
+
+Status AddSortOrder(RequestContext& ccx) {
+  std::int32_t number = 0;
+  const Status status = Add(ccx, number);
+  ccx.client.Write(kDone);
+  (void)Answer(ccx, status);
+  ccx.client.Write(number);
+  return status;
+}
+
+Status SortOrderInfo(RequestContext& ccx) {
+  std::vector<std::shared_ptr<const KeptOrder>> orders;
+  {
+    const auto tables = LockTables(ccx);
+    orders = ccx.work.table->life->orders;
+  }
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(static_cast<std::int32_t>(orders.size()));
+  for (const auto& order : orders) {
+    ccx.client.Write(order->number);
+    ccx.client.Write(static_cast<std::int32_t>(order->names.size()));
+    ccx.client.WriteText(order->names);
+    ccx.client.Write(std::as_bytes(std::span(order->directions)));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,70 @@
+#include "engines/sort_key.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+// Ascending with the value: missing values by kind, then -infinity to infinity.
+std::uint64_t OrderOf(double value) {
+  constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
+  if (IsMissing(value)) return static_cast<std::uint64_t>(MissingRank(value));
+  const auto bits = std::bit_cast<std::uint64_t>(value + 0.0);  // -0 is 0
+  return bits & kSign ? ~bits : bits | kSign;
+}
+
+void WriteNumber(const char* from, std::string& key) {
+  double value;
+  std::memcpy(&value, from, sizeof value);
+  const std::uint64_t bytes = __builtin_bswap64(OrderOf(value));
+  key.append(reinterpret_cast<const char*>(&bytes), sizeof bytes);
+}
+
+}  // namespace
+
+SortKey::SortKey(std::vector<Column> sortColumns, std::shared_ptr<const Collator> collator)
+    : columns(std::move(sortColumns)), textOrder(std::move(collator)) {
+  const auto isText = [](const Column& column) { return column.format || column.value.isText; };
+  if (textOrder && std::ranges::any_of(columns, isText)) return;
+  for (const Column& column : columns) {
+    length += column.format ? column.width : static_cast<std::size_t>(column.value.length);
+  }
+}
+
+void SortKey::Write(const char* row, const char* computed, std::string& key) const {
+  for (const Column& column : columns) {
+    const WhereColumn& value = column.value;
+    const char* const from = (value.isComputed ? computed : row) + value.offset;
+    const std::string_view bytes(from, static_cast<std::size_t>(value.length));
+    const std::size_t begin = key.size();
+    if (column.format) {
+      std::string text(column.width, ' ');
+      if (value.isText) {
+        column.format->Write(bytes, text);
+      } else {
+        double number;
+        std::memcpy(&number, from, sizeof number);
+        column.format->Write(number, text);
+      }
+      WriteText(text, key);
+    } else if (value.isText) {
+      WriteText(bytes, key);
+    } else {
+      WriteNumber(from, key);
+    }
+    if (!column.isDescending) continue;
+    for (std::size_t i = begin; i < key.size(); ++i) key[i] = static_cast<char>(~key[i]);
+  }
+}
+
+void SortKey::WriteText(std::string_view text, std::string& key) const {
+  if (textOrder) textOrder->AppendKey(text, key);
+  key += text;
+}
+
+}  // namespace zolt
