@@ -62,7 +62,7 @@ Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns, 
                  std::vector<SummaryStats>& ranges) {
   const std::vector<WhereColumn> places = PlacesOf(columns);
   Ranges total{{places, std::vector<SummaryStats>(places.size())}, rows};
-  RETURN_IF_FAILED(ScanColumns(ccx, total));
+  RETURN_IF_FAILED(ScanRows(ccx, total));
   ranges = std::move(total.results);
   return {};
 }

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "runtime/process/agree.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -25,6 +26,7 @@ struct ColumnWise {
   void Merge(const ColumnWise& other) {
     for (std::size_t i = 0; i < columns.size(); ++i) results[i].Merge(other.results[i]);
   }
+  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(results)); }
 };
 
 }  // namespace zolt

@@ -28,21 +28,22 @@ std::vector<Share> DealRows(const RowSource& source, std::size_t workers) {
   return shares;
 }
 
-std::vector<Share> CutRows(const RowSource& source) {
-  constexpr std::int64_t kLeastRows = 4096;
-  constexpr std::int64_t kMostPieces = 128;
+std::vector<Share> CutRows(const RowSource& source, Cut cut) {
   const std::int64_t rows = source.file ? source.file->LocalRows() : 0;
-  return DealRows(source,
-                  static_cast<std::size_t>(std::clamp(rows / kLeastRows, std::int64_t{1}, kMostPieces)));
+  const auto most = static_cast<std::int64_t>(cut.mostPieces);
+  return DealRows(source, static_cast<std::size_t>(std::clamp(rows / cut.leastRows, std::int64_t{1}, most)));
 }
 
-void SelectedRows::Gather(const WhereColumn& column, double* values) const {
-  const char* const from = (column.isComputed ? computed : first) + column.offset;
+void SelectedRows::Gather(const WhereColumn& column, std::size_t begin, std::size_t many,
+                          double* values) const {
+  const char* from = (column.isComputed ? computed : first) + column.offset;
   const std::size_t step = column.isComputed ? computedLength : rowLength;
   if (selected) {
-    for (std::size_t i = 0; i < size; ++i) std::memcpy(&values[i], from + selected[i] * step, sizeof(double));
+    const std::uint16_t* const places = selected + begin;
+    for (std::size_t i = 0; i < many; ++i) std::memcpy(&values[i], from + places[i] * step, sizeof(double));
   } else {
-    for (std::size_t i = 0; i < size; ++i) std::memcpy(&values[i], from + i * step, sizeof(double));
+    from += begin * step;
+    for (std::size_t i = 0; i < many; ++i) std::memcpy(&values[i], from + i * step, sizeof(double));
   }
 }
 

@@ -36,9 +36,14 @@ using Share = std::vector<RowRun>;
 
 // Deals the rows evenly, in their order; blocks that are compressed go as a whole.
 std::vector<Share> DealRows(const RowSource& source, std::size_t workers);
-// Cuts them into pieces that are worth waking a thread, more than there are threads. Depends on the rows
-// alone.
-std::vector<Share> CutRows(const RowSource& source);
+
+// How finely rows are cut for threads that take one piece after the other.
+struct Cut {
+  std::int64_t leastRows = 4096;  // in a piece; fewer where a row is much work
+  std::size_t mostPieces = 128;   // fewer where what is found in each takes much memory or long to merge
+};
+// Depends on the rows alone.
+std::vector<Share> CutRows(const RowSource& source, Cut cut = {});
 
 // Some of the rows that lie one after another, in place.
 class SelectedRows : public RowBatch {
@@ -52,7 +57,9 @@ class SelectedRows : public RowBatch {
   std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // from `first` on
 
   // Copies a numeric column to `values`, which has room for kMost numbers.
-  void Gather(const WhereColumn& column, double* values) const;
+  void Gather(const WhereColumn& column, double* values) const { Gather(column, 0, size, values); }
+  // The same for so many rows from one of them on.
+  void Gather(const WhereColumn& column, std::size_t begin, std::size_t many, double* values) const;
 
   // Some of these rows, by their numbers here. `room` is used as long as they are.
   SelectedRows Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const;

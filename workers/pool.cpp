@@ -10,6 +10,14 @@ namespace {
 
 constexpr Milliseconds kWatchEvery{100};
 
+constexpr std::uint64_t kPresent = std::uint64_t{1} << 32;
+
+// Whether all who are present wait, if anybody does.
+bool IsComplete(std::uint64_t present) {
+  const std::uint64_t waiting = present % kPresent;
+  return waiting > 0 && waiting == present / kPresent;
+}
+
 // To a few milliseconds, which is what it takes to be read in a few nanoseconds.
 std::int64_t CoarseMilliseconds() {
   timespec now;
@@ -27,10 +35,16 @@ WorkerPool::WorkerPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch
   for (std::size_t index = 1; index < size; ++index) {
     jobs.emplace_back([this, index] {
       Work(index);
-      if (running.fetch_sub(1, std::memory_order_acq_rel) == 1) done.Set();
+      if (running.fetch_sub(1, std::memory_order_acq_rel) == 1) done.Give();
     });
   }
 }
+
+WorkerPool::WorkerPool(Worker& worker)
+    : WorkerPool(worker.pool.cache, 1, [&worker] {
+        (void)worker.MustStop();
+        return Status(worker.pool.failure);
+      }) {}
 
 void WorkerPool::Release() {
   cache.Return(std::move(helpers));
@@ -39,15 +53,23 @@ void WorkerPool::Release() {
 
 Status WorkerPool::Run(std::size_t count, const Task& task) {
   if (count == 0) return {};
+  if (isBusy.exchange(true, std::memory_order_acquire)) return ZOLT_E_EXCEPTION;
+  const Status status = RunAlone(count, task);
+  isBusy.store(false, std::memory_order_release);
+  return status;
+}
+
+Status WorkerPool::RunAlone(std::size_t count, const Task& task) {
   RETURN_IF_FAILED(cache.Take(helpers, count - 1));
   current = &task;
-  workers = present = count;
+  workers = count;
+  present = count * kPresent;
   failure = 0;
-  arrived = 0;
   running = count - 1;
+  const std::uint32_t before = done.Count();
   for (std::size_t helper = 0; helper + 1 < count; ++helper) helpers[helper]->Start(jobs[helper]);
   Work(0);
-  while (count > 1 && !done.Wait(kWatchEvery)) AskWatch();
+  while (count > 1 && !done.Wait(before, kWatchEvery)) AskWatch();
   return Status(failure);
 }
 
@@ -56,7 +78,8 @@ void WorkerPool::Work(std::size_t index) {
   const Interruption interruption(
       [&](std::size_t) { return worker.MustStop() ? Status(failure) : Status(); });
   cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
-  Leave();
+  // Those who stay don't wait for those who have gone.
+  if (IsComplete(present.fetch_sub(kPresent, std::memory_order_acq_rel) - kPresent)) GoOn();
 }
 
 void WorkerPool::Fail(Status status) {
@@ -73,33 +96,21 @@ void WorkerPool::AskWatch() {
 }
 
 bool WorkerPool::Meet(std::size_t index) {
-  const std::uint64_t before = meetings;
-  const auto isOver = [&] { return meetings.load(std::memory_order_acquire) != before; };
-  {
-    const std::lock_guard guard(meeting);
-    if (++arrived == present) {
-      arrived = 0;
-      ++meetings;
-      met.notify_all();
+  const std::uint32_t before = met.Count();
+  if (IsComplete(present.fetch_add(1, std::memory_order_acq_rel) + 1)) {
+    GoOn();
+  } else {
+    while (!met.Wait(before, kWatchEvery)) {
+      if (index == 0) AskWatch();
     }
-  }
-  SpinUntil(isOver);
-  std::unique_lock guard(meeting);
-  while (!met.wait_for(guard, kWatchEvery, isOver)) {
-    if (index == 0) AskWatch();
   }
   return !HasFailed();
 }
 
-// Those who stay don't wait for those who have gone.
-void WorkerPool::Leave() {
-  --present;
-  if (arrived == 0) return;
-  const std::lock_guard guard(meeting);
-  if (arrived == 0 || arrived < present) return;
-  arrived = 0;
-  ++meetings;
-  met.notify_all();
+// Everybody else waits, so nobody comes or goes meanwhile.
+void WorkerPool::GoOn() {
+  present.fetch_and(~(kPresent - 1), std::memory_order_relaxed);
+  met.Give();
 }
 
 }  // namespace zolt

@@ -5,6 +5,14 @@
 //   Status status = pool.Run([&](Worker& worker) { return Grow(trees.Of(worker)); });
 //
 // Passes follow each other within microseconds, and a worker finds in the next one what it has kept.
+//
+// An engine gets the pool on which its passes run. Where it works for one group among many, a task gives it a
+// pool of that worker alone:
+//
+//   pool.Run([&](Worker& worker) {
+//     WorkerPool alone(worker);
+//     return Fit(alone, group);
+//   });
 #pragma once
 
 #include <algorithm>
@@ -51,6 +59,8 @@ class WorkerPool {
   using Watch = std::function<Status()>;
 
   WorkerPool(ThreadCache& threads, std::size_t size, Watch watch = {});
+  // Of one worker, on its thread. Its passes stop when that worker must.
+  explicit WorkerPool(Worker& worker);
   ~WorkerPool() { Release(); }
   WorkerPool(const WorkerPool&) = delete;
   WorkerPool& operator=(const WorkerPool&) = delete;
@@ -59,7 +69,7 @@ class WorkerPool {
 
   // Runs the task on all workers, or on the first `count`, and returns when all have left it. The status is
   // the first failure: what a task returned or threw, faults included, or the reason of a cancellation. The
-  // next pass starts afresh. Tasks start no passes of their own.
+  // next pass starts afresh. A task that starts another one on its own pool gets ZOLT_E_EXCEPTION.
   Status Run(const Task& task) { return Run(size, task); }
   Status Run(std::size_t count, const Task& task);
 
@@ -69,12 +79,13 @@ class WorkerPool {
  private:
   friend Worker;
 
+  Status RunAlone(std::size_t count, const Task& task);
   void Work(std::size_t index);
   void Fail(Status status);
   void AskWatch();
   bool HasFailed() const { return failure.load(std::memory_order_relaxed) != 0; }
   bool Meet(std::size_t index);
-  void Leave();
+  void GoOn();
 
   ThreadCache& cache;
   const std::size_t size;
@@ -83,6 +94,7 @@ class WorkerPool {
   std::vector<std::function<void()>> jobs;
 
   // The pass.
+  std::atomic<bool> isBusy = false;
   const Task* current = nullptr;
   std::size_t workers = 0;
   std::atomic<std::uint32_t> failure = 0;
@@ -90,12 +102,9 @@ class WorkerPool {
   Signal done;
   std::int64_t nextWatch;
 
-  // Who meets whom.
-  std::mutex meeting;
-  std::condition_variable met;
-  std::atomic<std::size_t> present = 0;
-  std::atomic<std::size_t> arrived = 0;
-  std::atomic<std::uint64_t> meetings = 0;
+  // Who meets whom: the workers in the pass, and in the lower half those of them who wait for the others.
+  std::atomic<std::uint64_t> present = 0;
+  Signal met;
 };
 
 inline std::size_t Worker::Count() const { return pool.workers; }

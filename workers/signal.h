@@ -1,57 +1,32 @@
-// Wakes one thread. Who waits spins for some microseconds first, because passes over rows follow each other
-// closely, and sleeps afterwards.
+// Lets threads go on that wait. They stay awake for a while, because passes over rows follow each other
+// closely, and sleep afterwards.
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
+#include <cstdint>
 
 #include "host/api/kernel.h"
 
 namespace zolt {
 
-// Tells the processor that a loop only waits.
-inline void Pause() {
-#if defined(__x86_64__)
-  __builtin_ia32_pause();
-#elif defined(__aarch64__)
-  asm volatile("yield");
-#endif
-}
-
-template <typename Condition>
-void SpinUntil(Condition condition) {
-  constexpr int kSpins = 1000;
-  for (int spin = 0; spin < kSpins && !condition(); ++spin) Pause();
-}
-
+// Given again and again, by one thread at a time. Whoever waits says how many it has seen:
+//
+//   const std::uint32_t seen = signal.Count();
+//   AskSomebodyToGiveIt();
+//   signal.Wait(seen);
 class Signal {
  public:
-  void Set() {
-    // All under the lock: a waiter may destroy the signal as soon as it gets the lock.
-    const std::lock_guard guard(lock);
-    changed.notify_one();
-    isSet.store(true, std::memory_order_release);
-  }
+  std::uint32_t Count() const { return state.load(std::memory_order_acquire) >> 1; }
 
-  // Takes the signal back. False when the limit passed first.
-  bool Wait(Milliseconds limit = kNoLimit) {
-    const auto hasCome = [this] { return isSet.load(std::memory_order_acquire); };
-    SpinUntil(hasCome);
-    std::unique_lock guard(lock);
-    if (limit == kNoLimit) {
-      changed.wait(guard, hasCome);
-    } else if (!changed.wait_for(guard, limit, hasCome)) {
-      return false;
-    }
-    isSet.store(false, std::memory_order_relaxed);
-    return true;
-  }
+  // Those who have waited may destroy the signal before this returns.
+  void Give();
+
+  // False when the limit passed first.
+  bool Wait(std::uint32_t seen, Milliseconds limit = kNoLimit);
 
  private:
-  std::atomic<bool> isSet = false;
-  std::mutex lock;
-  std::condition_variable changed;
+  std::atomic<std::uint32_t> state =
+      0;  // how often it was given, and in the lowest bit whether anybody sleeps
 };
 
 }  // namespace zolt

@@ -30,13 +30,17 @@ ThreadCache::Helper::Helper(QJHandle& host, std::optional<unsigned> processor)
 
 ThreadCache::Helper::~Helper() {
   job = nullptr;
-  go.Set();
+  go.Give();
 }
 
 Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
   if (processor) StayOn(*processor);
-  while (go.Wait(), job) (*job)();
-  return {};
+  for (std::uint32_t jobs = 0;;) {
+    go.Wait(jobs);
+    jobs = go.Count();  // the next one comes when this one is done
+    if (!job) return {};
+    (*job)();
+  }
 }
 
 Status ThreadCache::Take(Helpers& helpers, std::size_t count) {

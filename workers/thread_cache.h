@@ -25,7 +25,7 @@ class ThreadCache {
     // The job must not throw, and lives until it has told its owner that it is done.
     void Start(const std::function<void()>& next) {
       job = &next;
-      go.Set();
+      go.Give();
     }
 
    private:

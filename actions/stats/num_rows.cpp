@@ -10,6 +10,7 @@ struct RowCount {
   std::int64_t rows = 0;
   void Add(const SelectedRows& batch) { rows += static_cast<std::int64_t>(batch.Size()); }
   void Merge(const RowCount& other) { rows += other.rows; }
+  void MergeOver(Communicator& grid) { rows = grid.Sum(rows); }
 };
 
 Status CountRows(RequestContext& ccx, std::int64_t& rows) {
@@ -19,7 +20,7 @@ Status CountRows(RequestContext& ccx, std::int64_t& rows) {
   }
   RowCount count;
   RETURN_IF_FAILED(ScanRows(ccx, count));
-  rows = ccx.Grid().Sum(count.rows);
+  rows = count.rows;
   return {};
 }
 

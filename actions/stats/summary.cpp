@@ -87,14 +87,14 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& res
   }
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
-  RETURN_IF_FAILED(ScanColumns(ccx, stats));
+  RETURN_IF_FAILED(ScanRows(ccx, stats));
 
   if (question.WantsBins()) {
     ColumnWise<TwelveBins> bins{places, {}};
     for (std::size_t i = 0; i < places.size(); ++i) {
       bins.results.push_back(ChooseBins(question, i, stats.results[i]));
     }
-    RETURN_IF_FAILED(ScanColumns(ccx, bins));
+    RETURN_IF_FAILED(ScanRows(ccx, bins));
     results.bins = std::move(bins.results);
   }
   results.stats = std::move(stats.results);

@@ -1,35 +1,14 @@
 #include "scan/scan.h"
 
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cstring>
 #include <numeric>
 
 #include "tests/marked_file.h"
+#include "tests/scan/scan_fixture.h"
 
 namespace zolt {
 namespace {
 
-// Rows of a number, which is that of the row, and three bytes that leave it at odd addresses.
-constexpr std::size_t kRowLength = 11;
-constexpr WhereColumn kNumber{.offset = 3};
 constexpr WhereColumn kComputed{.isComputed = true, .offset = 8};
-
-std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, bool compress) {
-  static const MemoryLimit noLimit{0, 0};
-  auto file = std::make_unique<TableFile>(kRowLength, noLimit, compress);
-  double number = 0;
-  for (const std::int64_t rows : blocks) {
-    std::vector<std::byte> bytes(static_cast<std::size_t>(rows) * kRowLength);
-    for (std::size_t at = 3; at < bytes.size(); at += kRowLength) {
-      std::memcpy(&bytes[at], &number, sizeof number);
-      ++number;
-    }
-    EXPECT_TRUE(file->AddBufToFile(bytes).Ok());
-  }
-  return file;
-}
 
 // Two computed columns; the second is the square of the number.
 std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& file) {
@@ -68,13 +47,6 @@ struct Numbers {
   }
 };
 
-class ScanTest : public testing::Test {
- protected:
-  std::unique_ptr<QJHandle> host = CreateHostHandle();
-  ThreadCache cache{*host};
-  WorkerPool pool{cache, 5};
-};
-
 TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
   std::shared_ptr<const WhereClause> where;
   const auto resolve = [](TextView) { return kNumber; };
@@ -101,15 +73,9 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
             if (!(deletes && isDeleted(row)) && (!clause || isSelected(number))) expected.push_back(number);
           }
           const RowSource source{file.get(), clause, computed};
-          for (std::size_t workers = 0; workers <= pool.Size(); ++workers) {
+          for (const std::size_t pieces : {1, 2, 3, 7, 128}) {
             Numbers found;
-            if (workers == 0) {
-              ASSERT_TRUE(ScanRows(pool, source, found).Ok());
-            } else {
-              PerWorker<Numbers> parts(pool);
-              ASSERT_TRUE(RowScan(pool, source, workers).Run(parts).Ok());
-              parts.ForEach([&](const Numbers& part) { found.Merge(part); });
-            }
+            ASSERT_TRUE(RowScan(pool, source, Cut{1, pieces}).Run(found).Ok());
             EXPECT_EQ(found.values, expected);
             for (double& number : expected) number *= number;
             EXPECT_EQ(found.computed, expected);
@@ -145,28 +111,42 @@ TEST_F(ScanTest, AProcessWithoutRowsTakesPart) {
   EXPECT_TRUE(found.values.empty());
 }
 
-TEST_F(ScanTest, PartsStayWithTheirWorkersAndSeeTheSameRowsAgain) {
-  const auto file = MakeFile({5000}, false);
-  RowScan scan(pool, {file.get()}, 4);
-  PerWorker<Numbers> parts(pool);
-  for (int pass = 0; pass < 3; ++pass) ASSERT_TRUE(scan.Run(parts).Ok());
-  parts.ForEach([](const Numbers& part) {
-    ASSERT_EQ(part.values.size(), 3 * 1250u);
-    EXPECT_TRUE(std::equal(part.values.begin(), part.values.begin() + 1250, part.values.begin() + 1250));
-  });
+struct Roots {
+  double sum = 0;
+  void Add(const SelectedRows& rows) {
+    double column[SelectedRows::kMost];
+    rows.Gather(kNumber, column);
+    for (std::size_t i = 0; i < rows.Size(); ++i) sum += std::sqrt(column[i]);
+  }
+  void Merge(const Roots& other) { sum += other.sum; }
+};
+
+TEST_F(ScanTest, SumsAreTheSameForAnyNumberOfWorkers) {
+  const auto file = MakeFile({30'000, 1, 70'000}, false);
+  std::vector<double> sums;
+  for (const std::size_t workers : {1, 3, 8}) {
+    WorkerPool some(cache, workers);
+    RowScan scan(some, RowSource{file.get()});
+    for (int pass = 0; pass < 20; ++pass) {
+      Roots roots;
+      ASSERT_TRUE(scan.Run(roots).Ok());
+      sums.push_back(roots.sum);
+    }
+  }
+  EXPECT_EQ(sums, std::vector<double>(60, sums.front()));
 }
 
-TEST_F(ScanTest, WorkersTakeTheSharesInTurn) {
-  const auto file = MakeFile({100, 100, 100, 100, 100, 100, 100}, false);
-  std::vector<Share> shares;
-  for (const TableFile::Place& place : file->Blocks()) shares.push_back({{&place, 0, place.block->rows}});
-  std::vector<std::size_t> found;
-  for (const bool hasRows : {false, true}) {
-    PerWorker<Numbers> parts(pool);
-    ASSERT_TRUE(RowScan(pool, {file.get()}, hasRows ? shares : std::vector<Share>()).Run(parts).Ok());
-    parts.ForEach([&](const Numbers& part) { found.push_back(part.values.size()); });
+TEST_F(ScanTest, PiecesMayBeCutInAnyWay) {
+  const auto file = MakeFile({100, 200, 300}, false);
+  std::vector<Share> pieces;
+  for (const TableFile::Place& place : file->Blocks()) {
+    if (place.firstRow != 100) pieces.push_back({{&place, 0, place.block->rows}});
   }
-  EXPECT_EQ(found, (std::vector<std::size_t>{200, 200, 100, 100, 100}));
+  Numbers found;
+  ASSERT_TRUE(RowScan(pool, RowSource{file.get()}, pieces).Run(found).Ok());
+  ASSERT_EQ(found.values.size(), 400u);
+  EXPECT_EQ(found.values[99], 99);
+  EXPECT_EQ(found.values[100], 300);
 }
 
 struct Failing {

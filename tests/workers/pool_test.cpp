@@ -104,6 +104,41 @@ TEST_F(PoolTest, AWatchCancelsWorkersWhereverTheyAre) {
   }
 }
 
+TEST_F(PoolTest, APassInsideAPassFailsAtOnce) {
+  WorkerPool pool(cache, 4);
+  const auto nothing = [](Worker&) { return Status(); };
+  for (const std::size_t count : {1, 4}) {
+    EXPECT_TRUE(pool.Run(count,
+                         [&](Worker&) {
+                           return pool.Run(nothing) == ZOLT_E_EXCEPTION ? Status() : ZOLT_E_FORMAT_VALUE;
+                         })
+                    .Ok());
+    EXPECT_TRUE(pool.Run(nothing).Ok());
+  }
+}
+
+TEST_F(PoolTest, AWorkerHasPassesOfItsOwn) {
+  WorkerPool pool(cache, 4);
+  std::atomic<int> passes = 0;
+  EXPECT_EQ(pool.Run([&](Worker& worker) -> Status {
+    WorkerPool alone(worker);
+    const std::thread::id thread = std::this_thread::get_id();
+    for (int pass = 0; pass < 10; ++pass) {
+      RETURN_IF_FAILED(alone.Run([&](Worker& same) {
+        ++passes;
+        return same.Count() == 1 && std::this_thread::get_id() == thread ? Status() : ZOLT_E_EXCEPTION;
+      }));
+    }
+    if (worker.Index() == 2) return ZOLT_E_FORMAT_VALUE;
+    return alone.Run([](Worker& same) {  // until the other one has failed
+      while (!same.MustStop()) std::this_thread::yield();
+      return Status();
+    });
+  }),
+            ZOLT_E_FORMAT_VALUE);
+  EXPECT_EQ(passes, 40);
+}
+
 TEST_F(PoolTest, PinnedThreadsStayOnTheirProcessors) {
   ThreadCache pinned(*host, true);
   WorkerPool pool(pinned, 3);

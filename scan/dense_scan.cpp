@@ -1,0 +1,144 @@
+#include "scan/dense_scan.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace zolt {
+namespace {
+
+// Columns begin at different places of the nearest cache.
+constexpr std::size_t StrideOf(std::size_t rows) { return (rows + 7) / 8 * 8 + 8; }
+
+}  // namespace
+
+std::size_t DenseRows::Bytes(const DenseColumns& columns, std::size_t rows) {
+  return StrideOf(rows) * (sizeof(double) * columns.numbers.size() + sizeof(std::int64_t) +
+                           sizeof(std::uint32_t) * columns.levels.size());
+}
+
+DenseRows::DenseRows(const DenseColumns& columns, std::size_t mostRows, std::byte* memory)
+    : numbers(reinterpret_cast<double*>(memory)), stride(StrideOf(mostRows)) {
+  rows = reinterpret_cast<std::int64_t*>(numbers + columns.numbers.size() * stride);
+  levels = reinterpret_cast<std::uint32_t*>(rows + stride);
+}
+
+DenseReader::DenseReader(const RowSource& itsSource, const DenseColumns& itsColumns)
+    : columns(itsColumns),
+      reader(itsSource),
+      levels(columns.levels.size() * SelectedRows::kMost),
+      memory(DenseRows::Bytes(columns, DenseRows::kMost)),
+      batch(columns, DenseRows::kMost, memory.data()) {}
+
+void DenseReader::Open(const Share& piece) {
+  runs = piece;
+  source = nullptr;
+}
+
+Status DenseReader::Next(Worker& worker) {
+  batch.size = 0;
+  while (batch.size < DenseRows::kMost) {
+    if (!source || taken == source->Size()) {
+      RETURN_IF_FAILED(NextSource(worker));
+      if (!source) return {};
+    }
+    Take(std::min(source->Size() - taken, DenseRows::kMost - batch.size));
+  }
+  return {};
+}
+
+// Some rows of the piece, or none after the last.
+Status DenseReader::NextSource(Worker& worker) {
+  taken = 0;
+  do {
+    if (source) source = reader.Next();
+    while (!source && !runs.empty()) {
+      RETURN_IF_FAILED(reader.Open(runs.front()));
+      runs = runs.subspan(1);
+      source = reader.Next();
+    }
+    if (worker.MustStop()) source = nullptr;
+  } while (source && source->Size() == 0);
+  for (std::size_t i = 0; source && i < columns.levels.size(); ++i) {
+    columns.levels[i](*source, levels.data() + i * SelectedRows::kMost);
+  }
+  return {};
+}
+
+void DenseReader::Take(std::size_t count) {
+  const std::size_t begin = batch.size;
+  for (std::size_t i = 0; i < columns.numbers.size(); ++i) {
+    source->Gather(columns.numbers[i], taken, count, batch.numbers + i * batch.stride + begin);
+  }
+  for (std::size_t i = 0; i < count; ++i) batch.rows[begin + i] = source->Number(taken + i);
+  for (std::size_t i = 0; i < columns.levels.size(); ++i) {
+    std::copy_n(levels.data() + i * SelectedRows::kMost + taken, count,
+                batch.levels + i * batch.stride + begin);
+  }
+  taken += count;
+  batch.size += count;
+  if (columns.onlyComplete) DropIncomplete(begin);
+}
+
+void DenseReader::DropIncomplete(std::size_t begin) {
+  const std::size_t count = batch.size - begin;
+  bool lacks[DenseRows::kMost]{};
+  for (std::size_t i = 0; i < columns.numbers.size(); ++i) {
+    const double* const values = batch.Column(i) + begin;
+    for (std::size_t row = 0; row < count; ++row) lacks[row] |= std::isnan(values[row]);
+  }
+  for (std::size_t i = 0; i < columns.levels.size(); ++i) {
+    const std::uint32_t* const values = batch.Levels(i) + begin;
+    for (std::size_t row = 0; row < count; ++row) lacks[row] |= values[row] == DenseColumns::kNoLevel;
+  }
+  const auto close = [&](auto* values) {
+    std::size_t left = 0;
+    for (std::size_t row = 0; row < count; ++row) {
+      values[left] = values[row];
+      left += !lacks[row];
+    }
+    return left;
+  };
+  for (std::size_t i = 0; i < columns.numbers.size(); ++i) close(batch.numbers + i * batch.stride + begin);
+  for (std::size_t i = 0; i < columns.levels.size(); ++i) close(batch.levels + i * batch.stride + begin);
+  batch.size = begin + close(batch.rows + begin);
+}
+
+void KeptRows::Clear() {
+  batches.clear();
+  memory.clear();
+  used = 0;
+}
+
+void KeptRows::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
+                   std::atomic<std::size_t>& taken) {
+  constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{4} << 20;
+  constexpr std::size_t kWorthAQuestion = std::size_t{32} << 20;
+  const std::size_t bytes = DenseRows::Bytes(columns, rows.size);
+  if (memory.empty() || memory.back().size() - used < bytes) {
+    const std::size_t more =
+        std::max(bytes, memory.empty() ? kSmallest : std::min(2 * memory.back().size(), kLargest));
+    const std::size_t before = taken.fetch_add(more);
+    const bool asks = before / kWorthAQuestion != (before + more) / kWorthAQuestion;
+    if (asks && limit.CheckMemLimit(kWorthAQuestion).Failed()) {
+      taken -= more;  // so the next piece asks, too
+      isTooLarge = true;
+      return Clear();
+    }
+    memory.emplace_back(more);
+    used = 0;
+  }
+  DenseRows copy(columns, rows.size, memory.back().data() + used);
+  for (std::size_t i = 0; i < columns.numbers.size(); ++i) {
+    std::copy_n(rows.Column(i), rows.size, copy.numbers + i * copy.stride);
+  }
+  for (std::size_t i = 0; i < columns.levels.size(); ++i) {
+    std::copy_n(rows.Levels(i), rows.size, copy.levels + i * copy.stride);
+  }
+  std::copy_n(rows.rows, rows.size, copy.rows);
+  copy.size = rows.size;
+  used += bytes;
+  batches.push_back(copy);
+}
+
+}  // namespace zolt

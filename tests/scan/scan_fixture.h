@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "scan/scan.h"
+
+namespace zolt {
+
+// Rows of a number, which is that of the row, and three bytes that leave it at odd addresses.
+inline constexpr std::size_t kRowLength = 11;
+inline constexpr WhereColumn kNumber{.offset = 3};
+
+inline std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, bool compress) {
+  static const MemoryLimit noLimit{0, 0};
+  auto file = std::make_unique<TableFile>(kRowLength, noLimit, compress);
+  double number = 0;
+  for (const std::int64_t rows : blocks) {
+    std::vector<std::byte> bytes(static_cast<std::size_t>(rows) * kRowLength);
+    for (std::size_t at = 3; at < bytes.size(); at += kRowLength) {
+      std::memcpy(&bytes[at], &number, sizeof number);
+      ++number;
+    }
+    EXPECT_TRUE(file->AddBufToFile(bytes).Ok());
+  }
+  return file;
+}
+
+class ScanTest : public testing::Test {
+ protected:
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache cache{*host};
+  WorkerPool pool{cache, 5};
+};
+
+}  // namespace zolt

@@ -1,0 +1,81 @@
+#include "workers/signal.h"
+
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <climits>
+#include <ctime>
+
+namespace zolt {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// To wake up a thread takes some 50 µs, so it stays awake as long as that pays. Who waited in vain lets go
+// sooner the next time: it has little to do, or others want its processor.
+constexpr auto kPatience = 100us;
+constexpr auto kImpatience = 10us;
+thread_local Clock::duration patience = kPatience;
+
+// Tells the processor that a loop only waits.
+void Pause() {
+#if defined(__x86_64__)
+  __builtin_ia32_pause();
+#elif defined(__aarch64__)
+  asm volatile("yield");
+#endif
+}
+
+// Time counts and not turns, which last ten times longer on some processors than on others.
+template <typename Condition>
+bool SpinUntil(Condition condition, Clock::time_point end) {
+  constexpr int kTurnsPerLook = 16;
+  do {
+    for (int turn = 0; turn < kTurnsPerLook; ++turn) {
+      if (condition()) return true;
+      Pause();
+    }
+  } while (Clock::now() < end);
+  return false;
+}
+
+// Sleeps for some time at most while the word has this value. May return early.
+void SleepOn(std::atomic<std::uint32_t>& word, std::uint32_t value, Clock::duration limit) {
+  const auto nanoseconds = std::chrono::nanoseconds(limit).count();
+  const timespec time{nanoseconds / 1'000'000'000, nanoseconds % 1'000'000'000};
+  syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, &time, nullptr, 0);
+}
+
+}  // namespace
+
+void Signal::Give() {
+  std::uint32_t before = state.load(std::memory_order_relaxed);
+  while (!state.compare_exchange_weak(before, (before | 1) + 1, std::memory_order_acq_rel)) {
+  }
+  // Only the address counts here, which may be anything else by now: whoever sleeps on that looks again.
+  if (before & 1) syscall(SYS_futex, &state, FUTEX_WAKE_PRIVATE, INT_MAX, nullptr, nullptr, 0);
+}
+
+bool Signal::Wait(std::uint32_t seen, Milliseconds limit) {
+  const auto isGiven = [&] { return Count() != seen; };
+  const Clock::time_point start = Clock::now();
+  if (SpinUntil(isGiven, start + patience)) {
+    patience = kPatience;
+    return true;
+  }
+  patience = kImpatience;
+  const std::uint32_t awake = seen << 1, asleep = awake | 1;
+  while (!isGiven()) {
+    const Clock::duration left = limit == kNoLimit ? 1h : start + limit - Clock::now();
+    if (left <= 0s) return false;
+    std::uint32_t expected = awake;
+    state.compare_exchange_strong(expected, asleep, std::memory_order_acq_rel);
+    SleepOn(state, asleep, left);
+  }
+  return true;
+}
+
+}  // namespace zolt
