@@ -45,6 +45,7 @@ struct PairPass {
   void Merge(const PairPass& other) {
     for (std::size_t i = 0; i < results.size(); ++i) results[i].Merge(other.results[i]);
   }
+  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(results)); }
 };
 
 ValueScale ScaleOf(const SummaryStats& column) {
@@ -61,12 +62,12 @@ Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows) {
   const std::vector<WhereColumn> places = PlacesOf(columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
-  RETURN_IF_FAILED(ScanColumns(ccx, stats));
+  RETURN_IF_FAILED(ScanRows(ccx, stats));
   std::vector<ValueScale> scales;
   for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
 
   PairPass pass{places, scales, pairs, &rows, std::vector(pairs.size(), PolynomialSums(order))};
-  RETURN_IF_FAILED(ScanColumns(ccx, pass));
+  RETURN_IF_FAILED(ScanRows(ccx, pass));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     fits.push_back(FitPolynomial(pass.results[i], scales[pairs[i].x], scales[pairs[i].y], selection));
   }

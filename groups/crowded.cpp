@@ -82,7 +82,7 @@ Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, Gro
     if (crowded[i]) divided.push_back(groupBy.keys[i].place);
   }
   ColumnWise<SummaryStats> ranges{divided, std::vector<SummaryStats>(divided.size())};
-  RETURN_IF_FAILED(ScanColumns(ccx, ranges));
+  RETURN_IF_FAILED(ScanRows(ccx, ranges));
   auto range = ranges.results.begin();
   for (std::size_t i = 0; i < crowded.size(); ++i) {
     if (!crowded[i]) continue;

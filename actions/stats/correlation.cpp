@@ -39,11 +39,7 @@ struct Products {
     sums.Add(values.data(), SelectedRows::kMost, rows.Size());
   }
   void Merge(const Products& other) { sums.Merge(other.sums); }
-};
-
-struct Added {
-  double number;
-  void Merge(const Added& other) { number += other.number; }
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, sums.Numbers()); }
 };
 
 // Of a column that is constant but for its roundings there is no correlation.
@@ -65,14 +61,12 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, std::vector<
   RETURN_IF_FAILED(question.Read());
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
-  RETURN_IF_FAILED(ScanColumns(ccx, stats));
+  RETURN_IF_FAILED(ScanRows(ccx, stats));
   std::vector<double> means;
   for (const SummaryStats& column : stats.results) means.push_back(column.n > 0 ? column.sum / column.n : 0);
 
   Products products{places, means, PairSums(places.size())};
   RETURN_IF_FAILED(ScanRows(ccx, products));
-  const std::span<double> numbers = products.sums.Numbers();
-  MergeOverGrid(ccx.Grid(), std::span(reinterpret_cast<Added*>(numbers.data()), numbers.size()));
   for (std::size_t x = 0; x < places.size(); ++x) {
     for (std::size_t y = 0; y <= x; ++y) {
       correlations.push_back(Correlate(products.sums.Of(x, y), means[x], means[y]));

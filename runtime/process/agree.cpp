@@ -52,4 +52,17 @@ void LeaveOthersBehind(Communicator& grid) {
   if (grid.Size() > 1) grid.Abort(GetMessageText(CaughtStatus()));
 }
 
+void AddOverGrid(Communicator& grid, std::span<double> numbers) {
+  const auto add = [](const std::byte* from, std::byte* into, std::size_t count) {
+    for (; count > 0; --count, from += sizeof(double), into += sizeof(double)) {
+      double mine, other;
+      std::memcpy(&mine, into, sizeof mine);
+      std::memcpy(&other, from, sizeof other);
+      mine += other;
+      std::memcpy(into, &mine, sizeof mine);
+    }
+  };
+  grid.Reduce(std::as_writable_bytes(numbers), sizeof(double), add);
+}
+
 }  // namespace zolt

@@ -80,4 +80,7 @@ void MergeOverGrid(Communicator& grid, std::span<Record> records) {
   grid.Reduce(std::as_writable_bytes(records), sizeof(Record), merge);
 }
 
+// Adds numbers up, each with those in the same place of the other processes; all get the same sums.
+void AddOverGrid(Communicator& grid, std::span<double> numbers);
+
 }  // namespace zolt
