@@ -79,6 +79,7 @@ Status RunPieces(WorkerPool& pool, std::size_t pieces, Part& total, Add add) {
   return pool.Run(workers, [&](Worker& worker) -> Status {
     while (const std::optional<std::size_t> piece = dealer.Next(worker.Index())) {
       Part part = std::as_const(total);  // here, where compilers know that nobody else sees it
+      if constexpr (requires { part.Begin(worker); }) part.Begin(worker);
       RETURN_IF_FAILED(add(worker, *piece, part));
       if (worker.MustStop()) return {};
       merger.Take(*piece, std::move(part));

@@ -14,6 +14,9 @@
 // of the rows. The result is the same to the last bit for any number of workers. Add may return a status,
 // whose failure ends the pass. Without MergeOver each process keeps what it has found.
 //
+// What is dear to make, such as buffers and tables of known keys, isn't copied for each piece: an accumulator
+// finds that of its worker in a PerWorker when it gets a piece and its Begin(worker) is called.
+//
 // Engines that come back to the same rows keep a scan, and needn't know whose rows they get: those that a
 // request sees in all its processes, or a group's on one worker alone. DenseScan gives them columns of
 // doubles.
@@ -67,8 +70,8 @@ Status AddRows(Worker& worker, RowReader& reader, const Share& share, Accumulato
 // What all scans have: rows in pieces, and workers for them.
 class Passes {
  public:
-  // Over the rows that a request sees, in all its processes: of its table, or of another one that it works on.
-  // Neither may change until the last pass.
+  // Over the rows that a request sees, in all its processes: of its table, or of another one that it works
+  // on. Neither may change until the last pass.
   explicit Passes(RequestContext& request, Cut howFine = {}) : Passes(request, request.work, howFine) {}
   Passes(RequestContext& request, const Work& itsWork, Cut howFine = {})
       : ccx(&request), work(&itsWork), cut(howFine), pool(request.Workers()) {}

@@ -1,7 +1,7 @@
 #include "engines/models/class_columns.h"
 
 #include <algorithm>
-#include <optional>
+#include <functional>
 
 #include "engines/models/row_values.h"
 #include "groups/bytes.h"
@@ -52,6 +52,16 @@ class CellSearch {
   std::size_t asked = 0;
 };
 
+// Which worker finds a cell makes no difference, so each of them goes on with one search.
+struct CellPass {
+  std::function<CellSearch&(const Worker&)> searchOf;
+  CellSearch* search = nullptr;
+
+  void Begin(const Worker& worker) { search = &searchOf(worker); }
+  Status Add(const SelectedRows& rows) { return search->Add(rows); }
+  void Merge(const CellPass&) {}
+};
+
 }  // namespace
 
 std::string GroupText(const GroupKeys& keys, std::uint32_t group, std::size_t columns) {
@@ -86,15 +96,17 @@ Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design) {
 Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, rows));
-  std::vector<std::optional<CellSearch>> searches;
-  RETURN_IF_FAILED(ScanShares(ccx.Workers(), rows, searches,
-                              [&](auto& search) { search.emplace(design, effects, TablesOf(ccx).Limit()); }));
-  for (const auto& search : searches) {
+  const MemoryLimit limit = TablesOf(ccx).Limit();
+  PerWorker<CellSearch> searches(ccx.Workers());
+  CellPass pass{
+      [&](const Worker& worker) -> CellSearch& { return searches.Of(worker, design, effects, limit); }};
+  RETURN_IF_FAILED(ScanRows(ccx.Workers(), rows, pass));
+  searches.ForEach([&](const CellSearch& search) {
     for (std::size_t i = 0; i < effects.size(); ++i) {
-      const GroupKeys& found = search->cells[i];
+      const GroupKeys& found = search.cells[i];
       for (std::uint32_t cell = 0; cell < found.Size(); ++cell) (void)effects[i].cells.Take(found, cell);
     }
-  }
+  });
   return {};
 }
 

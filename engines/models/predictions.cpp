@@ -111,46 +111,38 @@ double Predictions::Leverage(std::size_t row) {
 
 namespace {
 
-// Of the models, in the rows of one thread.
+// Of the models.
 struct Errors {
-  Predictions predictions;
+  const ModelDesign* design;
+  const FittedModels* fitted;
+  int process;
+  PerWorker<Predictions>* all;
   std::vector<double> sums;
+  Predictions* predictions = nullptr;
 
+  void Begin(const Worker& worker) { predictions = &all->Of(worker, *design, *fitted, process); }
   void Add(const SelectedRows& rows) {
-    predictions.Read(rows);
-    const RowValues& values = predictions.rows.values;
+    predictions->Read(rows);
+    const RowValues& values = predictions->rows.values;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (values.flags[i] != row_flag::validation || IsMissing(predictions.values[i])) continue;
-      const double error = values.response[i] - predictions.values[i];
-      sums[predictions.models[i]] += values.frequency[i] * error * error;
+      if (values.flags[i] != row_flag::validation || IsMissing(predictions->values[i])) continue;
+      const double error = values.response[i] - predictions->values[i];
+      sums[predictions->models[i]] += values.frequency[i] * error * error;
     }
   }
-};
-
-struct Sum {
-  double value = 0;
-  void Merge(const Sum& other) { value += other.value; }
+  void Merge(const Errors& other) {
+    for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += other.sums[i];
+  }
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, sums); }
 };
 
 }  // namespace
 
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted) {
-  std::vector<Sum> sums(fitted.models.size());
-  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
-    RowSource rows;
-    if (const Status found = FindRows(ccx, rows); found.Failed()) return found;
-    std::vector<std::optional<Errors>> errors;
-    const int process = ccx.Grid().Rank();
-    const Status scanned = ScanShares(ccx.Workers(), rows, errors, [&](auto& part) {
-      part.emplace(Errors{{design, fitted, process}, std::vector<double>(sums.size())});
-    });
-    for (const auto& part : errors) {
-      for (std::size_t i = 0; part && i < sums.size(); ++i) sums[i].value += part->sums[i];
-    }
-    return scanned;
-  }));
-  MergeOverGrid(ccx.Grid(), std::span(sums));
-  for (std::size_t i = 0; i < sums.size(); ++i) fitted.models[i].validationSS = sums[i].value;
+  PerWorker<Predictions> predictions(ccx.Workers());
+  Errors errors{&design, &fitted, ccx.Grid().Rank(), &predictions, std::vector<double>(fitted.models.size())};
+  RETURN_IF_FAILED(RowScan(ccx, Cut{.mostPieces = 16}).Run(errors));  // there may be many models
+  for (std::size_t i = 0; i < errors.sums.size(); ++i) fitted.models[i].validationSS = errors.sums[i];
   return {};
 }
 
