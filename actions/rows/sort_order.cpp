@@ -61,6 +61,7 @@ std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
 Status Add(RequestContext& ccx, std::int32_t& number) {
   Parameters<Question> question(ccx);
   RETURN_IF_FAILED(question.Read());
+  if (question.order.directions.size() != question.order.columns.size()) return ZOLT_E_INVALID_OPTION;
   if (ccx.body.tables) question.order.formats = ccx.body.tables->formatNames;
   ccx.header.resultLimit = std::max(ccx.header.resultLimit, 0);
   KeptOrder order = DescribeOrder(ccx, question.order);

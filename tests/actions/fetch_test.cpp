@@ -11,6 +11,7 @@
 #include "actions/rows/wire.h"
 #include "client/rows.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -168,6 +169,18 @@ TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
   AskRemoveColumn(address, "T", U"c");
   AskAddColumn(address, "T", U"c", U"c = a");
   EXPECT_EQ(FailureOf([&] { ask(computed); }), ZOLT_E_MISC_831);
+}
+
+TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
+  AddTable("T", {{U"a", {1}}});
+  Connection connection(address);
+  zolt::Ask(connection, action::addSortOrder, {"T"});
+  QJPLIM_SORT_PARMS parameters{};
+  parameters.nameChars = 2;
+  connection.Write(parameters);
+  connection.WriteText(TextView(U"a\0", 2));
+  EXPECT_EQ(connection.Read<std::int32_t>(), 100);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_INVALID_OPTION);
 }
 
 TEST_P(Sorted, TextsStandAsTheyAreShown) {
