@@ -429,8 +429,24 @@ void CsvFile::Learn(QJPuddle& threads) {
     Finding all;
     for (const std::vector<Finding>& found : findings) all.Merge(found[i]);
     columns[i].isNumeric = all.hasNumbers && !all.hasTexts;
+    columns[i].hasFields = all.hasNumbers || all.hasTexts;
     columns[i].width = all.width;
   }
+}
+
+void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width) {
+  Column& column = columns[number];
+  if (isNumeric && !column.isNumeric && column.hasFields) {
+    throw std::runtime_error("Column \"" + column.name +
+                             "\" of the file has texts, that of the table numbers.");
+  }
+  if (!isNumeric && column.width > width) {
+    throw std::runtime_error("Column \"" + column.name + "\" of the file has texts of " +
+                             std::to_string(column.width) + " bytes, that of the table takes " +
+                             std::to_string(width) + ".");
+  }
+  column.isNumeric = isNumeric;
+  if (!isNumeric) column.width = width;
 }
 
 void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,

@@ -17,6 +17,7 @@ class CsvFile {
   struct Column {
     std::string name;
     bool isNumeric = false;  // every field is a number or empty
+    bool hasFields = false;  // that aren't empty
     std::size_t width = 1;   // bytes of the longest text
   };
   // Lines that one thread reads.
@@ -30,6 +31,9 @@ class CsvFile {
 
   const std::vector<Column>& Columns() const { return columns; }
   const std::vector<Piece>& Pieces() const { return pieces; }
+
+  // For a table that says what its column is. Fails where the fields aren't numbers, or are longer texts.
+  void ReadAs(std::size_t column, bool isNumeric, std::size_t width);
 
   // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
   // file; texts are padded with blanks, and an empty number is a missing value.

@@ -18,4 +18,7 @@ struct LoadedFile {
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const std::function<void(double)>& progress = {});
 
+// Adds the rows of a file to a table that has columns of these names: all at once, or none of them.
+LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table);
+
 }  // namespace zolt

@@ -40,9 +40,10 @@ void WriteOrder(Connection& connection, const std::vector<Grouping::Order>& orde
 
 }  // namespace
 
-void Ask(Connection& connection, std::int32_t action, const Selection& rows) {
+void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount) {
   QJPLIM_ACTION header = MakeHeader(action, rows.table);
   const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
+  header.actionCount = actionCount;
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
   DescribeGroups(rows.by, groupNames, groupFormats, header);

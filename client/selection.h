@@ -44,7 +44,8 @@ struct Selection {
 };
 
 // Asks for an action, proves the right to the table and returns when the server lets the request go on.
-void Ask(Connection& connection, std::int32_t action, const Selection& rows);
+// `actionCount` says more about some actions.
+void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount = 0);
 
 // As requests name columns: each name ended by a NUL.
 Text JoinNames(std::span<const Text> names);

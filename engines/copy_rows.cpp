@@ -18,47 +18,35 @@ namespace {
 
 bool IsStored(const qjVar& column) { return column.offset >= 0; }
 
-// Takes rows of one table to the places where another one has its columns.
-class RowMover {
- public:
-  RowMover(const ServerTable& source, const ServerTable& target)
-      : sourceLength(source.file->RowLength()), targetLength(target.file->RowLength()) {
-    auto to = target.columns->begin();
-    for (const qjVar& from : *source.columns) {
-      if (!IsStored(from)) continue;
-      moves.push_back({from.offset, to->offset, static_cast<std::size_t>(from.length)});
-      staysInPlace &= from.offset == to->offset;
-      ++to;
-    }
-    staysInPlace &= sourceLength == targetLength;
+// Copies the columns of a table one by one to those of its copy.
+RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
+  std::vector<RowMap::Move> moves;
+  auto to = target.columns->begin();
+  for (const qjVar& from : *source.columns) {
+    if (!IsStored(from)) continue;
+    moves.push_back({false, from.offset, to->offset, static_cast<std::size_t>(from.length)});
+    ++to;
   }
+  return {*target.columns, target.file->RowLength(), std::move(moves)};
+}
 
-  std::byte* Move(const SelectedRows& rows, std::byte* target) const {
-    const std::size_t count = rows.Size();
+// Runs of rows that need no change go over at once.
+RowMaker MakeMover(const RowMap& map, std::size_t sourceLength) {
+  return [&map, isWhole = map.KeepsRows(sourceLength)](const SelectedRows& rows, std::byte* target) {
+    const std::size_t count = rows.Size(), rowLength = map.RowLength();
     if (count == 0) return target;
     const char* const first = rows.Row(0);
-    if (staysInPlace && rows.Row(count - 1) == first + (count - 1) * sourceLength) {
-      std::memcpy(target, first, count * targetLength);
-      return target + count * targetLength;
+    if (isWhole && rows.Row(count - 1) == first + (count - 1) * rowLength) {
+      std::memcpy(target, first, count * rowLength);
+      return target + count * rowLength;
     }
-    for (std::size_t i = 0; i < count; ++i, target += targetLength) {
-      std::memset(target, 0, targetLength);  // what lies between the columns
-      for (const auto& [from, to, length] : moves) std::memcpy(target + to, rows.Row(i) + from, length);
+    for (std::size_t i = 0; i < count; ++i, target += rowLength) {
+      const char* const computed = rows.computed ? rows.Computed(i) : nullptr;
+      map.MakeRow(rows.Row(i), computed, reinterpret_cast<char*>(target));
     }
     return target;
-  }
-
- private:
-  struct ColumnMove {
-    std::int32_t from;
-    std::int32_t to;
-    std::size_t length;
   };
-  const std::size_t sourceLength;
-  const std::size_t targetLength;
-  std::vector<ColumnMove> moves;
-  bool staysInPlace = true;
-};
+}
 
 // Rows of a block of the source, and the new block that takes them.
 struct Piece {
@@ -85,11 +73,11 @@ std::vector<Piece> CutBlocks(const TableFile& source) {
 // Serves one worker.
 class BlockCopier {
  public:
-  BlockCopier(RequestContext& ccx, const RowSource& source, const ServerTable& target, RowMaker itsMaker)
-      : limit(TablesOf(ccx).Limit()),
+  BlockCopier(const RowSource& source, const TableFile& target, RowMaker itsMaker)
+      : limit(target.Limit()),
         reader(source),
         maker(std::move(itsMaker)),
-        file(*target.file),
+        file(target),
         packer(file.RowLength(), limit, true) {}
 
   Status Copy(Worker& worker, Piece& piece, bool isMeasured) {
@@ -137,11 +125,13 @@ std::vector<Partition> PartitionsOf(const RequestContext& ccx) {
 }
 
 // Each partition consists of the blocks that were made from its own.
-std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx,
+std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx, const ServerTable& target,
                                                      std::span<const Piece> pieces) {
   const TableFile::Place* const places = ccx.work.file->Blocks().data();
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = ccx.work.table->partitions->keyLength;
+  index->order = std::make_shared<const RowOrder>(*target.columns, target.orderBy,
+                                                  ccx.work.table->partitions->order->TextOrder());
   std::size_t nextBlock = 0;
   for (Partition partition : PartitionsOf(ccx)) {
     const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
@@ -159,14 +149,14 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx,
 }
 
 // Without `copied` nobody wants to know how much it was.
-Status MakeHere(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker,
-                TableSize* copied) {
+Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target,
+                  const std::function<RowMaker()>& makeMaker, TableSize* copied, std::vector<Piece>& pieces) {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, source));
-  std::vector<Piece> pieces = CutBlocks(*ccx.work.file);
+  RETURN_IF_FAILED(FindRows(ccx, work, source));
+  pieces = CutBlocks(*work.file);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
-    BlockCopier copier(ccx, source, target, makeMaker());
+    BlockCopier copier(source, target, makeMaker());
     for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
       RETURN_IF_FAILED(copier.Copy(worker, pieces[i], copied != nullptr));
     }
@@ -174,16 +164,23 @@ Status MakeHere(RequestContext& ccx, ServerTable& target, const std::function<Ro
   };
   RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size()), task));
   for (const Piece& piece : pieces) {
-    if (piece.copy) target.file->ShareBlock(piece.copy);
+    if (piece.copy) target.ShareBlock(piece.copy);
     if (!copied) continue;
     copied->plain += piece.size.plain;
     copied->compressed += piece.size.compressed;
   }
+  return {};
+}
+
+Status MakeHere(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker,
+                TableSize* copied) {
+  std::vector<Piece> pieces;
+  RETURN_IF_FAILED(MakePieces(ccx, ccx.work, *target.file, makeMaker, copied, pieces));
   const ServerTable& table = *ccx.work.table;
   if (!table.partitions) return {};
   target.partitionBy = table.partitionBy;
   target.orderBy = table.orderBy;
-  target.partitions = CopyPartitions(ccx, pieces);
+  target.partitions = CopyPartitions(ccx, target, pieces);
   return {};
 }
 
@@ -199,12 +196,11 @@ Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
 }
 
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
-  const auto makeMover = [&]() -> RowMaker {
-    return [mover = RowMover(*ccx.work.table, target)](const SelectedRows& rows, std::byte* to) {
-      return mover.Move(rows, to);
-    };
-  };
-  const Status status = Agreed(ccx, [&] { return MakeHere(ccx, target, makeMover, &copied); });
+  const Status status = Agreed(ccx, [&] {
+    const RowMap map = MapCopy(*ccx.work.table, target);
+    return MakeHere(
+        ccx, target, [&] { return MakeMover(map, ccx.work.file->RowLength()); }, &copied);
+  });
   RETURN_IF_FAILED(status);
   copied.plain = ccx.Grid().Sum(copied.plain);
   copied.compressed = ccx.Grid().Sum(copied.compressed);
@@ -213,6 +209,12 @@ Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
 
 Status MakeRows(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker) {
   return Agreed(ccx, [&] { return MakeHere(ccx, target, makeMaker, nullptr); });
+}
+
+Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target) {
+  std::vector<Piece> pieces;
+  const auto makeMover = [&] { return MakeMover(map, work.file->RowLength()); };
+  return MakePieces(ccx, work, target, makeMover, nullptr, pieces);
 }
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include "request/request.h"
 #include "scan/row_reader.h"
 #include "tables/columns/row_layout.h"
+#include "tables/columns/row_map.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -28,5 +29,8 @@ using RowMaker = std::function<std::byte*(const SelectedRows& rows, std::byte* t
 
 // Fills a table with a row for each one that the request sees, as CopyRows does. Collective.
 Status MakeRows(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker);
+
+// Puts the rows of any table that this process holds behind those of a file. Not collective.
+Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target);
 
 }  // namespace zolt

@@ -14,9 +14,36 @@
 
 namespace zolt {
 
+// Partitions whose keys would send them to other workers than the one that has them, because a client has put
+// them there itself.
+using StrayPartitions = std::unordered_map<std::string, std::size_t>;
+StrayPartitions FindStrays(Communicator& processes, const ServerTable& table);  // collective
+
+// Which worker the rows of a partition belong to.
+class PartitionOwners {
+ public:
+  PartitionOwners(const ServerTable& table, std::size_t workerCount, StrayPartitions strayPartitions)
+      : key(table), workers(workerCount), strays(std::move(strayPartitions)) {}
+  ~PartitionOwners();
+  PartitionOwners(const PartitionOwners&) = delete;
+  PartitionOwners& operator=(const PartitionOwners&) = delete;
+
+  std::size_t Of(const std::byte* row);
+
+ private:
+  std::size_t Find(const std::string& text) const;
+
+  const PartitionKey key;
+  const std::size_t workers;
+  const StrayPartitions strays;
+  std::unordered_map<std::string, std::size_t> owners;  // by what decides the key; those met lately
+  std::size_t ownersTake = 0;                           // bytes, about
+  std::string raw;
+};
+
 class RowDealer {
  public:
-  RowDealer(Communicator& processes, const ServerTable& table);
+  RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays = {});
   ~RowDealer();  // tells the workers that there are no more rows
   RowDealer(const RowDealer&) = delete;
   RowDealer& operator=(const RowDealer&) = delete;
@@ -34,13 +61,13 @@ class RowDealer {
   TableFile& file;
   std::size_t next = 0;
 
-  std::optional<PartitionKey> key;
-  std::unordered_map<std::string, std::size_t> owners;  // by what decides the key; those met lately
-  std::size_t ownersTake = 0;                           // bytes, about
-  std::string raw;
+  std::optional<PartitionOwners> owners;  // of a partitioned table
 };
 
 // What a worker does meanwhile.
 Status TakeDealtRows(Communicator& grid, TableFile& file);
+
+// Brings new rows of a partitioned table from the workers that have them to those they belong to. Collective.
+Status SendHome(Communicator& grid, const ServerTable& table, std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

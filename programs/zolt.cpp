@@ -31,6 +31,7 @@ int main(int argc, char** argv) {
       ->envname("ZOLT_PORT")
       ->check(CLI::Range(1, 65535).description(""));
   app.fallthrough();  // these options may stand behind the command, too
+  zolt::AddAppend(app, server);
   zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);
   zolt::AddCompress(app, server);
@@ -46,9 +47,11 @@ int main(int argc, char** argv) {
   zolt::AddLoad(app, server);
   zolt::AddRegression(app, server);
   zolt::AddScatter(app, server);
+  zolt::AddRowCommands(app, server);
   zolt::AddStop(app, server);
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);
+  zolt::AddUpdate(app, server);
   zolt::AddVersion(app, server);
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which take none

@@ -28,18 +28,6 @@ Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table)
   return Agreed(ccx, [&] { return tables->Find(name, table); });
 }
 
-// Waits until nobody else changes the table, which has changed then, or gone. Comes after the proof of the
-// right to do so: a stranger must not keep others waiting.
-Status HoldTable(RequestContext& ccx) {
-  const std::shared_ptr<TableLife> life = ccx.work.table->life;
-  {
-    const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
-    ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
-  }
-  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), ccx.work.table));
-  return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
-}
-
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
   const ServerTable& table = *ccx.work.table;
@@ -105,6 +93,7 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
   RETURN_IF_FAILED(CheckResult(ccx, result));
+  // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
   ccx.work.file = ccx.work.table->file;
   RETURN_IF_FAILED(ChoosePartition(ccx));
@@ -114,19 +103,24 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   });
 }
 
+bool DropsFurtherTables(const RequestContext& ccx) {
+  return ccx.header.action == action::settables && ccx.header.subAction & kDropSources;
+}
+
 // A signed request needs a grant for every table. The General reads it alone.
 Status ReadGrant(RequestContext& ccx, Work& work) {
+  const std::int32_t use = DropsFurtherTables(ccx) ? action::dropTable : action::fetchRows;
   ccx.client.Write(std::int32_t{0});
   if (!ccx.instance.TalksToClients()) return {};
   const ClientLink::Alone alone(ccx.client);
   const std::string& name = work.table->name;
-  ccx.client.Write(std::array{0, action::fetchRows, static_cast<std::int32_t>(name.size())});
+  ccx.client.Write(std::array{0, use, static_cast<std::int32_t>(name.size())});
   ccx.client.WriteBytes(name);
   std::int32_t length;
   std::string token;
   RETURN_IF_FAILED(ccx.client.Read(length));
   RETURN_IF_FAILED(ccx.client.Read(token, length));
-  return VerifySignature(ccx, token, action::fetchRows, name, work.grant);
+  return VerifySignature(ccx, token, use, name, work.grant);
 }
 
 Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work) {
@@ -138,8 +132,8 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work
   if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
   work.file = work.table->file;
   if (work.table->isTemporary) return {};
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, work.table->Right(0)); }));
+  const ProtectionEntry& right = work.table->Right(DropsFurtherTables(ccx) ? 1 : 0);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, right); }));
   if (!isSigned) return {};
   ShareGrant(ccx, work.grant);
   return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
@@ -182,6 +176,16 @@ TableUse UseToUndo(std::int32_t action) {
 }
 
 }  // namespace
+
+Status HoldTable(RequestContext& ccx) {
+  const std::shared_ptr<TableLife> life = ccx.work.table->life;
+  {
+    const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
+    ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
+  }
+  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), ccx.work.table));
+  return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
+}
 
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
   if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);

@@ -27,4 +27,8 @@ enum class GivesTable { Never, OfGroups, Always };
 // reply.
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
 
+// Waits until nobody else changes the request's table, which has changed then, or gone: `ccx.work.table` is
+// as it is now. Until `ccx.changing` ends nobody else can change it. Collective.
+Status HoldTable(RequestContext& ccx);
+
 }  // namespace zolt

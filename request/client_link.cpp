@@ -73,6 +73,12 @@ Status ClientLink::Read(std::span<std::byte> target) {
   return status.Ok() ? status : Fail(status);
 }
 
+bool ClientLink::WaitForWords(Milliseconds limit) {
+  if (!socket || Flush().Failed()) return true;  // the next read will tell
+  const Silence silence(*this);
+  return socket->WaitReadable(limit);
+}
+
 // `step` moves all of the bytes or fails.
 template <typename Bytes, typename Step>
 Status ClientLink::Exchange(Bytes bytes, Step step) {

@@ -115,6 +115,9 @@ class ClientLink {
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();
 
+  // Whether the client says something, or has gone, before the limit has passed.
+  bool WaitForWords(Milliseconds limit);
+
   std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
 
   // For a Captain: the rest is for the General to say.
@@ -124,7 +127,10 @@ class ClientLink {
 
   // Nothing is read from now on until the answer, so that whatever the client says means that it has given
   // up.
-  void AwaitAnswer() { awaitsAnswer = true; }
+  void AwaitAnswer() { awaitsAnswer = !isConversation; }
+  // Some clients go on speaking while the request works on what they have said.
+  void BeginConversation() { isConversation = true; }
+  void EndConversation() { isConversation = false; }
   // Whether it has said so or closed its side: it doesn't want the answer any more.
   bool HasGivenUp() const {
     if (isAbandoned || !socket) return isAbandoned;
@@ -168,6 +174,7 @@ class ClientLink {
   bool isReadByAll = false;  // each from its own connection
   bool isSilent = false;
   bool awaitsAnswer = false;
+  bool isConversation = false;
   std::int64_t largest = kLargestAtFirst;
   MemoryLimit memory;
   std::function<void(bool)> onSilence;

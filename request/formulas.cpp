@@ -14,6 +14,14 @@ namespace {
 
 enum class Owner { Table, Request };
 
+// A name that nobody gives a value. The compiler has journaled it, but it is no error of the language.
+bool ReadsUnknown(ProgramCompiler& compiler) {
+  return std::ranges::any_of(compiler.Symbols(), [](const ProgramSymbol* symbol) {
+    return symbol->isRead && !symbol->isAssigned && !symbol->isRetained && !symbol->isInput &&
+           !symbol->isSpecial;
+  });
+}
+
 class FormulaCompiler {
  public:
   FormulaCompiler(RequestContext& request, const ServerTable& itsTable, Owner itsOwner)
@@ -25,19 +33,27 @@ class FormulaCompiler {
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {
-    CreateDebugTempTable(ccx);
-    const Status status = Supervise(ccx, [&] { return Run(made); });
-    if (status.Failed()) PassOnMessage();
-    dumpLogToTempTable(ccx, *journal, 0);
-    return status;
+    return Report([&] { return Run(made); });
+  }
+  Status Compile(TextView update, std::unique_ptr<ProgramCompiler>& made) {
+    return Report([&] { return Run(update, made); });
   }
 
  private:
   static constexpr std::size_t kSlot = 8;  // bytes
   static constexpr std::size_t kLongestRow = 16 << 20;
 
+  template <typename Step>
+  Status Report(Step step) {
+    CreateDebugTempTable(ccx);
+    const Status status = Supervise(ccx, step);
+    if (status.Failed()) PassOnMessage();
+    dumpLogToTempTable(ccx, *journal, 0);
+    return status;
+  }
   Status Run(ComputedColumns& made);
-  void BindInputs();
+  Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
+  void BindInputs(const qjVarList& all);
   Status CheckInputs();
   Status CheckNames(const std::vector<Formula>& formulas);
   Status ReportName(TextView name);
@@ -59,7 +75,7 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   for (const TextView catalog : owner == Owner::Table ? FormatCatalogs(table) : FormatCatalogs(ccx)) {
     compiler->AddFormatCatalog(catalog);
   }
-  BindInputs();
+  BindInputs(*table.columns);
   for (const Formula& formula : made.formulas) {
     for (const Text& name : formula.names) RETURN_IF_FAILED(CheckIsFree(name));
     compiler->AddSource(formula.program);
@@ -76,8 +92,8 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   return {};
 }
 
-void FormulaCompiler::BindInputs() {
-  for (const qjVar& column : *table.columns) {
+void FormulaCompiler::BindInputs(const qjVarList& all) {
+  for (const qjVar& column : all) {
     if (column.offset >= 0 || owner == Owner::Request) columns->AddVar(column);
   }
   compiler->DeclareArray();  // the row
@@ -97,6 +113,26 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
                       : compiler->BindNumeric(area, column.name, place.offset);
 }
 
+Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {
+  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
+  BindInputs(ColumnsOf(ccx.work));
+  compiler->AddSource(update);
+  RETURN_IF_FAILED(compiler->ParseProgram());
+  if (ReadsUnknown(*compiler)) return ZOLT_E_FORMULA_81F;  // nobody wants missing values in all rows
+  bool changesRows = false;
+  for (const auto& [column, symbol] : inputs) {
+    if (symbol->isRead || symbol->isAssigned) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+    if (symbol->isAssigned && column->offset < 0) {
+      return journal->Report(ZOLT_E_916, {TextView(column->name), TextView(table.wideName)});
+    }
+    changesRows |= symbol->isAssigned;
+  }
+  if (!changesRows) return journal->Report(ZOLT_E_874);
+  RETURN_IF_FAILED(compiler->GenerateCode());
+  made = std::move(compiler);
+  return {};
+}
+
 // Computed columns are safe from other programs too: a row filter may use them.
 Status FormulaCompiler::CheckInputs() {
   for (const auto& [column, symbol] : inputs) {
@@ -109,11 +145,7 @@ Status FormulaCompiler::CheckInputs() {
 // What is no error of the language would leave a column that a table keeps without values for good: a name
 // that nobody knows, which the compiler has journaled, and a formula for another column.
 Status FormulaCompiler::CheckNames(const std::vector<Formula>& formulas) {
-  const auto isUnknown = [](const ProgramSymbol* symbol) {
-    return symbol->isRead && !symbol->isAssigned && !symbol->isRetained && !symbol->isInput &&
-           !symbol->isSpecial;
-  };
-  if (std::ranges::any_of(compiler->Symbols(), isUnknown)) return ZOLT_E_FORMULA_81F;
+  if (ReadsUnknown(*compiler)) return ZOLT_E_FORMULA_81F;
   for (const Formula& formula : formulas) {
     const ProgramSymbol* const symbol = compiler->FindSymbol(formula.names.front());
     if (!symbol || !symbol->isAssigned) return journal->Report(ZOLT_E_874);
@@ -161,6 +193,10 @@ Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Form
   table.columns = made->columns;
   table.computed = made->formulas.empty() ? nullptr : std::move(made);
   return {};
+}
+
+Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made) {
+  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(program, made);
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {

@@ -106,6 +106,9 @@ static_assert(offsetof(QJPLIM_ACTION, value1) == 0x248);
 static_assert(offsetof(QJPLIM_ACTION, clientLevel) == 0x270);
 static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
 
+// In subAction: an append of tables drops those that the rows have come from.
+inline constexpr std::int32_t kDropSources = 0x1;
+
 namespace flag {                                  // QJPLIM_ACTION::flags
 inline constexpr std::uint32_t sortByText = 0x8;  // rows stand in the order of their values as they are shown
 inline constexpr std::uint32_t whereLengthFollows = 0x10;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actions/changes/actions.h"
 #include "actions/models/actions.h"
 #include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
@@ -42,15 +43,19 @@ constexpr Action kActions[] = {
     {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral},
     {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},
     {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo, TableUse::None, FromGeneral},
+    {action::appendTable, "AppendTable", Counted, AppendTableData, TableUse::Modify, FromGeneral},
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read, FromGeneral},
     {action::distributionInfo, "DistributionInfo", Counted, DistributionInfo, TableUse::Read, FromGeneral},
     {action::setParm, "SetParm", Counted, SetParm},
+    {action::deleteRows, "DELETEROWS", Counted, DeleteTheRows, TableUse::Change, FromGeneral},
     {action::promote, "Promote", Counted, Promote, TableUse::Publish, FromGeneral},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
+    {action::update, "Update", Counted, UpdateTableData, TableUse::Change, FromGeneral},
     {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},
     {action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables},
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
+    {action::settables, "Settables", Counted, AppendTables, TableUse::Change, FromGeneral},
     {action::createTable, "", Counted, CreateTable, TableUse::Create},
     {action::compress, "Compress", Counted, CompressUncompress, TableUse::Read, FromAll, GivesTable::Always},
     {action::uncompress, "Uncompress", Counted, CompressUncompress, TableUse::Read, FromAll,

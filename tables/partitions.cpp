@@ -26,46 +26,6 @@ std::string_view BytesAt(const std::byte* row, const qjVar& column) {
   return {reinterpret_cast<const char*>(row) + column.offset, static_cast<std::size_t>(column.length)};
 }
 
-struct OrderColumn {
-  const qjVar* column;
-  bool isDescending;
-};
-
-std::vector<OrderColumn> FindOrder(const qjVarList& columns, TextView names) {
-  std::vector<OrderColumn> order;
-  while (!names.empty()) {
-    TextView name = TakeName(names);
-    const bool isDescending = name.starts_with(U'-');
-    if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
-    if (const qjVar* column = columns.FindName(name)) order.push_back({column, isDescending});
-  }
-  return order;
-}
-
-// The order of rows inside partitions. Without columns they stay as they came.
-class RowOrder {
- public:
-  RowOrder(std::vector<OrderColumn> orderBy, std::unique_ptr<const Collator> textOrder)
-      : columns(std::move(orderBy)), collator(std::move(textOrder)) {}
-
-  bool IsNeeded() const { return !columns.empty(); }
-  bool operator()(const std::byte* a, const std::byte* b) const;
-
- private:
-  std::vector<OrderColumn> columns;
-  std::unique_ptr<const Collator> collator;
-};
-
-bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
-  for (const auto& [column, isDescending] : columns) {
-    const int order = column->type == qjVar::kNumeric
-                          ? CompareNumbers(NumberAt(a, *column), NumberAt(b, *column))
-                          : collator->Compare(BytesAt(a, *column), BytesAt(b, *column));
-    if (order != 0) return (order < 0) != isDescending;
-  }
-  return false;
-}
-
 // Rows whose columns hold the same bytes. Only the first one of a group is formatted, so that several groups
 // may have one key.
 struct Groups {
@@ -161,7 +121,7 @@ Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrde
                  PartitionIndex& index) {
   Groups groups;
   RETURN_IF_FAILED(FindGroups(source, key, groups));
-  index = {.keyLength = key.Length(), .partitions = MakePartitions(groups)};
+  index = {.keyLength = key.Length(), .partitions = MakePartitions(groups), .order = nullptr};
   Rows rows = ArrangeRows(source, groups.ofRows, index.partitions);
   groups = {};
   auto begin = rows.begin();
@@ -238,11 +198,15 @@ void PartitionKey::AppendRaw(const std::byte* row, std::string& raw) const {
 }
 
 Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, bool compress) {
-  const PartitionKey key(table);
-  RETURN_IF_FAILED(key.Check(nullptr));
+  RETURN_IF_FAILED(PartitionKey(table).Check(nullptr));
   auto textOrder = CreateCollator(locale, table.encoding->Id(), collation);
   if (!textOrder) return ZOLT_E_NO_MEMORY;
-  const RowOrder order(FindOrder(*table.columns, table.orderBy), std::move(textOrder));
+  return PartitionTable(
+      table, std::make_shared<const RowOrder>(*table.columns, table.orderBy, std::move(textOrder)), compress);
+}
+
+Status PartitionTable(ServerTable& table, std::shared_ptr<const RowOrder> order, bool compress) {
+  const PartitionKey key(table);
   const MemoryLimit& limit = table.file->Limit();
   const std::size_t bytesPerRow =
       table.file->RowLength() + sizeof(Rows::value_type) + sizeof(std::uint32_t);  // with its place
@@ -250,7 +214,8 @@ Status PartitionTable(ServerTable& table, const Locale& locale, Collation collat
       limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * static_cast<double>(bytesPerRow)));
   auto index = std::make_shared<PartitionIndex>();
   auto grouped = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
-  RETURN_IF_FAILED(GroupRows(*table.file, key, order, *grouped, *index));
+  RETURN_IF_FAILED(GroupRows(*table.file, key, *order, *grouped, *index));
+  index->order = std::move(order);
   table.file = std::move(grouped);
   table.partitions = std::move(index);
   GiveBackPieces(table.partitions->partitions.size());  // of what it took to find them

@@ -13,6 +13,7 @@
 #include "host/api/export.h"
 #include "host/api/formats.h"
 #include "runtime/varlist/varlist.h"
+#include "tables/row_order.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -26,7 +27,8 @@ struct Partition {
 
 struct PartitionIndex {
   std::size_t keyLength = 0;
-  std::vector<Partition> partitions;  // in the order of their keys
+  std::vector<Partition> partitions;      // in the order of their keys
+  std::shared_ptr<const RowOrder> order;  // of the rows in each of them
 
   // Null for a key that no row has. Keys are filled up with blanks or cut to their length.
   const Partition* Find(std::string_view key) const;
@@ -61,6 +63,8 @@ class PartitionKey {
 // Groups and orders the rows of a table that says by which columns, and has them in a plain file. In front of
 // a name in the order "-" means descending and "+" ascending.
 Status PartitionTable(ServerTable& table, const Locale& locale, Collation collation, bool compress);
+// In an order that there is already, of columns at the same places.
+Status PartitionTable(ServerTable& table, std::shared_ptr<const RowOrder> order, bool compress);
 
 // Shares the rows of one partition.
 std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file);

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "actions/tables/wire.h"
-#include "engines/deal_rows.h"
+#include "engines/receive_rows.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"
@@ -17,10 +17,6 @@ namespace {
 
 constexpr std::uint32_t kKnownFlags = upload::partitioned | upload::ordered | upload::placed |
                                       upload::compress | upload::compressed | upload::timesGiven;
-
-// What clients send in small blocks is kept in larger ones, so that passes over the rows find long runs.
-constexpr std::int64_t kUsualBlock = std::int64_t{8} << 20;
-constexpr std::int64_t kLargestBlock = std::int64_t{64} << 20;
 
 struct Definition {
   qjVarList columns;
@@ -123,28 +119,23 @@ void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_
   }
 }
 
-// Takes the rows of a client into the memory in which the table keeps them, without a copy in between.
-class RowReceiver {
+// Takes the rows of a client as they come, without a copy in between.
+class UploadReceiver {
  public:
-  RowReceiver(RequestContext& ccx, const ServerTable& owner)
+  UploadReceiver(RequestContext& ccx, const ServerTable& owner)
       : client(ccx.client),
         // Clients that feed the processes themselves send what these can read.
         isForeign(IsDealt(ccx) && ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
-        dealer(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner),
         columns(*owner.columns),
         table(*owner.file),
-        rowLength(static_cast<std::int64_t>(table.RowLength())) {}
+        rows(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner) {}
 
   Status Receive(std::int64_t bytes) {
-    if (bytes % rowLength != 0 || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
-    while (bytes > 0) {
-      if (used == room) RETURN_IF_FAILED(MakeRoom(bytes));
-      const std::int64_t piece = std::min(bytes, room - used);
-      RETURN_IF_FAILED(client.Read(std::span(rows.data() + used, static_cast<std::size_t>(piece))));
-      used += piece;
-      bytes -= piece;
-    }
-    return {};
+    return rows.Add(bytes, [this](std::span<std::byte> target) {
+      RETURN_IF_FAILED(client.Read(target));
+      if (isForeign) TurnNumbers(columns, target, table.RowLength());
+      return Status();
+    });
   }
 
   // One zlib stream of whole rows.
@@ -155,37 +146,14 @@ class RowReceiver {
     return table.AddCompressedBufToFile(stream, static_cast<std::size_t>(plainBytes));
   }
 
-  // The rows that have come since the last full block.
-  Status Finish() {
-    if (used == 0) return {};
-    room = 0;
-    received += used;
-    if (isForeign) TurnNumbers(columns, {rows.data(), static_cast<std::size_t>(used)}, table.RowLength());
-    return dealer.Add(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
-  }
+  Status Finish() { return rows.Finish(); }
 
  private:
-  Status MakeRoom(std::int64_t wanted) {
-    RETURN_IF_FAILED(Finish());
-    const std::int64_t usual = std::min(
-        kUsualBlock * std::max(static_cast<std::int64_t>(dealer.Workers()), std::int64_t{1}), kLargestBlock);
-    const std::int64_t bytes = std::clamp(wanted, std::min(received, usual), kLargestBlock);
-    const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
-    RETURN_IF_FAILED(table.Limit().Take(static_cast<std::size_t>(whole), rows));
-    room = whole;
-    return {};
-  }
-
   ClientLink& client;
   const bool isForeign;
-  RowDealer dealer;
   const qjVarList& columns;
   TableFile& table;
-  const std::int64_t rowLength;
-  RowMemory rows;
-  std::int64_t room = 0;
-  std::int64_t used = 0;
-  std::int64_t received = 0;
+  RowReceiver rows;
 };
 
 bool IsAcknowledged(const RequestContext& ccx) {
@@ -198,7 +166,7 @@ void Acknowledge(RequestContext& ccx, Status status) {
 }
 
 Status ReceiveRows(RequestContext& ccx, const ServerTable& table, bool compressed) {
-  RowReceiver receiver(ccx, table);
+  UploadReceiver receiver(ccx, table);
   for (;;) {
     std::int64_t bytes, plainBytes = 0;
     RETURN_IF_FAILED(ccx.client.Read(bytes));

@@ -8,6 +8,7 @@
 
 namespace zolt {
 
+void AddAppend(CLI::App& app, const ServerAddress& server);
 void AddColumn(CLI::App& app, const ServerAddress& server);
 void AddColumns(CLI::App& app, const ServerAddress& server);
 void AddCompress(CLI::App& app, const ServerAddress& server);
@@ -23,9 +24,11 @@ void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);
+void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, restore and purge them
 void AddStop(CLI::App& app, const ServerAddress& server);
 void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);
+void AddUpdate(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
 
 // A date-time in seconds as people write it.

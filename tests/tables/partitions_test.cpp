@@ -8,6 +8,7 @@
 #include <random>
 #include <set>
 
+#include "tables/append.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -149,6 +150,41 @@ TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
   table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
   EXPECT_EQ(PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, false), ZOLT_E_MEMORY_LIMIT);
+}
+
+// However the rows come, the table is the one that they would give together.
+TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
+  std::mt19937 random(7);
+  for (const TextView order : {U"", U"-month", U"month"}) {
+    Text orderBy(order);
+    if (!order.empty()) orderBy += U'\0';
+    table.file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+    RowWriter all(layout);
+    ASSERT_TRUE(Group(Text(U"region\0", 7), orderBy).Ok());
+    ServerTable grown = table;
+    double sales = 0;
+    for (const int rows : {1, 300, 70'000, 5, 40'000, 1, 1}) {
+      RowWriter some(layout);
+      for (int row = 0; row < rows; ++row, ++sales) {
+        const std::string region(1, static_cast<char>('a' + random() % 5));
+        const double month = random() % 12;
+        for (RowWriter* writer : {&all, &some}) writer->Add(region).Add(month).Add(sales);
+      }
+      const auto added = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+      ASSERT_TRUE(added->AddBufToFile(some.Take()).Ok());
+      ASSERT_TRUE(AppendRows(grown, added).Ok());
+    }
+    ASSERT_TRUE(table.file->AddBufToFile(all.Take()).Ok());
+    ASSERT_TRUE(Group(Text(U"region\0", 7), orderBy).Ok());
+    ASSERT_EQ(grown.partitions->partitions.size(), 5u);
+    for (const char* region : {"a", "b", "c", "d", "e"}) {
+      const Values expected = Sales(region);
+      std::swap(table, grown);
+      EXPECT_EQ(Sales(region), expected);
+      std::swap(table, grown);
+    }
+    EXPECT_LE(grown.file->Blocks().size(), 60u);
+  }
 }
 
 }  // namespace

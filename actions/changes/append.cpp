@@ -1,0 +1,163 @@
+// Rows that clients add to a table while others read and change it. They become part of it in commits: one at
+// the end, and more of them on the way if the client wants that.
+#include <chrono>
+#include <cstdlib>
+
+#include "actions/changes/actions.h"
+#include "actions/changes/client_rows.h"
+#include "engines/change_rows.h"
+#include "engines/receive_rows.h"
+#include "request/access.h"
+#include "request/tables.h"
+#include "tables/append.h"
+
+namespace zolt {
+namespace {
+
+// When rows that wait go into the table although more will follow.
+class CommitTimes {
+ public:
+  explicit CommitTimes(const QJPLIM_APPEND_PARMS& parameters) {
+    if (!(parameters.options & QJPLIM_APPEND_PARMS::kCommitPeriodically)) return;
+    const std::int64_t interval = parameters.commitInterval;
+    (interval > 0 ? rows : seconds) = std::abs(interval);
+  }
+
+  void Begin() { last = std::chrono::steady_clock::now(); }
+  bool IsDue(std::int64_t waiting) const {
+    if (waiting == 0) return false;
+    return (rows > 0 && waiting >= rows) || (HasClock() && TimeLeft().count() <= 0);
+  }
+  bool HasClock() const { return seconds > 0; }
+  Milliseconds TimeLeft() const {
+    const auto end = last + std::chrono::seconds(seconds);
+    return std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
+  }
+
+ private:
+  std::int64_t rows = 0;
+  std::int64_t seconds = 0;
+  std::chrono::steady_clock::time_point last;
+};
+
+// The conversation with the client: it announces a number of rows, sends them and gets a 0 when they are
+// safe.
+class RowConversation {
+ public:
+  RowConversation(RequestContext& request, const ClientRows& rows, RowMap itsMap)
+      : ccx(request),
+        client(request.client),
+        strays(FindStrays(ccx.Grid(), *ccx.work.table)),
+        map(std::move(itsMap)),
+        clientLength(rows.rowLength),
+        commits(rows) {
+    client.Write(std::int32_t{0});  // the server is ready
+    client.BeginConversation();
+  }
+  ~RowConversation() { client.EndConversation(); }
+  RowConversation(const RowConversation&) = delete;
+  RowConversation& operator=(const RowConversation&) = delete;
+
+  // Takes rows until the next commit.
+  Status Receive(const ServerTable& target) {
+    const ClientLink::Alone alone(client);
+    RowReceiver receiver(ccx.Grid(), target, strays);
+    commits.Begin();
+    for (std::int64_t waiting = 0; !commits.IsDue(waiting);) {
+      if (owesAnswer) client.Write(std::int32_t{0});
+      owesAnswer = false;
+      const bool isSilent = commits.HasClock() && waiting > 0 && commits.TimeLeft().count() > 0 &&
+                            !client.WaitForWords(commits.TimeLeft());
+      if (isSilent) continue;
+      std::int32_t count;
+      RETURN_IF_FAILED(client.Read(count));
+      if (count < 1) {
+        isOver = true;
+        break;
+      }
+      RETURN_IF_FAILED(TakeRows(receiver, count));
+      waiting += count;
+      owesAnswer = true;
+    }
+    return receiver.Finish();
+  }
+  bool IsOver() const { return isOver; }
+
+ private:
+  Status TakeRows(RowReceiver& receiver, std::int64_t count) {
+    const auto length = static_cast<std::int64_t>(map.RowLength());
+    if (map.KeepsRows(clientLength)) {
+      return receiver.Add(count * length, [&](std::span<std::byte> rows) { return client.Read(rows); });
+    }
+    RETURN_IF_FAILED(client.Read(input, count * static_cast<std::int64_t>(clientLength)));
+    const char* next = input.data();
+    return receiver.Add(count * length, [&](std::span<std::byte> rows) {
+      for (std::size_t at = 0; at < rows.size(); at += map.RowLength(), next += clientLength) {
+        map.MakeRow(next, nullptr, reinterpret_cast<char*>(&rows[at]));
+      }
+      return Status();
+    });
+  }
+
+  RequestContext& ccx;
+  ClientLink& client;
+  const StrayPartitions strays;
+  const RowMap map;
+  const std::size_t clientLength;
+  CommitTimes commits;
+  std::vector<char> input;
+  bool owesAnswer = false;
+  bool isOver = false;
+};
+
+// Rows that wait have a file of their own, dealt on from where those of the table end.
+ServerTable Stage(const ServerTable& table) {
+  ServerTable staged = table;
+  staged.file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
+  staged.file->globalRows = table.file->globalRows;
+  return staged;
+}
+
+// The table is held for as long as this takes, so others can change it while the client sends rows.
+Status Commit(RequestContext& ccx, const std::shared_ptr<TableFile>& added) {
+  if (ccx.Grid().Sum(added->LocalRows()) == 0) return {};
+  Status status = HoldTable(ccx);
+  if (status.Ok()) {
+    const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+    status = Agreed(ccx, [&] { return AppendRows(*next, added); });
+    if (status.Ok()) status = PublishRows(ccx, next);
+  }
+  ccx.changing.reset();
+  return status;
+}
+
+Status Prepare(RequestContext& ccx, const ClientRows& rows, std::vector<RowMap::Move>& moves) {
+  const ServerTable& table = *ccx.work.table;
+  if (table.file->IsCompressed() && !table.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
+  return rows.rowLength > 0 ? rows.Map(ccx, moves) : ZOLT_E_INVALID_OPTION;
+}
+
+}  // namespace
+
+Status AppendTableData(RequestContext& ccx) {
+  Parameters<ClientRows> rows(ccx, ClientRows(ccx.header));
+  RETURN_IF_FAILED(rows.Read());
+  std::vector<RowMap::Move> moves;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, moves); }));
+
+  const ServerTable& table = *ccx.work.table;
+  RowConversation conversation(ccx, rows, {*table.columns, table.file->RowLength(), std::move(moves)});
+  for (bool isOver = false; !isOver;) {
+    const ServerTable staged = Stage(*ccx.work.table);
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *staged.file);
+      return Attempt([&] { return conversation.Receive(staged); });
+    }));
+    isOver = conversation.IsOver();
+    ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
+    RETURN_IF_FAILED(Commit(ccx, staged.file));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,166 @@
+// Rows that a table gets from others.
+#include <algorithm>
+#include <set>
+
+#include "actions/changes/actions.h"
+#include "actions/changes/wire.h"
+#include "engines/change_rows.h"
+#include "engines/copy_rows.h"
+#include "engines/deal_rows.h"
+#include "request/columns.h"
+#include "request/formulas.h"
+#include "request/reply.h"
+#include "request/table_info.h"
+#include "request/tables.h"
+#include "tables/append.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+// Where the columns of a source go that the target has too.
+Status MapColumns(RequestContext& ccx, const Work& work, const ServerTable& target,
+                  std::vector<RowMap::Move>& moves) {
+  const ServerTable& source = *work.table;
+  for (const qjVar& from : *source.columns) {
+    const qjVar* const to = target.columns->FindName(from.name);
+    if (!to) continue;
+    if (from.type != to->type) {
+      return ccx.journal->Report(ZOLT_E_871,
+                                 {TextView(from.name), TextView(target.wideName), TextView(source.wideName)});
+    }
+    if (to->offset < 0) {
+      if (from.offset < 0) continue;  // the target works it out again
+      return ccx.journal->Report(ZOLT_E_916, {TextView(from.name), TextView(target.wideName)});
+    }
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, from));
+    const WhereColumn place = PlaceOf(from);
+    moves.push_back({place.isComputed, place.offset, to->offset,
+                     static_cast<std::size_t>(std::min(from.length, to->length))});
+  }
+  return {};
+}
+
+bool HasSamePartitions(const ServerTable& a, const ServerTable& b) {
+  const auto isSame = [](const qjVar* one, const qjVar* other) {
+    return isSameVar(*one, *other) && one->type == other->type && hasSameFormatVV(*one, *other);
+  };
+  return std::ranges::equal(PartitionColumns(a), PartitionColumns(b), isSame);
+}
+
+// Collects rows in the layout of the table that they go to, as far as its clause selects them there.
+class Collector {
+ public:
+  Collector(RequestContext& request, const ServerTable& itsTarget, TableFile& file)
+      : ccx(request), target(itsTarget), added(file) {
+    for (const TableFile::Place& place : target.file->Blocks()) known.insert(place.block->stored.data());
+  }
+
+  Status Add(const Work& source) {
+    std::vector<RowMap::Move> moves;
+    RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
+    const RowMap map(*target.columns, added.RowLength(), std::move(moves));
+    if (!ccx.work.clause) return CanShare(source, map) ? Share(source) : CollectRows(ccx, source, map, added);
+
+    const auto all = std::make_shared<TableFile>(added.RowLength(), added.Limit());
+    RETURN_IF_FAILED(CollectRows(ccx, source, map, *all));
+    return Select(all);
+  }
+
+ private:
+  // A file has no memory twice.
+  bool CanShare(const Work& source, const RowMap& map) const {
+    const auto isPlain = [&](const TableFile::Place& place) {
+      return !place.block->compressed && !place.marks && !known.contains(place.block->stored.data());
+    };
+    return !source.clause && map.KeepsRows(source.file->RowLength()) &&
+           std::ranges::all_of(source.file->Blocks(), isPlain);
+  }
+
+  Status Share(const Work& source) {
+    for (const TableFile::Place& place : source.file->Blocks()) {
+      known.insert(place.block->stored.data());
+      added.ShareBlock(place.block);
+    }
+    return {};
+  }
+
+  // They are a table for a moment, whose formulas may be part of the clause.
+  Status Select(const std::shared_ptr<TableFile>& rows) {
+    const auto table = std::make_shared<ServerTable>(target);
+    table->file = rows;
+    table->partitions = nullptr;
+    if (table->computed) RETURN_IF_FAILED(compileFormulas(ccx, *table, table->computed->formulas));
+    Work work = WholeTable(table);
+    work.clause = ccx.work.clause;
+    work.computed = ccx.work.computed;
+    std::vector<RowMap::Move> moves;
+    RETURN_IF_FAILED(MapColumns(ccx, work, target, moves));
+    return CollectRows(ccx, work, {*target.columns, added.RowLength(), std::move(moves)}, added);
+  }
+
+  RequestContext& ccx;
+  const ServerTable& target;
+  TableFile& added;
+  std::set<const std::byte*> known;  // memory that the target or the new rows have already
+};
+
+Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
+  const ServerTable& target = *ccx.work.table;
+  if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
+  const auto isSame = [&](const Work& source) { return HasSamePartitions(*source.table, target); };
+  const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
+  return fits ? Status() : ccx.journal->Report(ZOLT_E_9BE);
+}
+
+Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile& added) {
+  Collector collector(ccx, *ccx.work.table, added);
+  if (replaces) {
+    Work own = ccx.work;
+    own.clause = nullptr;  // which comes later, as for the others
+    RETURN_IF_FAILED(collector.Add(own));
+    next.file = std::make_shared<TableFile>(added.RowLength(), added.Limit(), next.file->IsCompressed());
+    if (next.partitions) {
+      auto none = std::make_shared<PartitionIndex>(*next.partitions);
+      none->partitions.clear();
+      next.partitions = std::move(none);
+    }
+  }
+  for (const Work& source : ccx.furtherTables) RETURN_IF_FAILED(collector.Add(source));
+  return {};
+}
+
+void DropSources(RequestContext& ccx) {
+  std::vector<SharedTable> dropped;  // their rows go after the lock
+  const auto tables = LockTables(ccx);
+  for (const Work& source : ccx.furtherTables) {
+    if (source.table->life != ccx.work.table->life) dropped.push_back(tables->Remove(*source.table));
+  }
+}
+
+}  // namespace
+
+Status AppendTables(RequestContext& ccx) {
+  const std::int32_t options = ccx.header.subAction;
+  const bool keepsPartitions = !(options & append::dropPartitioning);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, keepsPartitions); }));
+  const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  if (!keepsPartitions) {
+    next->partitionBy.clear();
+    next->orderBy.clear();
+    next->partitions = nullptr;
+  }
+  auto added = std::make_shared<TableFile>(next->file->RowLength(), next->file->Limit());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, options & append::replaceRows, *next, *added); }));
+  if (next->partitions) RETURN_IF_FAILED(SendHome(ccx.Grid(), *next, added));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(*next, added); }));
+  RETURN_IF_FAILED(PublishRows(ccx, next));
+  if (options & append::dropSources) DropSources(ccx);
+
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(std::int32_t{1});
+  WriteTableInfo(ccx.client, *next);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,114 @@
+// Rows that are deleted, brought back, or purged for good.
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "actions/changes/actions.h"
+#include "actions/changes/wire.h"
+#include "engines/change_rows.h"
+#include "request/reply.h"
+#include "scan/computed.h"
+
+namespace zolt {
+namespace {
+
+struct Counts {
+  std::atomic<std::int64_t> live = 0, deleted = 0, purged = 0, changed = 0;
+
+  void Add(const std::vector<RowMark>& marks) {
+    live += std::ranges::count(marks, RowMark::Live);
+    deleted += std::ranges::count(marks, RowMark::Deleted);
+    purged += std::ranges::count(marks, RowMark::Purged);
+  }
+};
+
+// What a request turns the mark of a row into that it selects.
+class Marker {
+ public:
+  explicit Marker(const RequestContext& ccx)
+      : mode(static_cast<DeleteMode>(ccx.header.actionCount)), hasClause(!ccx.work.where.empty()) {}
+
+  RowMark operator()(RowMark mark) const {
+    switch (mode) {
+      case DeleteMode::Restore: return mark == RowMark::Deleted ? RowMark::Live : mark;
+      // Without a clause only what has been deleted before, never the whole table.
+      case DeleteMode::Purge: return hasClause || mark == RowMark::Deleted ? RowMark::Purged : mark;
+      case DeleteMode::Delete: break;
+    }
+    return RowMark::Deleted;
+  }
+
+ private:
+  const DeleteMode mode;
+  const bool hasClause;
+};
+
+// Serves one worker.
+class BlockMarker {
+ public:
+  BlockMarker(const RequestContext& ccx, const RowSource& source, Counts& total)
+      : file(*ccx.work.table->file), marker(ccx), reader(source), counts(total) {}
+
+  Status Change(TableFile::Place& place) {
+    std::vector<RowMark> marks(static_cast<std::size_t>(place.block->rows), RowMark::Live);
+    if (place.marks) marks = place.marks->marks;
+    TableFile::Place all = place;  // deleted rows too
+    all.marks = nullptr;
+    std::int64_t changed = 0;
+    RETURN_IF_FAILED(reader.Open({&all, 0, all.block->rows}));
+    while (const SelectedRows* rows = reader.Next()) {
+      for (std::size_t i = 0; i < rows->Size(); ++i) {
+        RowMark& mark = marks[static_cast<std::size_t>(rows->Number(i) - all.firstRow)];
+        const RowMark next = marker(mark);
+        changed += next != mark;
+        mark = next;
+      }
+    }
+    counts.Add(marks);
+    if (changed == 0) return {};
+    counts.changed += changed;
+    if (std::ranges::count(marks, RowMark::Purged)) return DropPurgedRows(*place.block, marks, file, place);
+    place.marks = RowMarks::Of(std::move(marks));
+    return {};
+  }
+
+ private:
+  const TableFile& file;
+  const Marker marker;
+  RowReader reader;
+  Counts& counts;
+};
+
+Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  const auto begin = [&](Worker&) -> ChangeBlock {
+    const auto marker = std::make_shared<BlockMarker>(ccx, source, counts);
+    return [marker](TableFile::Place& place) { return marker->Change(place); };
+  };
+  return ChangeBlocks(ccx, begin, next, ccx.Workers().Size());
+}
+
+}  // namespace
+
+Status DeleteTheRows(RequestContext& ccx) {
+  const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  Counts here;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MarkRows(ccx, *next, here); }));
+  QJPLIM_DELETEROWS result{};
+  result.live = ccx.Grid().Sum(here.live);
+  result.deleted = ccx.Grid().Sum(here.deleted);
+  result.purged = ccx.Grid().Sum(here.purged);
+  result.rows = result.live + result.deleted + result.purged;
+  const std::int64_t changed = ccx.Grid().Sum(here.changed);
+  const bool restores = ccx.header.actionCount == static_cast<std::int32_t>(DeleteMode::Restore);
+  (restores ? result.restored : result.changed) = changed;
+  if (changed > 0) RETURN_IF_FAILED(PublishRows(ccx, next));
+
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(std::int32_t{1});
+  ccx.client.Write(result);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,210 @@
+// New values for columns of rows that are there.
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "actions/changes/actions.h"
+#include "actions/changes/client_rows.h"
+#include "engines/change_rows.h"
+#include "request/columns.h"
+#include "request/formulas.h"
+#include "request/program_log.h"
+#include "request/reply.h"
+#include "request/tables.h"
+#include "scan/computed.h"
+#include "tables/append.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+struct NewValues : ClientRows {
+  using ClientRows::ClientRows;
+  std::vector<char> row;
+  std::int32_t programLength = 0;
+  Text program;
+
+  void Describe(ParameterList& list) {
+    ClientRows::Describe(list);
+    list.Elements(row, rowLength);
+    if (!(options & kProgram)) return;
+    list.Record(programLength);
+    list.Elements(program, programLength);
+  }
+};
+
+// What happens to each row: it gets values that the client has sent, then a program runs.
+struct Changes {
+  const char* values;
+  std::optional<RowMap> map;
+  std::unique_ptr<ProgramCompiler> program;  // none: the values are all
+  std::vector<const qjVar*>
+      fixedColumns;  // whose values decide where a row lies: the program can't change them
+};
+
+Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& columns) {
+  const ServerTable& table = *ccx.work.table;
+  const std::vector<const qjVar*> fixed = PartitionColumns(table);
+  for (const qjVar* const column : columns) {
+    const auto isNamesake = [&](const qjVar* other) { return isSameVar(*column, *other); };
+    if (std::ranges::any_of(fixed, isNamesake)) {
+      return ccx.journal->Report(ZOLT_E_907, {TextView(column->name)});
+    }
+    if (column->offset < 0) {
+      return ccx.journal->Report(ZOLT_E_916, {TextView(column->name), TextView(table.wideName)});
+    }
+  }
+  return {};
+}
+
+Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
+  const ServerTable& table = *ccx.work.table;
+  if (given.columns.empty() && given.program.empty()) return ZOLT_E_INVALID_OPTION;  // nothing to change
+  RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
+  std::vector<RowMap::Move> moves;
+  if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, moves));
+  changes.values = given.row.data();
+  changes.map.emplace(*table.columns, table.file->RowLength(), std::move(moves));
+  changes.fixedColumns = PartitionColumns(table);
+  return given.program.empty() ? Status() : CompileUpdate(ccx, given.program, changes.program);
+}
+
+// What all workers share.
+struct Update {
+  const Changes& changes;
+  const RowSource& source;
+  TableFile* moved;  // takes the changed rows of a table that has an order; null: they stay in their places
+  std::atomic<std::int64_t> rows = 0;
+};
+
+// Serves one worker.
+class BlockUpdater {
+ public:
+  BlockUpdater(RequestContext& request, Update& itsUpdate, Worker& itsWorker)
+      : ccx(request),
+        update(itsUpdate),
+        changes(update.changes),
+        file(*ccx.work.table->file),
+        worker(itsWorker),
+        reader(update.source),
+        journal(ccx.instance.host.CreateJournal("cmpJnl")) {
+    if (!changes.program) return;
+    program = changes.program->CreateProgram({journal.get(), [] { return true; }});
+  }
+
+  Status Change(TableFile::Place& place) {
+    const TableFile::Place old = place;
+    RowMemory copy;
+    std::vector<std::byte> rowsToMove;
+    std::vector<RowMark> marks;
+    std::int64_t changed = 0;
+    RETURN_IF_FAILED(reader.Open({&old, 0, old.block->rows}));
+    while (const SelectedRows* rows = reader.Next()) {
+      if (worker.MustStop()) return {};
+      for (std::size_t i = 0; i < rows->Size(); ++i, ++changed) {
+        const auto number = static_cast<std::size_t>(rows->Number(i) - old.firstRow);
+        const char* const row = rows->Row(i);
+        if (update.moved) {
+          if (marks.empty()) marks = MarksOf(old);
+          marks[number] = RowMark::Purged;
+          const auto* const bytes = reinterpret_cast<const std::byte*>(row);
+          rowsToMove.insert(rowsToMove.end(), bytes, bytes + file.RowLength());
+          RETURN_IF_FAILED(ChangeRow(*rows, i, rowsToMove.data() + rowsToMove.size() - file.RowLength()));
+        } else {
+          if (!copy) RETURN_IF_FAILED(CopyBlock(*old.block, row - number * file.RowLength(), copy));
+          RETURN_IF_FAILED(ChangeRow(*rows, i, copy.data() + number * file.RowLength()));
+        }
+      }
+    }
+    if (program) dumpLogToTempTable(ccx, *journal, worker.Index());
+    if (changed == 0) return {};
+    update.rows += changed;
+    if (!update.moved) {
+      place.block = file.MakeBlock(std::move(copy), old.block->bytes);
+      return {};
+    }
+    RETURN_IF_FAILED(update.moved->AddBufToFile(rowsToMove));
+    return DropPurgedRows(*old.block, marks, file, place);
+  }
+
+ private:
+  static std::vector<RowMark> MarksOf(const TableFile::Place& place) {
+    if (place.marks) return place.marks->marks;
+    return std::vector(static_cast<std::size_t>(place.block->rows), RowMark::Live);
+  }
+
+  Status CopyBlock(const FileBlock& block, const char* rows, RowMemory& copy) const {
+    RETURN_IF_FAILED(file.Limit().Take(block.bytes, copy));
+    std::memcpy(copy.data(), rows, block.bytes);
+    return {};
+  }
+
+  Status ChangeRow(const SelectedRows& rows, std::size_t i, std::byte* place) {
+    char* const row = reinterpret_cast<char*>(place);
+    changes.map->SetValues(changes.values, nullptr, row);
+    if (!program) return {};
+    char* const areas[] = {row, rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr};
+    if (program->Run(areas) == RowProgram::Result::Error) return Fail();
+    for (const qjVar* const column : changes.fixedColumns) {
+      std::memcpy(row + column->offset, rows.Row(i) + column->offset,
+                  static_cast<std::size_t>(column->length));
+    }
+    return {};
+  }
+
+  Status Fail() {
+    const std::vector<JournalLine> lines = journal->Lines();
+    if (!lines.empty()) ccx.journal->Message(StatusLevel::Error, lines.back().text);
+    return ZOLT_E_FORMULA_820;
+  }
+
+  RequestContext& ccx;
+  Update& update;
+  const Changes& changes;
+  const TableFile& file;
+  Worker& worker;
+  RowReader reader;
+  const std::unique_ptr<QJJournal> journal;
+  std::unique_ptr<RowProgram> program;
+};
+
+Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  const TableFile& file = *ccx.work.table->file;
+  const bool hasOrder = next.partitions && next.partitions->order->IsNeeded();
+  const auto moved = hasOrder ? std::make_shared<TableFile>(file.RowLength(), file.Limit()) : nullptr;
+  Update update{changes, source, moved.get()};
+  const auto begin = [&](Worker& worker) -> ChangeBlock {
+    const auto updater = std::make_shared<BlockUpdater>(ccx, update, worker);
+    return [updater](TableFile::Place& place) { return updater->Change(place); };
+  };
+  // A program that goes from row to row needs them in their order, and so do rows that find new places.
+  const bool inTurn = moved || (changes.program && changes.program->HasOrder());
+  RETURN_IF_FAILED(ChangeBlocks(ccx, begin, next, inTurn ? 1 : ccx.Workers().Size()));
+  updated = update.rows;
+  return moved ? AppendRows(next, moved) : Status();
+}
+
+}  // namespace
+
+Status UpdateTableData(RequestContext& ccx) {
+  Parameters<NewValues> given(ccx, NewValues(ccx.header));
+  RETURN_IF_FAILED(given.Read());
+  Changes changes;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, given, changes); }));
+  const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  std::int64_t updated = 0;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return UpdateRows(ccx, changes, *next, updated); }));
+  updated = ccx.Grid().Sum(updated);
+  if (updated > 0) RETURN_IF_FAILED(PublishRows(ccx, next));
+
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(std::int32_t{1});
+  ccx.client.Write(updated);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,114 @@
+#include "client/changes.h"
+
+#include <algorithm>
+
+#include "request/action_codes.h"
+#include "request/table_info.h"
+
+namespace zolt {
+namespace {
+
+void WriteFormat(Connection& connection, const RowFormat& format, std::uint32_t options,
+                 std::int32_t commitInterval = 0) {
+  const Text names = JoinNames(format.columns);
+  QJPLIM_APPEND_PARMS parameters{};
+  parameters.nameCount = static_cast<std::int32_t>(format.columns.size());
+  parameters.namesLength = static_cast<std::int32_t>(names.size());
+  parameters.offsetCount = static_cast<std::int32_t>(format.offsets.size());
+  parameters.rowLength = format.rowLength;
+  parameters.commitInterval = commitInterval;
+  parameters.options = options;
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Write(std::as_bytes(std::span(format.offsets)));
+}
+
+std::int64_t ReadUpdated(Connection& connection) {
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // one number
+  return connection.Read<std::int64_t>();
+}
+
+}  // namespace
+
+QJPLIM_DELETEROWS AskDeleteRows(const ServerAddress& server, const Selection& rows, DeleteMode mode) {
+  Connection connection(server);
+  Ask(connection, action::deleteRows, rows, static_cast<std::int32_t>(mode));
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // one record
+  return connection.Read<QJPLIM_DELETEROWS>();
+}
+
+std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program) {
+  Connection connection(server);
+  Ask(connection, action::update, rows);
+  WriteFormat(connection, {0}, QJPLIM_APPEND_PARMS::kProgram);
+  connection.Write(static_cast<std::int32_t>(program.size()));
+  connection.WriteText(program);
+  return ReadUpdated(connection);
+}
+
+std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, const RowFormat& format,
+                       std::span<const std::byte> row) {
+  Connection connection(server);
+  Ask(connection, action::update, rows);
+  WriteFormat(connection, format, 0);
+  connection.Write(row);
+  return ReadUpdated(connection);
+}
+
+TableAppend::TableAppend(const ServerAddress& server, const std::string& table, const RowFormat& format,
+                         std::int32_t commitInterval)
+    : connection(server), rowLength(static_cast<std::size_t>(format.rowLength)) {
+  Ask(connection, action::appendTable, {table});
+  WriteFormat(connection, format, commitInterval == 0 ? 0 : QJPLIM_APPEND_PARMS::kCommitPeriodically,
+              commitInterval);
+  connection.Expect();
+}
+
+void TableAppend::Send(std::span<const std::byte> rows) {
+  constexpr std::size_t kPiece = std::size_t{4} << 20;  // bytes
+  const std::size_t most = std::max(kPiece / rowLength, std::size_t{1}) * rowLength;
+  while (!rows.empty()) {
+    const auto piece = rows.first(std::min(rows.size(), most));
+    connection.Write(static_cast<std::int32_t>(piece.size() / rowLength));
+    connection.Write(piece);
+    connection.Expect();
+    rows = rows.subspan(piece.size());
+  }
+}
+
+void TableAppend::Finish() {
+  connection.Write(std::int32_t{0});
+  connection.Expect();
+}
+
+std::int64_t AskAppendTables(const ServerAddress& server, const Selection& target,
+                             std::span<const std::string> sources, std::int32_t options) {
+  std::string names;
+  for (const std::string& name : sources) (names += name) += '\0';
+  QJPLIM_MULTITABLE tables{};
+  tables.namesLength = static_cast<std::int32_t>(names.size());
+  tables.nameCount = static_cast<std::int32_t>(sources.size());
+
+  QJPLIM_ACTION header = MakeHeader(action::settables, target.table);
+  header.flags2 |= flag2::multiTable;
+  header.subAction = options;
+  header.whereLength = static_cast<std::int32_t>(target.where.size());
+  Connection connection(server);
+  connection.Write(header);
+  connection.WriteText(target.where);
+  connection.Write(tables);
+  connection.Write(std::as_bytes(std::span(names)));
+  connection.AnswerChallenge();
+  // Each of the sources may have a key of its own.
+  for (Status next; (next = Status(connection.Read<std::uint32_t>())).Failed();) {
+    if (next != ZOLT_E_8BC) throw RequestFailed(connection.ReadMessage(next));
+    connection.AnswerChallenge();
+  }
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // one table
+  return connection.Read<QJPLIM_TABLEINFO>().rows;
+}
+
+}  // namespace zolt

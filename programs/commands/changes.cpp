@@ -1,0 +1,93 @@
+// Changes to the rows of a table.
+#include <cstdio>
+#include <stdexcept>
+
+#include "client/changes.h"
+#include "client/load.h"
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+
+namespace zolt {
+namespace {
+
+struct Rows {
+  std::string table, where;
+  bool all = false;
+
+  Selection Selected() const { return {table, CreateTranscoder(kUtf8)->Decode(where)}; }
+};
+
+void AddRows(CLI::App& command, Rows& rows) {
+  command.add_option("table", rows.table)->required();
+  command.add_option("--where", rows.where, "Which rows: units > 10");
+}
+
+void PrintCount(std::int64_t count, const char* whatHappened) {
+  std::printf("%lld row%s %s.\n", static_cast<long long>(count), count == 1 ? "" : "s", whatHappened);
+}
+
+void AddMarking(CLI::App& app, const ServerAddress& server, const char* name, const char* help,
+                DeleteMode mode, const char* whatHappened) {
+  const auto rows = std::make_shared<Rows>();
+  CLI::App* command = app.add_subcommand(name, help);
+  AddRows(*command, *rows);
+  if (mode == DeleteMode::Delete) command->add_flag("--all", rows->all, "All rows");
+  command->callback([&server, rows, mode, whatHappened] {
+    if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
+      throw std::runtime_error("Which rows? Tell it with --where, or say --all.");
+    }
+    const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
+    PrintCount(result.changed + result.restored, whatHappened);
+  });
+}
+
+void AppendFrom(const ServerAddress& server, const Rows& rows, const std::vector<std::string>& sources,
+                std::int32_t options) {
+  const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
+  std::printf("%s has %lld row%s now.\n", rows.table.c_str(), static_cast<long long>(count),
+              count == 1 ? "" : "s");
+}
+
+}  // namespace
+
+void AddAppend(CLI::App& app, const ServerAddress& server) {
+  struct Question {
+    Rows rows;
+    std::string file;
+    std::vector<std::string> sources;
+    bool drops = false;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("append", "Add rows of a CSV file, or of other tables, to a table");
+  AddRows(*command, question->rows);
+  auto* what = command->add_option_group("what")->require_option(1);
+  what->add_option("file", question->file, "Its first line names columns of the table");
+  auto* from = what->add_option("--from", question->sources, "Other tables")->delimiter(',');
+  command->add_flag("--drop", question->drops, "Drop them afterwards")->needs(from);
+  command->callback([&server, question] {
+    const auto& [rows, file, sources, drops] = *question;
+    if (!sources.empty()) return AppendFrom(server, rows, sources, drops ? append::dropSources : 0);
+    if (!rows.where.empty()) throw std::runtime_error("--where chooses rows of other tables only.");
+    PrintCount(AppendCsv(server, file, rows.table).rows, "added");
+  });
+}
+
+void AddUpdate(CLI::App& app, const ServerAddress& server) {
+  const auto rows = std::make_shared<Rows>();
+  const auto program = std::make_shared<std::string>();
+  CLI::App* command = app.add_subcommand("update", "Give columns of rows new values");
+  AddRows(*command, *rows);
+  command->add_option("program", *program, "price = price * 2")->required();
+  command->callback([&server, rows, program] {
+    PrintCount(AskUpdate(server, rows->Selected(), CreateTranscoder(kUtf8)->Decode(*program)), "updated");
+  });
+}
+
+void AddRowCommands(CLI::App& app, const ServerAddress& server) {
+  AddMarking(app, server, "delete-rows", "Delete rows of a table", DeleteMode::Delete, "deleted");
+  AddMarking(app, server, "restore-rows", "Bring deleted rows back", DeleteMode::Restore, "restored");
+  AddMarking(app, server, "purge-rows", "Remove rows for good: without a clause those that are deleted",
+             DeleteMode::Purge, "purged");
+}
+
+}  // namespace zolt

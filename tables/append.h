@@ -1,0 +1,13 @@
+// How tables grow.
+#pragma once
+
+#include "tables/table.h"
+
+namespace zolt {
+
+// Puts rows into a table that nobody sees yet: behind those that it has or, when it is partitioned, into
+// their partitions and in their order there. `added` holds plain rows of the same layout. What the table has
+// already is shared, and so are large blocks of new rows.
+Status AppendRows(ServerTable& table, const std::shared_ptr<TableFile>& added);
+
+}  // namespace zolt

@@ -1,0 +1,45 @@
+#include "tables/row_order.h"
+
+#include <cstring>
+#include <utility>
+
+#include "host/api/missing.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+double NumberAt(const std::byte* place) {
+  double value;
+  std::memcpy(&value, place, sizeof value);
+  return value;
+}
+
+}  // namespace
+
+RowOrder::RowOrder(const qjVarList& all, TextView names, std::shared_ptr<const Collator> textOrder)
+    : collator(std::move(textOrder)) {
+  while (!names.empty()) {
+    TextView name = TakeName(names);
+    const bool isDescending = name.starts_with(U'-');
+    if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
+    if (const qjVar* const column = all.FindName(name)) {
+      columns.push_back({column->type == qjVar::kNumeric, isDescending, column->offset,
+                         static_cast<std::size_t>(column->length)});
+    }
+  }
+}
+
+bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
+  for (const auto& [isNumeric, isDescending, offset, length] : columns) {
+    const auto textAt = [&](const std::byte* row) {
+      return std::string_view(reinterpret_cast<const char*>(row) + offset, length);
+    };
+    const int order = isNumeric ? CompareNumbers(NumberAt(a + offset), NumberAt(b + offset))
+                                : collator->Compare(textAt(a), textAt(b));
+    if (order != 0) return (order < 0) != isDescending;
+  }
+  return false;
+}
+
+}  // namespace zolt

@@ -1,0 +1,35 @@
+// An order of rows by some of their columns.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+#include "host/api/language.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+class RowOrder {
+ public:
+  // Names of columns, each ended by a NUL; "-" in front of one means descending and "+" ascending. Those that
+  // no column has are left out.
+  RowOrder(const qjVarList& columns, TextView names, std::shared_ptr<const Collator> textOrder);
+  // The same order of texts, for rows of another layout.
+  const std::shared_ptr<const Collator>& TextOrder() const { return collator; }
+
+  bool IsNeeded() const { return !columns.empty(); }  // without columns all rows are equal
+  bool operator()(const std::byte* a, const std::byte* b) const;
+
+ private:
+  struct Column {
+    bool isNumeric;
+    bool isDescending;
+    std::int32_t offset;
+    std::size_t length;
+  };
+  std::vector<Column> columns;
+  std::shared_ptr<const Collator> collator;
+};
+
+}  // namespace zolt

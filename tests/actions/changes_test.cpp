@@ -1,0 +1,308 @@
+// Rows that come, change and go, as the clients of a table see them.
+#include "client/changes.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cmath>
+#include <numeric>
+#include <thread>
+
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "tests/await.h"
+#include "tests/server/small_tables.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ChangesTest : public ServiceTest {
+ protected:
+  using Values = std::vector<double>;
+
+  ChangesTest() {
+    layout.AddNumVar(U"id");
+    layout.AddChrVar(U"kind", 3);
+    layout.AddNumVar(U"x");
+  }
+
+  // Rows with the numbers from..to, of kinds a, b, c in turn, whose x is ten times their number.
+  std::vector<std::byte> Rows(int from, int to) const {
+    RowWriter rows(layout);
+    for (int id = from; id < to; ++id) {
+      rows.Add(id).Add(std::string(1, static_cast<char>('a' + id % 3))).Add(10.0 * id);
+    }
+    return rows.Take();
+  }
+  void Load(const std::string& name, int rows, const Text& partitionBy = {}, const Text& orderBy = {},
+            bool compress = false) const {
+    TableUpload upload(
+        address, name, *layout.Columns(),
+        {.recordLength = Length(), .compress = compress, .partitionBy = partitionBy, .orderBy = orderBy});
+    upload.Send(Rows(0, rows));
+    upload.Finish();
+  }
+  void Append(const std::string& table, int from, int to, int step = 1'000'000) const {
+    TableAppend target(address, table, {Length()});
+    for (; from < to; from += step) target.Send(Rows(from, std::min(from + step, to)));
+    target.Finish();
+  }
+  std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
+  std::int64_t Count(const std::string& table, const Text& where = {}) const {
+    return AskNumRows(address, {table, where});
+  }
+  Values Column(const std::string& table, const Text& column, const Text& where = {}) const {
+    const QJTable rows = AskRows(address, {{table, where}, {column}});
+    const auto numbers = rows.Columns()[0].Numbers();
+    return {numbers.begin(), numbers.end()};
+  }
+  double Sum(const std::string& table, const Text& column) const {
+    return AskSummary(address, {table}, std::array{column}).at(0).sum;
+  }
+  Values Sorted(const std::string& table, const Text& column, const Text& where = {}) const {
+    Values values = Column(table, column, where);
+    std::ranges::sort(values);
+    return values;
+  }
+  static Values Numbers(int from, int to) {
+    Values numbers(static_cast<std::size_t>(to - from));
+    std::iota(numbers.begin(), numbers.end(), from);
+    return numbers;
+  }
+
+  RowLayout layout;
+};
+INSTANTIATE_TEST_SUITE_P(Processes, ChangesTest, kProcesses);
+
+MATCHER_P6(Tells, rows, live, deleted, purged, changed, restored, "") {
+  return arg.rows == rows && arg.live == live && arg.deleted == deleted && arg.purged == purged &&
+         arg.changed == changed && arg.restored == restored;
+}
+
+TEST_P(ChangesTest, DeleteRestoreAndPurgeRows) {
+  for (const bool compress : {false, true}) {
+    Load("T", 1000, {}, {}, compress);
+    const auto ask = [&](DeleteMode mode, const Text& where = {}) {
+      return AskDeleteRows(address, {"T", where}, mode);
+    };
+    using enum DeleteMode;
+    EXPECT_THAT(ask(Delete, U"id < 100"), Tells(1000, 900, 100, 0, 100, 0));
+    EXPECT_THAT(ask(Delete, U"id < 100"), Tells(1000, 900, 100, 0, 0, 0));
+    EXPECT_EQ(Count("T"), 900);
+    EXPECT_EQ(AskTable(address, "T").info.rows, 900);
+    EXPECT_THAT(ask(Restore, U"id >= 90"), Tells(1000, 910, 90, 0, 0, 10));
+    EXPECT_EQ(Sorted("T", U"id", U"id < 92"), Numbers(90, 92));
+    EXPECT_THAT(ask(Purge), Tells(1000, 910, 0, 90, 90, 0));  // what was deleted and nothing else
+    EXPECT_THAT(ask(Restore), Tells(910, 910, 0, 0, 0, 0));
+    EXPECT_THAT(ask(Delete, U"id < 200"), Tells(910, 800, 110, 0, 110, 0));
+    EXPECT_THAT(ask(Purge, U"id < 300"), Tells(910, 700, 0, 210, 210, 0));  // both kinds of rows
+    EXPECT_EQ(Sorted("T", U"id"), Numbers(300, 1000));
+    EXPECT_THAT(ask(Delete), Tells(700, 0, 700, 0, 700, 0));
+    EXPECT_THAT(ask(Purge), Tells(700, 0, 0, 700, 700, 0));
+    EXPECT_EQ(Count("T"), 0);
+    Append("T", 5, 9);
+    EXPECT_EQ(Sorted("T", U"id"), Numbers(5, 9));
+    AskDrop(address, "T");
+  }
+}
+
+TEST_P(ChangesTest, UpdateRows) {
+  Load("T", 1000);
+  AskAddColumn(address, "T", U"half", U"half = x / 2");
+  EXPECT_EQ(AskUpdate(address, {"T", U"id < 10"}, U"x = half + 1; if id = 3 then kind = 'wide text';"), 10);
+  EXPECT_THAT(Sorted("T", U"x", U"id < 3"), ElementsAre(1, 6, 11));
+  EXPECT_THAT(Column("T", U"id", U"kind = 'wid'"), ElementsAre(3));
+  EXPECT_EQ(Count("T", U"half = 3"), 1);  // follows
+  EXPECT_EQ(Count("T"), 1000);
+
+  const double seven = 7;
+  const auto row = std::as_bytes(std::span(&seven, 1));
+  AskDeleteRows(address, {"T", U"id > 997"});
+  EXPECT_EQ(AskUpdate(address, {"T", U"id > 995"}, {8, {U"x"}, {0}}, row), 2);  // not those that are deleted
+  EXPECT_EQ(Count("T", U"x = 7"), 2);
+  EXPECT_EQ(AskUpdate(address, {"T", U"id > 5000"}, U"x = 1"), 0);
+}
+
+TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
+  Load("T", 300, Text(U"kind\0", 5));
+  AskAddColumn(address, "T", U"half", U"half = x / 2");
+  const double value = 1;
+  const auto row = std::as_bytes(std::span(&value, 1));
+  const auto update = [&](const Text& program) {
+    return FailureOf([&] { AskUpdate(address, {"T"}, program); });
+  };
+  const auto set = [&](const Text& column, std::int32_t offset = 0) {
+    return FailureOf([&] { AskUpdate(address, {"T"}, {8, {column}, {offset}}, row); });
+  };
+  EXPECT_EQ(update(U"x = y"), ZOLT_E_FORMULA_81F);
+  EXPECT_EQ(update(U"y = x"), ZOLT_E_874);
+  EXPECT_EQ(update(U"half = x"), ZOLT_E_916);
+  EXPECT_EQ(update(U"array a{2} x id; a{id} = 1;"),
+            ZOLT_E_FORMULA_820);  // outside the bounds at the third row
+  EXPECT_EQ(set(U"kind"), ZOLT_E_907);
+  EXPECT_EQ(set(U"half"), ZOLT_E_916);
+  EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row
+  EXPECT_EQ(set(U"x", -1), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(Sum("T", U"x"), 10 * 299 * 150);
+  // A program can change the column by which the table is partitioned for itself only.
+  EXPECT_EQ(AskUpdate(address, {"T"}, U"kind = 'z'; x = 0"), 300);
+  EXPECT_EQ(Count("T", U"kind = 'a'"), 100);
+}
+
+TEST_P(ChangesTest, AppendRows) {
+  Load("T", 10);
+  AskAddColumn(address, "T", U"half", U"half = x / 2");
+  Append("T", 10, 1000, 7);
+  Append("T", 1000, 200'000, 60'000);
+  for (int id = 200'000; id < 200'010; ++id) Append("T", id, id + 1);
+  EXPECT_EQ(Sorted("T", U"id"), Numbers(0, 200'010));
+  EXPECT_EQ(Sum("T", U"half"), 5.0 * 200'009 * 100'005);
+
+  // Some of the columns, in another order and at odd places.
+  struct __attribute__((packed)) Row {
+    char kind[3] = {'n', 'e', 'w'};
+    double id = -1;
+  } const row;
+  TableAppend some(address, "T", {sizeof row, {U"id", U"kind"}, {3, 0}});
+  some.Send(std::as_bytes(std::span(&row, 1)));
+  EXPECT_EQ(Count("T", U"kind = 'new'"), 0);  // not yet
+  some.Finish();
+  EXPECT_EQ(Count("T", U"kind = 'new' and id = -1 and missing(x)"), 1);
+  EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8, {U"id", U"kind"}, {0, 0}}).Finish(); }), Status());
+  EXPECT_EQ(FailureOf([&] {
+              TableAppend(address, "T", {8, {U"id", U"kind"}, {0, 6}});
+            }),
+            ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8}); }), ZOLT_E_INVALID_OPTION);
+}
+
+TEST_P(ChangesTest, CommitNowAndThenIfTheClientWantsThat) {
+  Load("T", 10);
+  {
+    TableAppend often(address, "T", {Length()}, 100);
+    for (int id = 10; id < 260; id += 50) often.Send(Rows(id, id + 50));
+    EXPECT_EQ(Count("T"), 210);  // what has been acknowledged then is in the table
+  }                              // goes without an end: the rest is lost
+  {
+    TableAppend soon(address, "T", {Length()}, -1);
+    soon.Send(Rows(1000, 1001));
+    Await([&] { return Count("T") == 211; });  // although the client says nothing more
+    soon.Send(Rows(1001, 1002));
+    soon.Finish();
+  }
+  EXPECT_EQ(Count("T"), 212);
+}
+
+// All rows of a partition lie together and in their order.
+TEST_P(ChangesTest, FollowPartitionsAndTheirOrder) {
+  Load("T", 300, Text(U"kind\0", 5), Text(U"-id\0", 4));
+  Append("T", 300, 3000, 100);
+  AskDeleteRows(address, {"T", U"id < 30"});
+  EXPECT_EQ(AskUpdate(address, {"T", U"id >= 2990"}, U"id = id - 2980"), 10);
+  const auto expected = [](int kind) {
+    Values ids;
+    for (int id = 2989; id >= 30; --id) {
+      if (id % 3 == kind) ids.push_back(id);
+    }
+    for (int id = 2999; id >= 2990; --id) {
+      if (id % 3 == kind) ids.push_back(id - 2980);
+    }
+    return ids;
+  };
+  EXPECT_EQ(Column("T", U"id", U"kind = 'a'"), expected(0));
+  EXPECT_EQ(Column("T", U"id", U"kind = 'b'"), expected(1));
+  EXPECT_EQ(Column("T", U"id", U"kind = 'c'"), expected(2));
+  EXPECT_EQ(AskDeleteRows(address, {"T"}, DeleteMode::Restore).restored, 30);
+  EXPECT_EQ(Count("T"), 3000);
+}
+
+TEST_P(ChangesTest, AppendTables) {
+  const auto append = [&](const Text& where, std::vector<std::string> sources, std::int32_t options = 0) {
+    return AskAppendTables(address, {"T", where}, sources, options);
+  };
+  Load("T", 100);
+  Load("SAME", 1000);
+  AddTable("OTHER", {{U"X", {1, 2, 3}}, {U"more", {4, 5, 6}}});
+  AskDeleteRows(address, {"SAME", U"id >= 500"});
+  AskAddColumn(address, "T", U"half", U"half = x / 2");
+  EXPECT_EQ(append({}, {"SAME", "OTHER"}), 603);
+  EXPECT_EQ(Count("T", U"missing(id) and kind = ' ' and half <= 1.5 and half > 0"), 3);
+  EXPECT_EQ(append(U"half = 5", {"SAME"}), 604);
+  EXPECT_EQ(append({}, {"T"}), 1208);
+  EXPECT_EQ(append({}, {"T", "T"}), 3624);
+  EXPECT_EQ(Sum("T", U"half"), 6 * (5.0 * (99 * 50 + 499 * 250) + 3 + 5));
+  EXPECT_EQ(append(U"id < 3", {"SAME"}, append::replaceRows | append::dropSources), 6 * 10 + 3);
+  EXPECT_EQ(FailureOf([&] { Count("SAME"); }), ZOLT_E_TABLE_NOT_FOUND);
+  AddTable("TEXTS", {{U"half", {1}}});
+  EXPECT_EQ(FailureOf([&] { append({}, {"TEXTS"}); }), ZOLT_E_916);
+  EXPECT_EQ(FailureOf([&] { append({}, {}); }), ZOLT_E_INVALID_OPTION);
+}
+
+TEST_P(ChangesTest, AppendPartitionedTablesThatAreAlike) {
+  Load("T", 300, Text(U"kind\0", 5), Text(U"id\0", 3));
+  Load("MORE", 3000, Text(U"kind\0", 5));
+  Load("PLAIN", 3);
+  const auto append = [&](const std::string& source, std::int32_t options = 0) {
+    return AskAppendTables(address, {"T", U"id > 299"}, std::array{source}, options);
+  };
+  EXPECT_EQ(append("MORE"), 3000);
+  Values expected;
+  for (int id = 0; id < 3000; id += 3) expected.push_back(id);
+  EXPECT_EQ(Column("T", U"id", U"kind = 'a'"), expected);
+  EXPECT_EQ(FailureOf([&] { append("PLAIN"); }), ZOLT_E_9BE);
+  EXPECT_EQ(append("PLAIN", append::dropPartitioning), 3000);
+  EXPECT_THAT(AskTable(address, "T").partitionBy, IsEmpty());
+}
+
+// Each commit brings ten rows whose x adds up to 0, each change turns all of them or takes all ten. Readers
+// never see a part of one.
+TEST_P(ChangesTest, ShowWholeCommitsOnly) {
+  constexpr int kRounds = 12;
+  Load("T", 0);
+  AskAddColumn(address, "T", U"twice", U"twice = 2 * x");
+  const auto tens = [&](int id) {
+    RowWriter rows(layout);
+    for (int i = 0; i < 10; ++i) rows.Add(id).Add("").Add(i % 2 ? i / 2 + 1 : -(i / 2 + 1));
+    return rows.Take();
+  };
+  std::atomic<int> working = 6;
+  std::vector<std::jthread> clients;
+  for (int client = 0; client < 4; ++client) {
+    clients.emplace_back([&, client] {
+      for (int round = 0; round < kRounds; ++round) {
+        TableAppend target(address, "T", {Length()});
+        target.Send(tens(client * kRounds + round));
+        target.Finish();
+      }
+      --working;
+    });
+  }
+  clients.emplace_back([&] {
+    for (int round = 0; round < kRounds; ++round) AskUpdate(address, {"T"}, U"x = -x");
+    --working;
+  });
+  clients.emplace_back([&] {
+    for (int id = 0; id < kRounds; ++id) {
+      AskDeleteRows(address, {"T", U"id = " + FromAscii(std::to_string(id))});
+    }
+    AskDeleteRows(address, {"T"}, DeleteMode::Restore);
+    --working;
+  });
+  while (working > 0) {
+    const auto found = AskSummary(address, {"T"}, std::array{Text(U"x"), Text(U"twice")});
+    EXPECT_EQ(std::fmod(found.at(0).n, 10), 0);
+    EXPECT_EQ(found.at(1).n, found.at(0).n);
+    if (found.at(0).n == 0) continue;
+    EXPECT_EQ(found.at(0).sum, 0);
+    EXPECT_EQ(found.at(1).sum, 0);
+  }
+  EXPECT_EQ(Count("T"), 4 * kRounds * 10);
+  EXPECT_EQ(Count("T", U"x = 5 or x = -5"), 4 * kRounds * 2);
+}
+
+}  // namespace
+}  // namespace zolt
