@@ -113,6 +113,10 @@ int main(int argc, char** argv) {
   app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")
       ->capture_default_str()
       ->check(CLI::Range(1, 10'000).description(""));
+  app.add_option("--connections", options.maxConnections,
+                 "Clients that are connected at once; then new ones take the places of silent strangers")
+      ->capture_default_str()
+      ->check(CLI::Range(1, 100'000).description(""));
   app.add_option("--access", options.access,
                  "Who may read, add tables (w) and administer (x), as for a file: 750, for example")
       ->transform(CLI::Validator(CheckMode, ""))

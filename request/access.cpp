@@ -48,8 +48,8 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   return table.Right(1);
 }
 
-Status ProveRight(RequestContext& ccx, TableUse use) {
-  if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, RightFor(ccx, use));
+Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
+  if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   // Its grant has been verified, so that any answer will do.
   const Status status = AskForKey(ccx, {});
   return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
@@ -82,16 +82,24 @@ Status ChoosePartition(RequestContext& ccx) {
   return {};
 }
 
+// What is about the server can be read and no more: for others there is no such table.
+bool IsStatistics(std::string_view name, TableUse use) {
+  const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
+  return IsAboutServer(name) && isRead;
+}
+
 Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   const std::string_view name = ccx.header.TableName();
-  // What is about the server can be read and no more: for others there is no such table.
-  const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
-  if (IsAboutServer(name) && isRead) {
+  const SharedTable asked = ccx.work.table;  // to which the client has proved its right
+  if (IsStatistics(name, use)) {
     ccx.work.table = MakeStatisticsTable(ccx, name);
   } else {
     RETURN_IF_FAILED(FindTable(ccx, name, ccx.work.table));
   }
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, use); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
+    return !asked || asked->life == ccx.work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
+  }));
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
@@ -155,10 +163,14 @@ Status CheckNewName(RequestContext& ccx) {
   return CheckIsFree(ccx, name);
 }
 
+Status AskToAdd(RequestContext& ccx, TableUse use) {
+  if (use == TableUse::Create) RETURN_IF_FAILED(CheckIsFree(ccx, ccx.header.TableName()));
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
+  return Challenge(ccx, use == TableUse::Publish ? AskedOf(ccx, right) : right, ZOLT_E_PERMISSION_VALUE);
+}
+
 Status ProveMayAdd(RequestContext& ccx, TableUse use) {
-  const ProtectionEntry& entry = ccx.instance.protection[InstanceState::kAddTables];
-  const ProtectionEntry& right = use == TableUse::Publish ? AskedOf(ccx, entry) : entry;
-  const Status status = Agreed(ccx, [&] { return Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE); });
+  const Status status = Agreed(ccx, [&] { return AskToAdd(ccx, use); });
   // Who is connected to a worker gets the status twice there: once in the place of the one that lets it go
   // on.
   const bool isToldTwice = use == TableUse::Upload && !ccx.instance.TalksToClients();
@@ -175,6 +187,15 @@ TableUse UseToUndo(std::int32_t action) {
   }
 }
 
+// None when the request works without a table.
+TableUse UseOf(const RequestContext& ccx, TableUse use) {
+  if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
+  const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
+  return needsTable || !ccx.header.TableName().empty() ? use : TableUse::None;
+}
+
+bool IsNew(TableUse use) { return use == TableUse::Create || use == TableUse::Upload; }
+
 }  // namespace
 
 Status HoldTable(RequestContext& ccx) {
@@ -187,14 +208,20 @@ Status HoldTable(RequestContext& ccx) {
   return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
 }
 
+Status ProveRight(RequestContext& ccx, TableUse use) {
+  use = UseOf(ccx, use);
+  if (use == TableUse::None) return {};
+  if (IsNew(use)) return AskToAdd(ccx, use);
+  const std::string_view name = ccx.header.TableName();
+  if (IsStatistics(name, use)) return AskForRight(ccx, {});
+  RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, ccx.work.table));
+  return AskForRight(ccx, RightFor(ccx, use));
+}
+
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
-  if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
-  if (use == TableUse::Create) {
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckIsFree(ccx, ccx.header.TableName()); }));
-  }
-  if (use == TableUse::Create || use == TableUse::Upload) return ProveMayAdd(ccx, use);
-  const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
-  if (use == TableUse::None || (!needsTable && ccx.header.TableName().empty())) return {};
+  use = UseOf(ccx, use);
+  if (use == TableUse::None) return {};
+  if (IsNew(use)) return ccx.isHeard ? Status() : ProveMayAdd(ccx, use);
   RETURN_IF_FAILED(BindTable(ccx, use, result));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});

@@ -23,8 +23,12 @@ enum class TableUse {
 // Whether an action can give its result as a table of the server, for requests that want nothing else.
 enum class GivesTable { Never, OfGroups, Always };
 
+// Asks the client for its right to the table that it names. Not collective: others needn't work for it
+// before.
+Status ProveRight(RequestContext& ccx, TableUse use);
+
 // Binds the table to `ccx.work` and tells the client that it may go on. A failure is left to the caller to
-// reply.
+// reply. Collective.
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
 
 // Waits until nobody else changes the request's table, which has changed then, or gone: `ccx.work.table` is

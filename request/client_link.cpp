@@ -17,12 +17,13 @@ constexpr std::chrono::microseconds kForAByte{1};
 
 }  // namespace
 
-ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
+ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end, Strangers* strangers)
     : socket(std::move(connection)),
       endReading(end.reading.get_token(), EndReading{socket.get()}),
       endWriting(end.writing.get_token(), EndWriting{socket.get()}),
       patience(kPatience) {
   if (socket) stage.reserve(kStage);  // so that an answer that has begun can be finished
+  if (strangers) stranger.emplace(*strangers, [this] { GiveUp(); });
 }
 
 void ClientLink::EndReading::operator()() const noexcept {
@@ -67,6 +68,11 @@ Status ClientLink::Fail(Status status) {
   return status;
 }
 
+Status ClientLink::AskForMemory(std::size_t bytes) {
+  if (stranger) stranger->Take(bytes);
+  return bytes > kMuch ? memory.CheckMemLimit(static_cast<double>(bytes)) : Status();
+}
+
 Status ClientLink::Read(std::span<std::byte> target) {
   if (target.empty()) return {};
   const Status status = Agree(ReadHere(target), target);
@@ -96,10 +102,24 @@ Status ClientLink::Exchange(Bytes bytes, Step step) {
 
 Status ClientLink::ReadHere(std::span<std::byte> target) {
   awaitsAnswer = false;
+  if (repeated < heard.size() && !isRecording) return RepeatHere(target);
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
   RETURN_IF_FAILED(Flush());
-  return Exchange(target, [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); });
+  RETURN_IF_FAILED(
+      Exchange(target, [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); }));
+  if (isRecording) heard.insert(heard.end(), target.begin(), target.end());
+  return {};
+}
+
+Status ClientLink::RepeatHere(std::span<std::byte> target) {
+  const std::span rest = std::span(heard).subspan(repeated);
+  if (rest.size() < target.size()) return ZOLT_E_CLIENT_IO;
+  std::copy_n(rest.begin(), target.size(), target.begin());
+  repeated += target.size();
+  if (repeated == heard.size()) heard = {};
+  if (heard.empty()) repeated = 0;
+  return {};
 }
 
 void ClientLink::Write(std::span<const std::byte> data) {

@@ -15,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string_view>
@@ -25,6 +26,7 @@
 #include "host/api/grid.h"
 #include "host/api/sockets.h"
 #include "host/api/text.h"
+#include "request/strangers.h"
 #include "request/wire.h"
 #include "runtime/process/agree.h"
 #include "runtime/text/strings.h"
@@ -42,13 +44,13 @@ struct EndOfService {
 
 class ClientLink {
  public:
-  // Bytes of one text or list, at first and once the request has been admitted: strangers can't fill the
-  // memory together.
-  static constexpr std::int64_t kLargestAtFirst = std::int64_t{1} << 20;
+  // Bytes of one text or list.
+  static constexpr std::int64_t kLargestOfStranger = Strangers::kMostBytes / 2;
   static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
 
-  // `connection` is null in a process that has none; writes do nothing there.
-  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
+  // `connection` is null in a process that has none; writes do nothing there. Who comes to `strangers` is one
+  // of them.
+  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end, Strangers* strangers = nullptr);
 
   // From now on reads are shared by the members of `group`, the General being the last.
   void Share(Communicator& members) { group = &members; }
@@ -69,10 +71,22 @@ class ClientLink {
     Communicator* const others;
   };
 
-  void AllowLargeInput(const MemoryLimit& limit) {
+  void ObserveLimit(const MemoryLimit& limit) { memory = limit; }
+
+  // The client is no stranger any more. It may send much as long as there is memory.
+  void Trust(const MemoryLimit& limit) {
     largest = kLargestInput;
     memory = limit;
+    stranger.reset();
   }
+
+  // What a client says to the General before the Captains come, for them to read it again.
+  void Record() { isRecording = true; }
+  std::vector<std::byte> TakeRecord() {
+    isRecording = false;
+    return std::exchange(heard, {});
+  }
+  void Repeat(std::vector<std::byte> record) { heard = std::move(record); }
 
   // Tells that the request waits for a client's words, or for room for the server's, and that it goes on.
   void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
@@ -145,6 +159,7 @@ class ClientLink {
 
  private:
   static constexpr std::size_t kFirstPiece = 64 * 1024;  // bytes
+  static constexpr std::size_t kMuch = 1024 * 1024;
 
   struct EndReading {
     QJSocket* socket;
@@ -158,11 +173,13 @@ class ClientLink {
   // The outcome for all processes.
   Status Agree(Status mine, std::span<std::byte> data);
   Status Fail(Status status);
+  Status AskForMemory(std::size_t bytes);
   template <typename Container>
   Status ReadCounted(Container& target, std::int64_t count);
   template <typename Bytes, typename Step>
   Status Exchange(Bytes bytes, Step step);
   Status ReadHere(std::span<std::byte> target);
+  Status RepeatHere(std::span<std::byte> target);
   void Send(std::span<const std::byte> data);
 
   std::shared_ptr<QJSocket> socket;
@@ -175,7 +192,7 @@ class ClientLink {
   bool isSilent = false;
   bool awaitsAnswer = false;
   bool isConversation = false;
-  std::int64_t largest = kLargestAtFirst;
+  std::int64_t largest = kLargestOfStranger;
   MemoryLimit memory;
   std::function<void(bool)> onSilence;
   int silences = 0;  // that have begun and not ended
@@ -183,6 +200,10 @@ class ClientLink {
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
   Status writeFailure;
   std::vector<std::byte> stage;
+  std::vector<std::byte> heard;  // recorded, or to be repeated
+  std::size_t repeated = 0;
+  bool isRecording = false;
+  std::optional<Strangers::Stay> stranger;  // goes first: it may end the conversation
 };
 
 template <typename Container>
@@ -202,32 +223,21 @@ Status ClientLink::ReadCounted(Container& target, std::int64_t count) {
   target.clear();
   if (count < 0 || count > largest / std::int64_t{sizeof(Value)}) return Fail(ZOLT_E_NO_MEMORY);
   const auto wanted = static_cast<std::size_t>(count);
-  if (wanted <= kFirstCount) {
-    target.resize(wanted);
-    const Status status = Read(std::as_writable_bytes(std::span(target)));
-    if (status.Failed()) target.clear();
+  while (target.size() < wanted) {
+    const std::size_t have = target.size(), next = std::min(wanted, std::max(2 * have, kFirstCount));
+    const auto grow = [&] {
+      RETURN_IF_FAILED(AskForMemory((next - have) * sizeof(Value)));
+      target.resize(next);
+      return Status();
+    };
+    // Memory for much may be missing in any process.
+    Status status = group && have > 0 ? Agreed(*group, grow) : grow();
+    status = status.Ok() ? Read(std::as_writable_bytes(std::span(target).subspan(have))) : Fail(status);
+    if (status.Ok()) continue;
+    target.clear();
     return status;
   }
-  const auto grow = [&](std::size_t size) {
-    const std::size_t more = (size - target.size()) * sizeof(Value);
-    if (more > kLargestAtFirst) RETURN_IF_FAILED(memory.CheckMemLimit(static_cast<double>(more)));
-    target.resize(size);
-    return Status();
-  };
-  const auto take = [&]() -> Status {
-    if (!socket) RETURN_IF_FAILED(grow(wanted));
-    while (target.size() < wanted) {
-      const std::size_t have = target.size();
-      RETURN_IF_FAILED(grow(std::min(wanted, std::max(2 * have, kFirstCount))));
-      RETURN_IF_FAILED(ReadHere(std::as_writable_bytes(std::span(target).subspan(have))));
-    }
-    return {};
-  };
-  // Memory for so much may be missing in any process.
-  const Status taken = group ? Agreed(*group, take) : Attempt(take);
-  const Status status = taken.Ok() ? Agree({}, std::as_writable_bytes(std::span(target))) : Fail(taken);
-  if (status.Failed()) target.clear();
-  return status;
+  return {};
 }
 
 }  // namespace zolt

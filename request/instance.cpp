@@ -43,7 +43,16 @@ InstanceState::~InstanceState() {
   while (!kept.empty()) kept.pop_back();
 }
 
+void InstanceState::GiveBack() {
+  threads.GiveBack();
+  GiveBackMemory();
+}
+
 void InstanceState::Housekeep() {
+  // Once more after the last clients, who may have been leaving the last time.
+  const bool isQuiet = std::exchange(latestConnection, connections) == connections;
+  if (!isQuiet || !wasQuiet) GiveBack();
+  wasQuiet = isQuiet;
   std::vector<KeptState*> states;
   {
     const std::lock_guard guard(keptLock);

@@ -54,6 +54,7 @@ class InstanceState {
   template <typename State>
   State& Kept();
   void Housekeep();
+  void GiveBack();  // threads and memory that a burst of requests has needed
 
   QJHandle& host;
   QJGrid& grid;
@@ -66,6 +67,7 @@ class InstanceState {
   ThreadCache threads;                        // for the workers of all requests
   std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
   EndOfService end;
+  Strangers strangers;
   // Runs a request of the server's own, in all processes. Set before the server starts.
   std::function<void(const QJPLIM_ACTION& header)> request;
   // Told of every request once it has been answered; empty when there is no action log.
@@ -78,12 +80,15 @@ class InstanceState {
   std::atomic<double> virtualBytes;
 
   std::atomic<std::int64_t> connections = 0;
+  std::atomic<int> feeders = 0;  // clients that are connected to the workers too
   const double startTime;
   const std::string startText;  // the same for people
   std::atomic<double> lastTableChange;
   std::atomic<double> lastConnection;
 
  private:
+  std::int64_t latestConnection = 0;  // at the last look
+  bool wasQuiet = true;
   std::recursive_mutex keptLock;
   std::vector<std::pair<std::type_index, std::unique_ptr<KeptState>>> kept;
 };

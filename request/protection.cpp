@@ -19,13 +19,14 @@ const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry&
 }
 
 Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+  if (ccx.hasServerRight) return {};
   const Status status = AskForKey(ccx, entry);
   if (status != ZOLT_E_NOT_AUTHORIZED) return status;
   return ccx.header.flags & flag::isSigned ? Status() : ccx.journal->Report(refusal);
 }
 
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
-  if (!ccx.instance.TalksToClients()) return {};
+  if (!ccx.instance.TalksToClients() || ccx.hasServerRight) return {};
   const ClientLink::Alone alone(ccx.client);
   return ChallengeAtAll(ccx, entry, refusal);
 }

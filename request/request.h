@@ -107,6 +107,9 @@ class RequestContext {
   const std::unique_ptr<QJJournal> journal;  // its first message is the one that the client sees
   bool answered = false;                     // the client has its status, or an answer that has none
   bool explainsFailure = true;               // or the client reads no more than its status
+  // The client has said what it wants and proved its right before the other processes came.
+  bool isHeard = false;
+  bool hasServerRight = false;  // and that was a right to the server
 
   QJPLIM_ACTION header{};
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts

@@ -21,6 +21,11 @@ Status Nothing(RequestContext&) { return {}; }
 
 Status Unknown(RequestContext&) { return ZOLT_E_TABLE_STATE_807; }
 
+constexpr Action Asking(Action action, Status (*ask)(RequestContext& ccx)) {
+  action.ask = ask;
+  return action;
+}
+
 constexpr Action kActions[] = {
     {action::addTable, "AddTable", Counted, AddTable, TableUse::Upload},
     {action::dropTable, "DropTable", Counted, DropTable, TableUse::Modify},
@@ -47,13 +52,13 @@ constexpr Action kActions[] = {
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read, FromGeneral},
     {action::distributionInfo, "DistributionInfo", Counted, DistributionInfo, TableUse::Read, FromGeneral},
-    {action::setParm, "SetParm", Counted, SetParm},
+    Asking({action::setParm, "SetParm", Counted, SetParm}, AskToSetParm),
     {action::deleteRows, "DELETEROWS", Counted, DeleteTheRows, TableUse::Change, FromGeneral},
     {action::promote, "Promote", Counted, Promote, TableUse::Publish, FromGeneral},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
     {action::update, "Update", Counted, UpdateTableData, TableUse::Change, FromGeneral},
     {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},
-    {action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables},
+    Asking({action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables}, AskToPurge),
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
     {action::settables, "Settables", Counted, AppendTables, TableUse::Change, FromGeneral},
     {action::createTable, "", Counted, CreateTable, TableUse::Create},

@@ -26,6 +26,8 @@ struct Action {
   TableUse use = TableUse::None;  // of the table that the request names
   Reply reply = Reply::FromAll;
   GivesTable result = GivesTable::Never;
+  // Challenges the client for a right to the server, as `run` does. Called before the other processes come.
+  Status (*ask)(RequestContext& ccx) = nullptr;
 };
 
 std::span<const Action> Actions();

@@ -125,6 +125,10 @@ Status ServerVersion(RequestContext& ccx) {
   return {};
 }
 
+Status AskToSetParm(RequestContext& ccx) {
+  return Challenge(ccx, ccx.instance.protection[InstanceState::kAdministration], ZOLT_E_REQUEST_872);
+}
+
 Status SetParm(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, ZOLT_E_REQUEST_872); }));
   Parameters<Setting> setting(ccx);

@@ -7,6 +7,7 @@ namespace zolt {
 
 Status Terminate(RequestContext& ccx);
 Status ServerInfo(RequestContext& ccx);
+Status AskToSetParm(RequestContext& ccx);
 Status SetParm(RequestContext& ccx);
 Status ServerVersion(RequestContext& ccx);
 

@@ -1,6 +1,7 @@
 #include "server/captain.h"
 
 #include <condition_variable>
+#include <cstring>
 #include <list>
 #include <mutex>
 
@@ -32,10 +33,10 @@ class Captain::Line {
   bool HasThread() const { return thread != nullptr; }
 
   // The one before may not have ended here yet.
-  void Take(const Call& call) {
+  void Take(const Call& call, std::vector<std::byte> heard) {
     {
       const std::lock_guard guard(lock);
-      requests.emplace_back(call, instance.end);
+      requests.emplace_back(call, instance.end).client.Repeat(std::move(heard));
     }
     called.notify_one();
   }
@@ -103,12 +104,17 @@ Status Captain::Listen() {
   Communicator& world = instance.grid.World();
   const int general = world.Size() - 1;
   for (;;) {
+    std::vector<std::byte> message(world.Probe(general, Call::kTag).bytes);
+    world.Receive(message, general, Call::kTag);
     Call call;
-    world.Receive(std::as_writable_bytes(std::span(&call, 1)), general, Call::kTag);
+    std::memcpy(&call, message.data(), sizeof call);
+    message.erase(message.begin(), message.begin() + sizeof call);
     switch (call.order) {
-      case Call::kServe: lines[static_cast<std::size_t>(call.line)]->Take(call); break;
+      case Call::kServe: lines[static_cast<std::size_t>(call.line)]->Take(call, std::move(message)); break;
       case Call::kAbandon: lines[static_cast<std::size_t>(call.line)]->Abandon(); break;
       case Call::kAddLine: AddLine(); break;
+      case Call::kDropLine: lines.pop_back(); break;
+      case Call::kGiveBack: instance.GiveBack(); break;
       case Call::kEnd: return {};
     }
   }

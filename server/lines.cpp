@@ -1,5 +1,6 @@
 #include "server/lines.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace zolt {
@@ -19,40 +20,53 @@ Status Assemble(InstanceState& instance, Status mine) {
   return {};
 }
 
-Status Lines::Open(const QJPLIM_ACTION& header, std::function<bool()> isWanted,
-                   std::shared_ptr<Communicator>& members) {
+Status Lines::Open(const QJPLIM_ACTION& header, std::span<const std::byte> heard,
+                   std::function<bool()> isWanted, std::shared_ptr<Communicator>& members) {
   const auto place = std::make_shared<Place>(*this);
   const std::lock_guard guard(lock);
   if (free.empty()) RETURN_IF_FAILED(AddLine());
-  const std::int32_t line = free.back();
+  const std::int32_t line = *free.begin();
   Communicator& communicator = *communicators[static_cast<std::size_t>(line)];
   communicator.onLongWait = [this, line, isWanted = std::move(isWanted), isOver = false]() mutable {
     if (isOver || isWanted()) return;
     isOver = true;
     Abandon(line);
   };
-  free.pop_back();
-  place->line = line;
+  place->line = free.extract(free.begin());
+  mostUsed = std::max(mostUsed, communicators.size() - free.size());
   members = std::shared_ptr<Communicator>(place, &communicator);
-  Tell({.order = Call::kServe, .line = line, .header = header});
+  Tell({.order = Call::kServe, .line = line, .header = header}, heard);
   return {};
 }
 
 Lines::Place::~Place() {
-  if (line == kNone) return;
+  if (line.empty()) return;
   const std::lock_guard guard(lines.lock);
-  lines.communicators[static_cast<std::size_t>(line)]->onLongWait = nullptr;
-  lines.free.push_back(line);
+  lines.communicators[static_cast<std::size_t>(line.value())]->onLongWait = nullptr;
+  lines.free.insert(std::move(line));
+}
+
+// Gives back the lines that a burst of requests has needed.
+void Lines::Housekeep() {
+  const std::lock_guard guard(lock);
+  if (mostUsed == 0) return;
+  const std::size_t needed = std::exchange(mostUsed, communicators.size() - free.size());
+  while (communicators.size() > needed && free.erase(static_cast<std::int32_t>(communicators.size()) - 1)) {
+    Tell({.order = Call::kDropLine});
+    communicators.pop_back();
+  }
+  Tell({.order = Call::kGiveBack});
 }
 
 Status Lines::AddLine() {
-  free.reserve(communicators.size() + 1);  // nothing may fail here once the others have begun
+  // Nothing may fail here once the others have begun.
+  std::set<std::int32_t> added{static_cast<std::int32_t>(communicators.size())};
   communicators.reserve(communicators.size() + 1);
   Tell({.order = Call::kAddLine});
-  auto added = grid.World().Duplicate();
+  auto line = grid.World().Duplicate();
   RETURN_IF_FAILED(ReconcileStatus(grid.World(), {}));  // a Captain may get no thread for it
-  free.push_back(static_cast<std::int32_t>(communicators.size()));
-  communicators.push_back(std::move(added));
+  free.merge(added);
+  communicators.push_back(std::move(line));
   return {};
 }
 
@@ -61,11 +75,12 @@ void Lines::Abandon(std::int32_t line) {
   Tell({.order = Call::kAbandon, .line = line});
 }
 
-void Lines::Tell(const Call& call) {
+void Lines::Tell(const Call& call, std::span<const std::byte> heard) {
   Communicator& world = grid.World();
-  for (int captain = 0; captain < world.Size() - 1; ++captain) {
-    world.Send(std::as_bytes(std::span(&call, 1)), captain, Call::kTag);
-  }
+  const auto* const record = reinterpret_cast<const std::byte*>(&call);
+  std::vector<std::byte> message(record, record + sizeof call);
+  message.insert(message.end(), heard.begin(), heard.end());
+  for (int captain = 0; captain < world.Size() - 1; ++captain) world.Send(message, captain, Call::kTag);
 }
 
 }  // namespace zolt

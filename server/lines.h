@@ -1,11 +1,13 @@
 // How a request comes to all processes of a grid. A line is a communicator at which every Captain has a
 // thread. The General takes a free line for a request, tells the Captains which one it is and what the client
-// wants, and from there on all do the same. There are as many lines as there were requests at once.
+// wants, and from there on all do the same. There are as many lines as there were requests at once lately.
 #pragma once
 
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
+#include <span>
 #include <vector>
 
 #include "request/instance.h"
@@ -13,13 +15,15 @@
 
 namespace zolt {
 
-// What the General tells its Captains.
+// What the General tells its Captains. What it has heard from the client follows.
 struct Call {
   static constexpr int kTag = 1000;  // in the world of all processes
   enum Order : std::int32_t {
     kServe,    // a request on a line that was free
     kAbandon,  // the latest request on a line: nobody wants its answer
     kAddLine,
+    kDropLine,  // the last one
+    kGiveBack,  // what a burst of requests has needed
     kEnd,
   };
 
@@ -35,10 +39,11 @@ class Lines final : public KeptState {
  public:
   explicit Lines(InstanceState& instance) : grid(instance.grid) {}
   ~Lines() override { Tell({.order = Call::kEnd}); }
+  void Housekeep() override;
 
   // The communicator of one request. The line is free again when nobody holds it any more. While the General
   // waits for its Captains it asks now and then whether the client still wants the answer.
-  Status Open(const QJPLIM_ACTION& header, std::function<bool()> isWanted,
+  Status Open(const QJPLIM_ACTION& header, std::span<const std::byte> heard, std::function<bool()> isWanted,
               std::shared_ptr<Communicator>& members);
 
  private:
@@ -50,18 +55,18 @@ class Lines final : public KeptState {
     Place& operator=(const Place&) = delete;
 
     Lines& lines;
-    std::int32_t line = kNone;
+    std::set<std::int32_t>::node_type line;
   };
-  static constexpr std::int32_t kNone = -1;
 
   Status AddLine();
   void Abandon(std::int32_t line);
-  void Tell(const Call& call);
+  void Tell(const Call& call, std::span<const std::byte> heard = {});
 
   QJGrid& grid;
   std::mutex lock;  // so that all processes add lines in the same order
   std::vector<std::unique_ptr<Communicator>> communicators;
-  std::vector<std::int32_t> free;
+  std::set<std::int32_t> free;  // the first one is taken, so that those at the end may go
+  std::size_t mostUsed = 0;     // since the last look
 };
 
 }  // namespace zolt

@@ -12,11 +12,12 @@ namespace {
 
 constexpr std::size_t kLocaleLength = 5;
 
-template <typename Container>
-Status ReadCounted(ClientLink& client, Container& target) {
+// Short ones: a comment, a signature, a key.
+Status ReadCounted(ClientLink& client, std::string& target) {
+  constexpr std::int32_t kLongest = 1 << 20;
   std::int32_t count;
   RETURN_IF_FAILED(client.Read(count));
-  return client.Read(target, count);
+  return count > kLongest ? ZOLT_E_NO_MEMORY : client.Read(target, count);
 }
 
 // For clients that say how many names there are.

@@ -1,5 +1,8 @@
 #include "server/serve.h"
 
+#include <atomic>
+#include <optional>
+
 #include "request/action_codes.h"
 #include "request/log_table.h"
 #include "request/reply.h"
@@ -35,10 +38,37 @@ void NormalizeTableName(RequestContext& ccx) {
   UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
 }
 
-Status Gather(RequestContext& ccx) {
+// Some clients feed every worker of a grid themselves: they say what they want when all processes are there.
+bool FeedsWorkers(const RequestContext& ccx) {
+  return ccx.instance.role != Role::Soloist && !(ccx.header.flags & flag::readByGeneral);
+}
+
+// One of them. Workers wait for what such clients say, so there can't be many.
+class Feeder {
+ public:
+  explicit Feeder(std::atomic<int>& all) : count(all), hasRoom(++all <= kMost) {}
+  ~Feeder() { --count; }
+  Feeder(const Feeder&) = delete;
+  Feeder& operator=(const Feeder&) = delete;
+  bool HasRoom() const { return hasRoom; }
+
+ private:
+  static constexpr int kMost = 64;
+  std::atomic<int>& count;
+  const bool hasRoom;
+};
+
+// What a stranger says keeps only this process busy: the others hear of it when it has proved its right.
+Status HearOut(RequestContext& ccx, const Action& action) {
+  RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
+  RETURN_IF_FAILED(ProveRight(ccx, action.use));
+  return action.ask ? action.ask(ccx) : Status();
+}
+
+Status Gather(RequestContext& ccx, const QJPLIM_ACTION& header) {
   std::shared_ptr<Communicator> members;
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
-      ccx.header, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
+      header, ccx.client.TakeRecord(), [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   ccx.Join(std::move(members));
   ShareGrant(ccx, ccx.work.grant);
   return {};
@@ -46,8 +76,16 @@ Status Gather(RequestContext& ccx) {
 
 // The same in all processes of the request.
 Status RunAction(RequestContext& ccx, const Action& action) {
-  RETURN_IF_FAILED(ConnectWorkers(ccx));
-  RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
+  if (ccx.isHeard) {
+    ccx.hasServerRight = action.ask;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      const ClientLink::Alone alone(ccx.client);
+      return ccx.instance.TalksToClients() ? Status() : ReceiveWhereAndStuff(ccx);
+    }));
+  } else {
+    RETURN_IF_FAILED(ConnectWorkers(ccx));
+    RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
+  }
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result));
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
@@ -57,18 +95,28 @@ Status RunAction(RequestContext& ccx, const Action& action) {
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const Action& action = FindAction(ccx.header.action);
-  if (IsCounted(action, ccx.header)) {
-    place = admission.Enter();
-    if (!place) return ZOLT_E_CLIENT_IO;
-    ccx.client.AllowLargeInput(TablesOf(ccx).Limit());
-    ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
-  }
+  const bool isCounted = IsCounted(action, ccx.header);
   if (ccx.header.flags & flag::isSigned) {
     RETURN_IF_FAILED(
         VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(), ccx.work.grant));
   }
   NormalizeTableName(ccx);
-  if (place) RETURN_IF_FAILED(Gather(ccx));
+  const QJPLIM_ACTION header = ccx.header;
+  ccx.isHeard = !isCounted || !FeedsWorkers(ccx);
+  std::optional<Feeder> feeder;
+  if (ccx.isHeard) {
+    if (ccx.instance.role == Role::General) ccx.client.Record();
+    RETURN_IF_FAILED(HearOut(ccx, action));
+  } else if (!feeder.emplace(ccx.instance.feeders).HasRoom()) {
+    return ZOLT_E_THREAD_START;
+  }
+  if (isCounted) {
+    place = admission.Enter();
+    if (!place) return ZOLT_E_CLIENT_IO;
+    ccx.client.Trust(TablesOf(ccx).Limit());
+    ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
+    RETURN_IF_FAILED(Gather(ccx, header));
+  }
   return RunAction(ccx, action);
 }
 
@@ -103,13 +151,14 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
 std::uint32_t checkSocketCallback() { return served && !served->answered ? CheckClient(*served).Code() : 0; }
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
-  ClientLink client(std::move(socket), instance.end);
+  ClientLink client(std::move(socket), instance.end, &instance.strangers);
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
   {
     Admission::Place place;
     RequestContext ccx(instance, client);
+    client.ObserveLimit(TablesOf(ccx).Limit());
     const Status status = Perform(ccx, [&] { return Run(ccx, admission, place); });
     if (instance.log) instance.log(ccx, status);
   }
@@ -120,9 +169,10 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
-  client.AllowLargeInput(TablesOf(ccx).Limit());
+  client.Trust(TablesOf(ccx).Limit());
   (void)Perform(ccx, [&] {
     ccx.header = call.header;
+    ccx.isHeard = !FeedsWorkers(ccx);
     ccx.Join(std::move(members));
     ShareGrant(ccx, ccx.work.grant);
     return RunAction(ccx, FindAction(call.header.action));
@@ -135,7 +185,8 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
   RequestContext ccx(instance, nobody);
   (void)Perform(ccx, [&] {
     ccx.header = header;
-    RETURN_IF_FAILED(Gather(ccx));
+    ccx.isHeard = true;
+    RETURN_IF_FAILED(Gather(ccx, header));
     return RunAction(ccx, FindAction(header.action));
   });
 }

@@ -13,7 +13,10 @@ namespace zolt {
 namespace {
 
 constexpr Milliseconds kHousekeeping{5000};
-constexpr int kMostIdle = 64;  // threads that stay when they have nothing to do
+// Threads that stay when they have nothing to do: for the next burst of clients, and when none has come.
+constexpr int kMostIdle = 64;
+constexpr int kFewestIdle = 4;
+constexpr std::chrono::seconds kQuiet{2};
 
 // How long replies that are on their way may take when the server ends.
 constexpr Milliseconds kLastReplies{500};
@@ -110,6 +113,7 @@ Status Server::ServeClients() {
     });
     figures.Count(&RuntimeStatusBlock::completed);
     const std::lock_guard guard(threadLock);
+    --serving;
     if (idle >= kMostIdle) return {};
     ++idle;
   }
@@ -117,7 +121,10 @@ Status Server::ServeClients() {
 }
 
 std::shared_ptr<QJSocket> Server::NextClient() {
-  const std::lock_guard guard(turn);
+  std::unique_lock guard(turn, std::defer_lock);
+  while (!guard.try_lock_for(kQuiet)) {
+    if (IsUnneeded()) return nullptr;
+  }
   std::shared_ptr<QJSocket> client;
   while (!client && !instance.end.reading.stop_requested()) {
     // Whatever fails: a thread that ended here would be the last to wait for clients.
@@ -134,10 +141,20 @@ std::shared_ptr<QJSocket> Server::NextClient() {
   return client;
 }
 
-// A thread that has got a client sees to it that another one waits for the next.
+// Whether a thread that waits for its turn may end.
+bool Server::IsUnneeded() {
+  const std::lock_guard guard(threadLock);
+  if (idle <= kFewestIdle) return false;
+  --idle;
+  return true;
+}
+
+// A thread that has got a client sees to it that another one waits for the next, and that there is room for
+// this one.
 bool Server::HasSuccessor() {
   const std::lock_guard guard(threadLock);
-  return --idle > 0 || AddThread();
+  const bool hasRoom = ++serving <= instance.options.maxConnections || instance.strangers.SendFirstAway();
+  return (--idle > 0 || AddThread()) && hasRoom;
 }
 
 bool Server::AddThread() {

@@ -37,6 +37,7 @@ class Server final : public ServerExtension {
   bool HasOutlivedItsUse() const;
   Status ServeClients();
   std::shared_ptr<QJSocket> NextClient();
+  bool IsUnneeded();
   bool HasSuccessor();
   bool AddThread();
   void ForgetEndedThreads();
@@ -51,10 +52,11 @@ class Server final : public ServerExtension {
   std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;
-  std::mutex turn;  // held by the thread that waits for the next client
+  std::timed_mutex turn;  // held by the thread that waits for the next client
 
   std::mutex threadLock;
-  int idle = 0;  // threads without a client, the waiting one included
+  int idle = 0;     // threads without a client, the waiting one included
+  int serving = 0;  // the others
   std::list<std::unique_ptr<QJThread>> threads;
 
   std::unique_ptr<QJThread> thread;

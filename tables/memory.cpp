@@ -59,8 +59,10 @@ RowMemory::Area::~Area() {
 
 void GiveBackPieces(std::size_t count) {
   constexpr std::size_t kWorthIt = 10'000;
-  if (count >= kWorthIt) malloc_trim(0);
+  if (count >= kWorthIt) GiveBackMemory();
 }
+
+void GiveBackMemory() { malloc_trim(0); }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
   if (virtualBytes > 0) {

@@ -44,6 +44,7 @@ class RowMemory {
 // To be called after `count` small pieces of memory were freed. If they were many, the system gets them back:
 // otherwise the process would keep them, and memory limits would count them as used.
 void GiveBackPieces(std::size_t count);
+void GiveBackMemory();  // the same at any time
 
 // Admits more rows as long as the machine stays below a part of its memory and the process below a size of
 // its own.

@@ -48,6 +48,7 @@ Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
     const std::lock_guard guard(lock);
     for (; helpers.size() < count && !idle.empty(); idle.pop_back())
       helpers.push_back(std::move(idle.back()));
+    unneeded = std::min(unneeded, idle.size());
   }
   while (helpers.size() < count) {
     auto helper = StartThread();
@@ -61,6 +62,15 @@ std::unique_ptr<ThreadCache::Helper> ThreadCache::StartThread() {
   std::optional<unsigned> processor;
   if (pins) processor = ++started;
   return std::make_unique<Helper>(host, processor);
+}
+
+void ThreadCache::GiveBack() {
+  Helpers ending;
+  const std::lock_guard guard(lock);
+  const auto last = idle.begin() + static_cast<std::ptrdiff_t>(unneeded);
+  ending.assign(std::move_iterator(idle.begin()), std::move_iterator(last));
+  idle.erase(idle.begin(), last);
+  unneeded = idle.size();
 }
 
 void ThreadCache::Return(Helpers helpers) {

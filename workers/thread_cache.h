@@ -43,6 +43,8 @@ class ThreadCache {
   Status Take(Helpers& helpers, std::size_t count);
   // They have no job any more.
   void Return(Helpers helpers);
+  // Ends those that nobody has needed since the last call.
+  void GiveBack();
 
   QJHandle& host;
 
@@ -53,6 +55,7 @@ class ThreadCache {
   std::atomic<unsigned> started = 0;
   std::mutex lock;
   Helpers idle;
+  std::size_t unneeded = 0;  // at the beginning of `idle`
 };
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 namespace zolt {
 
 Status AddTable(RequestContext& ccx);
+Status AskToPurge(RequestContext& ccx);
 Status CompressUncompress(RequestContext& ccx);
 Status ComputedColumn(RequestContext& ccx);
 Status CreateTable(RequestContext& ccx);

@@ -16,9 +16,13 @@ Status DropTable(RequestContext& ccx) {
   return {};
 }
 
-Status PurgeTemptables(RequestContext& ccx) {
+Status AskToPurge(RequestContext& ccx) {
   const ProtectionEntry& right = AskedOf(ccx, ccx.instance.protection[InstanceState::kAdministration]);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChallengeAtAll(ccx, right, ZOLT_E_915); }));
+  return ChallengeAtAll(ccx, right, ZOLT_E_915);
+}
+
+Status PurgeTemptables(RequestContext& ccx) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToPurge(ccx); }));
   ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
 
   std::vector<SharedTable> dropped;

@@ -27,10 +27,11 @@ struct ActionLogOptions {
 };
 
 struct ServerOptions {
-  std::uint16_t port = 0;   // 0: any free one
-  int maxConcurrent = 20;   // requests that run at once
-  int threads = 0;          // that work for one request; 0: one for each processor
-  bool pinThreads = false;  // keep each of them on a processor of its own
+  std::uint16_t port = 0;     // 0: any free one
+  int maxConcurrent = 20;     // requests that run at once
+  int maxConnections = 4096;  // at once; then the strangers among them make room
+  int threads = 0;            // that work for one request; 0: one for each processor
+  bool pinThreads = false;    // keep each of them on a processor of its own
   EncodingId encoding = kUtf8;
   // Who else may use the server, add tables and administer it: those who could read, write and execute a file
   // with these permission bits. 0: as new files of this process, and nobody else administers.

@@ -64,7 +64,7 @@ TEST_F(ColumnsTest, HaveTheFormatsThatTheClientWants) {
 }
 
 TEST_F(ColumnsTest, MayBeNamedAMillionTimes) {
-  link.AllowLargeInput({.percent = 100});
+  link.Trust({.percent = 100});
   Text names;
   for (int i = 0; i < 1'000'000; ++i) names += {U'a', U'g', U'e', U'\0'};
   for (const Status status : {Status(), ZOLT_E_NO_MEMORY}) {

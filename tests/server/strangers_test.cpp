@@ -13,27 +13,37 @@ namespace {
 
 constexpr std::int64_t kMebibyte = std::int64_t{1} << 20;
 
+// A number in the report of the system about a process.
+std::int64_t Look(pid_t process, std::string_view label) {
+  std::ifstream report("/proc/" + std::to_string(process) + "/status");
+  for (std::string line; std::getline(report, line);) {
+    if (line.starts_with(label)) return std::stoll(line.substr(label.size()));
+  }
+  return 0;
+}
+
 // The most memory that a process has had since this object was made, beyond what it had then.
 class MemoryPeak {
  public:
-  explicit MemoryPeak(pid_t member) : folder("/proc/" + std::to_string(member)) {
-    std::ofstream(folder + "/clear_refs") << 5;
-    before = Read("VmRSS:");
+  explicit MemoryPeak(pid_t member) : process(member) {
+    std::ofstream("/proc/" + std::to_string(process) + "/clear_refs") << 5;
+    before = Look(process, "VmRSS:");
   }
-  std::int64_t Growth() const { return Read("VmHWM:") - before; }
+  std::int64_t Growth() const { return (Look(process, "VmHWM:") - before) * 1024; }
 
  private:
-  std::int64_t Read(std::string_view label) const {
-    std::ifstream report(folder + "/status");
-    for (std::string line; std::getline(report, line);) {
-      if (line.starts_with(label)) return std::stoll(line.substr(label.size())) * 1024;
-    }
-    return 0;
-  }
-
-  const std::string folder;
+  const pid_t process;
   std::int64_t before;
 };
+
+// By a status, or by the end of the connection when there is more to read for the server.
+bool IsRefused(Connection& client) {
+  try {
+    return client.ReadStatus().status.Failed();
+  } catch (const ConnectionLost&) {
+    return true;
+  }
+}
 
 class StrangersTest : public SmallTables<ServiceTest> {
  protected:
@@ -113,7 +123,8 @@ TEST_P(StrangersTest, LeaveNoWorkBehind) {
   for (const Selection& question : questions) {
     {
       Connection connection(busy);
-      zolt::Ask(connection, action::numRows, question);
+      zolt::Ask(connection, action::summary, question);
+      connection.Write(QJPLIM_SUMMARY_PARMS{});
     }
     EXPECT_EQ(AskNumRows(busy, {"T"}), 100'000);
   }
@@ -129,6 +140,70 @@ TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
   EXPECT_THROW(AskNumRows(address, {"T", clause}), RequestFailed);
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
   EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
+}
+
+// Neither by promises nor by texts that nobody has asked for.
+TEST_P(StrangersTest, HoldLittleMemoryTogether) {
+  std::vector<MemoryPeak> peaks;
+  for (const pid_t member : Members()) peaks.emplace_back(member);
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
+  header.whereLength = 1 << 28;
+  std::vector<Connection> clients;
+  for (int client = 0; client < 3; ++client) clients.push_back(Ask(header));
+
+  header.whereLength = 1;
+  header.flags |= flag::isSigned;
+  header.flags2 |= flag2::comment;
+  const std::vector<std::byte> text(kMebibyte);
+  for (int client = 0; client < 100; ++client) {
+    clients.push_back(Ask(header));
+    try {
+      clients.back().Write(static_cast<std::int32_t>(text.size()));
+      clients.back().Write(std::span(text));
+      clients.back().Write(static_cast<std::int32_t>(text.size()));
+      clients.back().Write(std::span(text).subspan(1));
+    } catch (const ConnectionLost&) {  // others needed the room
+    }
+  }
+  for (Connection& client : clients) client.EndWriting();
+  for (Connection& client : clients) EXPECT_TRUE(IsRefused(client));
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 150 * kMebibyte);
+}
+
+// Workers hear of a request when its client has said what it wants and proved that it may.
+TEST_P(StrangersTest, KeepNoWorkerWaiting) {
+  const auto countThreads = [] {
+    std::int64_t most = 0;
+    for (const pid_t member : Members()) {
+      if (member != Members().back()) most = std::max(most, Look(member, "Threads:"));
+    }
+    return most;
+  };
+  Load("T");
+  QJPLIM_ACTION unfinished = MakeHeader(action::numRows, "T");
+  unfinished.whereLength = 1;
+  std::vector<Connection> silent;
+  for (int round = 0; round < 50; ++round) {
+    silent.push_back(Ask(unfinished));
+    for (const std::int32_t action :
+         {action::numRows, action::addTable, action::createTable, action::setParm, action::purgeTemptables}) {
+      silent.push_back(Ask(MakeHeader(action, action == action::numRows ? "T" : "OTHER")));
+      silent.back().Expect();  // the question for a key
+    }
+  }
+  EXPECT_EQ(AskNumRows(address, {"T"}), 10);
+  EXPECT_LT(countThreads(), 50);
+}
+
+// The first of them goes when there are too many.
+TEST_P(StrangersTest, MakeRoomForOthers) {
+  const ServerProgram server(GetParam(), {"--connections", "20"});
+  std::vector<Connection> silent;
+  for (int client = 0; client < 100; ++client) {
+    silent.emplace_back(server.Address());
+    EXPECT_TRUE(AskTables(server.Address()).empty());
+  }
+  EXPECT_TRUE(IsRefused(silent.front()));
 }
 
 }  // namespace
