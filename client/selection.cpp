@@ -19,7 +19,7 @@ void DescribeGroups(const Grouping& by, const Text& names, const Text& formats, 
   header.groupLength = static_cast<std::int32_t>(names.size());
   header.secondListLength = static_cast<std::int32_t>(formats.size());
   header.resultLimit = by.most;
-  header.subAction = by.mergeLimit;
+  if (by.mergeLimit != 0) header.subAction = by.mergeLimit;
   header.mergeBins = by.bins;
   header.flags |= by.flags;
   header.flags2 |= by.flags2;
@@ -42,10 +42,16 @@ void WriteOrder(Connection& connection, const std::vector<Grouping::Order>& orde
 
 void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount) {
   QJPLIM_ACTION header = MakeHeader(action, rows.table);
-  const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.actionCount = actionCount;
+  Ask(connection, header, rows);
+}
+
+void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
+         const QJPLIM_MULTITABLE* options) {
+  const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
+  if (options) header.flags2 |= flag2::multiTable;
   DescribeGroups(rows.by, groupNames, groupFormats, header);
   FillField(header.firstColumn, rows.first);
   FillField(header.secondColumn, rows.second);
@@ -55,6 +61,7 @@ void Ask(Connection& connection, std::int32_t action, const Selection& rows, std
   connection.WriteText(groupFormats);
   if (!rows.by.order.empty()) WriteOrder(connection, rows.by.order);
   if (!rows.columns.empty()) WriteColumns(connection, rows);
+  if (options) connection.Write(*options);
   connection.ProveRight();
 }
 

@@ -46,6 +46,9 @@ struct Selection {
 // Asks for an action, proves the right to the table and returns when the server lets the request go on.
 // `actionCount` says more about some actions.
 void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount = 0);
+// For headers that say more. Some actions take options in a record that names further tables for others.
+void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
+         const QJPLIM_MULTITABLE* options = nullptr);
 
 // As requests name columns: each name ended by a NUL.
 Text JoinNames(std::span<const Text> names);

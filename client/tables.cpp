@@ -29,7 +29,14 @@ Status KeepKey(const ProtectionEntry& entry, int right) {
   return isTaken ? ZOLT_E_REQUEST_80D : WriteKey(entry, right);
 }
 
-void ReceiveKeys(Connection& connection) {
+void WriteText(Connection& connection, TextView text) {
+  connection.Write(static_cast<std::int32_t>(text.size()));
+  connection.WriteText(text);
+}
+
+}  // namespace
+
+Status ReceiveKeys(Connection& connection) {
   Status status;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
@@ -37,15 +44,8 @@ void ReceiveKeys(Connection& connection) {
     entry.key = connection.Read<std::uint64_t>();
     KeepFirst(status, KeepKey(entry, right));
   }
-  connection.Write(status.Code());
+  return status;
 }
-
-void WriteText(Connection& connection, TextView text) {
-  connection.Write(static_cast<std::int32_t>(text.size()));
-  connection.WriteText(text);
-}
-
-}  // namespace
 
 std::vector<TableDescription> AskTables(const ServerAddress& server) {
   Connection connection(server);
@@ -117,7 +117,7 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
   header.flags |= upload::plainTexts;
   connection.Write(header);
   connection.ProveRight();
-  ReceiveKeys(connection);
+  connection.Write(ReceiveKeys(connection).Code());
 
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
   connection.Write(static_cast<std::int64_t>(list.size()));

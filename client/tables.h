@@ -33,6 +33,9 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
 
+// Keeps the keys of a new table where their names tell others to look for them.
+Status ReceiveKeys(Connection& connection);
+
 struct UploadOptions {
   std::int32_t recordLength;    // bytes a row; columns say where their values lie
   EncodingId encoding = kUtf8;  // of texts, which are padded with blanks

@@ -30,17 +30,11 @@ RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
   return {*target.columns, target.file->RowLength(), std::move(moves)};
 }
 
-// Runs of rows that need no change go over at once.
+// Rows that need no change go over as they are.
 RowMaker MakeMover(const RowMap& map, std::size_t sourceLength) {
   return [&map, isWhole = map.KeepsRows(sourceLength)](const SelectedRows& rows, std::byte* target) {
-    const std::size_t count = rows.Size(), rowLength = map.RowLength();
-    if (count == 0) return target;
-    const char* const first = rows.Row(0);
-    if (isWhole && rows.Row(count - 1) == first + (count - 1) * rowLength) {
-      std::memcpy(target, first, count * rowLength);
-      return target + count * rowLength;
-    }
-    for (std::size_t i = 0; i < count; ++i, target += rowLength) {
+    if (isWhole) return rows.Copy(target);
+    for (std::size_t i = 0; i < rows.Size(); ++i, target += map.RowLength()) {
       const char* const computed = rows.computed ? rows.Computed(i) : nullptr;
       map.MakeRow(rows.Row(i), computed, reinterpret_cast<char*>(target));
     }
@@ -54,21 +48,6 @@ struct Piece {
   std::shared_ptr<const FileBlock> copy{};  // null when no row was taken
   TableSize size{};
 };
-
-// Blocks that are compressed go as a whole. Others are cut, so that threads share the work, now and whenever
-// the copy is read.
-std::vector<Piece> CutBlocks(const TableFile& source) {
-  constexpr std::size_t kBytes = std::size_t{1} << 20;
-  const auto most = static_cast<std::int64_t>(std::max(kBytes / source.RowLength(), std::size_t{1}));
-  std::vector<Piece> pieces;
-  for (const TableFile::Place& place : source.Blocks()) {
-    const std::int64_t rows = place.block->rows, step = place.block->compressed ? rows : most;
-    for (std::int64_t begin = 0; begin < rows; begin += step) {
-      pieces.push_back({{&place, begin, std::min(begin + step, rows)}});
-    }
-  }
-  return pieces;
-}
 
 // Serves one worker.
 class BlockCopier {
@@ -153,7 +132,7 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target,
                   const std::function<RowMaker()>& makeMaker, TableSize* copied, std::vector<Piece>& pieces) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
-  pieces = CutBlocks(*work.file);
+  for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     BlockCopier copier(source, target, makeMaker());

@@ -87,9 +87,13 @@ RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPar
 }
 
 Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
-  if (KeepsRows()) return file.AddBlockToFile(std::move(rows), bytes);
+  return KeepsRows() ? file.AddBlockToFile(std::move(rows), bytes) : Add({rows.data(), bytes});
+}
+
+Status RowDealer::Add(std::span<const std::byte> rows) {
+  if (KeepsRows()) return file.AddBufToFile(rows);
   const std::size_t rowLength = file.RowLength();
-  std::vector<std::size_t> chosen(bytes / rowLength);
+  std::vector<std::size_t> chosen(rows.size() / rowLength);
   for (std::size_t i = 0; i < chosen.size(); ++i) chosen[i] = Choose(rows.data() + i * rowLength);
   return Deal(SortRows(rows.data(), rowLength, workers, chosen));
 }

@@ -51,6 +51,7 @@ class RowDealer {
   bool KeepsRows() const { return workers == 0; }
   std::size_t Workers() const { return workers; }
   Status Add(RowMemory rows, std::size_t bytes);
+  Status Add(std::span<const std::byte> rows);  // copies them, wherever they go
 
  private:
   std::size_t Choose(const std::byte* row);

@@ -39,13 +39,16 @@ int main(int argc, char** argv) {
   zolt::AddCount(app, server);
   zolt::AddCrossTab(app, server);
   zolt::AddDrop(app, server);
+  zolt::AddExport(app, server);
   zolt::AddFetch(app, server);
   zolt::AddFit(app, server);
   zolt::AddFrequency(app, server);
   zolt::AddHead(app, server);
+  zolt::AddImport(app, server);
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);
   zolt::AddRegression(app, server);
+  zolt::AddSave(app, server);
   zolt::AddScatter(app, server);
   zolt::AddRowCommands(app, server);
   zolt::AddStop(app, server);

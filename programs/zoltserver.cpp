@@ -11,8 +11,12 @@
 #include <map>
 #include <memory>
 #include <thread>
+#include <vector>
 
+#include "client/files.h"
+#include "client/load.h"
 #include "host/api/server.h"
+#include "tables/saved/names.h"
 
 namespace {
 
@@ -56,7 +60,23 @@ std::string ReadKey(const std::string& path, std::uint64_t& key) {
   return key == 0 ? path + " holds only zeros." : "";
 }
 
-int Run(const ServerOptions& options) {
+// A server without one of its tables is better than none.
+void LoadTables(const std::vector<std::string>& files, std::uint16_t port) {
+  const ServerAddress server{.port = port};
+  for (const std::string& file : files) {
+    try {
+      if (IsTableFile(file)) {
+        (void)AskLoad(server, file);
+      } else {
+        (void)LoadCsv(server, file, TableNameOfCsv(file, kUtf8));
+      }
+    } catch (const std::exception& error) {
+      std::fprintf(stderr, "%s isn't loaded: %s\n", file.c_str(), error.what());
+    }
+  }
+}
+
+int Run(const ServerOptions& options, const std::vector<std::string>& files) {
   // Blocked here and so in all threads: they wait for sigwait.
   sigset_t endings;
   sigemptyset(&endings);
@@ -83,7 +103,10 @@ int Run(const ServerOptions& options) {
   Find<HostEntry>(*module, "qjextent")(host.get());
   const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
   if (server->Start().Failed()) return 1;
-  if (server->Port() != 0) std::printf("port %d\n", server->Port());
+  if (server->Port() != 0) {
+    LoadTables(files, server->Port());
+    std::printf("port %d\n", server->Port());
+  }
   std::fflush(stdout);
 
   // A client may stop the server too.
@@ -125,6 +148,12 @@ int main(int argc, char** argv) {
                  "File of the 8 bytes that sign requests; without it signed ones are refused")
       ->check([&options](const std::string& path) { return ReadKey(path, options.signingKey); })
       ->type_name("FILE");
+  std::string folder;
+  app.add_option("--files", folder, "Where a grid saves tables: a folder that all its processes reach")
+      ->envname("QJMPI_MAPRHDFSPREFIX")
+      ->type_name("FOLDER");
+  std::vector<std::string> files;
+  app.add_option("--load", files, "Saved tables, or CSV files, to begin with")->type_name("FILE");
   const auto seconds = CLI::Range(0, 1'000'000'000).description("");
   app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")->check(seconds);
   app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")
@@ -145,5 +174,6 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
-  return Run(options);
+  if (!folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", folder.c_str(), true);  // as older installations say it
+  return Run(options, files);
 }

@@ -34,6 +34,29 @@ std::vector<Share> CutRows(const RowSource& source, Cut cut) {
   return DealRows(source, static_cast<std::size_t>(std::clamp(rows / cut.leastRows, std::int64_t{1}, most)));
 }
 
+std::vector<RowRun> CutBlocks(const TableFile& file) {
+  constexpr std::size_t kBytes = std::size_t{1} << 20;
+  const auto most = static_cast<std::int64_t>(std::max(kBytes / file.RowLength(), std::size_t{1}));
+  std::vector<RowRun> runs;
+  for (const TableFile::Place& place : file.Blocks()) {
+    const std::int64_t rows = place.block->rows, step = place.block->compressed ? rows : most;
+    for (std::int64_t begin = 0; begin < rows; begin += step) {
+      runs.push_back({&place, begin, std::min(begin + step, rows)});
+    }
+  }
+  return runs;
+}
+
+std::byte* SelectedRows::Copy(std::byte* target) const {
+  if (size == 0) return target;
+  if (Place(size - 1) - Place(0) == size - 1) {
+    std::memcpy(target, Row(0), size * rowLength);
+    return target + size * rowLength;
+  }
+  for (std::size_t i = 0; i < size; ++i, target += rowLength) std::memcpy(target, Row(i), rowLength);
+  return target;
+}
+
 void SelectedRows::Gather(const WhereColumn& column, std::size_t begin, std::size_t many,
                           double* values) const {
   const char* from = (column.isComputed ? computed : first) + column.offset;

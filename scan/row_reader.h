@@ -45,6 +45,9 @@ struct Cut {
 // Depends on the rows alone.
 std::vector<Share> CutRows(const RowSource& source, Cut cut = {});
 
+// For copies: a mebibyte at a time, so that threads share the work. Blocks that are compressed go as a whole.
+std::vector<RowRun> CutBlocks(const TableFile& file);
+
 // Some of the rows that lie one after another, in place.
 class SelectedRows : public RowBatch {
  public:
@@ -60,6 +63,8 @@ class SelectedRows : public RowBatch {
   void Gather(const WhereColumn& column, double* values) const { Gather(column, 0, size, values); }
   // The same for so many rows from one of them on.
   void Gather(const WhereColumn& column, std::size_t begin, std::size_t many, double* values) const;
+  // Copies whole rows, one behind the other; returns the end of the last one.
+  std::byte* Copy(std::byte* target) const;
 
   // Some of these rows, by their numbers here. `room` is used as long as they are.
   SelectedRows Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const;

@@ -136,4 +136,7 @@ Status ScanRows(RequestContext& ccx, Accumulator& total) {
   return RowScan(ccx).Run(total);
 }
 
+// How many rows the request sees in all its processes. Collective.
+Status CountRows(RequestContext& ccx, std::int64_t& rows);
+
 }  // namespace zolt

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "actions/changes/actions.h"
+#include "actions/files/actions.h"
 #include "actions/models/actions.h"
 #include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
@@ -48,6 +49,7 @@ constexpr Action kActions[] = {
     {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral},
     {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},
     {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo, TableUse::None, FromGeneral},
+    {action::saveTable, "SaveTable", Counted, SaveTable, TableUse::Read, FromGeneral},
     {action::appendTable, "AppendTable", Counted, AppendTableData, TableUse::Modify, FromGeneral},
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read, FromGeneral},
@@ -62,6 +64,8 @@ constexpr Action kActions[] = {
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
     {action::settables, "Settables", Counted, AppendTables, TableUse::Change, FromGeneral},
     {action::createTable, "", Counted, CreateTable, TableUse::Create},
+    {action::exportTable, "ExportTable", Counted, ExportTable, TableUse::Read},
+    {action::importTable, "ImportTable", Counted, ImportTable, TableUse::Upload},
     {action::compress, "Compress", Counted, CompressUncompress, TableUse::Read, FromAll, GivesTable::Always},
     {action::uncompress, "Uncompress", Counted, CompressUncompress, TableUse::Read, FromAll,
      GivesTable::Always},

@@ -10,7 +10,6 @@ Status AskToPurge(RequestContext& ccx);
 Status CompressUncompress(RequestContext& ccx);
 Status ComputedColumn(RequestContext& ccx);
 Status CreateTable(RequestContext& ccx);
-Status DirectZolt(RequestContext& ccx);
 Status DistributionInfo(RequestContext& ccx);
 Status DropTable(RequestContext& ccx);
 Status PartitionInfo(RequestContext& ccx);

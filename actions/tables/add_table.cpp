@@ -27,9 +27,4 @@ Status AddTable(RequestContext& ccx) {
   return {};
 }
 
-// Loads a table file from a file system that only worker processes reach. So far these can't read it either.
-Status DirectZolt(RequestContext& ccx) {
-  return ccx.instance.role == Role::Soloist ? ZOLT_E_REQUEST_860 : ZOLT_E_TABLE_STATE_807;
-}
-
 }  // namespace zolt

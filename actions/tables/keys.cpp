@@ -7,15 +7,6 @@
 #include "runtime/process/users.h"
 
 namespace zolt {
-namespace {
-
-// The user who has made the file, if there is one.
-std::string FileOwner(TextView path) {
-  struct stat file;
-  return stat(ToSystemPath(path).c_str(), &file) == 0 ? UserName(file.st_uid) : std::string();
-}
-
-}  // namespace
 
 Status MakeKeys(RequestContext& ccx, ServerTable& table) {
   auto keys = std::make_shared<PublishedKeys>();
@@ -36,15 +27,26 @@ void WriteKeys(ClientLink& client, const ServerTable& table) {
   }
 }
 
-Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
+// The user who has made the file of the first key, if there is one.
+void FindOwner(ServerTable& table) {
+  struct stat file;
+  if (stat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0) table.owner = UserName(file.st_uid);
+}
+
+Status OfferKeys(RequestContext& ccx, const ServerTable& table) {
   for (const ProtectionEntry& entry : table.keys->Entries()) {
     if (!entry.name.empty()) (void)RemovePath(entry.name);  // the client will tell if it can't make it
   }
   WriteKeys(ccx.client, table);
+  return {};
+}
+
+Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
+  RETURN_IF_FAILED(OfferKeys(ccx, table));
   std::int32_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   if (answer != 0) return ZOLT_E_REQUEST_80D;
-  table.owner = FileOwner(table.Right(0).name);
+  FindOwner(table);
   return {};
 }
 
@@ -53,7 +55,7 @@ Status PublishKeys(RequestContext& ccx, ServerTable& table) {
   const ClientLink::Alone alone(ccx.client);
   if (ccx.header.flags2 & flag2::handOverKeys) return HandOverKeys(ccx, table);
   RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
-  table.owner = FileOwner(table.Right(0).name);
+  FindOwner(table);
   return {};
 }
 

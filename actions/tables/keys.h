@@ -12,6 +12,9 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table);
 // Tells the client the keys and where to keep them, so that the files belong to its user: he is the owner of
 // the table.
 Status HandOverKeys(RequestContext& ccx, ServerTable& table);
+// The two halves of it, for clients that don't answer in between.
+Status OfferKeys(RequestContext& ccx, const ServerTable& table);
+void FindOwner(ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
 // The General does that alone, or writes the files here when the client hasn't asked for the keys.

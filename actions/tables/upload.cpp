@@ -59,45 +59,6 @@ Status ReadDefinition(ClientLink& client, Definition& table) {
   return table.flags & upload::ordered ? ReadText(client, table.orderBy) : Status();
 }
 
-std::int64_t UsualWidth(const qjVar& column) {
-  constexpr std::int64_t kNumberWidth = 12;
-  if (!column.format.empty() && column.formatW > 0) return column.formatW;
-  return column.type == qjVar::kNumeric ? kNumberWidth : column.length;
-}
-
-// A numeric column holds as many values as there is room before the next one, when that follows it in the
-// list too. The last one needs room for more than two, since rows may end with padding.
-std::int32_t CountValues(const std::vector<std::int64_t>& offsets, std::int64_t from, std::int64_t to,
-                         bool isLast) {
-  const auto next = std::ranges::upper_bound(offsets, from);
-  if (isLast ? next != offsets.end() || to - from <= 16 : next == offsets.end() || *next != to) return 1;
-  return static_cast<std::int32_t>((to - from) / 8);
-}
-
-// Adds what follows from the order of the columns and their places in the row.
-qjVarList Settle(const qjVarList& received, std::int32_t recordLength, bool plainTexts) {
-  std::vector<std::int64_t> offsets;
-  for (const qjVar& column : received) offsets.push_back(column.offset);
-  std::ranges::sort(offsets);
-
-  qjVarList columns(qjVarList::Namesakes::Keep);
-  for (std::size_t i = 0; i < received.size(); ++i) {
-    const bool isLast = i + 1 == received.size();
-    qjVar column = received[i];
-    column.tag = static_cast<std::int32_t>(i) + 1;
-    if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
-    if (column.type != qjVar::kNumeric) {
-      if (!plainTexts) column.measure = 1;
-    } else {
-      const std::int64_t next = isLast ? recordLength : received[i + 1].offset;
-      const std::int32_t values = CountValues(offsets, column.offset, next, isLast);
-      if (values > 1) column.attrA = values;
-    }
-    columns.AddVar(std::move(column));
-  }
-  return columns;
-}
-
 // By a General that gets all rows from the client. Otherwise each process has a client that sends it those
 // that it is to keep, and says at the end whether they are good.
 bool IsDealt(const RequestContext& ccx) {
@@ -204,7 +165,7 @@ Status Define(const RequestContext& ccx, Definition& definition, ServerTable& ta
       !(definition.flags & ~kKnownFlags) && FitInto(definition.columns, definition.recordLength);
   if (!isKnown || (IsDealt(ccx) && definition.flags & upload::compressed)) return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(
-      Settle(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
+      SettleColumns(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
   table.label = std::move(definition.label);
   if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "client/connection.h"
+#include "host/api/cipher.h"
 
 namespace zolt {
 
@@ -16,13 +17,16 @@ void AddCorrelation(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddCrossTab(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
+void AddExport(CLI::App& app, const ServerAddress& server);
 void AddFetch(CLI::App& app, const ServerAddress& server);
 void AddFit(CLI::App& app, const ServerAddress& server);
 void AddFrequency(CLI::App& app, const ServerAddress& server);
 void AddHead(CLI::App& app, const ServerAddress& server);
+void AddImport(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
+void AddSave(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);
 void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, restore and purge them
 void AddStop(CLI::App& app, const ServerAddress& server);
@@ -30,6 +34,10 @@ void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);
 void AddUpdate(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
+
+// The option that names a file whose first line is a password: command lines can be seen by everybody.
+void AddPassword(CLI::App& command, std::string& file);
+Secret ReadPassword(const std::string& file);  // none without a file
 
 // A date-time in seconds as people write it.
 std::string DateTimeText(double dateTime);

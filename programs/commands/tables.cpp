@@ -5,11 +5,13 @@
 #include <chrono>
 #include <cstdio>
 
+#include "client/files.h"
 #include "client/load.h"
 #include "client/tables.h"
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "tables/saved/names.h"
 
 namespace zolt {
 namespace {
@@ -58,15 +60,27 @@ std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).
 
 void AddLoad(CLI::App& app, const ServerAddress& server) {
   struct Names {
-    std::string file, table;
+    std::string file, table, passwordFile;
   };
   const auto names = std::make_shared<Names>();
-  CLI::App* command = app.add_subcommand("load", "Load a CSV file into a new table");
-  command->add_option("file", names->file, "Its first line names the columns")->required();
-  command->add_option("table", names->table)->required()->check([](const std::string& name) {
-    return name.empty() ? "A new table needs a name." : "";
+  CLI::App* command =
+      app.add_subcommand("load", "Load a CSV file into a new table, or a table that was saved");
+  command
+      ->add_option("file", names->file,
+                   "A CSV file whose first line names the columns, or a saved table: its path in the folder "
+                   "of the server, with .ulbhdat at its end")
+      ->required();
+  command->add_option("table", names->table, "The name of a new table; a saved one has that of its file");
+  AddPassword(*command, names->passwordFile);
+  command->callback([&server, names] {
+    if (IsTableFile(names->file)) {
+      std::printf("%s is loaded.\n", AskLoad(server, names->file, ReadPassword(names->passwordFile)).c_str());
+    } else if (names->table.empty()) {
+      throw CLI::ValidationError("A new table needs a name.");
+    } else {
+      Load(server, names->file, names->table);
+    }
   });
-  command->callback([&server, names] { Load(server, names->file, names->table); });
 }
 
 void AddTables(CLI::App& app, const ServerAddress& server) {

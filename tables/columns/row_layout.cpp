@@ -5,6 +5,24 @@
 #include <utility>
 
 namespace zolt {
+namespace {
+
+std::int64_t UsualWidth(const qjVar& column) {
+  constexpr std::int64_t kNumberWidth = 12;
+  if (!column.format.empty() && column.formatW > 0) return column.formatW;
+  return column.type == qjVar::kNumeric ? kNumberWidth : column.length;
+}
+
+// A numeric column holds as many values as there is room before the next one, when that follows it in the
+// list too. The last one needs room for more than two, since rows may end with padding.
+std::int32_t CountValues(const std::vector<std::int64_t>& offsets, std::int64_t from, std::int64_t to,
+                         bool isLast) {
+  const auto next = std::ranges::upper_bound(offsets, from);
+  if (isLast ? next != offsets.end() || to - from <= 16 : next == offsets.end() || *next != to) return 1;
+  return static_cast<std::int32_t>((to - from) / 8);
+}
+
+}  // namespace
 
 qjVar NumericColumn(TextView name) {
   qjVar var;
@@ -33,6 +51,29 @@ bool FitInto(const qjVarList& columns, std::int64_t rowLength) {
            column.formatWidth <= widest && column.formatW <= widest;
   };
   return !columns.empty() && rowLength <= kLongestRow && std::all_of(columns.begin(), columns.end(), fits);
+}
+
+qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts) {
+  std::vector<std::int64_t> offsets;
+  for (const qjVar& column : received) offsets.push_back(column.offset);
+  std::ranges::sort(offsets);
+
+  qjVarList columns(qjVarList::Namesakes::Keep);
+  for (std::size_t i = 0; i < received.size(); ++i) {
+    const bool isLast = i + 1 == received.size();
+    qjVar column = received[i];
+    column.tag = static_cast<std::int32_t>(i) + 1;
+    if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
+    if (column.type != qjVar::kNumeric) {
+      if (!plainTexts) column.measure = 1;
+    } else {
+      const std::int64_t next = isLast ? recordLength : received[i + 1].offset;
+      const std::int32_t values = CountValues(offsets, column.offset, next, isLast);
+      if (values > 1) column.attrA = values;
+    }
+    columns.AddVar(std::move(column));
+  }
+  return columns;
 }
 
 const qjVar& RowLayout::AddVar(qjVar var) {

@@ -19,6 +19,10 @@ qjVar CharacterColumn(TextView name, std::int64_t width);  // bytes, at least on
 // memory.
 bool FitInto(const qjVarList& columns, std::int64_t rowLength);
 
+// The same columns with what follows from their order and their places in the row: numbers of columns,
+// widths, how many values a column has. Texts are class columns unless they are plain.
+qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts);
+
 // Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32
 // characters.
 class RowLayout {

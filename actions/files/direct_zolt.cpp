@@ -1,0 +1,75 @@
+// Loads a table from the folder that the processes of a grid share.
+#include <algorithm>
+
+#include "actions/files/actions.h"
+#include "actions/files/load_rows.h"
+#include "actions/files/storage.h"
+#include "actions/files/wire.h"
+#include "actions/tables/keys.h"
+#include "actions/tables/wire.h"
+#include "request/parameters.h"
+#include "request/tables.h"
+#include "tables/columns/row_layout.h"
+#include "tables/saved/names.h"
+
+namespace zolt {
+namespace {
+
+struct Question : DirectZoltParameters {
+  std::string label;
+
+  void Describe(ParameterList& list) {
+    list.Record<DirectZoltParameters>(*this);
+    list.Item("NlsenCoding=", labelEncoding);
+    list.Elements("Label=", label, labelLength);
+  }
+};
+
+void Define(const RequestContext& ccx, const StoredTable& stored, const Question& question,
+            ServerTable& table) {
+  table.columns = std::make_shared<const qjVarList>(SettleColumns(
+      stored.columns, static_cast<std::int32_t>(stored.recordLength), ccx.header.flags & upload::plainTexts));
+  if (const Transcoder* encoding = CreateTranscoder(stored.encoding)) table.encoding = encoding;
+  const Transcoder* const ofLabel = CreateTranscoder(question.labelEncoding);
+  table.label = (ofLabel ? *ofLabel : ccx.instance.transcoder).Decode(question.label);
+  if (table.label.empty()) table.label = stored.label;
+  table.partitionBy = stored.partitionBy;
+  table.orderBy = stored.orderBy;
+  if (!ccx.body.formatCatalog.empty()) table.formatCatalogs = {ccx.body.formatCatalog};
+}
+
+}  // namespace
+
+Status DirectZolt(RequestContext& ccx) {
+  if (ccx.instance.role == Role::Soloist) return ZOLT_E_REQUEST_860;
+  std::optional<Folder> folder;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
+  const std::string_view path = WithoutExtension(ccx.header.TableName());
+  const std::string name = TableNameOf(path, ccx.instance.transcoder.Id());
+  TableList::Reservation place;
+  RETURN_IF_FAILED(ReserveName(ccx, name, place));
+  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
+  ccx.client.Write(std::int32_t{0});
+
+  const bool clientKeepsKeys = ccx.header.flags2 & flag2::handOverKeys;
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return clientKeepsKeys ? OfferKeys(ccx, *table) : PublishKeys(ccx, *table); }));
+  Parameters<Question> question(ccx);
+  RETURN_IF_FAILED(question.Read());
+  Secret key;
+  RETURN_IF_FAILED(ReceiveFileKey(ccx, *folder, key));
+  if (clientKeepsKeys) FindOwner(*table);
+
+  SavedFile file;
+  const std::string fileName = CreateTranscoder(kUtf8)->Encode(ccx.instance.transcoder.Decode(path));
+  RETURN_IF_FAILED(OpenSavedFile(ccx, *folder, TableFileName(fileName), file));
+  Define(ccx, file.Table(), question, *table);
+  const bool compress = ccx.header.subAction & upload::compress || file.Table().Has(BlockHead::kCompressed);
+  RETURN_IF_FAILED(FillFromHadoop(ccx, file, key, compress, *table));
+  FinishFile(ccx, *table->file);
+  ShowTable(ccx, std::move(place), std::move(table));
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,178 @@
+// Sends a table to its client as a stream that ImportTable reads again. A client of a grid is connected to
+// every process, and gets from each the rows that lie there.
+#include <algorithm>
+
+#include "actions/files/actions.h"
+#include "actions/files/wire.h"
+#include "actions/tables/wire.h"
+#include "request/columns.h"
+#include "request/reply.h"
+#include "runtime/varlist/blob.h"
+#include "scan/computed.h"
+#include "scan/row_reader.h"
+#include "tables/columns/computed.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+struct NumberedFormula {
+  std::int32_t column;
+  TextView program;
+};
+
+struct Description {
+  std::vector<std::byte> columns;
+  std::int32_t flags = 0;
+  Text formatCatalog;
+  TextView partitionBy, orderBy;
+  std::vector<NumberedFormula> formulas;
+};
+
+// One catalogue for several: of formats with one name the first one counts.
+Text JoinCatalogs(const std::vector<Text>& catalogs) {
+  if (catalogs.size() <= 1) return catalogs.empty() ? Text() : catalogs.front();
+  Text joined = U"<formats>";
+  for (const TextView catalog : catalogs) {
+    const std::size_t begin = catalog.find(U'>', catalog.find(U"<formats"));
+    const std::size_t end = catalog.rfind(U"</formats");
+    if (begin < end && end != catalog.npos) joined += catalog.substr(begin + 1, end - begin - 1);
+  }
+  return joined += U"</formats>";
+}
+
+Description Describe(const RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
+  Description description;
+  description.columns = zqjvCreateBlobFromVarList(*table.columns);
+  description.formatCatalog = JoinCatalogs(table.formatCatalogs);
+  if (!(ccx.header.importFlags & transfer::withoutPartitions) && !table.partitionBy.empty()) {
+    description.flags = upload::partitioned | upload::placed | (table.orderBy.empty() ? 0 : upload::ordered);
+    description.partitionBy = table.partitionBy;
+    description.orderBy = table.orderBy;
+  }
+  if (!table.computed) return description;
+  for (const Formula& formula : table.computed->formulas) {
+    const qjVar* const column = table.columns->FindName(formula.names.front());
+    description.formulas.push_back({column->tag, formula.program});
+  }
+  return description;
+}
+
+std::int64_t Length(TextView text) { return static_cast<std::int64_t>(text.size()); }
+
+ExportHeader HeaderOf(const RequestContext& ccx, const Description& description) {
+  ExportHeader header{.columnsLength = static_cast<std::int64_t>(description.columns.size()),
+                      .recordLength = static_cast<std::int64_t>(ccx.work.file->RowLength()),
+                      .labelLength = Length(ccx.work.table->label),
+                      .formatCatalogLength = Length(description.formatCatalog),
+                      .partitionByLength = Length(description.partitionBy),
+                      .orderByLength = Length(description.orderBy),
+                      .largestBlock = 0,
+                      .longestFormula = 0};
+  for (const TableFile::Place& place : ccx.work.file->Blocks()) {
+    header.largestBlock = std::max(header.largestBlock, static_cast<std::int64_t>(place.block->bytes));
+  }
+  for (const NumberedFormula& formula : description.formulas) {
+    header.longestFormula = std::max(header.longestFormula, Length(formula.program));
+  }
+  return header;
+}
+
+void Send(RequestContext& ccx, const Description& description) {
+  ClientLink& client = ccx.client;
+  client.Write(std::span(description.columns));
+  client.Write(ccx.work.table->encoding->Id());
+  client.Write(description.flags);
+  for (const TextView text : {TextView(ccx.work.table->label), TextView(description.formatCatalog),
+                              description.partitionBy, description.orderBy}) {
+    client.WriteText(text);
+  }
+  client.Write(static_cast<std::int32_t>(description.formulas.size()));
+  for (const auto& [column, program] : description.formulas) {
+    client.Write(column);
+    client.Write(static_cast<std::int32_t>(program.size()));
+    client.WriteText(program);
+  }
+}
+
+// Rows that are deleted, but not for good, as if they weren't.
+std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
+  auto all = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
+  for (const TableFile::Place& place : file.Blocks()) {
+    std::vector<RowMark> marks;
+    if (place.marks) marks = place.marks->marks;
+    std::ranges::replace(marks, RowMark::Deleted, RowMark::Live);
+    all->ShareBlock(place.block, RowMarks::Of(std::move(marks)));
+  }
+  return all;
+}
+
+Status SendRows(RequestContext& ccx, const RowSource& source) {
+  RowReader reader(source);
+  BlockReader blocks;
+  RowMemory buffer;
+  for (const TableFile::Place& place : source.file->Blocks()) {
+    std::span<const std::byte> rows;
+    if (!source.where && !place.marks) {
+      const std::byte* const all = blocks.ResolveView(*place.block);
+      if (!all) return ZOLT_E_NO_MEMORY;
+      rows = {all, place.block->bytes};
+    } else {
+      if (buffer.size() < place.block->bytes) buffer = RowMemory(place.block->bytes);
+      std::byte* end = buffer.data();
+      RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
+      while (const SelectedRows* some = reader.Next()) end = some->Copy(end);
+      rows = {buffer.data(), end};
+    }
+    if (rows.empty()) continue;
+    ccx.client.Write(static_cast<std::int64_t>(rows.size()));
+    ccx.client.Write(rows);
+    RETURN_IF_FAILED(ccx.client.Flush());
+  }
+  return {};
+}
+
+// A client that talks to the General alone would get a table without its rows.
+Status CheckClientOf(const RequestContext& ccx) {
+  const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
+  return isComplete && ccx.header.subAction == transfer::known ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+Status CheckColumns(RequestContext& ccx) {
+  for (const qjVar& column : *ccx.work.table->columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+  return {};
+}
+
+Status ReadAnswer(ClientLink& client) {
+  std::int32_t answer = 0;
+  const Status status = client.Read(answer);
+  return status.Ok() && answer == 0 ? Status() : ZOLT_E_957;
+}
+
+}  // namespace
+
+Status ExportTable(RequestContext& ccx) {
+  RETURN_IF_FAILED(CheckClientOf(ccx));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
+  RETURN_IF_FAILED(ReadAnswer(ccx.client));
+  Description description;
+  ExportHeader header;
+  RowSource rows;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (ccx.header.importFlags & transfer::withDeletedRows) ccx.work.file = WithDeletedRows(*ccx.work.file);
+    description = Describe(ccx);
+    header = HeaderOf(ccx, description);
+    return FindRows(ccx, rows);
+  }));
+  const std::int64_t largest = ccx.Grid().Maximum(header.largestBlock);
+  if (ccx.instance.TalksToClients() && ccx.header.actionCount == 0) header.largestBlock = largest;
+  ccx.client.Write(header);
+  RETURN_IF_FAILED(ReadAnswer(ccx.client));
+  Send(ccx, description);
+  const Status status = Attempt([&] { return SendRows(ccx, rows); });
+  ccx.client.Write(status.Ok() ? std::int64_t{0} : std::int64_t{-1});
+  return Agreed(ccx, [&] { return status; });
+}
+
+}  // namespace zolt

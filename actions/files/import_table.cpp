@@ -1,0 +1,157 @@
+// Makes a table of the stream that ExportTable sends. Every process reads the rows that it is to keep from
+// its own connection.
+#include <vector>
+
+#include "actions/files/actions.h"
+#include "actions/files/wire.h"
+#include "actions/tables/keys.h"
+#include "actions/tables/wire.h"
+#include "request/formulas.h"
+#include "request/tables.h"
+#include "runtime/varlist/blob.h"
+#include "scan/computed.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+struct NumberedFormula {
+  std::int32_t column;
+  Text program;
+};
+
+struct Description {
+  ExportHeader header{};
+  std::vector<std::byte> columns;
+  std::int32_t encoding = 0;
+  std::uint32_t flags = 0;
+  Text label, formatCatalog, partitionBy, orderBy;
+  std::vector<NumberedFormula> formulas;
+};
+
+Status ReadDescription(ClientLink& client, Description& table) {
+  const ExportHeader& header = table.header;
+  RETURN_IF_FAILED(client.Read(table.header));
+  client.Write(std::int32_t{0});
+  if (header.columnsLength == 0) return {};
+  RETURN_IF_FAILED(client.Read(table.columns, header.columnsLength));
+  RETURN_IF_FAILED(client.Read(table.encoding));
+  RETURN_IF_FAILED(client.Read(table.flags));
+  RETURN_IF_FAILED(client.Read(table.label, header.labelLength));
+  RETURN_IF_FAILED(client.Read(table.formatCatalog, header.formatCatalogLength));
+  RETURN_IF_FAILED(client.Read(table.partitionBy, header.partitionByLength));
+  RETURN_IF_FAILED(client.Read(table.orderBy, header.orderByLength));
+  std::int32_t count;
+  RETURN_IF_FAILED(client.Read(count));
+  for (; count > 0; --count) {
+    std::int32_t length;
+    NumberedFormula& formula = table.formulas.emplace_back();
+    RETURN_IF_FAILED(client.Read(formula.column));
+    RETURN_IF_FAILED(client.Read(length));
+    RETURN_IF_FAILED(client.Read(formula.program, length));
+  }
+  return {};
+}
+
+// Splits the columns into stored ones and the names that formulas work out. A formula has the columns from
+// its own one up to that of the next.
+Status FindFormulas(const qjVarList& all, const std::vector<NumberedFormula>& numbered, qjVarList& stored,
+                    std::vector<Formula>& formulas) {
+  auto next = numbered.begin();
+  std::int32_t number = 0;
+  for (const qjVar& column : all) {
+    ++number;
+    if (column.offset >= 0) {
+      stored.AddVar(column);
+      continue;
+    }
+    if (next != numbered.end() && next->column == number) formulas.push_back({{}, (next++)->program});
+    if (formulas.empty()) return ZOLT_E_INVALID_OPTION;
+    formulas.back().names.push_back(column.name);
+  }
+  return next == numbered.end() ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+Status Define(RequestContext& ccx, Description& read, ServerTable& table, std::vector<Formula>& formulas) {
+  qjVarList stored(qjVarList::Namesakes::Keep);
+  const std::optional all = read.columns.empty() ? qjVarList() : zqjvCreateVarListFromBlob(read.columns);
+  if (!all) return ZOLT_E_INVALID_OPTION;
+  RETURN_IF_FAILED(FindFormulas(*all, read.formulas, stored, formulas));
+  std::int64_t length = read.header.recordLength;
+  if (read.columns.empty()) length = sizeof(double);  // a table without columns
+  if (!read.columns.empty() && !FitInto(stored, length)) return ZOLT_E_INVALID_OPTION;
+  table.columns = std::make_shared<const qjVarList>(std::move(stored));
+  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(length), TablesOf(ccx).Limit());
+  if (const Transcoder* encoding = CreateTranscoder(read.encoding)) table.encoding = encoding;
+  table.label = std::move(read.label);
+  if (!read.formatCatalog.empty()) table.formatCatalogs = {std::move(read.formatCatalog)};
+  const bool isPartitioned =
+      read.flags & upload::partitioned && !(ccx.header.importFlags & transfer::withoutPartitions);
+  if (!isPartitioned) return {};
+  table.partitionBy = std::move(read.partitionBy);
+  table.orderBy = std::move(read.orderBy);
+  return PartitionKey(table).Check(ccx.journal.get());
+}
+
+// Each block is answered with how it went.
+Status ReceiveRows(RequestContext& ccx, TableFile& file) {
+  const ClientLink::Alone alone(ccx.client);
+  for (;;) {
+    std::int64_t bytes = 0;
+    RETURN_IF_FAILED(ccx.client.Read(bytes));
+    if (bytes == 0) return {};
+    if (bytes < 0) return ZOLT_E_957;
+    const Status status = Attempt([&]() -> Status {
+      const bool isWhole = bytes % static_cast<std::int64_t>(file.RowLength()) == 0;
+      if (!isWhole || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
+      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes)));
+      RowMemory rows(static_cast<std::size_t>(bytes));
+      RETURN_IF_FAILED(ccx.client.Read(std::span(rows.data(), rows.size())));
+      return file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(bytes));
+    });
+    ccx.client.Write(status.Code());
+    RETURN_IF_FAILED(status);
+  }
+}
+
+Status Fill(RequestContext& ccx, ServerTable& table) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
+  if (ccx.instance.TalksToClients()) RETURN_IF_FAILED(OfferKeys(ccx, table));
+  ccx.client.Write(std::int32_t{0});
+  std::int32_t refusal = 0;
+  const Status answered = ccx.client.Read(refusal);
+  if (answered.Failed() || refusal != 0) return ZOLT_E_957;
+  FindOwner(table);
+
+  Description description;
+  std::vector<Formula> formulas;
+  RETURN_IF_FAILED(ReadDescription(ccx.client, description));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, description, table, formulas); }));
+  if (!description.columns.empty()) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ReceiveRows(ccx, *table.file); }));
+  }
+  if (!table.partitionBy.empty()) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, false); }));
+  }
+  FinishFile(ccx, *table.file);
+  if (formulas.empty()) return {};
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return compileFormulas(ccx, table, std::move(formulas)); }));
+  return Agreed(ccx, [&] { return ComputeColumns(ccx, table); });
+}
+
+}  // namespace
+
+Status ImportTable(RequestContext& ccx) {
+  const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
+  if (!isComplete || ccx.header.subAction != transfer::known) return ZOLT_E_INVALID_OPTION;
+  ccx.client.Write(std::int32_t{0});
+
+  TableList::Reservation name;
+  RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
+  auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
+  RETURN_IF_FAILED(Fill(ccx, *table));
+  ShowTable(ccx, std::move(name), std::move(table));
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,248 @@
+#include "actions/files/save_rows.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "actions/files/places.h"
+#include "host/api/compression.h"
+#include "request/columns.h"
+#include "request/tables.h"
+#include "scan/computed.h"
+#include "scan/scan.h"
+#include "tables/saved/block_writer.h"
+#include "tables/saved/row_area.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kMebibyte = std::size_t{1} << 20;
+constexpr std::int64_t kLargestBlock = std::int64_t{1} << 30;
+constexpr std::int64_t kMostTogether = std::int64_t{64} << 20;  // a larger partition is cut
+
+bool IsWholeTable(const RequestContext& ccx) { return ccx.work.file == ccx.work.table->file; }
+
+StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, const Secret& key) {
+  const ServerTable& table = *ccx.work.table;
+  StoredTable stored;
+  if (options.existing == Folder::Existing::Replace) stored.flags |= BlockHead::kReplaced;
+  if (options.compress) stored.flags |= BlockHead::kCompressed;
+  if (!key.IsEmpty()) stored.flags |= BlockHead::kEncrypted;
+  if (table.partitions) {
+    stored.flags |= BlockHead::kPartitioned;
+    stored.partitionBy = table.partitionBy;
+    stored.orderBy = table.orderBy;
+  }
+  stored.encoding = table.encoding->Id();
+  stored.recordLength = ccx.work.file->RowLength();
+  stored.label = table.label;
+  for (const qjVar& column : *table.columns) {
+    if (column.offset >= 0) stored.columns.AddVar(column);
+  }
+  return stored;
+}
+
+// Rows of one block of the table. From the first one of a partition on so many bytes belong together.
+struct Piece {
+  RowRun rows;
+  std::size_t together = 0;
+};
+
+std::vector<Piece> FindPieces(const RequestContext& ccx) {
+  std::vector<Piece> pieces;
+  for (const RowRun& run : CutBlocks(*ccx.work.file)) pieces.push_back({run});
+  if (!ccx.work.table->partitions || !IsWholeTable(ccx)) return pieces;
+  auto piece = pieces.begin();
+  for (const Partition& partition : ccx.work.table->partitions->partitions) {
+    const TableFile::Place* const first = &ccx.work.file->Blocks()[partition.firstBlock];
+    piece =
+        std::find_if(piece, pieces.end(), [first](const Piece& some) { return some.rows.place == first; });
+    piece->together = static_cast<std::size_t>(partition.rows) * ccx.work.file->RowLength();
+  }
+  return pieces;
+}
+
+// Room that no row and no partition of usual size is too large for.
+std::int64_t LeastBlock(const RequestContext& ccx, bool compress) {
+  std::int64_t least = static_cast<std::int64_t>(ccx.work.file->RowLength());
+  if (ccx.work.table->partitions) {
+    for (const Partition& partition : ccx.work.table->partitions->partitions) {
+      const std::int64_t bytes = partition.rows * static_cast<std::int64_t>(ccx.work.file->RowLength());
+      if (bytes <= kMostTogether) least = std::max(least, bytes);
+    }
+  }
+  const std::size_t bound = CompressBound(static_cast<std::size_t>(least)) + sizeof(PieceHead) + kPieceEnd;
+  return compress ? static_cast<std::int64_t>(bound) : least;
+}
+
+Status ChooseBlockSize(RequestContext& ccx, SaveOptions& options, StoredTable& stored) {
+  constexpr std::int64_t kLeast = 1024, kMost = 16 << 20, kUnit = 4096;
+  std::int64_t rows = 0, least = 0;
+  RETURN_IF_FAILED(CountRows(ccx, rows));
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    least = LeastBlock(ccx, options.compress);
+    return Status();
+  }));
+  least = ccx.Grid().Maximum(least);
+  const std::int64_t bytes = rows * static_cast<std::int64_t>(stored.recordLength);
+  const std::int64_t usual = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
+  const bool isTooSmall = ccx.work.table->partitions && options.blockSize > 0 && options.blockSize < least;
+  if (isTooSmall) return ccx.journal->Report(ZOLT_E_852, {least});
+  const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : usual, least);
+  const auto header = static_cast<std::int64_t>(WriteFileHeader(stored).size());
+  if (room > kLargestBlock || header > kLargestBlock) return ZOLT_E_INVALID_OPTION;
+  options.blockSize = (room + header + kUnit - 1) / kUnit * kUnit;
+  stored.blockSize = static_cast<std::size_t>(options.blockSize);
+  return {};
+}
+
+// Serves one worker.
+class RowPacker {
+ public:
+  RowPacker(const RowSource& rows, BlockWriter& target, bool compresses)
+      : source(rows), reader(rows), writer(target), compress(compresses) {}
+
+  Status Pack(Worker& worker, std::size_t turn, const Piece& piece, std::int64_t& rows) {
+    if (IsReady(*piece.rows.place)) return PassOn(turn, piece, rows);
+    const std::size_t rowLength = source.file->RowLength();
+    const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * rowLength;
+    if (buffer.size() < most) buffer = RowMemory(most);
+    std::byte* end = buffer.data();
+    RETURN_IF_FAILED(reader.Open(piece.rows));
+    while (const SelectedRows* some = reader.Next()) {
+      if (worker.MustStop()) return {};
+      end = some->Copy(end);
+    }
+    const std::span<const std::byte> taken(buffer.data(), end);
+    rows += static_cast<std::int64_t>(taken.size() / rowLength);
+    if (!compress) return Add(turn, piece.together, {{taken, 0}});
+    return AddCompressed(turn, piece.together, taken);
+  }
+
+ private:
+  // Rows that are compressed already go as they are, if all are wanted.
+  bool IsReady(const TableFile::Place& place) const {
+    return compress && place.block->compressed && !source.where && !place.marks &&
+           place.block->stored.size() + sizeof(PieceHead) <= writer.Capacity();
+  }
+  Status PassOn(std::size_t turn, const Piece& piece, std::int64_t& rows) {
+    const FileBlock& block = *piece.rows.place->block;
+    const PieceHead head{block.stored.size(), block.bytes};
+    packed.resize(sizeof head + block.stored.size());
+    std::memcpy(packed.data(), &head, sizeof head);
+    std::memcpy(packed.data() + sizeof head, block.stored.data(), block.stored.size());
+    rows += block.rows;
+    return Add(turn, piece.together, {{packed, block.rows}});
+  }
+  Status AddCompressed(std::size_t turn, std::size_t together, std::span<const std::byte> rows) {
+    const std::size_t rowLength = source.file->RowLength();
+    const std::size_t most = RowsPerStream() * rowLength;
+    packed.clear();
+    std::vector<std::size_t> ends;
+    for (std::size_t begin = 0; begin < rows.size(); begin += most) {
+      AppendPiece(rows.subspan(begin, std::min(most, rows.size() - begin)), packed);
+      ends.push_back(packed.size());
+    }
+    std::vector<BlockWriter::Piece> pieces;
+    for (std::size_t begin = 0, first = 0; const std::size_t end : ends) {
+      const std::size_t bytes = std::min(most, rows.size() - first);
+      pieces.push_back(
+          {std::span(packed).subspan(begin, end - begin), static_cast<std::int64_t>(bytes / rowLength)});
+      begin = end;
+      first += bytes;
+    }
+    return Add(turn, together, pieces);
+  }
+  // As many as surely fit into an empty block.
+  std::size_t RowsPerStream() const {
+    const std::size_t rowLength = source.file->RowLength();
+    const std::size_t room = writer.Capacity() - sizeof(PieceHead);
+    std::size_t rows = std::max(std::min(room, kMebibyte) / rowLength, std::size_t{1});
+    while (rows > 1 && CompressBound(rows * rowLength) > room) rows -= std::max(rows / 16, std::size_t{1});
+    return rows;
+  }
+  Status Add(std::size_t turn, std::size_t together, const std::vector<BlockWriter::Piece>& pieces) {
+    return writer.Add(turn, pieces, together);
+  }
+
+  const RowSource& source;
+  RowReader reader;
+  BlockWriter& writer;
+  const bool compress;
+  RowMemory buffer;
+  std::vector<std::byte> packed;
+};
+
+// What a worker does.
+Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress, std::int64_t& rows) {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  const std::vector<Piece> pieces = FindPieces(ccx);
+  std::atomic<std::size_t> next = 0;
+  std::atomic<std::int64_t> written = 0;
+  const auto pack = [&](Worker& worker) -> Status {
+    RowPacker packer(source, writer, compress);
+    std::int64_t mine = 0;
+    for (std::size_t turn; (turn = next++) < pieces.size();) {
+      RETURN_IF_FAILED(packer.Pack(worker, turn, pieces[turn], mine));
+      if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows why
+    }
+    written += mine;
+    return {};
+  };
+  const auto task = [&](Worker& worker) {
+    const Status status = Attempt([&] { return pack(worker); });
+    if (status.Failed()) writer.GiveUp();
+    return status;
+  };
+  const std::size_t count = std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size());
+  RETURN_IF_FAILED(ccx.Workers().Run(count, task));
+  rows = written;
+  return writer.Finish();
+}
+
+// The part of this process.
+Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descriptor& file, const Secret& key,
+                 std::int64_t& rows) {
+  const auto newSalt = [&] { return MakeSalt(key, ccx.instance.host.NewSalt()); };
+  if (ccx.instance.role == Role::Captain) {
+    BlockPlaces places(ccx.Grid());
+    BlockWriter writer(stored, {file, key, [&] { return places.Next(); }, newSalt});
+    RETURN_IF_FAILED(WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows));
+  } else if (DistributeOffsets(ccx.Grid(), static_cast<std::int64_t>(stored.blockSize)) == 0) {
+    BlockWriter writer(stored, {file, key, [] { return 0; }, newSalt});
+    RETURN_IF_FAILED(writer.AddEmptyBlock());
+  }
+  return file.Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO;
+}
+
+}  // namespace
+
+mode_t RightsOfFiles(const RequestContext& ccx) {
+  constexpr mode_t kOwner = 0600, kReadAndWrite = 0666;
+  const unsigned access = ccx.instance.options.access;
+  return access == 0 ? 0 : kOwner | (access & kReadAndWrite);
+}
+
+Status SaveRows(RequestContext& ccx, const Folder& folder, const std::string& name, const Secret& key,
+                SaveOptions& options, std::int64_t& rows) {
+  const bool isWorker = ccx.instance.role == Role::Captain;
+  StoredTable stored;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    stored = Describe(ccx, options, key);
+    return Status();
+  }));
+  RETURN_IF_FAILED(ChooseBlockSize(ccx, options, stored));
+  NewFile file;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return isWorker ? Status() : folder.Create(name, options.existing, RightsOfFiles(ccx), file);
+  }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
+  rows = ccx.Grid().Sum(rows);
+  return Agreed(ccx, [&] { return isWorker || file.Keep().Ok() ? Status() : ZOLT_E_CLIENT_IO; });
+}
+
+}  // namespace zolt

@@ -1,0 +1,99 @@
+// Writes a table into the folder that the processes of a grid share.
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "actions/files/actions.h"
+#include "actions/files/save_rows.h"
+#include "actions/files/storage.h"
+#include "actions/files/wire.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "runtime/process/users.h"
+#include "tables/saved/names.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+struct Question : QJPLIM_SAVE_PARMS {
+  void Describe(ParameterList& list) {
+    const auto word = [](bool is) { return std::string_view(is ? "true" : "false"); };
+    list.Record<QJPLIM_SAVE_PARMS>(*this);
+    list.Item("BlockSize=", blockSize);
+    list.Item("FullPath=", word(fullPath));
+    list.Item("HDFSPath=", path);
+    list.Item("NumCopies=", copies);
+    list.Item("Replace=", word(replace));
+  }
+};
+
+Text InLowerCase(TextView text) {
+  Text lower(text);
+  for (QJChar& character : lower) character = LowerCase(character);
+  return lower;
+}
+
+// What follows the last "." of the table's name.
+Text FileNameOf(TextView table) { return InLowerCase(table.substr(table.rfind(U'.') + 1)); }
+
+Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, bool isCsv, Text& path) {
+  constexpr TextView kCsv = U".csv";
+  if (parameters.pathLength < 0 || std::cmp_greater(parameters.pathLength, kLongestSavePath)) {
+    return QJ_E_803FC268;
+  }
+  path = FieldText(parameters.path);
+  if (parameters.pathLength > 0) path = path.substr(0, static_cast<std::size_t>(parameters.pathLength));
+  const bool isNamed = parameters.fullPath && !path.empty();
+  if (path.empty()) path = U"/user/" + ccx.instance.transcoder.Decode(UserName(geteuid())) + U"/";
+  if (!isNamed) {
+    if (!path.ends_with(U'/')) path += U'/';
+    path += FileNameOf(ccx.work.table->wideName);
+  }
+  if (isCsv && path.size() > kCsv.size() && !InLowerCase(path).ends_with(kCsv)) path += kCsv;
+  return path.size() > kLongestSavePath ? QJ_E_803FC268 : Status();
+}
+
+// All that a row holds goes into the file.
+Status CheckColumns(RequestContext& ccx) {
+  for (const qjVar& column : *ccx.work.table->columns) {
+    if (column.offset >= 0) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+  }
+  return {};
+}
+
+Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
+  Parameters<Question> parameters(ccx);
+  RETURN_IF_FAILED(parameters.Read());
+  std::optional<Folder> folder;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
+  Secret key;
+  RETURN_IF_FAILED(ReceiveFileKey(ccx, *folder, key));
+  const std::uint32_t asked = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
+  if (asked & save::csv) return ZOLT_E_INVALID_OPTION;  // still to come
+  Text path;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, asked & save::csv, path); }));
+
+  SaveOptions options{.blockSize = std::max(parameters.blockSize, std::int64_t{0}),
+                      .compress = (asked & save::compress) != 0,
+                      .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
+  const std::string name = CreateTranscoder(kUtf8)->Encode(path);
+  RETURN_IF_FAILED(SaveRows(ccx, *folder, TableFileName(name), key, options, saved.rows));
+  saved.blockSize = options.blockSize;
+  saved.pathLength = FillField(saved.path, path);
+  return {};
+}
+
+}  // namespace
+
+Status SaveTable(RequestContext& ccx) {
+  QJPLIM_SAVE saved{};
+  const bool isGrid = ccx.instance.role != Role::Soloist;
+  const Status status = Answer(ccx, isGrid ? Save(ccx, saved) : ZOLT_E_REQUEST_860);
+  ccx.client.Write(std::int32_t{status.Ok()});
+  if (status.Ok()) ccx.client.Write(saved);
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,53 @@
+#include "client/files.h"
+
+#include <algorithm>
+
+#include "actions/files/wire.h"
+#include "actions/tables/wire.h"
+#include "host/api/language.h"
+#include "request/action_codes.h"
+#include "tables/saved/names.h"
+
+namespace zolt {
+namespace {
+
+void SendPassword(Connection& connection, const Secret& password) {
+  connection.Write(FileKeyHead{0, static_cast<std::int32_t>(password.View().size())});
+  connection.Write(password.View());
+}
+
+}  // namespace
+
+SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request) {
+  QJPLIM_SAVE_PARMS parameters{};
+  const Text path = CreateTranscoder(kUtf8)->Decode(request.path);
+  if (path.size() > kLongestSavePath) throw std::runtime_error("The path is too long.");
+  parameters.pathLength = FillField(parameters.path, path);
+  parameters.replace = request.replace;
+  parameters.fullPath = !path.empty() && !path.ends_with(U'/');
+
+  Connection connection(server);
+  QJPLIM_MULTITABLE options{};
+  options.options = (request.compress ? save::compress : 0) | (request.csv ? save::csv : 0);
+  Ask(connection, MakeHeader(action::saveTable, rows.table), rows, &options);
+  connection.Write(parameters);
+  SendPassword(connection, request.password);
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // the record follows
+  const auto saved = connection.Read<QJPLIM_SAVE>();
+  return {CreateTranscoder(kUtf8)->Encode(FieldText(saved.path)), saved.rows};
+}
+
+std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password) {
+  Connection connection(server);
+  QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
+  header.flags |= upload::plainTexts;
+  connection.Write(header);
+  connection.ProveRight();
+  connection.Write(DirectZoltParameters{});
+  SendPassword(connection, password);
+  connection.Expect();
+  return TableNameOf(WithoutExtension(path), kUtf8);
+}
+
+}  // namespace zolt

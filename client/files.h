@@ -1,0 +1,36 @@
+// Tables that a server keeps in files, and tables that its clients keep. Failures are thrown, as by a
+// connection.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "client/selection.h"
+#include "host/api/cipher.h"
+
+namespace zolt {
+
+struct SaveRequest {
+  std::string path;  // in the server's folder; empty: the server chooses one
+  bool replace = false;
+  bool compress = false;
+  bool csv = false;
+  Secret password{};  // none: the server's own, if it has one
+};
+
+struct SavedTableInfo {
+  std::string path;
+  std::int64_t rows;
+};
+
+SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request);
+
+// Returns the name of the table, which follows from that of the file.
+std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {});
+
+// The table as a file of the client, whole or not at all; a file that is there is replaced. For servers of
+// one process.
+void ExportTable(const ServerAddress& server, const Selection& rows, const std::string& path);
+void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table);
+
+}  // namespace zolt

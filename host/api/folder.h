@@ -1,0 +1,89 @@
+// Files below one folder, by paths that strangers give: neither ".." nor a link leads out of it.
+#pragma once
+
+#include <sys/types.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "host/api/status.h"
+
+namespace zolt {
+
+// An open file or directory of the system.
+class Descriptor {
+ public:
+  explicit Descriptor(int opened = -1) : number(opened) {}
+  Descriptor(Descriptor&& other) noexcept : number(std::exchange(other.number, -1)) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number, other.number);
+    return *this;
+  }
+  ~Descriptor();
+
+  int Number() const { return number; }
+  explicit operator bool() const { return number >= 0; }
+
+  std::int64_t Size() const;
+  // The same numbers for the same state of a file, on every machine that sees it.
+  std::array<std::int64_t, 3> Identity() const;
+  // All of the bytes, or QJ_E_FAILURE_002. Any number of threads at once.
+  Status ReadAt(std::int64_t offset, std::span<std::byte> target) const;
+  Status WriteAt(std::int64_t offset, std::span<const std::byte> data) const;
+  // Returns when what was written would outlast a loss of power.
+  Status Flush() const;
+
+ private:
+  int number;
+};
+
+// For reading. Empty when the system refuses.
+Descriptor OpenFile(const std::string& path);
+
+// Several processes may write one file together: one of them creates it aside, the others join it, and the
+// first one puts it in its place when all are done. Until then, and whatever happens meanwhile, everybody
+// sees the file that was there before.
+class NewFile {
+ public:
+  NewFile() = default;
+  NewFile& operator=(NewFile&& other) noexcept;
+  ~NewFile();
+
+  const Descriptor& File() const { return file; }
+  Status Keep();
+
+ private:
+  friend class Folder;
+
+  Descriptor directory;
+  Descriptor file;
+  std::string name;  // in the directory
+  bool isCreator = false;
+};
+
+class Folder {
+ public:
+  explicit Folder(std::string itsPath) : path(std::move(itsPath)) {}
+
+  // Links are no files here, wherever they lead.
+  Descriptor Open(std::string_view file) const;
+
+  enum class Existing { Replace, Refuse };
+  // Makes the directories on the way, too. `rights` are those of the file, 0 the usual ones. ZOLT_E_HDFS_9FD
+  // when it can't be made or somebody else is making it.
+  Status Create(std::string_view file, Existing existing, mode_t rights, NewFile& made) const;
+  Status Join(std::string_view file, NewFile& joined) const;
+
+ private:
+  // The directory that holds the file, and the name that it has there.
+  Descriptor OpenDirectory(std::string_view file, bool make, std::string& name) const;
+
+  const std::string path;
+};
+
+}  // namespace zolt

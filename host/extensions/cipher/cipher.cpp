@@ -1,0 +1,109 @@
+#include "host/api/cipher.h"
+
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <openssl/kdf.h>
+
+#include <algorithm>
+#include <memory>
+#include <string_view>
+
+namespace zolt {
+namespace {
+
+template <auto release>
+struct Release {
+  void operator()(auto* object) const { release(object); }
+};
+
+const unsigned char* Raw(const std::byte* bytes) { return reinterpret_cast<const unsigned char*>(bytes); }
+unsigned char* Raw(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }
+
+struct KeyAndVector {
+  std::array<std::byte, 32> key;
+  std::array<std::byte, 16> vector;
+
+  ~KeyAndVector() { Forget(std::as_writable_bytes(std::span(this, 1))); }
+};
+
+bool Derive(const Secret& secret, std::span<const std::byte> salt, KeyAndVector& made) {
+  constexpr std::string_view kPurpose = "rows of a table";
+  const std::unique_ptr<EVP_PKEY_CTX, Release<EVP_PKEY_CTX_free>> hkdf(
+      EVP_PKEY_CTX_new_id(EVP_PKEY_HKDF, nullptr));
+  const std::span target = std::as_writable_bytes(std::span(&made, 1));
+  std::size_t length = target.size();
+  return hkdf && EVP_PKEY_derive_init(hkdf.get()) > 0 &&
+         EVP_PKEY_CTX_set_hkdf_md(hkdf.get(), EVP_sha256()) > 0 &&
+         (salt.empty() ||
+          EVP_PKEY_CTX_set1_hkdf_salt(hkdf.get(), Raw(salt.data()), static_cast<int>(salt.size())) > 0) &&
+         EVP_PKEY_CTX_set1_hkdf_key(hkdf.get(), Raw(secret.View().data()),
+                                    static_cast<int>(secret.View().size())) > 0 &&
+         EVP_PKEY_CTX_add1_hkdf_info(hkdf.get(), reinterpret_cast<const unsigned char*>(kPurpose.data()),
+                                     static_cast<int>(kPurpose.size())) > 0 &&
+         EVP_PKEY_derive(hkdf.get(), Raw(target.data()), &length) > 0;
+}
+
+Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data, bool encrypt) {
+  constexpr std::size_t kMost = std::size_t{1} << 30;  // the library counts with int
+  if (data.size() % kCipherUnit != 0) return ZOLT_E_HDFS_A10;
+  const bool isKey = std::ranges::any_of(secret.View(), [](std::byte byte) { return byte != std::byte{}; });
+  KeyAndVector made;
+  const std::unique_ptr<EVP_CIPHER_CTX, Release<EVP_CIPHER_CTX_free>> cipher(EVP_CIPHER_CTX_new());
+  if (!isKey || !cipher || !Derive(secret, salt, made) ||
+      !EVP_CipherInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, Raw(made.key.data()),
+                         Raw(made.vector.data()), encrypt) ||
+      !EVP_CIPHER_CTX_set_padding(cipher.get(), 0)) {
+    return ZOLT_E_HDFS_A0F;
+  }
+  while (!data.empty()) {
+    const std::span piece = data.first(std::min(data.size(), kMost));
+    int written = 0;
+    if (!EVP_CipherUpdate(cipher.get(), Raw(piece.data()), &written, Raw(piece.data()),
+                          static_cast<int>(piece.size()))) {
+      return ZOLT_E_HDFS_A0F;
+    }
+    if (static_cast<std::size_t>(written) != piece.size()) return ZOLT_E_HDFS_A10;
+    data = data.subspan(piece.size());
+  }
+  return {};
+}
+
+constexpr std::size_t kHalf = std::tuple_size_v<Salt> / 2;
+
+void Sign(const Secret& secret, Salt& salt) {
+  std::array<unsigned char, EVP_MAX_MD_SIZE> digest;
+  unsigned length = 0;
+  const std::span random = std::span<const std::byte>(salt).first(kHalf);
+  HMAC(EVP_sha256(), secret.View().data(), static_cast<int>(secret.View().size()), Raw(random.data()),
+       random.size(), digest.data(), &length);
+  std::ranges::copy(std::as_bytes(std::span(digest)).first(kHalf), salt.begin() + kHalf);
+}
+
+}  // namespace
+
+Secret::~Secret() { Forget(bytes); }
+
+void Forget(std::span<std::byte> secret) { OPENSSL_cleanse(secret.data(), secret.size()); }
+
+Status Encrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data) {
+  return Run(secret, salt, data, true);
+}
+
+Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data) {
+  return Run(secret, salt, data, false);
+}
+
+Salt MakeSalt(const Secret& secret, const std::array<std::byte, 16>& random) {
+  Salt salt = random;
+  Sign(secret, salt);
+  return salt;
+}
+
+bool IsSaltOf(const Secret& secret, const Salt& salt) {
+  Salt own = salt;
+  Sign(secret, own);
+  return CRYPTO_memcmp(own.data(), salt.data(), salt.size()) == 0;
+}
+
+}  // namespace zolt

@@ -1,0 +1,155 @@
+#include "host/api/folder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace zolt {
+namespace {
+
+constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+constexpr int kNoLink = O_NOFOLLOW | O_CLOEXEC;
+
+std::string PartName(const std::string& name) { return "." + name + ".part"; }
+
+Status Outcome(bool isDone) { return isDone ? Status() : QJ_E_FAILURE_002; }
+
+// Whether the directory still has the file under this name: who waited for its lock may find it gone.
+bool IsThere(const Descriptor& directory, const std::string& name, const Descriptor& file) {
+  struct stat named {
+  }, opened{};
+  return fstatat(directory.Number(), name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
+         fstat(file.Number(), &opened) == 0 && named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
+}
+
+// What a process has left that was killed is taken over. Nothing when another one is at work.
+Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
+  constexpr mode_t kUsual = 0666;  // less what the process's mask takes
+  for (;;) {
+    Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_CREAT | kNoLink, kUsual));
+    if (!file || flock(file.Number(), LOCK_EX | LOCK_NB) != 0) return Descriptor();
+    if (!IsThere(directory, name, file)) continue;
+    return ftruncate(file.Number(), 0) == 0 ? std::move(file) : Descriptor();
+  }
+}
+
+}  // namespace
+
+Descriptor::~Descriptor() {
+  if (number >= 0) close(number);
+}
+
+Descriptor OpenFile(const std::string& path) { return Descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)); }
+
+std::int64_t Descriptor::Size() const {
+  struct stat found {};
+  return fstat(number, &found) == 0 ? found.st_size : 0;
+}
+
+std::array<std::int64_t, 3> Descriptor::Identity() const {
+  constexpr std::int64_t kNanoseconds = 1'000'000'000;
+  struct stat found {};
+  if (fstat(number, &found) != 0) return {};
+  return {static_cast<std::int64_t>(found.st_ino), found.st_size,
+          found.st_mtim.tv_sec * kNanoseconds + found.st_mtim.tv_nsec};
+}
+
+Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) const {
+  while (!target.empty()) {
+    const ssize_t got = pread(number, target.data(), target.size(), offset);
+    if (got == 0 || (got < 0 && errno != EINTR)) return QJ_E_FAILURE_002;
+    if (got < 0) continue;
+    target = target.subspan(static_cast<std::size_t>(got));
+    offset += got;
+  }
+  return {};
+}
+
+Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data) const {
+  while (!data.empty()) {
+    const ssize_t put = pwrite(number, data.data(), data.size(), offset);
+    if (put == 0 || (put < 0 && errno != EINTR)) return QJ_E_FAILURE_002;
+    if (put < 0) continue;
+    data = data.subspan(static_cast<std::size_t>(put));
+    offset += put;
+  }
+  return {};
+}
+
+Status Descriptor::Flush() const { return Outcome(fdatasync(number) == 0); }
+
+Descriptor Folder::OpenDirectory(std::string_view file, bool make, std::string& name) const {
+  Descriptor directory(open(path.c_str(), kDirectory));
+  name.clear();
+  while (directory && !file.empty()) {
+    const std::size_t slash = file.find('/');
+    const std::string part(file.substr(0, slash));
+    file.remove_prefix(slash == file.npos ? file.size() : slash + 1);
+    if (part.empty() || part == ".") continue;
+    if (part == "..") return Descriptor();
+    if (!name.empty()) {
+      if (make) (void)mkdirat(directory.Number(), name.c_str(), 0777);  // or it is there already
+      directory = Descriptor(openat(directory.Number(), name.c_str(), kDirectory | kNoLink));
+    }
+    name = part;
+  }
+  return name.empty() ? Descriptor() : std::move(directory);
+}
+
+Descriptor Folder::Open(std::string_view file) const {
+  std::string name;
+  const Descriptor directory = OpenDirectory(file, false, name);
+  if (!directory) return Descriptor();
+  Descriptor opened(openat(directory.Number(), name.c_str(), O_RDONLY | O_NONBLOCK | kNoLink));
+  struct stat found {};
+  return opened && fstat(opened.Number(), &found) == 0 && S_ISREG(found.st_mode) ? std::move(opened)
+                                                                                 : Descriptor();
+}
+
+Status Folder::Create(std::string_view file, Existing existing, mode_t rights, NewFile& made) const {
+  NewFile created;
+  created.directory = OpenDirectory(file, true, created.name);
+  if (!created.directory) return ZOLT_E_HDFS_9FD;
+  created.file = CreatePart(created.directory, PartName(created.name));
+  if (!created.file) return ZOLT_E_HDFS_9FD;
+  created.isCreator = true;
+  struct stat old {};
+  const bool isTaken =
+      fstatat(created.directory.Number(), created.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
+  if (isTaken && (existing == Existing::Refuse || !S_ISREG(old.st_mode))) return ZOLT_E_HDFS_9FD;
+  if (rights != 0 && fchmod(created.file.Number(), rights) != 0) return ZOLT_E_HDFS_9FD;
+  made = std::move(created);
+  return {};
+}
+
+Status Folder::Join(std::string_view file, NewFile& joined) const {
+  joined.directory = OpenDirectory(file, false, joined.name);
+  if (!joined.directory) return ZOLT_E_HDFS_WRITE_842;
+  joined.file =
+      Descriptor(openat(joined.directory.Number(), PartName(joined.name).c_str(), O_WRONLY | kNoLink));
+  return joined.file ? Status() : ZOLT_E_HDFS_WRITE_842;
+}
+
+Status NewFile::Keep() {
+  const int place = directory.Number();
+  const bool isKept = renameat(place, PartName(name).c_str(), place, name.c_str()) == 0;
+  if (isKept) isCreator = false;
+  return Outcome(isKept && fsync(place) == 0);
+}
+
+NewFile& NewFile::operator=(NewFile&& other) noexcept {
+  std::swap(directory, other.directory);
+  std::swap(file, other.file);
+  std::swap(name, other.name);
+  std::swap(isCreator, other.isCreator);
+  return *this;
+}
+
+NewFile::~NewFile() {
+  if (isCreator && file) unlinkat(directory.Number(), PartName(name).c_str(), 0);
+}
+
+}  // namespace zolt

@@ -1,0 +1,72 @@
+// Tables that outlive the server.
+#include <cstdio>
+
+#include "client/files.h"
+#include "programs/commands/command.h"
+#include "tables/saved/names.h"
+#include "tables/saved/passwords.h"
+
+namespace zolt {
+
+void AddPassword(CLI::App& command, std::string& file) {
+  command.add_option("--password", file, "File whose first line is the password of an encrypted table")
+      ->type_name("FILE");
+}
+
+Secret ReadPassword(const std::string& file) {
+  Secret password;
+  if (file.empty()) return password;
+  const Status status = getCryptPwdFromServerConfig(file, password);
+  if (status.Failed()) throw std::runtime_error(std::string(GetMessageText(status)));
+  if (password.IsEmpty()) throw std::runtime_error(file + " can't be read.");
+  return password;
+}
+
+void AddSave(CLI::App& app, const ServerAddress& server) {
+  struct Wishes {
+    std::string table, where, passwordFile;
+    SaveRequest request;
+  };
+  const auto wishes = std::make_shared<Wishes>();
+  CLI::App* command = app.add_subcommand("save", "Save a table in the folder of the server, which is a grid");
+  command->add_option("table", wishes->table)->required();
+  command->add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
+  command->add_option("--where", wishes->where, "Only rows for which this is true");
+  command->add_flag("--replace", wishes->request.replace, "Also if the file exists");
+  command->add_flag("--compress", wishes->request.compress, "Compress the rows");
+  AddPassword(*command, wishes->passwordFile);
+  command->callback([&server, wishes] {
+    wishes->request.password = ReadPassword(wishes->passwordFile);
+    const SavedTableInfo saved =
+        AskSave(server, {wishes->table, CreateTranscoder(kUtf8)->Decode(wishes->where)}, wishes->request);
+    std::printf("%lld row%s saved in %s.\n", static_cast<long long>(saved.rows), saved.rows == 1 ? "" : "s",
+                TableFileName(saved.path).c_str());
+  });
+}
+
+void AddExport(CLI::App& app, const ServerAddress& server) {
+  struct Wishes {
+    std::string table, file, where;
+  };
+  const auto wishes = std::make_shared<Wishes>();
+  CLI::App* command = app.add_subcommand("export", "Write a table to a file, from a server of one process");
+  command->add_option("table", wishes->table)->required();
+  command->add_option("file", wishes->file)->required();
+  command->add_option("--where", wishes->where, "Only rows for which this is true");
+  command->callback([&server, wishes] {
+    ExportTable(server, {wishes->table, CreateTranscoder(kUtf8)->Decode(wishes->where)}, wishes->file);
+  });
+}
+
+void AddImport(CLI::App& app, const ServerAddress& server) {
+  struct Names {
+    std::string file, table;
+  };
+  const auto names = std::make_shared<Names>();
+  CLI::App* command = app.add_subcommand("import", "Read a table from a file that export has written");
+  command->add_option("file", names->file)->required();
+  command->add_option("table", names->table, "The name of the new table")->required();
+  command->callback([&server, names] { ImportTable(server, names->file, names->table); });
+}
+
+}  // namespace zolt

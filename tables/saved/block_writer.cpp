@@ -1,0 +1,130 @@
+#include "tables/saved/block_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "tables/saved/row_area.h"
+
+namespace zolt {
+
+BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundings)
+    : table(itsTable),
+      surroundings(std::move(itsSurroundings)),
+      header(WriteFileHeader(table)),
+      capacity(table.blockSize - header.size() - (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)) {}
+
+BlockWriter::SharedBlock BlockWriter::NewBlock() {
+  auto block = std::make_shared<Block>();
+  if (spare.empty()) {
+    block->bytes = RowMemory(table.blockSize);
+  } else {
+    block->bytes = std::move(spare.back());
+    spare.pop_back();
+  }
+  block->used = header.size();
+  block->place = surroundings.nextPlace();
+  if (table.Has(BlockHead::kEncrypted)) block->salt = surroundings.newSalt();
+  return block;
+}
+
+// Finds room for the pieces: what doesn't fit into the current block begins the next one. Rows that aren't
+// compressed may be taken apart.
+Status BlockWriter::Arrange(std::span<const Piece> pieces, std::size_t together, std::vector<Copy>& copies,
+                            std::vector<SharedBlock>& full) {
+  const std::size_t end = header.size() + capacity;
+  const auto needRoom = [&](std::size_t bytes) {
+    if (current && end - current->used >= bytes) return;
+    if (current) full.push_back(std::exchange(current, nullptr));
+    current = NewBlock();
+  };
+  if (current && current->rows > 0) needRoom(std::min(together, capacity));
+  for (const auto& [bytes, rows] : pieces) {
+    const std::size_t unit = table.Has(BlockHead::kCompressed) ? bytes.size() : table.recordLength;
+    if (unit > capacity) return ZOLT_E_HDFS_9E2;
+    for (std::span rest = bytes; !rest.empty();) {
+      needRoom(unit);
+      const std::size_t room = (end - current->used) / unit * unit;
+      const std::span taken = rest.first(std::min(rest.size(), room));
+      rest = rest.subspan(taken.size());
+      copies.push_back({current, current->used, taken});
+      ++current->users;
+      current->used += taken.size();
+      current->rows +=
+          table.Has(BlockHead::kCompressed) ? rows : static_cast<std::int64_t>(taken.size() / unit);
+    }
+  }
+  return {};
+}
+
+Status BlockWriter::Add(std::size_t turn, std::span<const Piece> pieces, std::size_t together) {
+  std::vector<Copy> copies;
+  std::vector<SharedBlock> full;
+  {
+    std::unique_lock guard(lock);
+    turnCame.wait(guard, [&] { return next == turn || hasFailed; });
+    if (hasFailed) return {};  // whoever has failed tells why
+    RETURN_IF_FAILED(Arrange(pieces, together, copies, full));
+    ++next;
+  }
+  turnCame.notify_all();
+  for (const auto& [block, offset, bytes] : copies) {
+    std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
+    RETURN_IF_FAILED(LetGo(block));
+  }
+  for (const SharedBlock& block : full) RETURN_IF_FAILED(LetGo(block));
+  return {};
+}
+
+void BlockWriter::GiveUp() {
+  {
+    const std::lock_guard guard(lock);
+    hasFailed = true;
+  }
+  turnCame.notify_all();
+}
+
+Status BlockWriter::Finish() { return current ? LetGo(std::exchange(current, nullptr)) : Status(); }
+
+Status BlockWriter::AddEmptyBlock() { return LetGo(NewBlock()); }
+
+Status BlockWriter::LetGo(const SharedBlock& block) {
+  if (--block->users > 0) return {};
+  RETURN_IF_FAILED(Write(*block));
+  const std::lock_guard guard(lock);
+  spare.push_back(std::move(block->bytes));
+  return {};
+}
+
+Status BlockWriter::Write(Block& block) {
+  std::byte* const bytes = block.bytes.data();
+  BlockHead head;
+  std::ranges::copy(header, bytes);
+  std::memcpy(&head, bytes, sizeof head);
+  if (table.Has(BlockHead::kCompressed)) {
+    std::memset(bytes + block.used, 0, kPieceEnd);
+    block.used += kPieceEnd;
+  }
+  // Nothing of what the memory held before leaves it.
+  const bool isWhole = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
+  std::memset(bytes + block.used, 0, isWhole ? table.blockSize - block.used : 0);
+  head.rows = block.rows;
+  head.usedBytes = static_cast<std::int64_t>(block.used);
+  if (table.Has(BlockHead::kEncrypted)) {
+    const std::size_t length = block.used - header.size();
+    const std::size_t padded = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+    std::memset(bytes + block.used, 0, padded - length);
+    const std::span rows(bytes + header.size(), padded);
+    const EncryptionRecord record{1, checkSumV1(rows, block.salt), static_cast<std::int64_t>(padded),
+                                  block.salt};
+    std::memcpy(bytes + header.size() - sizeof record, &record, sizeof record);
+    RETURN_IF_FAILED(Encrypt(surroundings.secret, block.salt, rows));
+    head.usedBytes = record.length;
+    block.used = header.size() + padded;
+  }
+  std::memcpy(bytes, &head, sizeof head);
+  const std::size_t written = isWhole ? table.blockSize : block.used;
+  return surroundings.file.WriteAt(block.place, {bytes, written}).Ok() ? Status() : ZOLT_E_CLIENT_IO;
+}
+
+}  // namespace zolt

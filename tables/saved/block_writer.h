@@ -1,0 +1,86 @@
+// Puts rows into the blocks of a table file. Any number of threads bring them, each when its turn has come,
+// so that rows keep their order; they copy, encrypt and write side by side.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "host/api/cipher.h"
+#include "host/api/folder.h"
+#include "tables/memory.h"
+#include "tables/saved/header.h"
+
+namespace zolt {
+
+class BlockWriter {
+ public:
+  struct Surroundings {
+    const Descriptor& file;
+    const Secret& secret;                     // when rows are to be encrypted
+    std::function<std::int64_t()> nextPlace;  // in the file, for a block; one thread at a time asks
+    std::function<Salt()> newSalt;            // the same
+  };
+  // Bytes that lie in one block, and the rows in them.
+  struct Piece {
+    std::span<const std::byte> bytes;
+    std::int64_t rows;
+  };
+
+  BlockWriter(const StoredTable& table, Surroundings itsSurroundings);
+
+  // Room for rows in a block.
+  std::size_t Capacity() const { return capacity; }
+
+  // Every turn from 0 on must come once, unless somebody gives up. `together` bytes from the first piece on
+  // should lie in one block, if they fit into one.
+  Status Add(std::size_t turn, std::span<const Piece> pieces, std::size_t together = 0);
+  // Ends the waiting of those whose turn won't come.
+  void GiveUp();
+  // After the last turn.
+  Status Finish();
+  // For a file without rows: there is at least one block.
+  Status AddEmptyBlock();
+
+ private:
+  struct Block {
+    RowMemory bytes;
+    std::size_t used;
+    std::int64_t rows = 0;
+    std::int64_t place = 0;
+    Salt salt{};
+    std::atomic<int> users = 1;  // who lets go of it last writes it
+  };
+  using SharedBlock = std::shared_ptr<Block>;
+  struct Copy {
+    SharedBlock block;
+    std::size_t offset;
+    std::span<const std::byte> bytes;
+  };
+
+  SharedBlock NewBlock();
+  Status Arrange(std::span<const Piece> pieces, std::size_t together, std::vector<Copy>& copies,
+                 std::vector<SharedBlock>& full);
+  Status LetGo(const SharedBlock& block);
+  Status Write(Block& block);
+
+  const StoredTable& table;
+  const Surroundings surroundings;
+  const std::vector<std::byte> header;
+  const std::size_t capacity;
+
+  std::mutex lock;
+  std::condition_variable turnCame;
+  std::size_t next = 0;
+  bool hasFailed = false;
+  SharedBlock current;
+  std::vector<RowMemory> spare;
+};
+
+}  // namespace zolt

@@ -1,0 +1,190 @@
+#include "tables/saved/header.h"
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+
+#include "runtime/text/strings.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kNoFormat = 0x80;  // in the flags of a column
+constexpr std::uint32_t kDescending = 0x1000;
+constexpr std::int32_t kNumeric = 1;
+constexpr std::int32_t kCharacter = 2;
+constexpr std::int32_t kNumberWidth = 12;
+
+TextView UsualFormat(bool isNumeric) { return isNumeric ? U"BEST" : U"$"; }
+
+template <typename Integer>
+Integer RoundUp(Integer value, Integer unit) {
+  return (value + unit - 1) / unit * unit;
+}
+
+class HeaderWriter {
+ public:
+  template <typename Value>
+  requires std::is_trivially_copyable_v<Value>
+  void Add(const Value& value) { Add(std::as_bytes(std::span(&value, 1))); }
+  // With its length in bytes.
+  void AddText(TextView text) {
+    Add(static_cast<std::uint32_t>(text.size() * sizeof(QJChar)));
+    Add(std::as_bytes(std::span(text)));
+  }
+  void Add(std::span<const std::byte> data) { bytes.insert(bytes.end(), data.begin(), data.end()); }
+
+  std::vector<std::byte> bytes;
+};
+
+void AddColumn(HeaderWriter& header, const qjVar& column, std::uint32_t number) {
+  const bool isNumeric = column.type == qjVar::kNumeric;
+  const auto usualWidth = isNumeric ? kNumberWidth : static_cast<std::int32_t>(column.length);
+  const bool hasFormat = !column.format.empty();
+  header.AddText(column.name);
+  header.Add(number);
+  header.AddText(column.label);
+  header.Add(isNumeric ? kNumeric : kCharacter);
+  header.Add(column.offset);
+  header.Add(static_cast<std::int32_t>(column.length));
+  header.Add(static_cast<std::uint32_t>(column.attrC) | (hasFormat ? 0 : kNoFormat));
+  header.AddText(hasFormat ? TextView(column.format) : UsualFormat(isNumeric));
+  header.Add(column.formatW);
+  header.Add(column.formatD);
+  header.Add(column.formatWidth > 0 ? static_cast<std::int32_t>(column.formatWidth) : usualWidth);
+}
+
+void AddNames(HeaderWriter& header, TextView names, bool areDirected) {
+  std::uint32_t count = 0;
+  for (TextView rest = names; !rest.empty(); ++count) TakeName(rest);
+  header.Add(count);
+  while (!names.empty()) {
+    TextView name = TakeName(names);
+    const bool isDescending = areDirected && name.starts_with(U'-');
+    if (isDescending || (areDirected && name.starts_with(U'+'))) name.remove_prefix(1);
+    header.Add(isDescending ? kDescending : 0u);
+    header.AddText(name);
+  }
+}
+
+// Takes pieces off the front of a header. Once one is missing, all that follow are.
+class HeaderReader {
+ public:
+  explicit HeaderReader(std::span<const std::byte> header) : rest(header) {}
+
+  bool IsSound() const { return isSound; }
+
+  template <typename Value>
+  requires std::is_trivially_copyable_v<Value> Value Take() {
+    Value value{};
+    const std::span bytes = TakeBytes(sizeof value);
+    std::ranges::copy(bytes, std::as_writable_bytes(std::span(&value, 1)).begin());
+    return value;
+  }
+  Text TakeText() { return TakeText(Take<std::uint32_t>()); }
+  Text TakeText(std::size_t bytes) {
+    isSound &= bytes % sizeof(QJChar) == 0;
+    const std::span characters = TakeBytes(bytes);
+    Text text(characters.size() / sizeof(QJChar), U'\0');
+    std::memcpy(text.data(), characters.data(), text.size() * sizeof(QJChar));
+    return text;
+  }
+
+ private:
+  std::span<const std::byte> TakeBytes(std::size_t count) {
+    isSound &= count <= rest.size();
+    if (!isSound) return {};
+    const std::span taken = rest.first(count);
+    rest = rest.subspan(count);
+    return taken;
+  }
+
+  std::span<const std::byte> rest;
+  bool isSound = true;
+};
+
+qjVar TakeColumn(HeaderReader& header) {
+  qjVar column;
+  column.name = header.TakeText();
+  column.tag = header.Take<std::int32_t>();
+  column.label = header.TakeText();
+  const bool isNumeric = header.Take<std::int32_t>() == kNumeric;
+  column.type = isNumeric ? qjVar::kNumeric : qjVar::kCharacter;
+  column.offset = header.Take<std::int32_t>();
+  column.length = header.Take<std::int32_t>();
+  const auto flags = header.Take<std::uint32_t>();
+  column.attrC = static_cast<std::int32_t>(flags & ~kNoFormat);
+  column.format = header.TakeText();
+  column.formatW = header.Take<std::int32_t>();
+  column.formatD = header.Take<std::int32_t>();
+  column.formatWidth = header.Take<std::int32_t>();
+
+  const std::int32_t usualWidth = isNumeric ? kNumberWidth : static_cast<std::int32_t>(column.length);
+  if (column.format.empty()) column.format = UsualFormat(isNumeric);
+  if (flags & kNoFormat && column.formatW == 0) column.formatW = usualWidth;
+  if (column.formatWidth == 0) column.formatWidth = usualWidth;
+  return column;
+}
+
+Text TakeNames(HeaderReader& header, bool areDirected) {
+  Text names;
+  for (auto count = header.Take<std::uint32_t>(); count > 0 && header.IsSound(); --count) {
+    const bool isDescending = header.Take<std::uint32_t>() == kDescending;
+    if (areDirected) names += isDescending ? U'-' : U'+';
+    (names += header.TakeText()) += U'\0';
+  }
+  return names;
+}
+
+}  // namespace
+
+std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
+  BlockHead head{};
+  head.version = 1;
+  head.recordLength = static_cast<std::uint32_t>(table.recordLength);
+  head.columnCount = static_cast<std::uint32_t>(table.columns.size());
+  head.flags = table.flags;
+  head.encoding = table.encoding;
+  head.blockSize = static_cast<std::int64_t>(table.blockSize);
+  head.labelLength = static_cast<std::uint32_t>(table.label.size());
+  std::ranges::copy(BlockHead::kMagic, head.magic);
+  HeaderWriter header;
+  header.Add(head);
+  header.Add(std::as_bytes(std::span(table.label)));
+  for (std::uint32_t number = 0; const qjVar& column : table.columns) AddColumn(header, column, ++number);
+  if (table.Has(BlockHead::kPartitioned)) {
+    AddNames(header, table.partitionBy, false);
+    AddNames(header, table.orderBy, true);
+  }
+  std::vector<std::byte>& bytes = header.bytes;
+  if (table.Has(BlockHead::kEncrypted)) {
+    bytes.resize(RoundUp(bytes.size(), kCipherUnit) + sizeof(EncryptionRecord));
+  }
+  bytes.resize(RoundUp(bytes.size(), std::size_t{8}));
+  head.headerLength = static_cast<std::uint32_t>(bytes.size());
+  std::memcpy(bytes.data(), &head, sizeof head);
+  return std::move(bytes);
+}
+
+bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
+  HeaderReader reader(header);
+  const auto head = reader.Take<BlockHead>();
+  if (!std::ranges::equal(head.magic, BlockHead::kMagic)) return false;
+  table.flags = head.flags;
+  table.encoding = head.encoding;
+  table.recordLength = head.recordLength;
+  table.blockSize = static_cast<std::size_t>(head.blockSize);
+  table.label = reader.TakeText(std::size_t{head.labelLength} * sizeof(QJChar));
+  for (std::uint32_t i = 0; i < head.columnCount && reader.IsSound(); ++i) {
+    table.columns.AddVar(TakeColumn(reader));
+  }
+  if (table.Has(BlockHead::kPartitioned)) {
+    table.partitionBy = TakeNames(reader, false);
+    table.orderBy = TakeNames(reader, true);
+  }
+  if (table.Has(BlockHead::kEncrypted)) (void)reader.Take<EncryptionRecord>();
+  return reader.IsSound() && FitInto(table.columns, head.recordLength);
+}
+
+}  // namespace zolt

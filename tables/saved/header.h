@@ -1,0 +1,74 @@
+// What a table file says about its table.
+//
+// A file consists of blocks of one size, each with whole rows. All of them begin with the same header, so
+// that every process can read its blocks without the others:
+//
+//   96 bytes | label | columns | partition-by and order-by lists | encryption record | rows
+//
+// Numbers are little-endian, texts have 32-bit characters.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "host/api/cipher.h"
+#include "host/api/language.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+struct BlockHead {
+  static constexpr char kMagic[] = {'U', 'L', 'B', 'H', 'D', 'A', 'T', ' '};
+  static constexpr std::uint32_t kReplaced = 0x1;  // a file that was there
+  static constexpr std::uint32_t kPartitioned = 0x4;
+  static constexpr std::uint32_t kCompressed = 0x8;
+  static constexpr std::uint32_t kEncrypted = 0x200;
+
+  char magic[8];
+  std::uint32_t version;
+  std::uint32_t headerLength;
+  std::uint32_t recordLength;
+  std::uint32_t columnCount;
+  std::int64_t rows;  // in this block
+  std::uint32_t flags;
+  std::int32_t encoding;
+  std::int64_t blockSize;
+  std::int64_t usedBytes;  // with the header, except that of encrypted rows their bytes alone count
+  std::byte reserved[36];
+  std::uint32_t labelLength;  // characters
+};
+static_assert(sizeof(BlockHead) == 96);
+static_assert(offsetof(BlockHead, blockSize) == 0x28);
+static_assert(offsetof(BlockHead, labelLength) == 0x5C);
+
+// Ends the header of a block with encrypted rows.
+struct EncryptionRecord {
+  std::uint32_t version;
+  std::uint32_t checkValue;  // checkSumV1 of the rows before they were encrypted
+  std::int64_t length;
+  Salt salt;
+};
+static_assert(sizeof(EncryptionRecord) == 32);
+
+struct StoredTable {
+  std::uint32_t flags = 0;
+  EncodingId encoding = kWindows1252;
+  std::size_t recordLength = 0;
+  std::size_t blockSize = 0;
+  Text label{};
+  qjVarList columns{qjVarList::Namesakes::Keep};
+  Text partitionBy{};  // names, each ended by a NUL
+  Text orderBy{};      // with "+" or "-" in front of each
+
+  bool Has(std::uint32_t flag) const { return flags & flag; }
+};
+
+// As all blocks begin, but for what is their own: rows, used bytes, encryption record.
+std::vector<std::byte> WriteFileHeader(const StoredTable& table);
+
+// `header` is what the first 96 bytes say is its length. False when it is damaged.
+bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table);
+
+}  // namespace zolt

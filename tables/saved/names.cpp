@@ -1,0 +1,44 @@
+#include "tables/saved/names.h"
+
+#include <algorithm>
+
+namespace zolt {
+namespace {
+
+constexpr std::string_view kExtension = ".ulbhdat";
+
+std::string WithPoints(std::string name, EncodingId encoding) {
+  std::ranges::replace(name, '/', '.');
+  UpperCaseText(name, encoding);
+  return name;
+}
+
+}  // namespace
+
+std::string_view WithoutExtension(std::string_view path) {
+  std::string lower(path);
+  LowerCaseText(lower, kUtf8);
+  return path.substr(0, lower.find(kExtension));
+}
+
+bool IsTableFile(std::string_view path) { return WithoutExtension(path).size() < path.size(); }
+
+std::string TableFileName(std::string_view path) {
+  std::string name(path);
+  return path.ends_with(kExtension) ? name : name.append(kExtension);
+}
+
+std::string TableNameOf(std::string_view path, EncodingId encoding) {
+  const std::string_view rest = path.substr(path.find('/') + 1);
+  return WithPoints(rest.find('/') == rest.npos ? "HADOOP." + std::string(rest) : std::string(rest),
+                    encoding);
+}
+
+std::string TableNameOfCsv(std::string_view path, EncodingId encoding) {
+  constexpr std::string_view kCsv = ".CSV";
+  std::string name = WithPoints(std::string(path.substr(path.starts_with('/'))), encoding);
+  if (name.size() > kCsv.size() && name.ends_with(kCsv)) name.resize(name.size() - kCsv.size());
+  return name;
+}
+
+}  // namespace zolt

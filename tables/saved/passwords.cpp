@@ -1,0 +1,63 @@
+#include "tables/saved/passwords.h"
+
+#include <algorithm>
+#include <array>
+
+#include "host/api/folder.h"
+#include "host/api/language.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kLongestPassword = 64;  // bytes
+
+bool IsBlank(std::span<const std::byte> bytes) {
+  std::string_view rest(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+  while (!rest.empty()) {
+    if (!IsSpace(utf8.Next(rest))) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+Status convertPwdToBinary(const Secret& password, const Secret& derivationKey, Secret& key) {
+  const std::span bytes = password.View();
+  if (bytes.size() > kLongestPassword) return ZOLT_E_CRYPT_A18;
+  if (IsBlank(bytes)) return ZOLT_E_CRYPT_A17;
+  std::array<std::byte, kLongestPassword> padded{};
+  std::ranges::copy(bytes, padded.begin());
+  const Status status = Encrypt(derivationKey, {}, padded);
+  if (status.Ok()) key = Secret(padded);
+  Forget(padded);
+  return status;
+}
+
+Status getCryptPwdFromServerConfig(const std::string& file, Secret& password) {
+  constexpr std::size_t kLongestLine = 256;
+  const Descriptor opened = OpenFile(file);
+  if (!opened) return {};
+  std::array<std::byte, 4096> content;
+  const auto size = static_cast<std::size_t>(std::min<std::int64_t>(opened.Size(), content.size()));
+  const std::span text = std::span(content).first(size);
+  if (opened.ReadAt(0, text).Failed()) return ZOLT_E_CRYPT_A16;
+  const auto end = std::ranges::find(text, std::byte{'\n'});
+  std::span line(text.begin(),
+                 std::min<std::size_t>(kLongestLine, static_cast<std::size_t>(end - text.begin())));
+  const std::span rest = text.subspan(line.size());
+  if (!line.empty() && line.back() == std::byte{'\r'}) line = line.first(line.size() - 1);
+  Status status;
+  if (line.empty()) {
+    status = ZOLT_E_CRYPT_A17;
+  } else if (!IsBlank(rest) || std::cmp_less(size, opened.Size())) {
+    status = ZOLT_E_CRYPT_A19;
+  } else {
+    password = Secret(line);
+  }
+  Forget(content);
+  return status;
+}
+
+}  // namespace zolt

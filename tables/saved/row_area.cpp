@@ -1,0 +1,43 @@
+#include "tables/saved/row_area.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+#include "host/api/compression.h"
+
+namespace zolt {
+
+std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt) {
+  const auto add = [](std::uint32_t sum, std::byte byte) {
+    return sum + std::to_integer<std::uint32_t>(byte);
+  };
+  return std::accumulate(rows.begin(), rows.end(), std::accumulate(salt.begin(), salt.end(), 0u, add), add);
+}
+
+void AppendPiece(std::span<const std::byte> rows, std::vector<std::byte>& pieces) {
+  const std::size_t begin = pieces.size() + sizeof(PieceHead);
+  pieces.resize(begin + CompressBound(rows.size()));
+  const std::size_t bytes = Compress(rows, std::span(pieces).subspan(begin));
+  const PieceHead head{bytes, rows.size()};
+  std::memcpy(pieces.data() + begin - sizeof head, &head, sizeof head);
+  pieces.resize(begin + bytes);
+}
+
+Status ReadPieces(std::span<const std::byte> area, TableFile& target) {
+  constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
+  for (;;) {
+    PieceHead head{};
+    std::memcpy(&head, area.data(), std::min(area.size(), sizeof head));
+    if (area.size() >= kPieceEnd && head.bytes == 0) return {};
+    if (area.size() < sizeof head) return ZOLT_E_HDFS_890;
+    area = area.subspan(sizeof head);
+    if (head.bytes > area.size() || head.plainBytes / kMostShrunk > head.bytes) return ZOLT_E_HDFS_890;
+    const Status status =
+        target.AddCompressedBufToFile(area.first(head.bytes), static_cast<std::size_t>(head.plainBytes));
+    if (status.Failed()) return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
+    area = area.subspan(head.bytes);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,34 @@
+// The rows of a block of a table file: as they are, or as pieces that are compressed each by itself, and all
+// that encrypted as a whole.
+//
+// A piece is the length of its zlib stream, the length of its rows and the stream. Eight zero bytes follow
+// the last one.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "host/api/cipher.h"
+#include "tables/file.h"
+
+namespace zolt {
+
+struct PieceHead {
+  std::uint64_t bytes;
+  std::uint64_t plainBytes;
+};
+inline constexpr std::size_t kPieceEnd = sizeof(std::uint64_t);
+
+// The sum of all bytes.
+std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt);
+
+// Adds rows, compressed, to `pieces`.
+void AppendPiece(std::span<const std::byte> rows, std::vector<std::byte>& pieces);
+
+// ZOLT_E_HDFS_890 when a piece is damaged.
+Status ReadPieces(std::span<const std::byte> area, TableFile& target);
+
+}  // namespace zolt

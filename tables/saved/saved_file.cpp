@@ -1,0 +1,107 @@
+#include "tables/saved/saved_file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "tables/saved/row_area.h"
+
+namespace zolt {
+namespace {
+
+constexpr Status kDamaged = ZOLT_E_HDFS_890;
+
+// A header without what differs from block to block.
+std::vector<std::byte> CommonPart(std::span<const std::byte> header) {
+  std::vector<std::byte> common(header.begin(), header.end());
+  BlockHead head;
+  std::memcpy(&head, common.data(), sizeof head);
+  head.rows = head.usedBytes = 0;
+  std::memcpy(common.data(), &head, sizeof head);
+  if (head.flags & BlockHead::kEncrypted) common.resize(common.size() - sizeof(EncryptionRecord));
+  return common;
+}
+
+}  // namespace
+
+Status SavedFile::Open(Descriptor opened) {
+  constexpr std::uint32_t kLongestHeader = 256u << 20;
+  constexpr std::uint32_t kKnownFlags =
+      BlockHead::kReplaced | BlockHead::kPartitioned | BlockHead::kCompressed | BlockHead::kEncrypted;
+  file = std::move(opened);
+  size = file.Size();
+  BlockHead head;
+  if (file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Failed()) return kDamaged;
+  const bool isSound = std::ranges::equal(head.magic, BlockHead::kMagic) && !(head.flags & ~kKnownFlags) &&
+                       head.headerLength >= sizeof head && head.headerLength <= kLongestHeader &&
+                       head.headerLength <= head.blockSize && head.headerLength <= size;
+  if (!isSound) return kDamaged;
+  header.resize(head.headerLength);
+  RETURN_IF_FAILED(file.ReadAt(0, header));
+  if (!ReadFileHeader(header, table)) return kDamaged;
+  blockCount = static_cast<std::size_t>((size - 1) / head.blockSize + 1);
+  return {};
+}
+
+Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const {
+  std::vector<std::byte> own(header.size());
+  const auto begin = static_cast<std::int64_t>(block * table.blockSize);
+  if (file.ReadAt(begin, own).Failed() || CommonPart(own) != CommonPart(header)) return kDamaged;
+  std::memcpy(&head, own.data(), sizeof head);
+  const auto fixed = static_cast<std::int64_t>(header.size());
+  std::int64_t length = head.usedBytes - fixed;
+  if (table.Has(BlockHead::kEncrypted)) {
+    std::memcpy(&encryption, own.data() + own.size() - sizeof encryption, sizeof encryption);
+    if (encryption.version > 1) return ZOLT_E_HDFS_A14;
+    if (encryption.length != head.usedBytes) return kDamaged;
+    length = head.usedBytes;
+  }
+  // Blocks have one size, except that the last one ends with its rows where these aren't plain.
+  const std::int64_t end = begin + fixed + length;
+  const bool isLast = block + 1 == blockCount;
+  const bool isPlain = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
+  const std::int64_t room = static_cast<std::int64_t>(table.blockSize) - fixed;
+  const bool isWhole = !isLast || (isPlain ? size - begin == head.blockSize : size == end);
+  return isWhole && length >= 0 && length <= room && head.rows >= 0 ? Status() : kDamaged;
+}
+
+Status SavedFile::CheckSecret(const Secret& secret) const {
+  if (!table.Has(BlockHead::kEncrypted)) return {};
+  if (secret.IsEmpty()) return ZOLT_E_HDFS_A11;
+  BlockHead head;
+  EncryptionRecord encryption;
+  RETURN_IF_FAILED(ReadHead(0, head, encryption));
+  return IsSaltOf(secret, encryption.salt) ? Status() : ZOLT_E_HDFS_A0F;
+}
+
+Status SavedFile::Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const {
+  BlockHead head;
+  EncryptionRecord encryption;
+  RETURN_IF_FAILED(ReadHead(block, head, encryption));
+  const bool isEncrypted = table.Has(BlockHead::kEncrypted), isCompressed = table.Has(BlockHead::kCompressed);
+  const std::size_t length = static_cast<std::size_t>(head.usedBytes) - (isEncrypted ? 0 : header.size());
+  const std::size_t plainRoom = length / table.recordLength;
+  if (!isCompressed && std::cmp_greater(head.rows, plainRoom)) return kDamaged;
+
+  RowMemory area;
+  RETURN_IF_FAILED(target.Limit().Take(length, area));
+  const std::span bytes(area.data(), length);
+  const auto begin = static_cast<std::int64_t>(block * table.blockSize + header.size());
+  if (file.ReadAt(begin, bytes).Failed()) return kDamaged;
+  if (isEncrypted) {
+    RETURN_IF_FAILED(Decrypt(secret, encryption.salt, bytes));
+    if (sums == Sums::Check && checkSumV1(bytes, encryption.salt) != encryption.checkValue) {
+      return ZOLT_E_HDFS_A13;
+    }
+  }
+  if (isCompressed) {
+    RETURN_IF_FAILED(ReadPieces(bytes, target));
+  } else if (head.rows > 0) {
+    const std::size_t used = static_cast<std::size_t>(head.rows) * table.recordLength;
+    if (!isEncrypted && used != length) return kDamaged;
+    RETURN_IF_FAILED(target.AddBlockToFile(std::move(area), used));
+  }
+  return target.LocalRows() == head.rows ? Status() : kDamaged;
+}
+
+}  // namespace zolt

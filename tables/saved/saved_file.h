@@ -1,0 +1,41 @@
+// A table file as its readers see it. What it says is believed only as far as its bytes are really there.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "host/api/folder.h"
+#include "tables/file.h"
+#include "tables/saved/header.h"
+
+namespace zolt {
+
+class SavedFile {
+ public:
+  // ZOLT_E_HDFS_890 when it is damaged or no table file.
+  Status Open(Descriptor opened);
+
+  const StoredTable& Table() const { return table; }
+  std::size_t BlockCount() const { return blockCount; }
+  const Descriptor& File() const { return file; }
+
+  // Fails when the secret of an encrypted file is another one.
+  Status CheckSecret(const Secret& secret) const;
+
+  enum class Sums { Check, Ignore };
+  // Adds the rows of a block to an empty file. Any number of threads at once.
+  Status Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const;
+
+ private:
+  Status ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const;
+
+  Descriptor file;
+  std::int64_t size = 0;
+  std::vector<std::byte> header;  // of the first block
+  StoredTable table;
+  std::size_t blockCount = 0;
+};
+
+}  // namespace zolt

@@ -1,0 +1,193 @@
+// Tables that are saved by one grid and loaded by another one.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "client/files.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "host/api/missing.h"
+#include "tables/columns/row_layout.h"
+#include "tests/actions/saved_table.h"
+#include "tests/server/small_tables.h"
+#include "tests/server_program.h"
+
+namespace zolt {
+namespace {
+
+const std::filesystem::path& Folder() {
+  static const struct Made {
+    Made() {
+      std::filesystem::create_directories(path);
+      setenv("QJMPI_MAPRHDFSPREFIX", path.c_str(), true);
+    }
+    ~Made() { std::filesystem::remove_all(path); }
+    const std::filesystem::path path = testing::TempDir() + "zolt_files_" + std::to_string(getpid());
+  } made;
+  return made.path;
+}
+
+// Grids of so many workers, for all tests that a program runs.
+const ServerAddress& Grid(int workers) {
+  Folder();
+  static std::map<int, ServerProgram> grids;
+  return grids.try_emplace(workers, workers + 1).first->second.Address();
+}
+
+Secret Password(std::string_view text) { return Secret(std::as_bytes(std::span(text))); }
+
+class Files : public testing::Test {
+ protected:
+  Files() {
+    std::filesystem::remove_all(Folder());
+    std::filesystem::create_directories(Folder());
+    qjVar day = NumericColumn(U"day");
+    day.format = U"DATE";
+    day.formatWidth = day.formatW = 9;
+    day.label = U"Tag des Verkaufs";
+    layout.AddVar(std::move(day));
+    layout.AddNumVar(U"value");
+    layout.AddChrVar(U"größe", 7);
+  }
+
+  void Load(const ServerAddress& server, const std::string& name, int count, const UploadOptions& options) {
+    TableUpload upload(server, name, *layout.Columns(), options);
+    RowWriter rows(layout);
+    for (int i = 0; i < count; ++i) {
+      const double value = i % 10 == 0 ? MissingOfRank(i / 10 % 28) : i / 7.0;
+      rows.Add(i + 20000.0).Add(value).Add(kSizes[static_cast<std::size_t>(i) % std::size(kSizes)]);
+    }
+    upload.Send(rows.Take());
+    upload.Finish();
+  }
+  UploadOptions Options() const {
+    return {.recordLength = static_cast<std::int32_t>(layout.RowLength()), .label = U"Verkäufe"};
+  }
+
+  static constexpr std::string_view kSizes[] = {"groß", "klein", "", "\U0001F600 ok"};
+  RowLayout layout;
+};
+
+// Each form of a file between each two sizes of grids at least once.
+TEST_F(Files, BringTablesBackAsTheyWere) {
+  constexpr int kRows = 30'000;
+  int form = 0;
+  for (const int from : {1, 4}) {
+    UploadOptions partitioned = Options();
+    partitioned.partitionBy = Text(U"größe\0", 6);
+    partitioned.orderBy = Text(U"-value\0", 7);
+    Load(Grid(from), "plain", kRows, Options());
+    Load(Grid(from), "parts", kRows, partitioned);
+    for (const std::string table : {"plain", "parts"}) {
+      (void)AskSave(Grid(from), {table}, {.path = "first", .replace = true});
+      const SavedTable first(Folder() / "first.ulbhdat");
+      EXPECT_EQ(first.rows.size(), kRows);
+      EXPECT_EQ(first.columns.at(0).format, U"DATE");
+      for (const int to : {1, 2, 4}) {
+        const bool compress = form & 1;
+        const std::string_view password = form & 2 ? "geheim" : "";
+        form += 1;
+        SCOPED_TRACE(table + " as form " + std::to_string(form) + " from " + std::to_string(from) + " into " +
+                     std::to_string(to));
+        const SavedTableInfo saved =
+            AskSave(Grid(from), {table},
+                    {.path = "a/b", .replace = true, .compress = compress, .password = Password(password)});
+        EXPECT_EQ(saved.rows, kRows);
+        EXPECT_EQ(AskLoad(Grid(to), "a/b.ulbhdat", Password(password)), "HADOOP.B");
+        (void)AskSave(Grid(to), {"HADOOP.B"}, {.path = "again", .replace = true});
+        EXPECT_EQ(SavedTable(Folder() / "again.ulbhdat"), first);
+        EXPECT_EQ(AskTable(Grid(to), "HADOOP.B").label, U"Verkäufe");
+        EXPECT_EQ(AskNumRows(Grid(to), {"HADOOP.B", U"value = ."}), kRows / 280 + 1);
+        AskDrop(Grid(to), "HADOOP.B");
+      }
+    }
+    AskDrop(Grid(from), "plain");
+    AskDrop(Grid(from), "parts");
+  }
+}
+
+TEST_F(Files, SaveWhatAClauseSelects) {
+  Load(Grid(2), "t", 1000, Options());
+  for (const bool compress : {false, true}) {
+    for (const int most : {0, 1, 700}) {
+      const Text where = U"day < " + FromAscii(std::to_string(20000 + most));
+      const SavedTableInfo saved =
+          AskSave(Grid(2), {"t", where}, {.path = "some", .replace = true, .compress = compress});
+      EXPECT_EQ(saved.rows, most);
+      const SavedTable file(Folder() / "some.ulbhdat");
+      EXPECT_EQ(file.rows.size(), most);
+      EXPECT_GE(file.blocks, 1u);
+      AskDrop(Grid(2), AskLoad(Grid(2), "some.ulbhdat"));
+    }
+  }
+  AskDrop(Grid(2), "t");
+}
+
+TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
+  Load(Grid(2), "t", 100, Options());
+  (void)AskSave(Grid(2), {"t"}, {.path = "plain"});
+  (void)AskSave(Grid(2), {"t"}, {.path = "locked", .password = Password("right")});
+  std::filesystem::copy(Folder() / "plain.ulbhdat", Folder() / "cut.ulbhdat");
+  std::filesystem::resize_file(Folder() / "cut.ulbhdat", 5000);
+  const auto save = [&](const char* path) {
+    return FailureOf([&] { (void)AskSave(Grid(2), {"t"}, {.path = path}); });
+  };
+  const auto load = [&](const char* path, std::string_view password = "") {
+    return FailureOf([&] { (void)AskLoad(Grid(2), path, Password(password)); });
+  };
+  EXPECT_EQ(save("plain"), ZOLT_E_HDFS_9FD);
+  EXPECT_EQ(save("../t"), ZOLT_E_HDFS_9FD);
+  EXPECT_EQ(save("a/../../t"), ZOLT_E_HDFS_9FD);
+  EXPECT_EQ(load("../t.ulbhdat"), ZOLT_E_HDFS_9F1);
+  EXPECT_EQ(load("missing.ulbhdat"), ZOLT_E_HDFS_9F1);
+  EXPECT_EQ(load("cut.ulbhdat"), ZOLT_E_HDFS_890);
+  EXPECT_EQ(load("locked.ulbhdat"), ZOLT_E_HDFS_A11);
+  EXPECT_EQ(load("locked.ulbhdat", "wrong"), ZOLT_E_HDFS_A0F);
+  EXPECT_EQ(load("locked.ulbhdat", std::string(65, 'x')), ZOLT_E_CRYPT_A18);
+  EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
+  EXPECT_FALSE(std::filesystem::exists(Folder().parent_path() / "t.ulbhdat"));
+  EXPECT_EQ(load("plain.ulbhdat"), Status());
+  EXPECT_EQ(load("plain.ulbhdat"), ZOLT_E_TABLE_EXISTS);
+  AskDrop(Grid(2), "HADOOP.PLAIN");
+  AskDrop(Grid(2), "t");
+}
+
+// A server of one process keeps its tables through its clients.
+TEST_F(Files, TravelAsStreams) {
+  ServerProgram server;
+  const ServerAddress& address = server.Address();
+  const std::string path = Folder() / "stream";
+  UploadOptions partitioned = Options();
+  partitioned.partitionBy = Text(U"größe\0", 6);
+  Load(address, "parts", 1000, partitioned);
+  AskAddColumn(address, "parts", U"twice", U"twice = 2 * value");
+  AskAddColumn(address, "parts", U"next", U"next = day + 1");
+  ExportTable(address, {"parts"}, path);
+  ImportTable(address, path, "again");
+  const auto ask = [&](const std::string& table) { return AskRows(address, {{table}}); };
+  const QJTable before = ask("parts"), after = ask("again");
+  ASSERT_EQ(after.Columns().size(), 5u);
+  for (std::size_t i = 0; i < after.Columns().size(); ++i) {
+    const QJTabColumn &old = before.Columns()[i], &now = after.Columns()[i];
+    EXPECT_EQ(now.Name(), old.Name());
+    EXPECT_EQ(now.Texts(), old.Texts());
+    EXPECT_TRUE(std::ranges::equal(std::as_bytes(now.Numbers()), std::as_bytes(old.Numbers())));
+  }
+  EXPECT_EQ(AskNumRows(address, {"again", U"twice = 2 * value and next = day + 1"}), 1000);
+  EXPECT_EQ(AskTable(address, "again").label, U"Verkäufe");
+  EXPECT_EQ(AskTable(address, "again").partitionBy, Text(U"größe\0", 6));
+
+  // A file that is cut anywhere makes no table.
+  ExportTable(address, {"parts", U"day < 20003"}, path);
+  for (auto size = std::filesystem::file_size(path); size > 0; size -= std::min<std::uintmax_t>(size, 37)) {
+    std::filesystem::resize_file(path, size - 1);
+    EXPECT_THROW(ImportTable(address, path, "cut"), std::runtime_error);
+  }
+  EXPECT_EQ(AskTables(address).size(), 2u);
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,123 @@
+// Reads table files by nothing but their format, so that what the server writes isn't judged by the server.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "host/api/compression.h"
+
+namespace zolt {
+
+struct SavedTable {
+  struct Column {
+    std::u32string name, label, format;
+    std::uint32_t type, offset, length, formatWidth, decimals;
+    bool operator==(const Column&) const = default;
+  };
+
+  std::u32string label;
+  std::vector<Column> columns;
+  std::vector<std::u32string> partitionBy, orderBy;  // descending ones with a "-"
+  std::uint32_t encoding = 0, recordLength = 0;
+  std::vector<std::string> rows;  // sorted, as nothing tells in which order blocks lie
+  std::size_t blocks = 0;
+
+  bool operator==(const SavedTable& other) const {
+    return label == other.label && columns == other.columns && partitionBy == other.partitionBy &&
+           orderBy == other.orderBy && encoding == other.encoding && rows == other.rows;
+  }
+
+  explicit SavedTable(const std::string& path) {
+    std::ifstream stream(path, std::ios::binary);
+    const std::string file(std::istreambuf_iterator<char>(stream), {});
+    EXPECT_GE(file.size(), 96u) << path;
+    if (file.size() < 96) return;
+    const auto blockSize = Number<std::uint64_t>(file, 0x28);
+    for (std::size_t at = 0; at < file.size(); at += blockSize) ReadBlock(file.substr(at, blockSize));
+    std::ranges::sort(rows);
+  }
+
+ private:
+  template <typename Integer>
+  static Integer Number(const std::string& bytes, std::size_t at) {
+    Integer number = 0;
+    for (std::size_t i = 0; i < sizeof number; ++i) {
+      number |= Integer{static_cast<unsigned char>(bytes.at(at + i))} << 8 * i;
+    }
+    return number;
+  }
+
+  void ReadBlock(const std::string& block) {
+    ++blocks;
+    EXPECT_EQ(block.substr(0, 8), "ULBHDAT ");
+    const auto number = [&](std::size_t place) { return Number<std::uint32_t>(block, place); };
+    EXPECT_EQ(number(8), 1u);
+    const std::size_t header = number(12), count = number(20), flags = number(32);
+    recordLength = number(16);
+    encoding = number(36);
+    std::size_t at = 0x5C;
+    const auto next = [&] { return number(std::exchange(at, at + 4)); };
+    const auto text = [&](std::size_t characters) {
+      std::u32string read;
+      for (; characters > 0; --characters) read += static_cast<char32_t>(next());
+      return read;
+    };
+    const auto name = [&] { return text(next() / 4); };
+    label = text(next());
+    columns.clear();
+    for (std::size_t i = 1; i <= count; ++i) {
+      Column column;
+      column.name = name();
+      EXPECT_EQ(next(), i);
+      column.label = name();
+      column.type = next();
+      column.offset = next();
+      column.length = next();
+      next();  // flags
+      column.format = name();
+      column.formatWidth = next();
+      column.decimals = next();
+      next();  // display width
+      columns.push_back(column);
+    }
+    for (auto* list : {&partitionBy, &orderBy}) {
+      list->clear();
+      for (auto names = flags & 4 ? next() : 0; names > 0; --names) {
+        const bool isDescending = next() == 0x1000;
+        list->push_back((isDescending ? U"-" : U"") + name());
+      }
+    }
+    EXPECT_EQ(header, (at + 7) / 8 * 8);
+    ReadRows(block, header, flags & 8);
+  }
+
+  void ReadRows(const std::string& block, std::size_t at, bool isCompressed) {
+    const auto count = Number<std::uint64_t>(block, 24);
+    std::string area = isCompressed ? "" : block.substr(at, count * recordLength);
+    if (!isCompressed) at += area.size();
+    while (isCompressed) {
+      const auto bytes = Number<std::uint64_t>(block, std::exchange(at, at + 8));
+      if (bytes == 0) break;
+      std::string piece(Number<std::uint64_t>(block, std::exchange(at, at + 8)), '\0');
+      EXPECT_TRUE(Uncompress(std::as_bytes(std::span(block).subspan(at, bytes)),
+                             std::as_writable_bytes(std::span(piece))));
+      area += piece;
+      at += bytes;
+    }
+    EXPECT_EQ(Number<std::uint64_t>(block, 0x30), at);
+    EXPECT_EQ(block.find_first_not_of('\0', at), std::string::npos);  // nothing of the server's memory
+    EXPECT_EQ(area.size(), count * recordLength);
+    for (std::size_t row = 0; row < area.size(); row += recordLength) {
+      rows.push_back(area.substr(row, recordLength));
+    }
+  }
+};
+
+}  // namespace zolt

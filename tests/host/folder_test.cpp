@@ -1,0 +1,92 @@
+#include "host/api/folder.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace zolt {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Folders : public testing::Test {
+ protected:
+  Folders() {
+    fs::create_directories(root / "inside" / "deep");
+    fs::create_directories(root / "outside");
+    std::ofstream(root / "outside" / "secret") << "secret";
+    std::ofstream(root / "inside" / "old") << "old";
+    fs::create_symlink(root / "outside", root / "inside" / "link");
+    fs::create_symlink(root / "outside" / "secret", root / "inside" / "linkedFile");
+    fs::create_symlink("/dev", root / "inside" / "deep" / "devices");
+  }
+  ~Folders() override { fs::remove_all(root); }
+
+  Status Write(const std::string& file, std::string_view text, Folder::Existing existing) {
+    NewFile made;
+    RETURN_IF_FAILED(folder.Create(file, existing, 0, made));
+    RETURN_IF_FAILED(made.File().WriteAt(0, std::as_bytes(std::span(text))));
+    return made.Keep();
+  }
+  std::string Read(const std::string& file) const {
+    const Descriptor opened = folder.Open(file);
+    std::string text(opened ? static_cast<std::size_t>(opened.Size()) : 0, '\0');
+    EXPECT_TRUE(opened.ReadAt(0, std::as_writable_bytes(std::span(text))).Ok());
+    return text;
+  }
+  std::size_t Entries() const {
+    const fs::recursive_directory_iterator all(root);
+    return static_cast<std::size_t>(std::distance(fs::begin(all), fs::end(all)));
+  }
+
+  const fs::path root = testing::TempDir() + "folder_" + std::to_string(getpid());
+  const Folder folder{root / "inside"};
+};
+
+TEST_F(Folders, LetNoPathOut) {
+  const std::size_t before = Entries();
+  for (const char* path : {"../outside/secret", "deep/../../outside/secret", "link/secret", "linkedFile",
+                           "deep/devices/null", "..", ".", "/", "", "deep", "old/x"}) {
+    EXPECT_FALSE(folder.Open(path)) << path;
+    EXPECT_EQ(Write(path, "x", Folder::Existing::Replace), ZOLT_E_HDFS_9FD) << path;
+  }
+  EXPECT_EQ(Entries(), before);
+  EXPECT_EQ(Read("/deep//..x/../old").size(), 0u);
+  EXPECT_EQ(Read("//./old"), "old");
+}
+
+TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
+  EXPECT_EQ(Write("old", "new", Folder::Existing::Refuse), ZOLT_E_HDFS_9FD);
+  {
+    NewFile made, joined, other;
+    ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0640, made).Ok());
+    ASSERT_TRUE(folder.Join("old", joined).Ok());
+    EXPECT_EQ(folder.Create("old", Folder::Existing::Replace, 0, other),
+              ZOLT_E_HDFS_9FD);  // at the same time
+    ASSERT_TRUE(made.File().WriteAt(0, std::as_bytes(std::span("ab", 2))).Ok());
+    ASSERT_TRUE(joined.File().WriteAt(2, std::as_bytes(std::span("cd", 2))).Ok());
+    EXPECT_EQ(Read("old"), "old");
+    ASSERT_TRUE(made.Keep().Ok());
+  }
+  EXPECT_EQ(Read("old"), "abcd");
+  struct stat found;
+  ASSERT_EQ(stat((root / "inside" / "old").c_str(), &found), 0);
+  EXPECT_EQ(found.st_mode & 0777, 0640u);
+
+  const std::size_t before = Entries();
+  NewFile abandoned;
+  ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0, abandoned).Ok());
+  abandoned = NewFile();
+  EXPECT_EQ(Read("old"), "abcd");
+  EXPECT_EQ(Entries(), before);
+  std::ofstream(root / "inside" / ".new.part") << "left by a process that was killed";
+  EXPECT_TRUE(Write("new", "new", Folder::Existing::Refuse).Ok());
+  EXPECT_EQ(Read("new"), "new");
+  EXPECT_EQ(Entries(), before + 1);
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,177 @@
+#include "tables/saved/saved_file.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <numeric>
+
+#include "tables/columns/row_layout.h"
+#include "tables/saved/block_writer.h"
+#include "tables/saved/passwords.h"
+#include "tables/saved/row_area.h"
+
+namespace zolt {
+namespace {
+
+Secret Key(std::string_view text) { return Secret(std::as_bytes(std::span(text))); }
+
+class SavedFiles : public testing::Test {
+ protected:
+  SavedFiles() {
+    layout.AddNumVar(U"n");
+    layout.AddChrVar(U"text", 5);
+    RowWriter writer(layout);
+    for (int row = 0; row < kRows; ++row) writer.Add(row / 3.0).Add(std::to_string(row % 17));
+    rows = writer.Take();
+  }
+  ~SavedFiles() override { close(memory); }
+
+  // Three blocks of the smallest size.
+  void Write(std::uint32_t flags) {
+    const Descriptor file(open(path.c_str(), O_RDWR | O_TRUNC));
+    StoredTable table{
+        .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Rows"};
+    for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
+    std::int64_t place = -4096;
+    BlockWriter writer(table, {file, key, [&] { return place += 4096; }, [&] { return MakeSalt(key, {}); }});
+    const std::size_t third = rows.size() / 3;
+    for (std::size_t turn = 0; turn < 3; ++turn) {
+      const std::span some = std::span<const std::byte>(rows).subspan(turn * third, third);
+      std::vector<std::byte> packed;
+      if (table.Has(BlockHead::kCompressed)) AppendPiece(some, packed);
+      const BlockWriter::Piece piece{packed.empty() ? some : packed, kRows / 3};
+      ASSERT_TRUE(writer.Add(turn, std::span(&piece, 1), 4096).Ok());
+    }
+    ASSERT_TRUE(writer.Finish().Ok());
+  }
+
+  Status Read(const Secret& secret, std::vector<std::byte>& found) const {
+    SavedFile file;
+    found.clear();
+    RETURN_IF_FAILED(file.Open(OpenFile(path)));
+    RETURN_IF_FAILED(file.CheckSecret(secret));
+    for (std::size_t block = 0; block < file.BlockCount(); ++block) {
+      TableFile some(file.Table().recordLength, {.percent = 100});
+      RETURN_IF_FAILED(file.Read(block, secret, SavedFile::Sums::Check, some));
+      for (const TableFile::Place& place : some.Blocks()) {
+        const std::byte* const first = place.block->stored.data();
+        found.insert(found.end(), first, first + place.block->bytes);
+      }
+    }
+    return {};
+  }
+
+  static constexpr int kRows = 300;
+  static constexpr std::uint32_t kForms[] = {0, BlockHead::kCompressed, BlockHead::kEncrypted,
+                                             BlockHead::kCompressed | BlockHead::kEncrypted};
+  const int memory = memfd_create("saved", 0);
+  const std::string path = "/proc/self/fd/" + std::to_string(memory);
+  const Secret key = Key("key");
+  RowLayout layout;
+  std::vector<std::byte> rows;
+};
+
+TEST_F(SavedFiles, AreRefusedWhenTheyAreCut) {
+  for (const std::uint32_t form : kForms) {
+    Write(form);
+    std::vector<std::byte> found;
+    ASSERT_TRUE(Read(key, found).Ok());
+    EXPECT_EQ(found, rows);
+    std::vector<std::size_t> readable;  // cut behind a block a file looks like a shorter table
+    for (std::int64_t size = OpenFile(path).Size() - 1; size >= 0; --size) {
+      ASSERT_EQ(truncate(path.c_str(), size), 0);
+      if (Read(key, found).Ok()) readable.push_back(found.size());
+    }
+    EXPECT_EQ(readable, (std::vector{rows.size() / 3 * 2, rows.size() / 3})) << form;
+  }
+}
+
+// What is only a value can't be told from another one in plain rows. All else is noticed, or means nothing.
+TEST_F(SavedFiles, BearEveryDamage) {
+  for (const std::uint32_t form : kForms) {
+    Write(form);
+    const Descriptor file(open(path.c_str(), O_RDWR));
+    std::vector<std::byte> found;
+    for (std::int64_t place = 0; place < file.Size(); ++place) {
+      std::byte old;
+      ASSERT_TRUE(file.ReadAt(place, std::span(&old, 1)).Ok());
+      const std::byte changes[] = {std::byte{1}, std::byte{0x80}, std::byte{0xFF}};
+      const std::byte damaged = old ^ changes[place % 3];
+      ASSERT_TRUE(file.WriteAt(place, std::span(&damaged, 1)).Ok());
+      if (Read(key, found).Ok()) {
+        ASSERT_EQ(found.size(), rows.size()) << form << " at " << place;
+        ASSERT_TRUE(form == 0 || found == rows) << form << " at " << place;
+      }
+      ASSERT_TRUE(file.WriteAt(place, std::span(&old, 1)).Ok());
+    }
+  }
+}
+
+TEST_F(SavedFiles, OpenWithTheirKeyOnly) {
+  Write(BlockHead::kEncrypted);
+  std::vector<std::byte> found;
+  EXPECT_EQ(Read(Secret(), found), ZOLT_E_HDFS_A11);
+  for (int other = 0; other < 10'000; ++other) {
+    ASSERT_EQ(Read(Key(std::to_string(other)), found), ZOLT_E_HDFS_A0F);
+    ASSERT_TRUE(found.empty());
+  }
+}
+
+TEST(Cipher, IsAesOfAKeyMadeWithHkdf) {
+  // By the openssl program: HKDF-SHA-256 of "key" and the salt, with "rows of a table" as its purpose, gives
+  // key and start vector of AES-256-CBC.
+  Salt salt;
+  for (std::size_t i = 0; i < salt.size(); ++i) salt[i] = static_cast<std::byte>(i);
+  std::string data(32, 'a');
+  ASSERT_TRUE(Encrypt(Key("key"), salt, std::as_writable_bytes(std::span(data))).Ok());
+  std::string hex;
+  for (const unsigned char byte : data) {
+    hex += "0123456789abcdef"[byte >> 4];
+    hex += "0123456789abcdef"[byte & 15];
+  }
+  EXPECT_EQ(hex, "c2aae33b7cc5142a85149469aa0f3bf83798e2de01998acd4133dbda030204a0");
+  ASSERT_TRUE(Decrypt(Key("key"), salt, std::as_writable_bytes(std::span(data))).Ok());
+  EXPECT_EQ(data, std::string(32, 'a'));
+}
+
+TEST(Passwords, MustBeGood) {
+  const Secret derivation = Key("derivation");
+  Secret key;
+  EXPECT_EQ(convertPwdToBinary(Key(" \t"), derivation, key), ZOLT_E_CRYPT_A17);
+  EXPECT_EQ(convertPwdToBinary(Key(std::string(65, 'x')), derivation, key), ZOLT_E_CRYPT_A18);
+  EXPECT_TRUE(convertPwdToBinary(Key(std::string(64, 'x')), derivation, key).Ok());
+  EXPECT_EQ(key.View().size(), 64u);
+}
+
+TEST(Passwords, StandAloneInTheirFile) {
+  const std::string path = testing::TempDir() + "password_" + std::to_string(getpid());
+  const struct {
+    std::string content, password;
+    Status status;
+  } cases[] = {
+      {"abc\n\n \n", "abc", {}},
+      {"abc\r\n", "abc", {}},
+      {"two words", "two words", {}},
+      {"abc\nx", "", ZOLT_E_CRYPT_A19},
+      {"", "", ZOLT_E_CRYPT_A17},
+      {"\nabc", "", ZOLT_E_CRYPT_A17},
+      {std::string(257, 'x'), "", ZOLT_E_CRYPT_A19},
+  };
+  for (const auto& [content, expected, status] : cases) {
+    std::ofstream(path) << content;
+    Secret password;
+    EXPECT_EQ(getCryptPwdFromServerConfig(path, password), status) << content;
+    const std::span found = password.View();
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(found.data()), found.size()), expected);
+  }
+  std::remove(path.c_str());
+  Secret password;
+  EXPECT_TRUE(getCryptPwdFromServerConfig(path, password).Ok());
+  EXPECT_TRUE(password.IsEmpty());
+}
+
+}  // namespace
+}  // namespace zolt
