@@ -4,10 +4,14 @@
 
 #include <cmath>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <string>
 #include <vector>
 
+#include "actions/files/wire.h"
 #include "actions/models/wire.h"
 #include "actions/rows/wire.h"
 #include "actions/stats/wire.h"
@@ -59,6 +63,9 @@ const Smallest kSmallest[] = {
      1},
     {action::sortOrderInfo},
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
+    {action::saveTable, Says(QJPLIM_SAVE_PARMS{.path = U"t", .replace = 1, .fullPath = 1}, FileKeyHead{}),
+     true},
+    {action::exportTable, Says(std::int32_t{0}, std::int32_t{0}), true},
     {action::partitionInfo, {}, true},
     {action::distributionInfo, {}, true},
     {action::fitModel, Says(QJPLIM_FITMODEL_PARMS{.effectCount = 1, .responseVar = U"y"},
@@ -100,8 +107,12 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
   static constexpr Row kHidden[] = {{"b", 700, 1}, {"b", -1, 800}, {"b", 3, 1}};
 
   EveryActionTest() {
+    std::filesystem::create_directories(folder);
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(folder)).Ok());
     Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
   }
+
+  ~EveryActionTest() override { std::filesystem::remove_all(folder); }
 
   void Load(std::span<const Row> seen, std::span<const Row> hidden, TextView partitionBy = {}) {
     RowLayout layout;
@@ -153,11 +164,18 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
     header.whereLength = way.whereLength;
     FillField(header.firstColumn, action == action::columnInfo ? U"" : U"x");
     FillField(header.secondColumn, U"y");
+    if (action == action::exportTable) header.subAction = transfer::known;
     return header;
   }
 
-  // All that the client gets.
+  // All that the client gets, and what a file gets.
   std::string Ask(const Smallest& question, const Way& way) {
+    std::string answer = AskServer(question, way);
+    if (question.action != action::saveTable) return answer;
+    std::ifstream file(folder + "/t.ulbhdat", std::ios::binary);
+    return answer.append(std::istreambuf_iterator<char>(file), {});
+  }
+  std::string AskServer(const Smallest& question, const Way& way) {
     Connection connection(address);
     connection.Write(HeaderFor(question.action, way));
     const std::string body = way.body(question.action);
@@ -174,6 +192,8 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
     }
   }
 
+  const std::string folder = testing::TempDir() + "every_action_" + std::to_string(getpid());
+
   // Asks about `kSeen` beside rows that the request doesn't see, and about `kSeen` alone.
   void Compare(const Way& way, TextView partitionBy, const std::function<void()>& hide,
                std::span<const Row> seen = kSeen) {
@@ -186,6 +206,7 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
         const std::string answer = Ask(question, way);
         EXPECT_TRUE(answer.starts_with(Says(question.begin)) || question.tellsStorage || seen.empty())
             << "action " << question.action;
+        EXPECT_EQ(answer.find(Says(kHidden[0].x)), answer.npos) << "action " << question.action;
         if (!isAlone) {
           answers.push_back(answer);
         } else if (!question.tellsStorage) {
