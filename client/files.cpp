@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "actions/files/wire.h"
-#include "actions/tables/wire.h"
 #include "host/api/language.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tables/saved/names.h"
 
 namespace zolt {

@@ -4,7 +4,6 @@
 
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
-#include "actions/tables/wire.h"
 #include "request/columns.h"
 #include "request/reply.h"
 #include "runtime/varlist/blob.h"

@@ -4,9 +4,8 @@
 
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
-#include "actions/tables/keys.h"
-#include "actions/tables/wire.h"
 #include "request/formulas.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"
 #include "scan/computed.h"

@@ -1,6 +1,6 @@
 #include "actions/tables/actions.h"
-#include "actions/tables/keys.h"
 #include "actions/tables/upload.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 
 namespace zolt {

@@ -2,10 +2,10 @@
 #include <vector>
 
 #include "actions/tables/actions.h"
-#include "actions/tables/keys.h"
 #include "actions/tables/wire.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"

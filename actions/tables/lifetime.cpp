@@ -1,8 +1,8 @@
 // How long the server keeps a table.
 #include "actions/tables/actions.h"
-#include "actions/tables/keys.h"
 #include "request/action_codes.h"
 #include "request/protection.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 

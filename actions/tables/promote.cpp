@@ -1,7 +1,7 @@
 #include "actions/tables/actions.h"
-#include "actions/tables/keys.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 
 namespace zolt {

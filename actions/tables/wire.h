@@ -8,20 +8,6 @@
 
 namespace zolt {
 
-// What a client says about the rows that it uploads.
-namespace upload {
-inline constexpr std::uint32_t partitioned = 0x800;  // names of partition-by columns follow
-inline constexpr std::uint32_t ordered = 0x1000;     // names of order-by columns follow
-inline constexpr std::uint32_t placed = 0x8000;      // each partition lies where its key sends it
-inline constexpr std::uint32_t compress = 0x40000;   // keep the rows compressed
-inline constexpr std::uint32_t compressed =
-    0x1000000;  // blocks arrive compressed and stay so; not to be dealt
-inline constexpr std::uint32_t timesGiven = 0x2000000;  // value1 and value2 of the header: created, modified
-
-inline constexpr std::uint32_t plainTexts = 0x400;       // in flags of the header: texts are no class columns
-inline constexpr std::uint32_t acknowledge = 0x8000000;  // in flags2 of the header: answer every block
-}  // namespace upload
-
 // How many rows a process holds.
 struct QJPLIM_DISTRIBUTIONINFO {
   char host[64];

@@ -71,11 +71,11 @@ TEST_F(GridTablesTest, SpreadsTheRowsOfATable) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_TRUE(Tables(rank).empty());
 }
 
-TEST_F(GridTablesTest, ReadsNoTableFiles) {
+TEST_F(GridTablesTest, ReadsNoTableFilesWithoutAFolder) {
   Connection connection(address);
   connection.Write(MakeHeader(action::directZolt, "/data/sales"));
   connection.AnswerChallenge();
-  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_TABLE_STATE_807);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_CONNECT_FAILED);
 }
 
 TEST_F(GridTablesTest, LimitsASignedRequestInAllProcesses) {

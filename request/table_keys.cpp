@@ -1,4 +1,4 @@
-#include "actions/tables/keys.h"
+#include "request/table_keys.h"
 
 #include <sys/stat.h>
 
