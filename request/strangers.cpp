@@ -16,11 +16,11 @@ Strangers::Stay::~Stay() {
   entry->sendAway ? strangers.here.erase(entry) : strangers.leaving.erase(entry);
 }
 
-void Strangers::Stay::Take(std::size_t bytes) {
+void Strangers::Stay::Take(std::size_t more) {
   const std::lock_guard guard(strangers.lock);
   if (!entry->sendAway) return;
-  entry->bytes += bytes;
-  strangers.bytes += bytes;
+  entry->bytes += more;
+  strangers.bytes += more;
   while (strangers.bytes > kMostBytes) strangers.SendAway(strangers.here.begin());
 }
 

@@ -28,7 +28,7 @@ class Strangers {
     Stay(const Stay&) = delete;
     Stay& operator=(const Stay&) = delete;
 
-    void Take(std::size_t bytes);  // for what the client says
+    void Take(std::size_t more);  // for what the client says
 
    private:
     Strangers& strangers;

@@ -31,13 +31,14 @@ RowOrder::RowOrder(const qjVarList& all, TextView names, std::shared_ptr<const C
 }
 
 bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
-  for (const auto& [isNumeric, isDescending, offset, length] : columns) {
+  for (const Column& column : columns) {
     const auto textAt = [&](const std::byte* row) {
-      return std::string_view(reinterpret_cast<const char*>(row) + offset, length);
+      return std::string_view(reinterpret_cast<const char*>(row) + column.offset, column.length);
     };
-    const int order = isNumeric ? CompareNumbers(NumberAt(a + offset), NumberAt(b + offset))
-                                : collator->Compare(textAt(a), textAt(b));
-    if (order != 0) return (order < 0) != isDescending;
+    const int order = column.isNumeric
+                          ? CompareNumbers(NumberAt(a + column.offset), NumberAt(b + column.offset))
+                          : collator->Compare(textAt(a), textAt(b));
+    if (order != 0) return (order < 0) != column.isDescending;
   }
   return false;
 }

@@ -37,7 +37,9 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
   const std::vector<FormattedColumn> formatted = FormatColumns(order.columns, order.formats, true);
   std::vector<SortKey::Column> columns;
   for (std::size_t i = 0; i < formatted.size(); ++i) {
-    SortKey::Column& column = columns.emplace_back(PlaceOf(*order.columns[i]), order.directions[i] != 0);
+    SortKey::Column& column = columns.emplace_back();
+    column.value = PlaceOf(*order.columns[i]);
+    column.isDescending = order.directions[i] != 0;
     const FormatRecord& format = formatted[i].format;
     if (!byText || format.name.starts_with(U'#')) continue;  // as it is
     RETURN_IF_FAILED(LoadFormat(ccx, formatted[i], column.format));

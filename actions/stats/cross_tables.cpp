@@ -66,8 +66,8 @@ class TableMaker {
     for (const Cell& cell : some) levels.push_back(&cell);
     const auto placeOf = [=](const Cell* cell) { return cell->*place; };
     std::ranges::sort(levels, {}, placeOf);
-    const auto same = std::ranges::unique(levels, {}, placeOf);
-    levels.erase(same.begin(), same.end());
+    const auto isSame = [=](const Cell* a, const Cell* b) { return placeOf(a) == placeOf(b); };
+    levels.erase(std::unique(levels.begin(), levels.end(), isSame), levels.end());
 
     TableSide side;
     const std::optional<Bins>& bins = groupBy.keys[key].bins;

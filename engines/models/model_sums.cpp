@@ -126,19 +126,19 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* itsGroups) {
 }
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf,
-                            std::vector<Group>& groups) {
+                            std::vector<Group>& sums) {
   rows.Read(some);
-  const std::size_t count = TakeRows(groupOf, groups);
+  const std::size_t count = TakeRows(groupOf, sums);
   if (count == 0) return;
   const auto begin = groupOfRow.begin(), end = begin + static_cast<std::ptrdiff_t>(count);
   const bool isOneGroup = std::all_of(begin, end, [&](std::uint32_t group) { return group == *begin; });
   if (isOneGroup) {
     products.Add(columns.front().data(), static_cast<std::int32_t>(plain), static_cast<std::int32_t>(count),
-                 weights.data(), groups[*begin].products.data());
+                 weights.data(), sums[*begin].products.data());
     if (classes.empty()) return;
   }
   for (std::size_t row = 0; row < count; ++row) {
-    Group& group = groups[groupOfRow[row]];
+    Group& group = sums[groupOfRow[row]];
     for (std::size_t i = 0; i < plain; ++i) line[i] = columns[i][row];
     if (!isOneGroup) {
       zscp(line.data(), static_cast<std::int32_t>(plain), group.products.data(), weights[row]);
@@ -148,13 +148,13 @@ void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* group
 }
 
 // Counts all rows and moves those that are in the fit together.
-std::size_t ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, std::vector<Group>& groups) {
+std::size_t ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, std::vector<Group>& sums) {
   const RowValues& values = rows.values;
   std::array<std::uint16_t, SelectedRows::kMost> taken;
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
     if (groupOf[i] == kNoGroup) continue;
-    groups[groupOf[i]].counts.Add(values.flags[i], values.frequency[i]);
+    sums[groupOf[i]].counts.Add(values.flags[i], values.frequency[i]);
     taken[count] = i;
     groupOfRow[count] = groupOf[i];
     count += values.flags[i] == 0;

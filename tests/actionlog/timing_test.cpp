@@ -66,7 +66,7 @@ TEST(TimingTest, MeasuresFromTheLastStart) {
   EXPECT_LE(rows[2].minimum, last.count() * (1 + kShown));
   EXPECT_GE(rows[2].total, 0.006);
   EXPECT_NEAR(rows[2].average, rows[2].total / 3, rows[2].total * kShown);
-  EXPECT_NEAR(rows[2].percent, 100 * rows[2].total / rows[0].total, 100 * kShown);
+  EXPECT_NEAR(rows[2].percent, 100 * rows[2].total / rows[0].total, 2 * rows[2].percent * kShown);
 }
 
 TEST(TimingTest, StartsOldTagsWhenThereIsNoRoomForNewOnes) {
