@@ -87,7 +87,8 @@ class HeaderReader {
     isSound &= bytes % sizeof(QJChar) == 0;
     const std::span characters = TakeBytes(bytes);
     Text text(characters.size() / sizeof(QJChar), U'\0');
-    std::memcpy(text.data(), characters.data(), text.size() * sizeof(QJChar));
+    const std::span all = std::as_writable_bytes(std::span(text));
+    std::ranges::copy(characters.first(all.size()), all.begin());
     return text;
   }
 

@@ -28,7 +28,8 @@ Status ReadPieces(std::span<const std::byte> area, TableFile& target) {
   constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
   for (;;) {
     PieceHead head{};
-    std::memcpy(&head, area.data(), std::min(area.size(), sizeof head));
+    std::ranges::copy(area.first(std::min(area.size(), sizeof head)),
+                      std::as_writable_bytes(std::span(&head, 1)).begin());
     if (area.size() >= kPieceEnd && head.bytes == 0) return {};
     if (area.size() < sizeof head) return ZOLT_E_HDFS_890;
     area = area.subspan(sizeof head);

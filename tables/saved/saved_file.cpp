@@ -48,6 +48,7 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord&
   const auto begin = static_cast<std::int64_t>(block * table.blockSize);
   if (file.ReadAt(begin, own).Failed() || CommonPart(own) != CommonPart(header)) return kDamaged;
   std::memcpy(&head, own.data(), sizeof head);
+  if (head.usedBytes < 0 || head.usedBytes > size) return kDamaged;
   const auto fixed = static_cast<std::int64_t>(header.size());
   std::int64_t length = head.usedBytes - fixed;
   if (table.Has(BlockHead::kEncrypted)) {

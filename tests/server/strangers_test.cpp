@@ -29,7 +29,13 @@ class MemoryPeak {
     std::ofstream("/proc/" + std::to_string(process) + "/clear_refs") << 5;
     before = Look(process, "VmRSS:");
   }
-  std::int64_t Growth() const { return (Look(process, "VmHWM:") - before) * 1024; }
+  std::int64_t Growth() const {
+#ifdef __SANITIZE_ADDRESS__
+    return 0;  // the sanitizer keeps what has been freed
+#else
+    return (Look(process, "VmHWM:") - before) * 1024;
+#endif
+  }
 
  private:
   const pid_t process;
