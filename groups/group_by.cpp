@@ -9,10 +9,12 @@
 namespace zolt {
 namespace {
 
-Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns) {
+// Those that the client names stand behind those of partitions, which have no entry in the list of `formats`.
+Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, Text& formats) {
   const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
   if (isByPartition) columns = PartitionColumns(*ccx.work.table);
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+  formats = Text(columns.size(), U'\0') + ccx.body.secondList;
   for (TextView names = ccx.body.groupNames; !names.empty();) {
     const qjVar* column;
     RETURN_IF_FAILED(FindColumn(ccx, TakeName(names), column));
@@ -50,12 +52,10 @@ Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
 
 Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   std::vector<const qjVar*> columns;
-  RETURN_IF_FAILED(FindColumns(ccx, columns));
+  Text formats;
+  RETURN_IF_FAILED(FindColumns(ccx, columns, formats));
   ReadLimits(ccx.header, groupBy);
   groupBy.collator = TextOrder(ccx);
-  // The names may stand behind those of partitions, which have no entry in the list of formats.
-  const std::size_t named = static_cast<std::size_t>(std::ranges::count(ccx.body.groupNames, U'\0'));
-  const Text formats = Text(columns.size() - std::min(named, columns.size()), U'\0') + ccx.body.secondList;
   for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
     RETURN_IF_FAILED(groupBy.Add(ccx, column));
   }

@@ -7,6 +7,7 @@ namespace {
 
 MessageArgument Table(const RequestContext& ccx) { return ccx.header.TableName(); }
 MessageArgument Where(const RequestContext& ccx) { return TextView(ccx.work.where); }
+MessageArgument GroupLimit(const RequestContext& ccx) { return std::int64_t{ccx.header.actionCount}; }
 
 // Statuses whose texts speak of something that the request knows.
 constexpr struct {
@@ -15,7 +16,7 @@ constexpr struct {
 } kExplanations[] = {
     {ZOLT_E_804, Table},       {ZOLT_E_TABLE_NOT_FOUND, Table}, {ZOLT_E_NOT_AUTHORIZED, Table},
     {ZOLT_E_814, Table},       {ZOLT_E_REQUEST_816, Table},     {ZOLT_E_WHERE_INVALID, Where},
-    {ZOLT_E_WHERE_834, Where},
+    {ZOLT_E_WHERE_834, Where},  {ZOLT_W_GROUPBY_876, GroupLimit},
 };
 
 void WriteStatus(RequestContext& ccx, Status status) {

@@ -146,8 +146,8 @@ Status CountTables(RequestContext& ccx, Plan& plan, std::vector<CrossTable>& tab
         .isSparse = isSparse,
         .levels = flags & flag::allLevels && !isSparse ? TableLevels::OfRequest : TableLevels::OfGroup};
     RETURN_IF_FAILED(MakeCrossTables(plan.groupBy, found, layout, TablesOf(ccx).Limit(), tables));
-    if (plan.groupColumns == 0 || std::cmp_less(tables.size(), limit)) return {};
-    return ccx.journal->Report(ZOLT_W_GROUPBY_876, {limit});
+    const bool isTooMany = plan.groupColumns > 0 && std::cmp_greater_equal(tables.size(), limit);
+    return isTooMany ? ZOLT_W_GROUPBY_876 : Status();
   });
 }
 

@@ -75,6 +75,16 @@ class GroupSummaryTest : public ServiceTest {
     }
     return texts;
   }
+  // Sends a question as clients may word it that aren't ours.
+  Connection AskWith(const QJPLIM_ACTION& header, const Text& body) const {
+    Connection connection(address);
+    connection.Write(header);
+    connection.WriteText(body);
+    connection.ProveRight();
+    connection.Write(QJPLIM_SUMMARY_PARMS{});
+    return connection;
+  }
+
   static std::string Number(double value) {
     std::string text(12, ' ');
     NumberToText(value, text);
@@ -160,20 +170,32 @@ TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
   EXPECT_EQ(ask(2, 0, {U"region"}).size(), 2u);  // texts can't be divided
 }
 
+// No client needs to end the last name of a list.
+TEST_P(GroupSummaryTest, GivesEachColumnItsFormat) {
+  Upload("T", {{"a", 1, 400, 5}});
+  const Text names(U"region\0day", 10), formats(U"$\0YEAR4.", 8);
+  QJPLIM_ACTION header = MakeHeader(action::summary, "T");
+  header.groupLength = 10;
+  header.secondListLength = 8;
+  Connection connection = AskWith(header, names + formats);
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 3);
+  EXPECT_EQ(connection.Read<std::string>(connection.Read<QJPLIM_VARINFO>().keyLength),
+            std::string("a     \0001961\0", 12));
+}
+
 TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {
   Upload("T", {{"a", 1, 0, 5}, {"b", 1, 0, 1}, {"c", 1, 0, 2}});
-  for (const auto& [limit, status] : {std::pair{4, Status()}, {3, ZOLT_W_GROUPBY_876}}) {
+  for (const auto& [limit, message] : {std::pair{4, U""}, {3, U"The limit of 3 groups has been reached."}}) {
     QJPLIM_ACTION header = MakeHeader(action::summary, "T");
     header.flags2 |= flag2::groupLimit;
     header.actionCount = limit;
     header.groupLength = 7;
-    Connection connection(address);
-    connection.Write(header);
-    connection.WriteText({U"region\0", 7});
-    connection.ProveRight();
-    connection.Write(QJPLIM_SUMMARY_PARMS{});
-    EXPECT_EQ(connection.ReadStatus().status, status);
-    EXPECT_EQ(connection.Read<std::int32_t>(), status.Ok() ? 9 : 0);
+    Connection connection = AskWith(header, {U"region\0", 7});
+    const StatusReply reply = connection.ReadStatus();
+    EXPECT_EQ(reply.status, limit == 4 ? Status() : ZOLT_W_GROUPBY_876);
+    EXPECT_EQ(reply.message, message);
+    EXPECT_EQ(connection.Read<std::int32_t>(), limit == 4 ? 9 : 0);
   }
 }
 
