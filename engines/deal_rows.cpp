@@ -79,8 +79,12 @@ PartitionOwners::~PartitionOwners() {
   GiveBackPieces(count);
 }
 
-RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays)
-    : grid(processes), workers(static_cast<std::size_t>(grid.Size() - 1)), file(*table.file) {
+RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays,
+                     Order itsOrder)
+    : grid(processes),
+      workers(static_cast<std::size_t>(grid.Size() - 1)),
+      file(*table.file),
+      order(itsOrder) {
   if (KeepsRows()) return;
   if (!table.partitionBy.empty()) owners.emplace(table, workers, std::move(strays));
   next = static_cast<std::size_t>(file.globalRows) % workers;  // or workers get all rows that come alone
@@ -100,6 +104,7 @@ Status RowDealer::Add(std::span<const std::byte> rows) {
 
 std::size_t RowDealer::Choose(const std::byte* row) {
   if (owners) return owners->Of(row);
+  if (order == Order::Kept) return 0;
   const std::size_t worker = next;
   next = worker + 1 < workers ? worker + 1 : 0;
   return worker;

@@ -43,7 +43,11 @@ class PartitionOwners {
 
 class RowDealer {
  public:
-  RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays = {});
+  // Rows that are to keep their order go to the first worker, unless their table is partitioned.
+  enum class Order { Any, Kept };
+
+  RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays = {},
+            Order itsOrder = Order::Any);
   ~RowDealer();  // tells the workers that there are no more rows
   RowDealer(const RowDealer&) = delete;
   RowDealer& operator=(const RowDealer&) = delete;
@@ -60,6 +64,7 @@ class RowDealer {
   Communicator& grid;
   const std::size_t workers;
   TableFile& file;
+  const Order order;
   std::size_t next = 0;
 
   std::optional<PartitionOwners> owners;  // of a partitioned table

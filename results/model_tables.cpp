@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "host/api/formats.h"
 #include "host/api/missing.h"
@@ -18,6 +17,11 @@ constexpr double kNothing = skMissVal('_');  // where a column doesn't apply
 constexpr double kInfinite = skMissVal('I');
 
 std::string NumberText(double value) { return NumberToText(value, 12); }
+
+std::string_view TrimBlanks(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return TrimRight(text);
+}
 
 Status DistributionText(std::int32_t distribution) {
   constexpr Status kTexts[] = {{},
@@ -96,8 +100,7 @@ ModelTables::ModelTables(const RequestContext& request, const ModelDesign& itsDe
       std::vector<std::string>& texts = its.ofVariable.emplace_back();
       const Levels& known = effect.cells.Column(i);
       for (std::uint32_t level = 0; level < known.Size(); ++level) {
-        const std::string_view text = TrimRight(known.Text(level));
-        texts.emplace_back(text.substr(std::min(text.find_first_not_of(' '), text.size())));
+        texts.emplace_back(TrimBlanks(known.Text(level)));
       }
     }
   }
@@ -123,7 +126,8 @@ std::optional<QJTable> ModelTables::Make(std::uint32_t kind, std::size_t place) 
 }
 
 QJTable ModelTables::Begin(TextView name, const FittedModel& model) const {
-  const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
+  const bool isByPartition = !report.hasCommonNames && (ccx.header.flags & flag::byPartition ||
+                                                        ccx.header.flags2 & flag2::partitionKey);
   std::string partition;
   std::vector<GroupCell> cells;
   for (std::size_t i = 0; i < design.groups.keys.size(); ++i) {
@@ -170,40 +174,16 @@ std::optional<QJTable> ModelTables::ClassLevels() const {
                     {U"Levels", CellType::Numeric, U"Levels"},
                     {Name(U"Values", U"Value"), CellType::Character, U"Values"}});
   for (std::size_t i = 0; i < classes.size(); ++i) {
-    const std::vector<std::string> texts = LevelsOf(static_cast<std::int32_t>(i));
+    const std::vector<std::string_view> texts = models.columns.LevelsOf(design, static_cast<std::int32_t>(i));
     if (std::cmp_greater_equal(texts.size(), report.levelLimit)) {
       table.AddRow(classes[i]->name, texts.size(), ZOLT_T_RESULTTAB_904);
       continue;
     }
     std::string list;
-    for (const std::string& text : texts) (list += text) += ' ';
+    for (const std::string_view text : texts) (list += TrimBlanks(text)) += ' ';
     table.AddRow(classes[i]->name, texts.size(), list);
   }
   return table;
-}
-
-// In their order. All effects with the variable know the same levels of it.
-std::vector<std::string> ModelTables::LevelsOf(std::int32_t classVariable) const {
-  for (std::size_t e = 0; e < levels.size(); ++e) {
-    const ClassColumns::Effect& effect = models.columns.Effects()[e];
-    const std::vector<std::int32_t>& members = design.effects.Effects()[effect.number]->classIndex;
-    const auto member = std::ranges::find(members, classVariable);
-    if (member == members.end()) continue;
-    const auto place = static_cast<std::size_t>(member - members.begin());
-    const std::size_t column = design.groups.keys.size() + place;
-    const GroupKeys* const cells = &effect.cells;
-    std::vector<GroupPlace> places;
-    for (std::uint32_t cell = 0; cell < cells->Size(); ++cell) places.push_back({0, cell});
-    const std::vector<double> ranks = RankGroups({&cells, 1}, places, column, effect.orders[column]);
-    std::map<double, std::string> sorted;
-    for (std::uint32_t cell = 0; cell < cells->Size(); ++cell) {
-      sorted.try_emplace(ranks[cell], levels[e].ofVariable[place][cells->Level(cell, column)]);
-    }
-    std::vector<std::string> texts;
-    for (auto& [rank, text] : sorted) texts.push_back(std::move(text));
-    return texts;
-  }
-  return {};
 }
 
 QJTable ModelTables::Dimensions(const FittedModel& model) const {

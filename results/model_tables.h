@@ -78,8 +78,6 @@ class ModelTables {
   std::vector<std::size_t> TestedEffects(const FittedModel& model) const;
   std::string LevelText(std::size_t classEffect, const FittedModel& model, std::int32_t place) const;
 
-  std::vector<std::string> LevelsOf(std::int32_t classVariable) const;
-
   QJTable ModelInfo() const;
   std::optional<QJTable> ClassLevels() const;
   QJTable Dimensions(const FittedModel& model) const;

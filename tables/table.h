@@ -86,6 +86,8 @@ struct ServerTable {
   std::shared_ptr<const PartitionIndex> partitions;  // none in a table without
   std::vector<Text> formatCatalogs;                  // searched one after the other
   Text label;
+  // What the texts of a column stand for, in the process that has made them. None in most tables.
+  std::shared_ptr<const std::unordered_map<std::string, std::vector<std::byte>>> attachments;
 
   double created = 0;  // date-times
   double modified = 0;

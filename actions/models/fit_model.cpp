@@ -6,6 +6,7 @@
 
 #include "actions/models/actions.h"
 #include "actions/models/build_model.h"
+#include "actions/models/kept_results.h"
 #include "actions/models/score_table.h"
 #include "engines/models/least_squares_models.h"
 #include "engines/models/predictions.h"
@@ -24,10 +25,6 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
   };
   if (!design.IsLinear()) return refuse(U"This server fits models by least squares only.");
   if (question.Has(question.kScoreCode)) return refuse(U"This server writes no score code for models.");
-  if (question.Has(question.kStore)) return refuse(U"This server doesn't store models.");
-  if (question.Has(question.kUseMissing)) return refuse(U"This server leaves missing values out of models.");
-  if (ccx.header.flags2 & flag2::resultAsTable)
-    return refuse(U"This server sends the results of models only.");
   return {};
 }
 
@@ -69,6 +66,13 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
   if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));
+  if (ccx.header.flags2 & flag2::resultAsTable) {
+    const ModelReport report = ReportOf(ccx, question);
+    RETURN_IF_FAILED(KeepResults(ccx, question, design, *fitted, report, kept.emplace_back()));
+  }
+  if (question.Has(question.kStore)) {
+    RETURN_IF_FAILED(KeepModels(ccx, question, design, *fitted, kept.emplace_back()));
+  }
   return {};
 }
 
@@ -125,7 +129,9 @@ Status FitModel(RequestContext& ccx) {
   RETURN_IF_FAILED(ShowTables(ccx, Compute(ccx, question, design, fitted, kept), kept));
 
   SendRCAndMessages(ccx, {});
-  if (ccx.instance.TalksToClients()) {
+  if (ccx.header.flags2 & flag2::resultAsTable) {
+    ccx.client.Write(std::array<std::int32_t, 5>{1, 0, 0, 0, 0});
+  } else if (ccx.instance.TalksToClients()) {
     SendTables(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), *fitted,
                question.selectTables);
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 
 #include "engines/models/row_values.h"
 #include "groups/bytes.h"
@@ -159,6 +160,28 @@ void ClassColumns::Arrange(std::size_t by) {
 const std::vector<ClassColumns::Cells>* ClassColumns::Of(const std::string& group) const {
   const auto found = groups.find(group);
   return found == groups.end() ? nullptr : &found->second;
+}
+
+std::vector<std::string_view> ClassColumns::LevelsOf(const ModelDesign& design,
+                                                     std::int32_t classVariable) const {
+  std::map<double, std::string_view> sorted;
+  for (const Effect& effect : effects) {
+    const std::vector<std::int32_t>& members = design.effects.Effects()[effect.number]->classIndex;
+    const auto member = std::ranges::find(members, classVariable);
+    if (member == members.end()) continue;
+    const std::size_t column = design.groups.keys.size() + static_cast<std::size_t>(member - members.begin());
+    const GroupKeys* const cells = &effect.cells;
+    std::vector<GroupPlace> places;
+    for (std::uint32_t cell = 0; cell < cells->Size(); ++cell) places.push_back({0, cell});
+    const std::vector<double> ranks = RankGroups({&cells, 1}, places, column, effect.orders[column]);
+    for (std::uint32_t cell = 0; cell < cells->Size(); ++cell) {
+      sorted.try_emplace(ranks[cell], cells->Text(cell, column));
+    }
+    break;
+  }
+  std::vector<std::string_view> texts;
+  for (const auto& [rank, text] : sorted) texts.push_back(text);
+  return texts;
 }
 
 }  // namespace zolt

@@ -37,6 +37,8 @@ class ClassColumns {
   const std::vector<Effect>& Effects() const { return effects; }
   // Of each effect in one group, by its GroupText. Null for a group without rows in the fit.
   const std::vector<Cells>* Of(const std::string& group) const;
+  // Of a class variable of the design, in their order. All effects with the variable know the same ones.
+  std::vector<std::string_view> LevelsOf(const ModelDesign& design, std::int32_t classVariable) const;
 
   // For MergeObjects and ShareObject.
   void Save(std::vector<std::byte>& bytes) const;

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
+#include "engines/models/column_means.h"
 #include "groups/group_by.h"
 #include "numeric/linear/effect_model.h"
 
@@ -33,6 +35,7 @@ struct ModelDesign {
   // Missing values are levels of their own, and the mean of its column stands for a missing number. Effects
   // from `indicators` on tell where that is so.
   bool usesMissing = false;
+  std::shared_ptr<const ColumnMeans> means{};  // null until they are known
   std::size_t indicators = 0;
 
   EffectModel effects;

@@ -14,6 +14,7 @@ DesignRows::DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColu
       classes(itsColumns.Effects().size()),
       places(classes.size()) {
   for (const ClassColumns::Effect& effect : columns.Effects()) cells.push_back(effect.cells);
+  if (design.means) groups = design.means->groups;
 }
 
 void DesignRows::Read(const SelectedRows& rows) {
@@ -38,6 +39,24 @@ void DesignRows::Read(const SelectedRows& rows) {
       } else {
         found[row] = static_cast<std::uint32_t>(itsColumns[found[row]]);
       }
+    }
+  }
+  if (groups) FillMissing(rows);
+}
+
+void DesignRows::FillMissing(const SelectedRows& rows) {
+  std::array<std::uint32_t, SelectedRows::kMost> found;
+  groups->Find(rows, found.data());
+  const std::vector<std::vector<double>>& means = design.means->values;
+  for (std::size_t row = 0; row < rows.Size(); ++row) {
+    if (found[row] >= means.size()) continue;
+    const std::vector<double>& its = means[found[row]];
+    const auto fill = [&](double& value, std::size_t column) {
+      if (IsMissing(value)) value = column < its.size() ? its[column] : 0;
+    };
+    for (std::size_t i = 0; i < plain.size(); ++i) fill(plain[i][row], i);
+    for (std::size_t i = 0; i < classes.size(); ++i) {
+      if (places[i][row] != kNoGroup) fill(classes[i][row], plain.size() + places[i][row]);
     }
   }
 }

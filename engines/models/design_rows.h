@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -33,10 +34,12 @@ class DesignRows {
 
  private:
   void Multiply(const ModelEffect& effect, bool isIndicator, Column& product) const;
+  void FillMissing(const SelectedRows& rows);
 
   const ModelDesign& design;
   const ClassColumns& columns;
-  std::vector<GroupKeys> cells;  // of the class effects
+  std::vector<GroupKeys> cells;     // of the class effects
+  std::optional<GroupKeys> groups;  // of the means that stand for missing numbers
   std::vector<Column> plain, classes;
   std::vector<Places> places;
 };

@@ -132,6 +132,7 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
 Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
                        FittedModels& fitted) {
   RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
+  if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
   std::vector<double> shifts;
   RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts));
   Groups<ModelSums> sums;

@@ -1,7 +1,6 @@
 #include "engines/models/model_sums.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
@@ -68,8 +67,8 @@ class ModelSums::Reader {
   std::size_t TakeRows(const std::uint32_t* groupOf, std::vector<Group>& groups);
   void AddClasses(Group& group, std::size_t row);
 
-  const std::vector<double>& shifts;
-  const std::size_t plain;  // columns of the response and of effects without class variables
+  const std::vector<double> shifts;
+  const std::size_t plain;
   DesignRows rows;
   ColumnProducts products;
   // Of the rows that are in the fit.
@@ -80,37 +79,16 @@ class ModelSums::Reader {
   std::vector<double> line;
 };
 
-struct ModelSums::Readers {
-  const ModelDesign& design;
-  const ClassColumns& columns;
-  const std::vector<double> shifts;
-  const int process;
-  std::mutex lock{};
-  std::vector<std::unique_ptr<Reader>> idle{};
-
-  std::unique_ptr<Reader> Take() {
-    {
-      const std::lock_guard guard(lock);
-      if (!idle.empty()) {
-        std::unique_ptr<Reader> reader = std::move(idle.back());
-        idle.pop_back();
-        return reader;
-      }
-    }
-    return std::make_unique<Reader>(design, columns, shifts, process);
-  }
-  void Return(std::unique_ptr<Reader> reader) {
-    const std::lock_guard guard(lock);
-    idle.push_back(std::move(reader));
-  }
-};
-
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, std::vector<double> shifts,
                      int process)
-    : readers(new Readers{design, columns, std::move(shifts), process}) {}
+    : plain(shifts.size()) {
+  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, its = std::move(shifts), process] {
+    return std::make_unique<Reader>(design, columns, its, process);
+  });
+}
 
 std::size_t ModelSums::PlainProducts() const {
-  return static_cast<std::size_t>(PackedRow(std::ssize(readers->shifts)));
+  return static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(plain)));
 }
 
 void ModelSums::Grow(std::size_t count) {
@@ -120,9 +98,7 @@ void ModelSums::Grow(std::size_t count) {
 }
 
 void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* itsGroups) {
-  std::unique_ptr<Reader> reader = readers->Take();
-  reader->Add(rows, itsGroups, groups);
-  readers->Return(std::move(reader));
+  readers->Lend([&](Reader& reader) { reader.Add(rows, itsGroups, groups); });
 }
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf,

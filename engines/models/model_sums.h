@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engines/models/design_rows.h"
+#include "engines/models/idle_readers.h"
 #include "numeric/linear/least_squares.h"
 
 namespace zolt {
@@ -38,7 +39,7 @@ class ModelSums {
 
   std::size_t BytesPerGroup() const { return sizeof(Group) + PlainProducts() * sizeof(double); }
   void Grow(std::size_t count);
-  ModelSums Fresh() const { return ModelSums(readers); }
+  ModelSums Fresh() const { return {readers, plain}; }
   void Add(const SelectedRows& rows, const std::uint32_t* itsGroups);
   void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs);
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
@@ -48,14 +49,14 @@ class ModelSums {
 
  private:
   class Reader;
-  struct Readers;
+  using Readers = std::shared_ptr<IdleReaders<Reader>>;
 
-  explicit ModelSums(std::shared_ptr<Readers> itsReaders) : readers(std::move(itsReaders)) {}
+  ModelSums(Readers itsReaders, std::size_t itsPlain) : readers(std::move(itsReaders)), plain(itsPlain) {}
   std::size_t PlainProducts() const;
   void Merge(Group& mine, const Group& other) const;
 
-  // Kept by threads from one piece of the rows to the next: they know what they have seen.
-  std::shared_ptr<Readers> readers;
+  Readers readers;
+  std::size_t plain;  // columns of the response and of effects without class variables
   std::vector<Group> groups;
 };
 

@@ -1,65 +1,11 @@
 // Models by least squares. What they are compared with comes from R: lm, its summary and car::Anova(type = 3)
 // with contrasts that sum to 0.
-#include "client/models.h"
-
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <map>
-
-#include "client/rows.h"
-#include "host/api/missing.h"
-#include "results/model_tables.h"
-#include "tests/service_fixture.h"
+#include "tests/actions/models_fixture.h"
 
 namespace zolt {
 namespace {
 
-class ModelsTest : public ServiceTest {
- protected:
-  // Unbalanced, with the classes `size` and `type`.
-  void AddMeasures() {
-    std::vector<Column> columns{{U"size", {}}, {U"type", {}}, {U"x", {}}, {U"z", {}},
-                                {U"w", {}},    {U"f", {}},    {U"y", {}}};
-    for (int i = 0; i < 60; ++i) {
-      const int size = i % 3, type = i / 3 % 2;
-      if ((i % 5 == 0 && type == 1) || (size == 2 && i % 4 == 1)) continue;
-      const double x = i * 37 % 23 / 4.0, z = i * 53 % 17 - 8;
-      const double y = 2 + 0.5 * x - 0.1 * z + size * 1.5 - type * 0.7 + i * 29 % 13 / 6.0;
-      const double row[] = {double(size), double(type), x, z, 1.0 + i % 4, 1.0 + i % 3, y};
-      for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
-    }
-    AddTable("M", columns);
-  }
-
-  ModelAnswer Fit(const ModelQuestion& question, const Selection& rows = {"M"}) {
-    return AskFitModel(address, rows, question);
-  }
-};
-
-// The cell of a row that is known by its first text behind those that all rows share.
-double Cell(const ModelAnswer& answer, TextView tableName, std::string_view row, TextView column,
-            std::size_t group = 0) {
-  const QJTable* const table = answer.Find(tableName, group);
-  if (!table) return ADD_FAILURE() << "no table", 0;
-  for (std::size_t i = 0; i < table->Rows(); ++i) {
-    const bool isIt = std::ranges::any_of(table->Columns(), [&](const QJTabColumn& each) {
-      return !each.IsNumeric() && each.Name() != U"Table" && each.TextAt(i) == row;
-    });
-    if (!isIt) continue;
-    for (const QJTabColumn& each : table->Columns()) {
-      if (each.Name() == column) return each.Numbers()[i];
-    }
-  }
-  return ADD_FAILURE() << "no row " << row, 0;
-}
-
 INSTANTIATE_TEST_SUITE_P(Processes, ModelsTest, kProcesses);
-
-constexpr double kTiny = 1e-10;
-void ExpectNear(double found, double expected) {
-  EXPECT_NEAR(found, expected, std::abs(expected) * kTiny) << expected;
-}
 
 struct Source {
   std::string_view name;
@@ -212,16 +158,6 @@ TEST_P(ModelsTest, FitsEachGroup) {
   for (const char* source : {"x", "size"}) {
     ExpectNear(Cell(answer, U"ModelAnova", source, U"SS", 1), Cell(alone, U"ModelAnova", source, U"SS"));
   }
-}
-
-// The rows of a temporary table, by the names of their columns.
-std::map<Text, std::vector<double>> ReadNumbers(const ServerAddress& server, const std::string& table) {
-  const QJTable rows = AskRows(server, {{table}, {}, 0, 1000});
-  std::map<Text, std::vector<double>> columns;
-  for (const QJTabColumn& column : rows.Columns()) {
-    if (column.IsNumeric()) columns[column.Name()] = {column.Numbers().begin(), column.Numbers().end()};
-  }
-  return columns;
 }
 
 TEST_P(ModelsTest, ScoresRows) {

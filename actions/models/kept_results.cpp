@@ -1,0 +1,95 @@
+#include "actions/models/kept_results.h"
+
+#include <cstring>
+#include <optional>
+#include <unordered_map>
+
+#include "engines/group_table.h"
+#include "engines/models/stored_model.h"
+#include "numeric/random/hash.h"
+#include "results/stacked_tables.h"
+
+namespace zolt {
+namespace {
+
+// Tables of the request come again for each group.
+template <typename Visit>
+void ForEachTable(const ModelTables& tables, std::size_t models, std::uint32_t selected, Visit visit) {
+  std::vector<QJTable> ofRequest;
+  for (const std::uint32_t kind : model_table::kOfRequest) {
+    std::optional<QJTable> table = selected & kind ? tables.Make(kind) : std::nullopt;
+    if (table) ofRequest.push_back(std::move(*table));
+  }
+  for (std::uint32_t group = 0; group < models; ++group) {
+    for (const QJTable& table : ofRequest) visit(group, table);
+    for (const std::uint32_t kind : model_table::kOfGroup) {
+      const std::optional<QJTable> table = selected & kind ? tables.Make(kind, group) : std::nullopt;
+      if (table) visit(group, *table);
+    }
+  }
+}
+
+// What a stored model is known by in its table.
+std::string HandleOf(const std::vector<std::byte>& model) {
+  std::vector<std::uint64_t> words(model.size() / sizeof(std::uint64_t) + 1);
+  std::memcpy(words.data(), model.data(), model.size());
+  char handle[19];
+  const auto count = static_cast<std::int32_t>(words.size());
+  std::snprintf(handle, sizeof handle, "0x%016llX",
+                static_cast<unsigned long long>(zmurmur64(words.data(), count, model.size())));
+  return handle;
+}
+
+}  // namespace
+
+Status KeepResults(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                   const FittedModels& fitted, const ModelReport& report, TemporaryTable& made) {
+  GroupTable table(design.groups, fitted.groups);
+  StackedTables stack(*ccx.work.table);
+  std::optional<ModelTables> tables;
+  const std::size_t models = fitted.models.size();
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
+    tables.emplace(ccx, design, fitted, report);
+    ForEachTable(*tables, models, question.selectTables,
+                 [&](std::uint32_t, const QJTable& each) { stack.Measure(each); });
+    stack.AddColumns(table.layout);
+    return Status();
+  }));
+  const auto write = [&](GroupRows& rows) {
+    ForEachTable(*tables, models, question.selectTables, [&](std::uint32_t group, const QJTable& each) {
+      if (each.Rows() > 0) stack.Write(each, rows.Add(group, each.Rows()), table.layout.RowLength());
+    });
+  };
+  return table.Make(ccx, write, made);
+}
+
+Status KeepModels(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                  const FittedModels& fitted, TemporaryTable& made) {
+  const TextView given(question.modelName, static_cast<std::size_t>(question.modelNameLength));
+  const std::string name = ccx.work.table->encoding->Encode(given.empty() ? U"Model" : given);
+  GroupTable table(design.groups, fitted.groups);
+  const auto nameAt = table.layout.AddChrVar(U"_BlobName_", std::ssize(name)).offset;
+  const auto sizeAt = table.layout.AddNumVar(U"_BlobSize_").offset;
+  const auto handleAt = table.layout.AddChrVar(U"_Blob_", 18).offset;
+
+  std::unordered_map<std::string, std::vector<std::byte>> models;
+  const auto write = [&](GroupRows& rows) {
+    const StoredModels store(design, fitted, question.testColumnLimit);
+    for (std::uint32_t group = 0; group < fitted.models.size(); ++group) {
+      std::vector<std::byte> model = store.Write(group);
+      const auto size = static_cast<double>(model.size());
+      const std::string handle = HandleOf(model);
+      std::byte* const row = rows.Add(group, 1);
+      std::memcpy(row + nameAt, name.data(), name.size());
+      std::memcpy(row + sizeAt, &size, sizeof size);
+      std::memcpy(row + handleAt, handle.data(), handle.size());
+      models.try_emplace(handle, std::move(model));
+    }
+  };
+  RETURN_IF_FAILED(table.Make(ccx, write, made));
+  made.table->attachments = std::make_shared<const decltype(models)>(std::move(models));
+  return {};
+}
+
+}  // namespace zolt

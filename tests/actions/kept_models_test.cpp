@@ -1,0 +1,145 @@
+// Models whose results stay in the server, and rows that miss some values.
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "request/wire.h"
+#include "tests/actions/models_fixture.h"
+
+namespace zolt {
+namespace {
+
+class KeptModelsTest : public ModelsTest {};
+INSTANTIATE_TEST_SUITE_P(Processes, KeptModelsTest, kProcesses);
+
+double EstimateOf(const ModelAnswer& answer, std::string_view name, std::size_t group = 0) {
+  return Cell(answer, U"ParameterEstimates", name, U"Estimate", group);
+}
+
+// Missing classes are a class; the mean stands for missing numbers, and an effect tells where it does.
+TEST_P(KeptModelsTest, TakesRowsWithMissingValues) {
+  AddMeasures(true);
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  question.parameters.selectTables =
+      model_table::parameterEstimates | model_table::overallAnova | model_table::dimensions;
+  ModelAnswer answer = Fit(question);
+  EXPECT_EQ(Cell(answer, U"Dimensions", "Number of observations used", U"Value"), 37);
+  ExpectNear(Cell(answer, U"OverallAnova", "Error", U"SS"), 19.7478024937828);
+
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
+  answer = Fit(question);
+  EXPECT_EQ(Cell(answer, U"Dimensions", "Number of observations used", U"Value"), 50);
+  ExpectNear(Cell(answer, U"OverallAnova", "Error", U"SS"), 39.9284109866169);
+  ExpectNear(EstimateOf(answer, "x"), 0.469820917302537);
+  ExpectNear(EstimateOf(answer, "x_miss"), -0.478565749375988);
+  ExpectNear(EstimateOf(answer, "size      .") - EstimateOf(answer, "size      0"), 1.849885691582613);
+  ExpectNear(EstimateOf(answer, "size      2") - EstimateOf(answer, "size      0"), 3.190123002732293);
+
+  // Tests know the levels as well.
+  question.effects = {{U"x"}, {U"size"}, {U"type"}};
+  question.classes = {U"size", U"type"};
+  question.parameters.selectTables = model_table::modelAnova;
+  answer = Fit(question);
+  ExpectNear(Cell(answer, U"ModelAnova", "x", U"SS"), 23.15043678041);
+  ExpectNear(Cell(answer, U"ModelAnova", "size", U"SS"), 62.53266358375);
+  EXPECT_EQ(Cell(answer, U"ModelAnova", "size", U"DF"), 3);
+  EXPECT_NEAR(Cell(answer, U"ModelAnova", "type", U"SS"), 4.10322727032, 1e-10);
+  EXPECT_NEAR(Cell(answer, U"ModelAnova", "x_miss", U"SS"), 0.87740012061, 1e-10);
+
+  // A slope for each class has a mean for each.
+  question.effects = {{U"x"}, {U"size"}, {U"x", U"size"}};
+  question.classes = {U"size"};
+  question.parameters.selectTables = model_table::overallAnova;
+  ExpectNear(Cell(Fit(question), U"OverallAnova", "Error", U"SS"), 30.4025376330984);
+}
+
+TEST_P(KeptModelsTest, WeighsTheMeansOfGroupsAndScoresWithThem) {
+  AddMeasures(true);
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}, .weight = U"w", .frequency = U"f"};
+  question.parameters.selectTables = model_table::parameterEstimates | model_table::overallAnova;
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
+  ModelAnswer answer = Fit(question);
+  ExpectNear(EstimateOf(answer, "Intercept"), 5.2568516204018598);
+  ExpectNear(EstimateOf(answer, "x"), 0.3083049859760424);
+  ExpectNear(EstimateOf(answer, "x_miss"), -0.9147455175579496);
+  ExpectNear(Cell(answer, U"OverallAnova", "Error", U"SS"), 431.74159635864);
+
+  question.weight = question.frequency = {};
+  question.parameters.scoreVarFlags = 0x3;
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"type"};
+  answer = Fit(question, rows);
+  ASSERT_EQ(answer.groups.size(), 3u);  // missing values of `type` are a group, too
+  ExpectNear(EstimateOf(answer, "Intercept", 0), 4.98333333333333);
+  ExpectNear(EstimateOf(answer, "x", 1), 0.2107389059239655);
+  ExpectNear(EstimateOf(answer, "x_miss", 2), -0.7940806956499480);
+  double squares = 0;
+  const auto scores = ReadNumbers(address, answer.kept.at(0));
+  for (const double residual : scores.at(U"_RESID_")) squares += residual * residual;
+  ExpectNear(squares, 52.6096302076034 + 37.7698532750135);
+}
+
+// What the client would get otherwise, as rows that other requests can work on.
+TEST_P(KeptModelsTest, KeepsResultsAsTable) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  question.parameters.selectTables =
+      model_table::classLevels | model_table::overallAnova | model_table::parameterEstimates;
+  question.parameters.classLevelTableLevels = -1;
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"type"};
+  const ModelAnswer direct = Fit(question, rows);
+  rows.by.flags2 = flag2::resultAsTable;
+  const ModelAnswer answer = Fit(question, rows);
+  EXPECT_TRUE(answer.tables.empty() && answer.groups.empty());
+  ASSERT_EQ(answer.kept.size(), 1u);
+  const std::string& kept = answer.kept[0];
+
+  std::vector<Text> names;
+  for (const ColumnInfo& column : AskColumnInfo(address, kept)) {
+    names.emplace_back(column.record.name);
+  }
+  EXPECT_EQ(names,
+            (std::vector<Text>{U"type", U"Table", U"_TableName_", U"Descr", U"Value", U"Levels", U"NumDF",
+                               U"SS", U"MS", U"TestStatistic", U"Prob", U"Estimate", U"StdErr"}));
+  // In each group one row of class levels, three of the analysis of variance, and five parameters.
+  EXPECT_EQ(AskNumRows(address, {kept}), 18);
+  const QJTable found =
+      AskRows(address, {{kept, U"type = 1 and _TableName_ = 'ParameterEstimates' and Descr = 'x'"},
+                        {U"Estimate", U"StdErr", U"SS"}});
+  ASSERT_EQ(found.Rows(), 1u);
+  ExpectNear(found.Columns()[0].Numbers()[0], EstimateOf(direct, "x", 1));
+  ExpectNear(found.Columns()[1].Numbers()[0], Cell(direct, U"ParameterEstimates", "x", U"StdErr", 1));
+  EXPECT_TRUE(IsMissing(found.Columns()[2].Numbers()[0]));
+  const QJTable levels = AskRows(address, {{kept, U"type = 0 and Levels = 3"}, {U"Descr", U"Value"}});
+  ASSERT_EQ(levels.Rows(), 1u);
+  EXPECT_EQ(levels.Columns()[1].TextAt(0), "0 1 2");
+  EXPECT_EQ(TextView(AskTable(address, kept).partitionBy), TextView(U"type\0", 5));
+
+  // Without groups the rows keep their order.
+  rows.by.columns.clear();
+  const ModelAnswer whole = Fit(question, rows);
+  const QJTable all = AskRows(address, {{whole.kept.at(0)}, {U"_TableName_"}});
+  ASSERT_EQ(all.Rows(), 9u);
+  EXPECT_EQ(all.Columns()[0].TextAt(0), "ClassLevels");
+  EXPECT_EQ(all.Columns()[0].TextAt(1), "OverallAnova");
+  EXPECT_EQ(all.Columns()[0].TextAt(8), "ParameterEstimates");
+}
+
+TEST_P(KeptModelsTest, StoresModels) {
+  AddMeasures();
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kStore | QJPLIM_FITMODEL_PARMS::kScore;
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"type"};
+  const ModelAnswer answer = Fit(question, rows);
+  ASSERT_EQ(answer.kept.size(), 2u);  // behind the scores
+  EXPECT_FALSE(answer.tables.empty());
+  const QJTable models = AskRows(address, {{answer.kept[1]}});
+  ASSERT_EQ(models.Rows(), 2u);
+  EXPECT_EQ(models.Columns()[1].TextAt(0), "Model");
+  EXPECT_GT(models.Columns()[2].Numbers()[0], 400);
+  EXPECT_NE(models.Columns()[3].TextAt(0), models.Columns()[3].TextAt(1));
+  EXPECT_EQ(models.Columns()[3].TextAt(0).size(), 18u);
+}
+
+}  // namespace
+}  // namespace zolt
