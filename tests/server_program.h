@@ -6,15 +6,18 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "client/administration.h"
+#include "tests/await.h"
 #include "tests/mpiexec.h"
 
 namespace zolt {
@@ -78,5 +81,29 @@ class ServerProgram {
   std::unique_ptr<FILE, int (*)(FILE*)> lines{nullptr, fclose};
   ServerAddress address;
 };
+
+inline const auto kProgramBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
+
+// The files of servers, once they have ended. Older ones are of killed servers whose numbers have come round.
+inline std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& members) {
+  std::vector<std::filesystem::path> files;
+  for (const pid_t member : members) {
+    Await([member] { return kill(member, 0) != 0; });
+    const std::string mark = std::to_string(member);
+    for (const char* directory : {"/tmp", "/dev/shm"}) {
+      for (const auto& file : std::filesystem::directory_iterator(directory)) {
+        const std::string name = file.path().filename();
+        const bool isIts =
+            name.ends_with("_" + mark) || name.find("." + mark + ".ulbzolt") != std::string::npos;
+        if (isIts && file.last_write_time() >= kProgramBegin) files.push_back(file.path());
+      }
+    }
+  }
+  return files;
+}
+
+inline void RemoveFilesOf(const std::vector<pid_t>& members) {
+  for (const auto& file : FilesOf(members)) std::filesystem::remove(file);
+}
 
 }  // namespace zolt

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "actions/files/places.h"
+#include "actions/files/storage.h"
 #include "host/api/compression.h"
 #include "request/columns.h"
 #include "request/tables.h"
@@ -215,20 +216,13 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descripto
     BlockWriter writer(stored, {file, key, [] { return 0; }, newSalt});
     RETURN_IF_FAILED(writer.AddEmptyBlock());
   }
-  return file.Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO;
+  return {};
 }
 
 }  // namespace
 
-mode_t RightsOfFiles(const RequestContext& ccx) {
-  constexpr mode_t kOwner = 0600, kReadAndWrite = 0666;
-  const unsigned access = ccx.instance.options.access;
-  return access == 0 ? 0 : kOwner | (access & kReadAndWrite);
-}
-
 Status SaveRows(RequestContext& ccx, const Folder& folder, const std::string& name, const Secret& key,
                 SaveOptions& options, std::int64_t& rows) {
-  const bool isWorker = ccx.instance.role == Role::Captain;
   StoredTable stored;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     stored = Describe(ccx, options, key);
@@ -236,13 +230,10 @@ Status SaveRows(RequestContext& ccx, const Folder& folder, const std::string& na
   }));
   RETURN_IF_FAILED(ChooseBlockSize(ccx, options, stored));
   NewFile file;
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return isWorker ? Status() : folder.Create(name, options.existing, RightsOfFiles(ccx), file);
-  }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); }));
+  RETURN_IF_FAILED(CreateTogether(ccx, folder, name, options.existing, file));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
   rows = ccx.Grid().Sum(rows);
-  return Agreed(ccx, [&] { return isWorker || file.Keep().Ok() ? Status() : ZOLT_E_CLIENT_IO; });
+  return KeepTogether(ccx, file);
 }
 
 }  // namespace zolt

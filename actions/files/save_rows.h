@@ -15,11 +15,12 @@ struct SaveOptions {
   Folder::Existing existing = Folder::Existing::Refuse;
 };
 
-// What a saved file may be read by: those who may read the tables of this server.
-mode_t RightsOfFiles(const RequestContext& ccx);
-
 // Collective.
 Status SaveRows(RequestContext& ccx, const Folder& folder, const std::string& name, const Secret& key,
                 SaveOptions& options, std::int64_t& rows);
+
+// The same as text that any program reads, without formats and labels. Collective.
+Status SaveCsv(RequestContext& ccx, const Folder& folder, const std::string& name, const SaveOptions& options,
+               std::int64_t& rows);
 
 }  // namespace zolt

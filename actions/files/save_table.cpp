@@ -67,19 +67,20 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   RETURN_IF_FAILED(parameters.Read());
   std::optional<Folder> folder;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
-  Secret key;
-  RETURN_IF_FAILED(ReceiveFileKey(ccx, *folder, key));
   const std::uint32_t asked = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
-  if (asked & save::csv) return ZOLT_E_INVALID_OPTION;  // still to come
+  const bool isCsv = asked & save::csv;
+  Secret key;
+  RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, *folder, key));
   Text path;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, asked & save::csv, path); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, isCsv, path); }));
 
   SaveOptions options{.blockSize = std::max(parameters.blockSize, std::int64_t{0}),
                       .compress = (asked & save::compress) != 0,
                       .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
   const std::string name = CreateTranscoder(kUtf8)->Encode(path);
-  RETURN_IF_FAILED(SaveRows(ccx, *folder, TableFileName(name), key, options, saved.rows));
+  RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, *folder, name, options, saved.rows)
+                         : SaveRows(ccx, *folder, TableFileName(name), key, options, saved.rows));
   saved.blockSize = options.blockSize;
   saved.pathLength = FillField(saved.path, path);
   return {};

@@ -59,6 +59,20 @@ Status FindKey(RequestContext& ccx, const Folder& folder, std::int32_t kind, Sec
   return convertPwdToBinary(sent, derivationKey, key);
 }
 
+Status ReadKey(RequestContext& ccx, FileKeyHead& head, std::vector<std::byte>& bytes) {
+  constexpr std::int32_t kLongestKey = 4096;
+  if (ccx.header.Level() < kFirstLevelWithKeys) return {};
+  RETURN_IF_FAILED(ccx.client.Read(head));
+  return head.length > kLongestKey ? ZOLT_E_NO_MEMORY : ccx.client.Read(bytes, head.length);
+}
+
+// What a file may be read by: those who may read the tables of this server.
+mode_t RightsOfFiles(const RequestContext& ccx) {
+  constexpr mode_t kOwner = 0600, kReadAndWrite = 0666;
+  const unsigned access = ccx.instance.options.access;
+  return access == 0 ? 0 : kOwner | (access & kReadAndWrite);
+}
+
 }  // namespace
 
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
@@ -69,14 +83,9 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
 }
 
 Status ReceiveFileKey(RequestContext& ccx, const Folder& folder, Secret& key) {
-  constexpr std::int32_t kLongestKey = 4096;
   FileKeyHead head{};
   std::vector<std::byte> bytes;
-  if (ccx.header.Level() >= kFirstLevelWithKeys) {
-    RETURN_IF_FAILED(ccx.client.Read(head));
-    if (head.length > kLongestKey) return ZOLT_E_NO_MEMORY;
-    RETURN_IF_FAILED(ccx.client.Read(bytes, head.length));
-  }
+  RETURN_IF_FAILED(ReadKey(ccx, head, bytes));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     Secret sent(bytes);
     Forget(bytes);
@@ -87,6 +96,29 @@ Status ReceiveFileKey(RequestContext& ccx, const Folder& folder, Secret& key) {
   key = Secret(shared);
   Forget(shared);
   return {};
+}
+
+Status RefuseFileKey(RequestContext& ccx) {
+  FileKeyHead head{};
+  std::vector<std::byte> bytes;
+  RETURN_IF_FAILED(ReadKey(ccx, head, bytes));
+  Forget(bytes);
+  return bytes.empty() ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
+                      Folder::Existing existing, NewFile& file) {
+  const bool isWorker = ccx.instance.role == Role::Captain;
+  RETURN_IF_FAILED(Agreed(
+      ccx, [&] { return isWorker ? Status() : folder.Create(name, existing, RightsOfFiles(ccx), file); }));
+  return Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); });
+}
+
+Status KeepTogether(RequestContext& ccx, NewFile& file) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return file.File().Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO; }));
+  return Agreed(ccx, [&] {
+    return ccx.instance.role == Role::Captain || file.Keep().Ok() ? Status() : ZOLT_E_CLIENT_IO;
+  });
 }
 
 }  // namespace zolt

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "host/api/cipher.h"
 #include "host/api/folder.h"
@@ -15,5 +16,13 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder);
 // The key that the client sends or, without one, that of the server's password file; all processes get it.
 // None when there is neither. Collective.
 Status ReceiveFileKey(RequestContext& ccx, const Folder& folder, Secret& key);
+// For files that can't be encrypted.
+Status RefuseFileKey(RequestContext& ccx);
+
+// A file that all processes write together. Nobody else sees it before KeepTogether has put it into its
+// place. Collective.
+Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
+                      Folder::Existing existing, NewFile& file);
+Status KeepTogether(RequestContext& ccx, NewFile& file);
 
 }  // namespace zolt

@@ -36,7 +36,7 @@ void AddUpdate(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
 
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
-void AddPassword(CLI::App& command, std::string& file);
+CLI::Option* AddPassword(CLI::App& command, std::string& file);
 Secret ReadPassword(const std::string& file);  // none without a file
 
 // A date-time in seconds as people write it.

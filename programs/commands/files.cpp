@@ -8,8 +8,9 @@
 
 namespace zolt {
 
-void AddPassword(CLI::App& command, std::string& file) {
-  command.add_option("--password", file, "File whose first line is the password of an encrypted table")
+CLI::Option* AddPassword(CLI::App& command, std::string& file) {
+  return command
+      .add_option("--password", file, "File whose first line is the password of an encrypted table")
       ->type_name("FILE");
 }
 
@@ -33,14 +34,15 @@ void AddSave(CLI::App& app, const ServerAddress& server) {
   command->add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
   command->add_option("--where", wishes->where, "Only rows for which this is true");
   command->add_flag("--replace", wishes->request.replace, "Also if the file exists");
-  command->add_flag("--compress", wishes->request.compress, "Compress the rows");
-  AddPassword(*command, wishes->passwordFile);
+  CLI::Option* const csv = command->add_flag("--csv", wishes->request.csv, "As text for other programs");
+  command->add_flag("--compress", wishes->request.compress, "Compress the rows")->excludes(csv);
+  AddPassword(*command, wishes->passwordFile)->excludes(csv);
   command->callback([&server, wishes] {
     wishes->request.password = ReadPassword(wishes->passwordFile);
     const SavedTableInfo saved =
         AskSave(server, {wishes->table, CreateTranscoder(kUtf8)->Decode(wishes->where)}, wishes->request);
     std::printf("%lld row%s saved in %s.\n", static_cast<long long>(saved.rows), saved.rows == 1 ? "" : "s",
-                TableFileName(saved.path).c_str());
+                (wishes->request.csv ? saved.path : TableFileName(saved.path)).c_str());
   });
 }
 

@@ -4,14 +4,18 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <thread>
 
 #include "client/files.h"
+#include "client/load.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
 #include "tables/columns/row_layout.h"
 #include "tests/actions/saved_table.h"
+#include "tests/await.h"
+#include "tests/row_lines.h"
 #include "tests/server/small_tables.h"
 #include "tests/server_program.h"
 
@@ -153,6 +157,62 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   EXPECT_EQ(load("plain.ulbhdat"), ZOLT_E_TABLE_EXISTS);
   AskDrop(Grid(2), "HADOOP.PLAIN");
   AskDrop(Grid(2), "t");
+}
+
+// Who comes later finds the file as it was or as it was to be.
+TEST_F(Files, AreWholeWheneverAServerIsKilled) {
+  constexpr int kOld = 1000, kNew = 300'000;
+  const std::string path = Folder() / "t.ulbhdat", part = Folder() / ".t.ulbhdat.part";
+  const auto sizeOf = [](const std::string& file) -> std::size_t {
+    std::error_code none;
+    const auto size = std::filesystem::file_size(file, none);
+    return none ? 0 : size;
+  };
+  for (std::size_t quarters = 0; quarters <= 4; ++quarters) {
+    ServerProgram server(3);
+    Load(server.Address(), "old", kOld, Options());
+    Load(server.Address(), "new", kNew, Options());
+    (void)AskSave(server.Address(), {"old"}, {.path = "t", .replace = true});
+    const std::size_t oldSize = sizeOf(path);
+    std::jthread saving([&] {
+      EXPECT_THROW(for (;;)(void) AskSave(server.Address(), {"new"}, {.path = "t", .replace = true}),
+                   std::runtime_error);
+    });
+    Await(
+        [&] { return sizeOf(part) >= kNew * layout.RowLength() * quarters / 4 || sizeOf(path) != oldSize; });
+    const auto members = server.Members();
+    for (const pid_t member : members) kill(member, SIGKILL);
+    (void)server.Wait();
+    saving.join();
+    RemoveFilesOf(members);
+    EXPECT_THAT(SavedTable(path).rows.size(), testing::AnyOf(kOld, kNew));
+  }
+}
+
+TEST_F(Files, BecomeTextForOtherPrograms) {
+  constexpr int kRows = 30'000;
+  for (const int workers : {1, 4}) {
+    Load(Grid(workers), "t", kRows, Options());
+    const Selection some{"t", U"not missing(value) and day < 49999"};
+    EXPECT_EQ(AskSave(Grid(workers), some, {.path = "a/text", .csv = true}).path, "a/text.csv");
+    std::ifstream file(Folder() / "a/text.csv");
+    std::string names;
+    std::getline(file, names);
+    EXPECT_EQ(names, "day,value,größe");
+    LoadCsv(Grid(workers), Folder() / "a/text.csv", "again");
+    const auto ask = [&](const Selection& rows) {
+      return Lines(AskRows(Grid(workers), {.rows = rows, .order = {U"day"}}));
+    };
+    EXPECT_EQ(ask({"again"}), ask(some));
+    const auto save = [&](const SaveRequest& request) {
+      return FailureOf([&] { (void)AskSave(Grid(workers), {"t"}, request); });
+    };
+    EXPECT_EQ(save({.path = "a/text", .csv = true}), ZOLT_E_HDFS_9FD);
+    EXPECT_EQ(save({.path = "new", .csv = true, .password = Password("x")}), ZOLT_E_INVALID_OPTION);
+    std::filesystem::remove(Folder() / "a/text.csv");
+    AskDrop(Grid(workers), "again");
+    AskDrop(Grid(workers), "t");
+  }
 }
 
 // A server of one process keeps its tables through its clients.

@@ -18,32 +18,8 @@
 namespace zolt {
 namespace {
 
-const auto kBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
-
-// The files of servers, once they have ended. Older ones are of killed servers whose numbers have come round.
-std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& members) {
-  std::vector<std::filesystem::path> files;
-  for (const pid_t member : members) {
-    Await([member] { return kill(member, 0) != 0; });
-    const std::string mark = std::to_string(member);
-    for (const char* directory : {"/tmp", "/dev/shm"}) {
-      for (const auto& file : std::filesystem::directory_iterator(directory)) {
-        const std::string name = file.path().filename();
-        const bool isIts =
-            name.ends_with("_" + mark) || name.find("." + mark + ".ulbzolt") != std::string::npos;
-        if (isIts && file.last_write_time() >= kBegin) files.push_back(file.path());
-      }
-    }
-  }
-  return files;
-}
-
 void ExpectNothingLeft(const std::vector<pid_t>& members) {
   EXPECT_THAT(FilesOf(members), testing::IsEmpty());
-}
-
-void RemoveFilesOf(const std::vector<pid_t>& members) {
-  for (const auto& file : FilesOf(members)) std::filesystem::remove(file);
 }
 
 bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 0; }

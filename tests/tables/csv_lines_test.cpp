@@ -1,0 +1,71 @@
+#include "tables/saved/csv_lines.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <random>
+
+#include "host/api/missing.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+std::string LineOf(const RowLayout& layout, const RowWriter& row) {
+  RowWriter writer = row;
+  const std::vector<std::byte> bytes = writer.Take();
+  std::string line;
+  CsvLines(*layout.Columns()).AddRow(reinterpret_cast<const char*>(bytes.data()), line);
+  return line;
+}
+
+TEST(CsvLines, QuoteWhatReadersWouldTakeForSomethingElse) {
+  RowLayout layout;
+  layout.AddChrVar(U"größe, \"netto\"", 12);
+  layout.AddNumVar(U"n");
+  std::string names;
+  CsvLines(*layout.Columns()).AddNames(*CreateTranscoder(kUtf8), names);
+  EXPECT_EQ(names, "\"größe, \"\"netto\"\"\",n\n");
+  const struct {
+    std::string_view text;
+    double number;
+    std::string_view line;
+  } cases[] = {
+      {"plain", 1, "plain,1\n"},
+      {"  left  ", -2.5, "  left,-2.5\n"},
+      {"a,b", 0, "\"a,b\",0\n"},
+      {"5\" \\", MissingOfRank(0), "\"5\"\" \\\",\n"},
+      {"two\nlines", MissingOfRank(5), "\"two\nlines\",\n"},
+      {"", 1, ",1\n"},
+  };
+  for (const auto& [text, number, line] : cases) {
+    EXPECT_EQ(LineOf(layout, RowWriter(layout).Add(text).Add(number)), line);
+  }
+  RowLayout single;
+  single.AddNumVar(U"n");
+  EXPECT_EQ(LineOf(single, RowWriter(single).Add(MissingOfRank(0))), "\"\"\n");  // no empty line
+}
+
+TEST(CsvLines, KeepNumbersToTheLastBit) {
+  RowLayout layout;
+  layout.AddNumVar(U"n");
+  const auto textOf = [&](double value) { return LineOf(layout, RowWriter(layout).Add(value)); };
+  EXPECT_EQ(textOf(0.1), "0.1\n");
+  EXPECT_EQ(textOf(0.1 + 0.2), "0.30000000000000004\n");
+  EXPECT_EQ(textOf(123456789012345), "123456789012345\n");
+  EXPECT_EQ(textOf(1e15), "1e+15\n");
+  EXPECT_EQ(textOf(0.0001), "0.0001\n");
+  EXPECT_EQ(textOf(0.00001), "1e-05\n");
+  std::mt19937_64 random(1);
+  for (int i = 0; i < 100'000; ++i) {
+    const double value = i % 2 ? std::bit_cast<double>(random()) : std::ldexp(random(), -60);
+    if (!std::isfinite(value)) continue;
+    ASSERT_EQ(std::bit_cast<std::uint64_t>(std::strtod(textOf(value).c_str(), nullptr)),
+              std::bit_cast<std::uint64_t>(value));
+  }
+}
+
+}  // namespace
+}  // namespace zolt
