@@ -33,35 +33,93 @@ void WriteParameters(Connection& connection, const RowQuestion& question) {
   connection.WriteText(names);
 }
 
-}  // namespace
-
-RowStream::RowStream(const ServerAddress& server, const RowQuestion& question) : connection(server) {
-  Selection rows = question.rows;
-  for (const Text& order : question.order) rows.by.order.push_back(ColumnOf(order));
-  Ask(connection, action::fetchRows, rows);
-  WriteParameters(connection, question);
-  connection.Expect();
-  const auto answer = connection.Read<QJPLIM_FETCH>();
-  const Text names = connection.Read<Text>(answer.nameChars);
-  const auto offsets = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-  const auto widths = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-  const auto types = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-  TextView rest = names;
-  for (std::size_t i = 0; i < offsets.size(); ++i) {
-    columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,
-                       static_cast<std::size_t>(offsets[i]), static_cast<std::size_t>(widths[i])});
+class FetchedRows final : public RowStream {
+ public:
+  FetchedRows(const ServerAddress& server, const RowQuestion& question) : RowStream(server) {
+    Selection rows = question.rows;
+    for (const Text& order : question.order) rows.by.order.push_back(ColumnOf(order));
+    Ask(connection, action::fetchRows, rows);
+    WriteParameters(connection, question);
+    connection.Expect();
+    const auto answer = connection.Read<QJPLIM_FETCH>();
+    const Text names = connection.Read<Text>(answer.nameChars);
+    const auto offsets = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
+    const auto widths = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
+    const auto types = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
+    TextView rest = names;
+    for (std::size_t i = 0; i < offsets.size(); ++i) {
+      columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,
+                         static_cast<std::size_t>(offsets[i]), static_cast<std::size_t>(widths[i])});
+    }
   }
+
+  const char* Next() override {
+    const auto length = connection.Read<std::int32_t>();
+    if (length == 0) {
+      connection.Expect();
+      return nullptr;
+    }
+    row.resize(static_cast<std::size_t>(length));
+    connection.Read(std::as_writable_bytes(std::span(row)));
+    return row.data();
+  }
+};
+
+// Asks and returns when the server has made the rows.
+void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t flags2) {
+  const Text columns = JoinNames(question.columns), variables = JoinNames(question.variables);
+  QJPLIM_SCORE_PARMS parameters{};
+  parameters.columnCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.columnChars = static_cast<std::int32_t>(columns.size());
+  parameters.variableCount = static_cast<std::int32_t>(question.variables.size());
+  parameters.variableChars = static_cast<std::int32_t>(variables.size());
+  parameters.programChars = static_cast<std::int32_t>(question.program.size());
+  QJPLIM_ACTION header = MakeHeader(action::score, question.rows.table);
+  header.flags2 |= flag2::clearRows | flags2;
+  Ask(connection, header, question.rows);
+  connection.Write(parameters);
+  for (const Text& text : {question.program, columns, variables}) connection.WriteText(text);
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // how many results follow: one
 }
 
-const char* RowStream::Next() {
-  const auto length = connection.Read<std::int32_t>();
-  if (length == 0) {
-    connection.Expect();
-    return nullptr;
+class ScoredRows final : public RowStream {
+ public:
+  ScoredRows(const ServerAddress& server, const ScoreQuestion& question) : RowStream(server) {
+    Ask(connection, question, 0);
+    const auto answer = connection.Read<ScoreHeader>();
+    for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(answer.columnCount)) {
+      columns.push_back({Text(FieldText(column.name)), column.type != QJPLIM_FETCH::kNumeric,
+                         static_cast<std::size_t>(column.offset), static_cast<std::size_t>(column.length)});
+    }
+    row.resize(static_cast<std::size_t>(answer.recordLength));
+    left = answer.rowCount;
   }
-  row.resize(static_cast<std::size_t>(length));
-  connection.Read(std::as_writable_bytes(std::span(row)));
-  return row.data();
+
+  const char* Next() override {
+    if (left-- == 0) return nullptr;
+    connection.Read(std::as_writable_bytes(std::span(row)));
+    return row.data();
+  }
+
+ private:
+  std::int32_t left;
+};
+
+}  // namespace
+
+std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question) {
+  return std::make_unique<FetchedRows>(server, question);
+}
+
+std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreQuestion& question) {
+  return std::make_unique<ScoredRows>(server, question);
+}
+
+std::string AskScoredTable(const ServerAddress& server, const ScoreQuestion& question) {
+  Connection connection(server);
+  Ask(connection, question, flag2::resultAsTable);
+  return connection.Read<std::string>(connection.Read<std::int32_t>());
 }
 
 double RowStream::Number(const char* row, const Column& column) {
@@ -98,8 +156,7 @@ std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
   return connection.Read<std::int32_t>();
 }
 
-QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {
-  RowStream rows(server, question);
+QJTable Collect(RowStream& rows) {
   QJTable table(U"Rows");
   std::vector<cDesc> descriptions;
   for (const RowStream::Column& column : rows.Columns()) {
@@ -113,6 +170,10 @@ QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {
     table.EndRow();
   }
   return table;
+}
+
+QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {
+  return Collect(*OpenRows(server, question));
 }
 
 }  // namespace zolt

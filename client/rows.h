@@ -6,7 +6,7 @@
 
 #include <cstdint>
 #include <limits>
-#include <span>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -36,24 +36,40 @@ class RowStream {
     std::size_t width;
   };
 
-  RowStream(const ServerAddress& server, const RowQuestion& question);
-
+  virtual ~RowStream() = default;
   const std::vector<Column>& Columns() const { return columns; }
   // Valid until the next call; null after the last row.
-  const char* Next();
+  virtual const char* Next() = 0;
 
   static double Number(const char* row, const Column& column);
   static std::string_view TextOf(const char* row, const Column& column);  // without trailing blanks
 
- private:
+ protected:
+  explicit RowStream(const ServerAddress& server) : connection(server) {}
+
   Connection connection;
   std::vector<Column> columns;
   std::vector<char> row;
 };
 
+std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);
+QJTable Collect(RowStream& rows);
+
 // Lets the table keep an order of its rows as long as they don't change, and gives its number.
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
 
 QJTable AskRows(const ServerAddress& server, const RowQuestion& question);
+
+// Rows that a program makes of those of a table.
+struct ScoreQuestion {
+  Selection rows;
+  Text program;
+  std::vector<Text> columns{};    // of the table, that are carried along
+  std::vector<Text> variables{};  // of the program, that become columns; all when none is named
+};
+
+std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreQuestion& question);
+// Leaves them in a temporary table and tells its name.
+std::string AskScoredTable(const ServerAddress& server, const ScoreQuestion& question);
 
 }  // namespace zolt

@@ -11,7 +11,6 @@
 #include "scan/computed.h"
 #include "scan/row_reader.h"
 #include "tables/partitions.h"
-#include "workers/pool.h"
 
 namespace zolt {
 namespace {
@@ -31,46 +30,63 @@ RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
 }
 
 // Rows that need no change go over as they are.
-RowMaker MakeMover(const RowMap& map, std::size_t sourceLength) {
-  return [&map, isWhole = map.KeepsRows(sourceLength)](const SelectedRows& rows, std::byte* target) {
-    if (isWhole) return rows.Copy(target);
+class RowMover final : public RowMaker {
+ public:
+  RowMover(const RowMap& itsMap, std::size_t sourceLength)
+      : map(itsMap), isWhole(map.KeepsRows(sourceLength)) {}
+
+  Status Make(const SelectedRows& rows, NewRows& made) override {
+    std::byte* target;
+    RETURN_IF_FAILED(made.Add(rows.Size(), target));
+    if (isWhole) return static_cast<void>(rows.Copy(target)), Status();
     for (std::size_t i = 0; i < rows.Size(); ++i, target += map.RowLength()) {
       const char* const computed = rows.computed ? rows.Computed(i) : nullptr;
       map.MakeRow(rows.Row(i), computed, reinterpret_cast<char*>(target));
     }
-    return target;
-  };
-}
+    return {};
+  }
 
-// Rows of a block of the source, and the new block that takes them.
+ private:
+  const RowMap& map;
+  const bool isWhole;
+};
+
+using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& worker)>;
+
+// Rows of a block of the source, and the new block that takes what is made of them.
 struct Piece {
   RowRun rows;
-  std::shared_ptr<const FileBlock> copy{};  // null when no row was taken
+  std::shared_ptr<const FileBlock> copy{};  // null when that was nothing
   TableSize size{};
 };
 
 // Serves one worker.
 class BlockCopier {
  public:
-  BlockCopier(const RowSource& source, const TableFile& target, RowMaker itsMaker)
-      : limit(target.Limit()),
-        reader(source),
+  BlockCopier(const RowSource& itsSource, const TableFile& target, std::unique_ptr<RowMaker> itsMaker)
+      : from(itsSource),
+        limit(target.Limit()),
+        reader(from),
         maker(std::move(itsMaker)),
         file(target),
-        packer(file.RowLength(), limit, true) {}
+        packer(file.RowLength(), limit, true),
+        newRows(file) {}
+
+  Status Begin(std::span<const Piece> pieces) {
+    Share rows;
+    for (const Piece& piece : pieces) rows.push_back(piece.rows);
+    return maker->Begin(from, rows);
+  }
 
   Status Copy(Worker& worker, Piece& piece, bool isMeasured) {
-    const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * file.RowLength();
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(most)));
-    if (buffer.size() < most) buffer = RowMemory(most);
-
-    std::byte* end = buffer.data();
+    newRows.Clear();
     RETURN_IF_FAILED(reader.Open(piece.rows));
     while (const SelectedRows* some = reader.Next()) {
       if (worker.MustStop()) return {};
-      end = maker(*some, end);
+      RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
-    const std::span<const std::byte> taken(buffer.data(), end);
+    const std::span<const std::byte> taken = newRows.Bytes();
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(taken.size())));
     piece.copy = file.MakeBlock(taken);
     if (piece.copy && isMeasured) piece.size = Measure(*piece.rows.place->block, taken, *piece.copy);
     return {};
@@ -84,12 +100,13 @@ class BlockCopier {
     return {static_cast<std::int64_t>(taken.size()), static_cast<std::int64_t>(size)};
   }
 
+  const RowSource& from;
   const MemoryLimit limit;
   RowReader reader;
-  const RowMaker maker;
+  const std::unique_ptr<RowMaker> maker;
   const TableFile& file;
   const TableFile packer;  // tells how long blocks would be
-  RowMemory buffer;
+  NewRows newRows;
 };
 
 // Those that the request works on, by the blocks of its file.
@@ -127,21 +144,44 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx, 
   return index;
 }
 
+std::vector<std::span<Piece>> Group(const RequestContext& ccx, std::vector<Piece>& pieces,
+                                    Together together) {
+  std::vector<std::span<Piece>> groups;
+  if (together == Together::All) {
+    groups.emplace_back(pieces);
+  } else if (together == Together::Partition) {
+    std::span<Piece> rest = pieces;
+    const TableFile::Place* const places = ccx.work.file->Blocks().data();
+    for (const Partition& partition : PartitionsOf(ccx)) {
+      const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
+      const auto next =
+          std::ranges::find_if(rest, [&](const Piece& piece) { return piece.rows.place >= end; });
+      groups.push_back(rest.first(static_cast<std::size_t>(next - rest.begin())));
+      rest = rest.subspan(groups.back().size());
+    }
+  } else {
+    for (Piece& piece : pieces) groups.emplace_back(&piece, 1);
+  }
+  return groups;
+}
+
 // Without `copied` nobody wants to know how much it was.
-Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target,
-                  const std::function<RowMaker()>& makeMaker, TableSize* copied, std::vector<Piece>& pieces) {
+Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, const NewMaker& newMaker,
+                  TableSize* copied, std::vector<Piece>& pieces, Together together = Together::Some) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
+  const std::vector<std::span<Piece>> groups = Group(ccx, pieces, together);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
-    BlockCopier copier(source, target, makeMaker());
-    for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(copier.Copy(worker, pieces[i], copied != nullptr));
+    BlockCopier copier(source, target, newMaker(worker));
+    for (std::size_t i; (i = next++) < groups.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(copier.Begin(groups[i]));
+      for (Piece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(worker, piece, copied != nullptr));
     }
     return {};
   };
-  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size()), task));
+  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(groups.size(), std::size_t{1}, ccx.Workers().Size()), task));
   for (const Piece& piece : pieces) {
     if (piece.copy) target.ShareBlock(piece.copy);
     if (!copied) continue;
@@ -151,15 +191,12 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target,
   return {};
 }
 
-Status MakeHere(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker,
-                TableSize* copied) {
+Status MakeHere(RequestContext& ccx, ServerTable& target, const NewMaker& newMaker, TableSize* copied,
+                Together together) {
   std::vector<Piece> pieces;
-  RETURN_IF_FAILED(MakePieces(ccx, ccx.work, *target.file, makeMaker, copied, pieces));
-  const ServerTable& table = *ccx.work.table;
-  if (!table.partitions) return {};
-  target.partitionBy = table.partitionBy;
-  target.orderBy = table.orderBy;
-  target.partitions = CopyPartitions(ccx, target, pieces);
+  RETURN_IF_FAILED(MakePieces(ccx, ccx.work, *target.file, newMaker, copied, pieces, together));
+  const bool keepsPartitions = ccx.work.table->partitions && !target.partitionBy.empty();
+  if (keepsPartitions) target.partitions = CopyPartitions(ccx, target, pieces);
   return {};
 }
 
@@ -174,11 +211,29 @@ Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
   return {};
 }
 
+Status NewRows::Add(std::size_t count, std::byte*& first) {
+  const std::size_t bytes = count * rowLength;
+  if (memory.size() - used < bytes) {
+    constexpr std::size_t kUsual = std::size_t{1} << 20;
+    RowMemory longer;
+    RETURN_IF_FAILED(limit.Take(std::max(2 * memory.size() + bytes, kUsual), longer));
+    std::ranges::copy(Bytes(), longer.data());
+    memory = std::move(longer);
+  }
+  first = memory.data() + used;
+  used += bytes;
+  return {};
+}
+
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
+  target.partitionBy = ccx.work.table->partitionBy;
+  target.orderBy = ccx.work.table->orderBy;
   const Status status = Agreed(ccx, [&] {
     const RowMap map = MapCopy(*ccx.work.table, target);
+    const std::size_t length = ccx.work.file->RowLength();
     return MakeHere(
-        ccx, target, [&] { return MakeMover(map, ccx.work.file->RowLength()); }, &copied);
+        ccx, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, &copied,
+        Together::Some);
   });
   RETURN_IF_FAILED(status);
   copied.plain = ccx.Grid().Sum(copied.plain);
@@ -186,14 +241,15 @@ Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
   return {};
 }
 
-Status MakeRows(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker) {
-  return Agreed(ccx, [&] { return MakeHere(ccx, target, makeMaker, nullptr); });
+Status MakeRows(RequestContext& ccx, ServerTable& target, const NewMaker& newMaker, Together together) {
+  return Agreed(ccx, [&] { return MakeHere(ccx, target, newMaker, nullptr, together); });
 }
 
 Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target) {
   std::vector<Piece> pieces;
-  const auto makeMover = [&] { return MakeMover(map, work.file->RowLength()); };
-  return MakePieces(ccx, work, target, makeMover, nullptr, pieces);
+  const std::size_t length = work.file->RowLength();
+  return MakePieces(
+      ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, nullptr, pieces);
 }
 
 }  // namespace zolt

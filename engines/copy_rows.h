@@ -1,13 +1,18 @@
-// Copies the rows that a request sees into a new table, in their order and with their partitions.
+// Makes a new table of the rows that a request sees: copies of them, or what else becomes of each, in their
+// order.
 #pragma once
 
+#include <cstddef>
 #include <functional>
+#include <memory>
+#include <span>
 
 #include "request/request.h"
 #include "scan/row_reader.h"
 #include "tables/columns/row_layout.h"
 #include "tables/columns/row_map.h"
 #include "tables/table.h"
+#include "workers/pool.h"
 
 namespace zolt {
 
@@ -20,15 +25,46 @@ struct TableSize {
 // The columns that are kept in rows. A request that may not see all of them gets no copy.
 Status LayOutCopy(RequestContext& ccx, RowLayout& layout);
 
-// `target` has the columns of such a layout and no rows. Each process copies what it holds; `copied` tells
-// how much that was, and how much it is or was or would be when compressed. Collective.
+// `target` has the columns of such a layout and no rows, and gets the partitions of its source. Each process
+// copies what it holds; `copied` tells how much that was, and how much it is or was or would be when
+// compressed. Collective.
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied);
 
-// Writes a row of a new table for each of some rows and returns where the next one goes. Serves one thread.
-using RowMaker = std::function<std::byte*(const SelectedRows& rows, std::byte* target)>;
+// Rows of a new table, as many as are made of some others.
+class NewRows {
+ public:
+  explicit NewRows(const TableFile& file) : rowLength(file.RowLength()), limit(file.Limit()) {}
 
-// Fills a table with a row for each one that the request sees, as CopyRows does. Collective.
-Status MakeRows(RequestContext& ccx, ServerTable& target, const std::function<RowMaker()>& makeMaker);
+  // Makes room for some more. What `first` pointed to before is gone.
+  Status Add(std::size_t count, std::byte*& first);
+  std::span<const std::byte> Bytes() const { return {memory.data(), used}; }
+  void Clear() { used = 0; }
+
+ private:
+  const std::size_t rowLength;
+  const MemoryLimit limit;
+  RowMemory memory;
+  std::size_t used = 0;
+};
+
+// Serves one worker.
+class RowMaker {
+ public:
+  virtual ~RowMaker() = default;
+  // Rows begin that stand together, see Together.
+  virtual Status Begin(const RowSource&, const Share&) { return {}; }
+  virtual Status Make(const SelectedRows& rows, NewRows& made) = 0;
+};
+
+// Which rows one maker gets in their order, because they depend on each other.
+enum class Together { Some, Partition, All };
+
+// Fills a table with what is made of the rows that the request sees. A table that says by which columns it is
+// partitioned gets the partitions of its source, whose rows must keep their values in these columns.
+// Collective.
+Status MakeRows(RequestContext& ccx, ServerTable& target,
+                const std::function<std::unique_ptr<RowMaker>(Worker& worker)>& newMaker,
+                Together together = Together::Some);
 
 // Puts the rows of any table that this process holds behind those of a file. Not collective.
 Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target);

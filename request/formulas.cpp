@@ -7,6 +7,7 @@
 #include "request/columns.h"
 #include "request/program_log.h"
 #include "tables/columns/row_layout.h"
+#include "tables/partitions.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -24,12 +25,14 @@ bool ReadsUnknown(ProgramCompiler& compiler) {
 
 class FormulaCompiler {
  public:
-  FormulaCompiler(RequestContext& request, const ServerTable& itsTable, Owner itsOwner)
+  FormulaCompiler(RequestContext& request, const ServerTable& itsTable, Owner itsOwner,
+                  bool writesRows = false)
       : ccx(request),
         table(itsTable),
         owner(itsOwner),
         journal(request.instance.host.CreateJournal("cmpJnl")),
-        compiler(CreateCompiler({.encoding = table.encoding, .journal = journal.get(), .writesRows = false})),
+        compiler(
+            CreateCompiler({.encoding = table.encoding, .journal = journal.get(), .writesRows = writesRows})),
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {
@@ -37,6 +40,9 @@ class FormulaCompiler {
   }
   Status Compile(TextView update, std::unique_ptr<ProgramCompiler>& made) {
     return Report([&] { return Run(update, made); });
+  }
+  Status Compile(const DeriveQuestion& question, DeriveProgram& made) {
+    return Report([&] { return Run(question, made); });
   }
 
  private:
@@ -53,6 +59,9 @@ class FormulaCompiler {
   }
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
+  Status Run(const DeriveQuestion& question, DeriveProgram& made);
+  Status AddToRow(ProgramSymbol* symbol, DeriveProgram& made);
+  Status KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made);
   void BindInputs(const qjVarList& all);
   Status CheckInputs();
   Status CheckNames(const std::vector<Formula>& formulas);
@@ -133,6 +142,69 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   return {};
 }
 
+Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made) {
+  if (question.program.empty()) return journal->Report(ZOLT_E_873);
+  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
+  BindInputs(ColumnsOf(ccx.work));
+  compiler->DeclareArray();  // the new row
+  compiler->AddSource(question.program);
+  RETURN_IF_FAILED(compiler->ParseProgram());
+  RETURN_IF_FAILED(CheckInputs());
+  std::vector<ProgramSymbol*> given;
+  for (const Text& name : question.variables) given.push_back(compiler->FindSymbol(name));
+  if (question.variables.empty()) {
+    given = compiler->Symbols();
+    std::erase_if(given, [](const ProgramSymbol* symbol) {
+      return symbol->kind != ProgramSymbol::Variable || !symbol->isAssigned || symbol->isDropped;
+    });
+  }
+  for (ProgramSymbol* const symbol : given) RETURN_IF_FAILED(AddToRow(symbol, made));
+  if (made.layout.Columns()->empty()) return journal->Report(ZOLT_E_874);
+  for (const Text& name : question.columns) RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(name), made));
+  RETURN_IF_FAILED(KeepPartitions(question.partitions, made));
+  made.clearsRows = ccx.header.flags2 & flag2::clearRows;
+  RETURN_IF_FAILED(compiler->GenerateCode());
+  made.program = std::move(compiler);
+  return {};
+}
+
+Status FormulaCompiler::KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made) {
+  using enum DeriveQuestion::Partitions;
+  if (!table.partitions) return {};
+  for (const TextView name : {U"__first_in_partition", U"__last_in_partition"}) {
+    const ProgramSymbol* const symbol = compiler->FindSymbol(name);
+    made.readsPartitions |= symbol && symbol->isSpecial && !symbol->isInput;
+  }
+  made.isPartitioned = wanted == Kept || (wanted == WhenRead && made.readsPartitions);
+  if (made.readsPartitions) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
+  if (!made.isPartitioned) return {};
+  for (const qjVar* const column : PartitionColumns(table)) {
+    RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(column->name), made));
+  }
+  return {};
+}
+
+// Nothing happens to names that the program doesn't know, and to those that the row has already.
+Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
+  if (!symbol || made.layout.Columns()->FindName(symbol->name)) return {};
+  if (symbol->isInput) {
+    const qjVar& column = *columns->FindName(symbol->name);
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+    const WhereColumn from = PlaceOf(column);
+    const qjVar& copy = made.layout.AddRawVar(column);
+    made.copies.push_back({from.isComputed, from.offset, copy.offset, static_cast<std::size_t>(from.length)});
+  } else if (!symbol->isSpecial) {
+    constexpr std::size_t kNewRow = 2;
+    if (symbol->isText) {
+      const qjVar& column = made.layout.AddChrVar(symbol->name, symbol->length);
+      compiler->BindString(kNewRow, symbol->name, column.offset, symbol->length);
+    } else {
+      compiler->BindNumeric(kNewRow, symbol->name, made.layout.AddNumVar(symbol->name).offset);
+    }
+  }
+  return made.layout.RowLength() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
+}
+
 // Computed columns are safe from other programs too: a row filter may use them.
 Status FormulaCompiler::CheckInputs() {
   for (const auto& [column, symbol] : inputs) {
@@ -197,6 +269,10 @@ Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Form
 
 Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made) {
   return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(program, made);
+}
+
+Status CompileDerive(RequestContext& ccx, const DeriveQuestion& question, DeriveProgram& made) {
+  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request, true).Compile(question, made);
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {

@@ -1,11 +1,13 @@
 // Compiles the formulas of computed columns: of those that a table keeps, and of those that a request brings
-// for itself. Also programs that change rows.
+// for itself. Also programs that change rows or make new ones.
 #pragma once
 
 #include <vector>
 
 #include "request/request.h"
 #include "tables/columns/computed.h"
+#include "tables/columns/row_layout.h"
+#include "tables/columns/row_map.h"
 
 namespace zolt {
 
@@ -19,5 +21,28 @@ Status AddTemporaryColumns(RequestContext& ccx, Formula formula);
 // A program that gives stored columns of the request's table new values in place: its first area is the row,
 // its second one holds the values of computed columns. It uses what the request may use.
 Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made);
+
+// New rows that a client wants made of those of the request's table.
+struct DeriveQuestion {
+  enum class Partitions { None, WhenRead, Kept };  // of the new table, when the old one has them
+
+  TextView program;
+  std::vector<Text> variables{};  // of the program, that become columns; none: all that it gives values
+  std::vector<Text> columns{};    // of the table, that are carried along
+  Partitions partitions = Partitions::None;
+};
+
+// Its third area is the new row, behind those that an update has too. It fills the columns that don't come
+// from the table.
+struct DeriveProgram {
+  std::unique_ptr<ProgramCompiler> program;
+  RowLayout layout;
+  std::vector<RowMap::Move> copies;
+  bool clearsRows = false;       // else a variable that the program skips has the value of the row before
+  bool readsPartitions = false;  // asks which row begins or ends one
+  bool isPartitioned = false;    // the new table has the partitions of the old one
+};
+
+Status CompileDerive(RequestContext& ccx, const DeriveQuestion& question, DeriveProgram& made);
 
 }  // namespace zolt

@@ -16,4 +16,10 @@ void dumpLogToTempTable(RequestContext& ccx, QJJournal& journal, std::size_t thr
   if (ccx.programLog) ccx.programLog->Add(thread, journal.Drain());
 }
 
+void PassOnFailure(RequestContext& ccx, const QJJournal& journal, TextView usual) {
+  const std::vector<JournalLine> lines = journal.Lines();
+  const bool isExplained = !lines.empty() && lines.back().level == StatusLevel::Error;
+  ccx.journal->Message(StatusLevel::Error, isExplained ? TextView(lines.back().text) : usual);
+}
+
 }  // namespace zolt

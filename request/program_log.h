@@ -33,4 +33,8 @@ void CreateDebugTempTable(RequestContext& ccx);
 // Moves the messages of a journal into the log; without one they stay. From any thread.
 void dumpLogToTempTable(RequestContext& ccx, QJJournal& journal, std::size_t thread);
 
+// Tells the client what a program has said at last before it failed. Some say nothing, and for these stands
+// `usual`.
+void PassOnFailure(RequestContext& ccx, const QJJournal& journal, TextView usual);
+
 }  // namespace zolt

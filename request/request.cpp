@@ -20,6 +20,19 @@ std::size_t ThreadCount(const ServerOptions& options) {
   return std::max(wanted, 1u);
 }
 
+// What the client is to hear, for the process that talks to him: only the one that has failed knows what was
+// wrong there. Collective.
+void PassOnMessage(RequestContext& ccx, Status mine, Status agreed) {
+  Communicator& grid = ccx.Grid();
+  const std::vector<JournalLine> lines = mine == agreed ? ccx.journal->Lines() : std::vector<JournalLine>();
+  const int general = grid.Size() - 1;
+  const auto speaker = static_cast<int>(grid.Minimum(lines.empty() ? grid.Size() : general - grid.Rank()));
+  if (speaker == grid.Size() || speaker == 0) return;  // nobody knows, or the client's own process does
+  Text message = lines.empty() ? Text() : lines.front().text;
+  BroadcastWhole(grid, general - speaker, message);
+  if (grid.Rank() == general) ccx.journal->Message(StatusLevel::Error, message);
+}
+
 }  // namespace
 
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
@@ -90,8 +103,9 @@ Status checkSocketConnection(RequestContext& ccx) {
 
 Status ReconcileStatus(RequestContext& ccx, Status mine) {
   const Status agreed = ReconcileStatus(ccx.Grid(), mine);
-  const bool isOthers = agreed.Failed() && agreed != mine && agreed != QJ_E_QUIET_843FE804;
-  // Only the process that failed knows the arguments of its message.
+  if (agreed.Ok() || agreed == QJ_E_QUIET_843FE804) return agreed;
+  if (ccx.Grid().Size() > 1) PassOnMessage(ccx, mine, agreed);
+  const bool isOthers = agreed != mine && !ccx.journal->HasMessages();
   if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {
     return ccx.journal->Report(StatusLevel::Error, agreed);
   }

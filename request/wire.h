@@ -149,6 +149,8 @@ inline constexpr std::uint32_t multiTable = 0x800000;
 inline constexpr std::uint32_t comment = 0x1000000;
 inline constexpr std::uint32_t builtinExternalAction = 0x2000000;
 inline constexpr std::uint32_t replyWithTableInfo = 0x10000000;
+// In the rows that a program makes, variables without a value are missing.
+inline constexpr std::uint32_t clearRows = 0x40000000;
 inline constexpr std::uint32_t representationFollows = 0x80000000;
 }  // namespace flag2
 

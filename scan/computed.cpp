@@ -43,13 +43,8 @@ class ColumnProgram {
   Status Run(const SelectedRows& rows, char* values);
 
  private:
-  // Null when the program doesn't mention the variable, or has a column of that name.
-  double* Find(TextView name) {
-    const ProgramSymbol* const symbol = columns.program->FindSymbol(name);
-    return symbol && symbol->isSpecial && !symbol->isInput ? &program->Number(*symbol) : nullptr;
-  }
+  double* Find(TextView name) { return FindAutomatic(*columns.program, *program, name); }
   RowProgram::Result RunEach(const SelectedRows& rows, char* values);
-  Status Fail();
 
   RequestContext& ccx;
   const ComputedColumns& columns;
@@ -69,7 +64,10 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
   const ProgramArea areas[] = {{Writable(rows.first), rows.rowLength}, {values, columns.RowLength()}};
   const RowProgram::Result result = inBulk ? program->RunRows(areas, rows.count) : RunEach(rows, values);
   row += static_cast<std::int64_t>(rows.count);
-  if (result == RowProgram::Result::Error) return Fail();
+  if (result == RowProgram::Result::Error) {
+    PassOnFailure(ccx, *journal, U"A computed column wrote outside the bounds of an array.");
+    return ZOLT_E_FORMULA_820;
+  }
   // What the columns of a table say is nobody's: a request may not see all rows.
   if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());
   return {};
@@ -85,15 +83,6 @@ RowProgram::Result ColumnProgram::RunEach(const SelectedRows& rows, char* values
     if (program->Run(areas) == RowProgram::Result::Error) return RowProgram::Result::Error;
   }
   return RowProgram::Result::Normal;
-}
-
-Status ColumnProgram::Fail() {
-  const std::vector<JournalLine> lines = journal->Lines();
-  const bool isExplained = !lines.empty() && lines.back().level == StatusLevel::Error;
-  ccx.journal->Message(StatusLevel::Error, isExplained
-                                               ? TextView(lines.back().text)
-                                               : U"A computed column wrote outside the bounds of an array.");
-  return ZOLT_E_FORMULA_820;
 }
 
 Share WholeBlocks(std::span<const TableFile::Place> places) {

@@ -57,6 +57,7 @@ constexpr Action kActions[] = {
     Asking({action::setParm, "SetParm", Counted, SetParm}, AskToSetParm),
     {action::deleteRows, "DELETEROWS", Counted, DeleteTheRows, TableUse::Change, FromGeneral},
     {action::promote, "Promote", Counted, Promote, TableUse::Publish, FromGeneral},
+    {action::score, "Score", Counted, ScoreTable, TableUse::Read, FromGeneral, GivesTable::Always},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
     {action::update, "Update", Counted, UpdateTableData, TableUse::Change, FromGeneral},
     {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},

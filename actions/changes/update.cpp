@@ -146,18 +146,15 @@ class BlockUpdater {
     changes.map->SetValues(changes.values, nullptr, row);
     if (!program) return {};
     char* const areas[] = {row, rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr};
-    if (program->Run(areas) == RowProgram::Result::Error) return Fail();
+    if (program->Run(areas) == RowProgram::Result::Error) {
+      PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
+      return ZOLT_E_FORMULA_820;
+    }
     for (const qjVar* const column : changes.fixedColumns) {
       std::memcpy(row + column->offset, rows.Row(i) + column->offset,
                   static_cast<std::size_t>(column->length));
     }
     return {};
-  }
-
-  Status Fail() {
-    const std::vector<JournalLine> lines = journal->Lines();
-    if (!lines.empty()) ccx.journal->Message(StatusLevel::Error, lines.back().text);
-    return ZOLT_E_FORMULA_820;
   }
 
   RequestContext& ccx;

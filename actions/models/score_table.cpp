@@ -85,12 +85,14 @@ class ScoreLayout {
   const FitQuestion& question;
 };
 
-class RowScorer {
+class RowScorer final : public RowMaker {
  public:
   RowScorer(const ScoreLayout& itsLayout, Scores itsScores)
       : layout(itsLayout), scores(std::move(itsScores)) {}
 
-  std::byte* Write(const SelectedRows& rows, std::byte* target) {
+  Status Make(const SelectedRows& rows, NewRows& made) override {
+    std::byte* target;
+    RETURN_IF_FAILED(made.Add(rows.Size(), target));
     scores.Read(rows);
     const std::size_t length = layout.layout.RowLength();
     for (std::size_t i = 0; i < rows.Size(); ++i, target += length) {
@@ -104,7 +106,7 @@ class RowScorer {
         std::memcpy(target + to, &values[statistic], sizeof(double));
       }
     }
-    return target;
+    return {};
   }
 
  private:
@@ -118,18 +120,15 @@ Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDe
                  const FittedModels& fitted, TemporaryTable& made) {
   const ScoreLayout layout(ccx, question, design);
   RETURN_IF_FAILED(AddTempTable(ccx, layout.layout, made));
-  const int process = ccx.Grid().Rank();
-  RETURN_IF_FAILED(MakeRows(ccx, *made.table, [&]() -> RowMaker {
-    const auto scorer = std::make_shared<RowScorer>(
-        layout, Scores(design, fitted, process, question.scoreVarFlags, question.alpha));
-    return [scorer](const SelectedRows& rows, std::byte* target) { return scorer->Write(rows, target); };
-  }));
-  if (!layout.isPartitioned) {
-    made.table->partitions = nullptr;
-    made.table->partitionBy.clear();
-    made.table->orderBy.clear();
+  if (layout.isPartitioned) {
+    made.table->partitionBy = ccx.work.table->partitionBy;
+    made.table->orderBy = ccx.work.table->orderBy;
   }
-  return {};
+  const int process = ccx.Grid().Rank();
+  return MakeRows(ccx, *made.table, [&](Worker&) {
+    return std::make_unique<RowScorer>(
+        layout, Scores(design, fitted, process, question.scoreVarFlags, question.alpha));
+  });
 }
 
 }  // namespace zolt

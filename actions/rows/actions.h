@@ -7,6 +7,7 @@ namespace zolt {
 
 Status AddSortOrder(RequestContext& ccx);
 Status FetchRows(RequestContext& ccx);
+Status ScoreTable(RequestContext& ccx);
 Status SortOrderInfo(RequestContext& ccx);
 
 }  // namespace zolt

@@ -55,4 +55,38 @@ struct QJPLIM_SORT_PARMS {
 };
 static_assert(sizeof(QJPLIM_SORT_PARMS) == 16);
 
+// Scores rows with a program. Its text follows, then the names of columns to carry along, then those of
+// variables that it gives: without names all.
+struct QJPLIM_SCORE_PARMS {
+  Slot columnNames;
+  std::int32_t columnCount;
+  std::int32_t columnChars;
+  Slot variableNames;
+  std::int32_t variableCount;
+  std::int32_t variableChars;
+  std::int32_t programChars;
+  std::int32_t reserved[3];
+};
+static_assert(sizeof(QJPLIM_SCORE_PARMS) == 48);
+static_assert(offsetof(QJPLIM_SCORE_PARMS, programChars) == 32);
+
+// What the rows begin with when the client wants them at once. A record for each column follows, then the
+// rows, one behind the other.
+struct ScoreHeader {
+  std::int32_t columnCount;
+  std::int32_t recordLength;
+  std::int32_t rowCount;
+  std::int32_t reserved[5];
+};
+static_assert(sizeof(ScoreHeader) == 32);
+
+struct ScoreColumn {
+  QJChar name[36];
+  std::int32_t nameChars;
+  std::int32_t length;
+  std::int32_t offset;
+  std::int32_t type;  // as in QJPLIM_FETCH
+};
+static_assert(sizeof(ScoreColumn) == 160);
+
 }  // namespace zolt

@@ -92,9 +92,9 @@ const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
-  RowStream rows(server, question);
+  const std::unique_ptr<RowStream> rows = OpenRows(server, question);
   std::int64_t count = 0;
-  while (rows.Next()) ++count;
+  while (rows->Next()) ++count;
   return count;
 }
 

@@ -152,4 +152,10 @@ class ProgramCompiler {
 
 std::unique_ptr<ProgramCompiler> CreateCompiler(const CompilerOptions& options);
 
+// The value of an automatic variable. Null when the program doesn't mention it, or has a column of that name.
+inline double* FindAutomatic(ProgramCompiler& compiler, RowProgram& program, TextView name) {
+  const ProgramSymbol* const symbol = compiler.FindSymbol(name);
+  return symbol && symbol->isSpecial && !symbol->isInput ? &program.Number(*symbol) : nullptr;
+}
+
 }  // namespace zolt

@@ -63,6 +63,7 @@ const Smallest kSmallest[] = {
      1},
     {action::sortOrderInfo},
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
+    {action::score, Says(QJPLIM_SCORE_PARMS{.programChars = 4}, std::array{U'z', U'=', U'x', U';'})},
     {action::saveTable, Says(QJPLIM_SAVE_PARMS{.path = U"t", .replace = 1, .fullPath = 1}, FileKeyHead{}),
      true},
     {action::exportTable, Says(std::int32_t{0}, std::int32_t{0}), true},

@@ -1,0 +1,70 @@
+// The rows that a client's program makes of those of a table: as they come, or as a table of their own.
+#include "actions/rows/actions.h"
+#include "actions/rows/wire.h"
+#include "engines/derive_rows.h"
+#include "engines/ordered_rows.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+
+namespace zolt {
+namespace {
+
+struct Question : QJPLIM_SCORE_PARMS {
+  std::vector<Text> columns, variables;
+  Text program;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_SCORE_PARMS>(*this);
+    list.Elements(program, programChars);
+    list.Names("varNames=", columns, columnChars, columnCount);
+    list.Item("scoringcode=", program);
+    list.Names("symbolnames=", variables, variableChars, variableCount);
+  }
+};
+
+void WriteDescription(ClientLink& client, const ServerTable& table) {
+  client.Write(std::int32_t{1});
+  ScoreHeader header{};
+  header.columnCount = static_cast<std::int32_t>(table.columns->size());
+  header.recordLength = static_cast<std::int32_t>(table.file->RowLength());
+  header.rowCount = static_cast<std::int32_t>(table.file->liveRows);
+  client.Write(header);
+  for (const qjVar& column : *table.columns) {
+    ScoreColumn record{};
+    record.nameChars = FillField(record.name, column.name);
+    record.length = static_cast<std::int32_t>(column.length);
+    record.offset = column.offset;
+    record.type = column.type == qjVar::kNumeric ? QJPLIM_FETCH::kNumeric : QJPLIM_FETCH::kCharacter;
+    client.Write(record);
+  }
+}
+
+Status SendTable(RequestContext& ccx, const SharedTable& table) {
+  FinishFile(ccx, *table->file);
+  const Work work = WholeTable(table);
+  std::unique_ptr<OrderedRows> rows;
+  RETURN_IF_FAILED(FindTableOrder(ccx, work, table->file->liveRows, rows));
+  RecordLayout records(RecordLayout::Head::None);
+  for (const qjVar& column : *table->columns) records.Add(PlaceOf(column));
+
+  SendRCAndMessages(ccx, {});
+  WriteDescription(ccx.client, *table);
+  return SendRows(ccx, *rows, 0, rows->Total(), records);
+}
+
+}  // namespace
+
+Status ScoreTable(RequestContext& ccx) {
+  Parameters<Question> question(ccx);
+  RETURN_IF_FAILED(question.Read());
+  const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
+  using enum DeriveQuestion::Partitions;
+  TemporaryTable made;
+  const Status status = DeriveRows(
+      ccx, {question.program, question.variables, question.columns, isByPartition ? Kept : WhenRead}, made);
+  if (ccx.header.flags2 & flag2::resultAsTable) return SendTempTableResult(ccx, status, made);
+  RETURN_IF_FAILED(status);
+  return SendTable(ccx, made.table);
+}
+
+}  // namespace zolt

@@ -1,0 +1,15 @@
+// A client's program runs over the rows that a request sees, and what it writes is a new table.
+//
+// Usually that is a row for each row. `output` writes any number, `delete` none; a program that asks for the
+// last row of a partition writes one for each partition.
+#pragma once
+
+#include "request/formulas.h"
+#include "request/temporary.h"
+
+namespace zolt {
+
+// Collective.
+Status DeriveRows(RequestContext& ccx, const DeriveQuestion& question, TemporaryTable& made);
+
+}  // namespace zolt
