@@ -390,7 +390,8 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
       const double estimate = isEstimated ? model.fit.Estimates()[static_cast<std::size_t>(column)] : 0;
       const double square = isEstimated ? variance * model.fit.Variance(column) : kMissing;
       const double error = square >= 0 ? std::sqrt(square) : kMissing;
-      const ParameterTest test = TestParameter(estimate, error, df, report.alpha);
+      const ParameterTest test =
+          TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
       const double inflation =
           isEstimated ? model.fit.variation[static_cast<std::size_t>(column)] * model.fit.Variance(column)
                       : kMissing;

@@ -24,13 +24,14 @@ class CellSearch {
 
   Status Add(const SelectedRows& rows) {
     values.Read(rows);
+    values.CheckClasses(rows);
     std::uint16_t chosen[SelectedRows::kMost], room[SelectedRows::kMost];
     std::size_t count = 0;
     for (std::uint16_t i = 0; i < rows.Size(); ++i) {
       chosen[count] = i;
       count += (values.flags[i] & ~row_flag::validation) == 0;
     }
-    const SelectedRows taken = rows.Choose({chosen, count}, room);
+    const SelectedRows taken = count < rows.Size() ? rows.Choose({chosen, count}, room) : rows;
     std::uint32_t found[SelectedRows::kMost];
     std::size_t size = 0;
     for (GroupKeys& each : cells) {
@@ -153,6 +154,7 @@ void ClassColumns::Arrange(std::size_t by) {
       }
       effect.columns[cell] = (*group)[e].columns.End();
       ++(*group)[e].columns.count;
+      most = std::max(most, (*group)[e].columns.End());
     }
   }
 }

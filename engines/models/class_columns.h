@@ -35,6 +35,7 @@ class ClassColumns {
   Status Find(RequestContext& ccx, const ModelDesign& design);
 
   const std::vector<Effect>& Effects() const { return effects; }
+  std::int32_t MostColumns() const { return most; }  // that a group has
   // Of each effect in one group, by its GroupText. Null for a group without rows in the fit.
   const std::vector<Cells>* Of(const std::string& group) const;
   // Of a class variable of the design, in their order. All effects with the variable know the same ones.
@@ -49,6 +50,7 @@ class ClassColumns {
   void Arrange(std::size_t by);
 
   std::vector<Effect> effects;
+  std::int32_t most = 0;
   std::unordered_map<std::string, std::vector<Cells>> groups;
 };
 

@@ -63,13 +63,26 @@ void DesignRows::FillMissing(const SelectedRows& rows) {
 
 void DesignRows::Multiply(const ModelEffect& effect, bool isIndicator, Column& product) const {
   const std::size_t count = values.Size();
-  std::fill_n(product.begin(), count, isIndicator ? 0 : 1);
-  for (const std::int32_t var : effect.contIndex) {
-    const Column& factor = values.Continuous(static_cast<std::size_t>(var));
-    for (std::size_t i = 0; i < count; ++i) {
-      product[i] =
-          isIndicator ? std::max(product[i], IsMissing(factor[i]) ? 1.0 : 0.0) : product[i] * factor[i];
+  const auto factor = [&](std::size_t var) -> const Column& {
+    return values.Continuous(static_cast<std::size_t>(effect.contIndex[var]));
+  };
+  const std::size_t factors = effect.contIndex.size();
+  if (isIndicator) {
+    std::fill_n(product.begin(), count, 0);
+    for (std::size_t var = 0; var < factors; ++var) {
+      const Column& its = factor(var);
+      for (std::size_t i = 0; i < count; ++i) product[i] = IsMissing(its[i]) ? 1 : product[i];
     }
+    return;
+  }
+  if (factors == 0) {
+    std::fill_n(product.begin(), count, 1);
+  } else {
+    std::copy_n(factor(0).begin(), count, product.begin());
+  }
+  for (std::size_t var = 1; var < factors; ++var) {
+    const Column& its = factor(var);
+    for (std::size_t i = 0; i < count; ++i) product[i] *= its[i];
   }
 }
 

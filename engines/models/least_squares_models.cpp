@@ -6,6 +6,7 @@
 
 #include "groups/scan_groups.h"
 #include "numeric/linear/selection.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {
@@ -17,12 +18,10 @@ class ModelFitter {
               const std::vector<double>& itsShifts, std::size_t itsThreads)
       : design(itsDesign), options(itsOptions), shifts(itsShifts), threads(static_cast<int>(itsThreads)) {}
 
-  // False when the design has too many columns.
-  bool Fit(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
+  void Fit(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
            FittedModel& model) const {
     model.counts = sums.counts;
     const LeastSquaresProblem problem = Arrange(sums, cells, model.ranges);
-    if (problem.columns > options.parameterLimit) return false;
     model.isIn.assign(model.ranges.size(), true);
     if (options.stayLevel && sums.counts.observationsUsed > 0) Select(problem, model);
     std::vector<ColumnRange> wanted;
@@ -31,7 +30,6 @@ class ModelFitter {
     }
     model.fit = zolt::FitLeastSquares(problem, wanted);
     if (options.testEffects) Test(model);
-    return true;
   }
 
  private:
@@ -64,7 +62,7 @@ class ModelFitter {
         const std::size_t place =
             static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(std::max(from[i], from[j])))) +
             std::min(from[i], from[j]);
-        problem.products.push_back(place < sums.products.size() ? sums.products[place] : 0);
+        problem.products.push_back(sums.Product(place));
       }
       problem.shifts.push_back(from[i] < plain ? shifts[from[i]] : 0);
     }
@@ -120,10 +118,24 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
   std::atomic<std::size_t> next = 0;
   return pool.Run(workers, [&](Worker& worker) -> Status {
     for (std::size_t i; (i = next++) < fitted.models.size() && !worker.MustStop();) {
-      const ModelSums::Group& its = order.empty() ? nothing : sums[order[i]];
-      if (!fitter.Fit(its, fitted.Cells(i), fitted.models[i])) return ZOLT_E_MODEL_9D8;
+      const ModelSums::Group its = order.empty() ? nothing : sums[order[i]];
+      fitter.Fit(its, fitted.Cells(i), fitted.models[i]);
     }
     return {};
+  });
+}
+
+// Before matrices of that size are made: each thread has one of its own.
+Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                 const ClassColumns& columns) {
+  const std::size_t plain = design.effects.Effects().size() - columns.Effects().size();
+  const std::int64_t size = static_cast<std::int64_t>(plain) + columns.MostColumns();
+  if (size > options.parameterLimit) {
+    return ccx.journal->Report(ZOLT_E_MODEL_9D8, {std::int64_t{options.parameterLimit}});
+  }
+  const double bytes = static_cast<double>(PackedRow(size + 1)) * sizeof(double);
+  return Agreed(ccx, [&] {
+    return TablesOf(ccx).Limit().CheckMemLimit(bytes * static_cast<double>(ccx.Workers().Size() + 1));
   });
 }
 
@@ -132,17 +144,16 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
 Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
                        FittedModels& fitted) {
   RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
+  RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
   if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
   std::vector<double> shifts;
   RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts));
   Groups<ModelSums> sums;
   const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank());
   RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));
-  const Status status = Agreed(ccx, [&] {
+  return Agreed(ccx, [&] {
     return ccx.instance.TalksToClients() ? FitGroups(ccx, design, options, shifts, sums, fitted) : Status();
   });
-  if (status != ZOLT_E_MODEL_9D8) return status;
-  return ccx.journal->Report(status, {std::int64_t{options.parameterLimit}});
 }
 
 }  // namespace zolt

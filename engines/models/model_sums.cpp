@@ -1,6 +1,9 @@
 #include "engines/models/model_sums.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
+#include <string_view>
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
@@ -19,11 +22,6 @@ std::int64_t Observations(double frequency) {
   return frequency >= 0x1p53 ? kMostObservations : frequency > 0 ? static_cast<std::int64_t>(frequency) : 0;
 }
 
-void Enlarge(std::vector<double>& packed, std::int64_t rows) {
-  const auto size = static_cast<std::size_t>(PackedRow(rows));
-  if (packed.size() < size) packed.resize(size);
-}
-
 }  // namespace
 
 void RowCounts::Add(std::uint8_t flags, double frequency) {
@@ -38,6 +36,8 @@ void RowCounts::Add(std::uint8_t flags, double frequency) {
   ++used;
   observationsUsed = std::min(observationsUsed + observations, kMostObservations);
 }
+
+void RowCounts::AddUsed(std::int64_t rows) { Merge({rows, rows, rows, rows, rows}); }
 
 void RowCounts::Merge(const RowCounts& other) {
   read += other.read;
@@ -54,6 +54,7 @@ class ModelSums::Reader {
          int process)
       : shifts(itsShifts),
         plain(shifts.size()),
+        countsRows(!design.frequency),
         rows(design, classColumns, process),
         products(static_cast<std::int32_t>(SelectedRows::kMost)),
         columns(plain),
@@ -61,82 +62,113 @@ class ModelSums::Reader {
         places(classes.size()),
         line(plain) {}
 
-  void Add(const SelectedRows& some, const std::uint32_t* groupOf, std::vector<Group>& groups);
+  void Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums);
 
  private:
-  std::size_t TakeRows(const std::uint32_t* groupOf, std::vector<Group>& groups);
-  void AddClasses(Group& group, std::size_t row);
+  void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
+  void MoveRows();
+  void AddClasses(std::vector<double>& target, std::size_t row);
 
   const std::vector<double> shifts;
   const std::size_t plain;
+  const bool countsRows;  // each of them is one observation
   DesignRows rows;
   ColumnProducts products;
   // Of the rows that are in the fit.
+  std::size_t count = 0;
+  std::array<std::uint16_t, SelectedRows::kMost> taken;
+  std::array<std::uint32_t, SelectedRows::kMost> groupOfRow;
   std::vector<DesignRows::Column> columns, classes;
   std::vector<DesignRows::Places> places;
   DesignRows::Column weights;
-  std::array<std::uint32_t, SelectedRows::kMost> groupOfRow;
   std::vector<double> line;
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, std::vector<double> shifts,
                      int process)
-    : plain(shifts.size()) {
+    : stride(static_cast<std::size_t>(PackedRow(std::ssize(shifts)))),
+      hasClasses(!columns.Effects().empty()) {
+  const std::int64_t most = std::ssize(shifts) + columns.MostColumns();
+  bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
   readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, its = std::move(shifts), process] {
     return std::make_unique<Reader>(design, columns, its, process);
   });
 }
 
-std::size_t ModelSums::PlainProducts() const {
-  return static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(plain)));
+ModelSums ModelSums::Fresh() const {
+  ModelSums fresh;
+  fresh.readers = readers;
+  fresh.stride = stride;
+  fresh.bytesPerGroup = bytesPerGroup;
+  fresh.hasClasses = hasClasses;
+  return fresh;
 }
 
 void ModelSums::Grow(std::size_t count) {
-  const std::size_t before = groups.size();
-  groups.resize(count);
-  for (std::size_t i = before; i < count; ++i) groups[i].products.resize(PlainProducts());
+  counts.resize(count);
+  plain.resize(count * stride);
+  if (hasClasses) classes.resize(count);
 }
 
-void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* itsGroups) {
-  readers->Lend([&](Reader& reader) { reader.Add(rows, itsGroups, groups); });
+void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
+  readers->Lend([&](Reader& reader) { reader.Add(rows, groups, *this); });
 }
 
-void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf,
-                            std::vector<Group>& sums) {
+void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
   rows.Read(some);
-  const std::size_t count = TakeRows(groupOf, sums);
+  TakeRows(groupOf, sums);
   if (count == 0) return;
-  const auto begin = groupOfRow.begin(), end = begin + static_cast<std::ptrdiff_t>(count);
-  const bool isOneGroup = std::all_of(begin, end, [&](std::uint32_t group) { return group == *begin; });
+  MoveRows();
+  const auto productsOf = [&](std::size_t row) { return &sums.plain[groupOfRow[row] * sums.stride]; };
+  const auto length = static_cast<std::int32_t>(plain);
+  const bool isOneGroup = std::all_of(groupOfRow.begin(), groupOfRow.begin() + count,
+                                      [&](std::uint32_t group) { return group == groupOfRow[0]; });
   if (isOneGroup) {
-    products.Add(columns.front().data(), static_cast<std::int32_t>(plain), static_cast<std::int32_t>(count),
-                 weights.data(), sums[*begin].products.data());
+    products.Add(columns.front().data(), length, static_cast<std::int32_t>(count), weights.data(),
+                 productsOf(0));
     if (classes.empty()) return;
   }
   for (std::size_t row = 0; row < count; ++row) {
-    Group& group = sums[groupOfRow[row]];
     for (std::size_t i = 0; i < plain; ++i) line[i] = columns[i][row];
-    if (!isOneGroup) {
-      zscp(line.data(), static_cast<std::int32_t>(plain), group.products.data(), weights[row]);
-    }
-    AddClasses(group, row);
+    if (!isOneGroup) zscp(line.data(), length, productsOf(row), weights[row]);
+    if (!classes.empty()) AddClasses(sums.classes[groupOfRow[row]], row);
   }
 }
 
-// Counts all rows and moves those that are in the fit together.
-std::size_t ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, std::vector<Group>& sums) {
+// Counts all rows and chooses those that are in the fit.
+void ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, ModelSums& sums) {
   const RowValues& values = rows.values;
-  std::array<std::uint16_t, SelectedRows::kMost> taken;
-  std::size_t count = 0;
-  for (std::uint16_t i = 0; i < rows.Size(); ++i) {
+  const std::size_t size = rows.Size();
+  const auto isFirst = [&](std::uint32_t group) { return group == groupOf[0]; };
+  const bool areAllUsed = std::all_of(values.flags.begin(), values.flags.begin() + size, std::logical_not());
+  count = 0;
+  if (countsRows && areAllUsed && size > 0 && groupOf[0] != kNoGroup &&
+      std::all_of(groupOf, groupOf + size, isFirst)) {
+    sums.counts[groupOf[0]].AddUsed(static_cast<std::int64_t>(size));
+    std::iota(taken.begin(), taken.begin() + size, std::uint16_t{0});
+    std::copy_n(groupOf, size, groupOfRow.begin());
+    count = size;
+    return;
+  }
+  for (std::uint16_t i = 0; i < size; ++i) {
     if (groupOf[i] == kNoGroup) continue;
-    sums[groupOf[i]].counts.Add(values.flags[i], values.frequency[i]);
+    sums.counts[groupOf[i]].Add(values.flags[i], values.frequency[i]);
     taken[count] = i;
     groupOfRow[count] = groupOf[i];
     count += values.flags[i] == 0;
   }
+}
+
+// Moves the values of these rows together.
+void ModelSums::Reader::MoveRows() {
+  const RowValues& values = rows.values;
+  const bool areAll = count == rows.Size();
   const auto move = [&](const auto& from, auto& to, double shift) {
-    for (std::size_t i = 0; i < count; ++i) to[i] = from[taken[i]] - shift;
+    if (areAll) {
+      for (std::size_t i = 0; i < count; ++i) to[i] = from[i] - shift;
+    } else {
+      for (std::size_t i = 0; i < count; ++i) to[i] = from[taken[i]] - shift;
+    }
   };
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t row = taken[i];
@@ -148,40 +180,58 @@ std::size_t ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, std::vecto
     move(rows.Classes()[i], classes[i], 0);
     for (std::size_t k = 0; k < count; ++k) places[i][k] = rows.ClassPlaces()[i][taken[k]];
   }
-  return count;
 }
 
-void ModelSums::Reader::AddClasses(Group& group, std::size_t row) {
+void ModelSums::Reader::AddClasses(std::vector<double>& target, std::size_t row) {
+  const std::int64_t before = PackedRow(static_cast<std::int64_t>(plain));
   for (std::size_t i = 0; i < classes.size(); ++i) {
     const auto place = static_cast<std::int64_t>(plain + places[i][row]);
-    const double value = classes[i][row], factor = value * weights[row];
-    Enlarge(group.products, place + 1);
-    double* const target = group.products.data() + PackedRow(place);
-    hzvxay11(factor, target, line.data(), static_cast<std::int64_t>(plain));
+    const auto begin = static_cast<std::size_t>(PackedRow(place) - before),
+               end = begin + static_cast<std::size_t>(place) + 1;
+    if (target.size() < end) target.resize(end);
+    double* const sums = target.data() + begin;
+    const double factor = classes[i][row] * weights[row];
+    for (std::size_t k = 0; k < plain; ++k) sums[k] += factor * line[k];
     // Columns of later effects follow those of earlier ones.
-    for (std::size_t k = 0; k <= i; ++k) target[plain + places[k][row]] += factor * classes[k][row];
+    for (std::size_t k = 0; k <= i; ++k) sums[plain + places[k][row]] += factor * classes[k][row];
   }
 }
 
-void ModelSums::Merge(Group& mine, const Group& other) const {
-  mine.counts.Merge(other.counts);
-  if (mine.products.size() < other.products.size()) mine.products.resize(other.products.size());
-  zvxy111(mine.products.data(), mine.products.data(), other.products.data(), std::ssize(other.products));
+ModelSums::Group ModelSums::operator[](std::uint32_t group) const {
+  Group found{counts[group], {plain.data() + group * stride, stride}, {}};
+  if (hasClasses) found.classes = classes[group];
+  return found;
 }
 
-void ModelSums::Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs) {
-  Merge(groups[mine], other.groups[theirs]);
+void ModelSums::Merge(std::uint32_t mine, const Group& other) {
+  counts[mine].Merge(other.counts);
+  const auto add = [](double* to, std::span<const double> products) {
+    zvxy111(to, to, products.data(), std::ssize(products));
+  };
+  add(&plain[mine * stride], other.plain);
+  if (!hasClasses) return;
+  std::vector<double>& its = classes[mine];
+  if (its.size() < other.classes.size()) its.resize(other.classes.size());
+  add(its.data(), other.classes);
 }
 
 void ModelSums::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
-  Append(bytes, groups[group].counts);
-  Append(bytes, groups[group].products);
+  const Group its = (*this)[group];
+  Append(bytes, its.counts);
+  for (const std::span<const double> products : {its.plain, its.classes}) {
+    Append(bytes, std::uint64_t{products.size()});
+    Append(bytes, std::string_view(reinterpret_cast<const char*>(products.data()), products.size_bytes()));
+  }
 }
 
 Status ModelSums::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
-  Group other;
-  if (!TakeValue(bytes, other.counts) || !TakeValue(bytes, other.products)) return ZOLT_E_INVALID_OPTION;
-  Merge(groups[group], other);
+  RowCounts itsCounts;
+  std::vector<double> itsPlain, itsClasses;
+  if (!TakeValue(bytes, itsCounts) || !TakeValue(bytes, itsPlain) || !TakeValue(bytes, itsClasses) ||
+      itsPlain.size() != stride) {
+    return ZOLT_E_INVALID_OPTION;
+  }
+  Merge(group, {itsCounts, itsPlain, itsClasses});
   return {};
 }
 

@@ -21,6 +21,7 @@ struct RowCounts {
   std::int64_t observationsUsed = 0;
 
   void Add(std::uint8_t flags, double frequency);
+  void AddUsed(std::int64_t rows);  // which are an observation each
   void Merge(const RowCounts& other);
 };
 
@@ -28,36 +29,46 @@ struct RowCounts {
 class ModelSums {
  public:
   struct Group {
-    RowCounts counts;
-    // Packed: the response, the effects without class variables, then class columns as far as rows have met
-    // them.
-    std::vector<double> products;
+    RowCounts counts{};
+    // Of a packed matrix. The response and the effects without class variables come first; rows of class
+    // columns follow as far as rows of the table have met them.
+    std::span<const double> plain{};
+    std::span<const double> classes{};
+
+    double Product(std::size_t place) const {
+      if (place < plain.size()) return plain[place];
+      return place - plain.size() < classes.size() ? classes[place - plain.size()] : 0;
+    }
   };
 
   // Values of `shifts` are taken off the response and the effects without class variables.
   ModelSums(const ModelDesign& design, const ClassColumns& columns, std::vector<double> shifts, int process);
 
-  std::size_t BytesPerGroup() const { return sizeof(Group) + PlainProducts() * sizeof(double); }
+  std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most
   void Grow(std::size_t count);
-  ModelSums Fresh() const { return {readers, plain}; }
-  void Add(const SelectedRows& rows, const std::uint32_t* itsGroups);
-  void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs);
+  ModelSums Fresh() const;
+  void Add(const SelectedRows& rows, const std::uint32_t* groups);
+  void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs) { Merge(mine, other[theirs]); }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
 
-  const Group& operator[](std::uint32_t group) const { return groups[group]; }
+  Group operator[](std::uint32_t group) const;
 
  private:
   class Reader;
-  using Readers = std::shared_ptr<IdleReaders<Reader>>;
 
-  ModelSums(Readers itsReaders, std::size_t itsPlain) : readers(std::move(itsReaders)), plain(itsPlain) {}
-  std::size_t PlainProducts() const;
-  void Merge(Group& mine, const Group& other) const;
+  ModelSums() = default;
+  void Merge(std::uint32_t mine, const Group& other);
 
-  Readers readers;
-  std::size_t plain;  // columns of the response and of effects without class variables
-  std::vector<Group> groups;
+  std::shared_ptr<IdleReaders<Reader>> readers;
+  std::size_t stride = 0;  // products of the plain columns
+  std::size_t bytesPerGroup = 0;
+  bool hasClasses = false;
+
+  // By the groups, which may be many.
+  std::vector<RowCounts> counts;
+  std::vector<double> plain;
+  std::vector<std::vector<double>> classes;
 };
 
 // What is worth taking off the response and the effects without class variables: about their means. The same

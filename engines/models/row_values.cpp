@@ -1,7 +1,10 @@
 #include "engines/models/row_values.h"
 
 #include <algorithm>
+#include <bit>
+#include <limits>
 
+#include "host/api/clones.h"
 #include "host/api/missing.h"
 #include "numeric/random/hash.h"
 #include "request/columns.h"
@@ -9,6 +12,23 @@
 
 namespace zolt {
 namespace {
+
+// Most rows miss nothing. In whole numbers, which vector registers can compare and sum up.
+ZOLT_CLONES bool HasMissing(const double* values, std::size_t count) {
+  constexpr auto kInfinite = std::bit_cast<std::int64_t>(std::numeric_limits<double>::infinity());
+  constexpr std::int64_t kWithoutSign = std::numeric_limits<std::int64_t>::max();
+  std::int64_t signs = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    signs |= kInfinite - (std::bit_cast<std::int64_t>(values[i]) & kWithoutSign);
+  }
+  return signs < 0;
+}
+
+// Flags rows without a value.
+void Flag(const RowValues::Column& values, std::size_t count, std::uint8_t flag, std::uint8_t* flags) {
+  if (!HasMissing(values.data(), count)) return;
+  for (std::size_t i = 0; i < count; ++i) flags[i] |= IsMissing(values[i]) ? flag : 0;
+}
 
 const char* BytesOf(const SelectedRows& rows, std::size_t i, const WhereColumn& column) {
   return (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
@@ -32,56 +52,57 @@ RowValues::RowValues(const ModelDesign& itsDesign, int process)
       seed(fmix64(design.validation.seed) + static_cast<std::uint64_t>(process)),
       places(PlacesOf(design.effects.ContVars())),
       classes(PlacesOf(design.effects.ClassVars())),
-      continuous(places.size()) {}
+      continuous(places.size()) {
+  response.fill(0);
+  weight.fill(1);
+  frequency.fill(1);
+  trials.fill(1);
+  offset.fill(0);
+}
 
 void RowValues::Read(const SelectedRows& rows) {
   size = rows.Size();
   flags.fill(0);
   for (std::size_t var = 0; var < places.size(); ++var) {
-    double* const values = continuous[var].data();
-    rows.Gather(places[var], values);
-    if (design.usesMissing) continue;
-    for (std::size_t i = 0; i < size; ++i) flags[i] |= IsMissing(values[i]) ? row_flag::noValue : 0;
+    rows.Gather(places[var], continuous[var].data());
+    if (!design.usesMissing) Flag(continuous[var], size, row_flag::noValue, flags.data());
   }
   ReadWeights(rows);
   if (design.validation.IsOn()) Split(rows);
-  if (!design.usesMissing) CheckClasses(rows);
 }
 
 void RowValues::ReadWeights(const SelectedRows& rows) {
-  const auto read = [&](const qjVar* var, Column& values, double absent) {
-    if (var) {
-      rows.Gather(PlaceOf(*var), values.data());
-    } else {
-      values.fill(absent);
-    }
+  const auto read = [&](const qjVar* var, Column& values) {
+    if (var) rows.Gather(PlaceOf(*var), values.data());
   };
-  read(design.weight, weight, 1);
-  read(design.frequency, frequency, 1);
-  read(design.trials, trials, 1);
-  read(design.offset, offset, 0);
-  read(design.response->type == qjVar::kNumeric ? design.response : nullptr, response, 0);
+  read(design.weight, weight);
+  read(design.frequency, frequency);
+  read(design.trials, trials);
+  read(design.offset, offset);
+  if (design.response->type == qjVar::kNumeric) read(design.response, response);
+  Flag(response, size, row_flag::noResponse, flags.data());
+  if (!design.weight && !design.frequency && !design.trials && !design.offset) return;
   for (std::size_t i = 0; i < size; ++i) {
     const bool isWeighted = weight[i] > 0 && frequency[i] > 0 && !IsMissing(offset[i]);
     const bool isPossible = !design.trials || (trials[i] > 0 && !(response[i] > trials[i]));
     if (!isWeighted || !isPossible) flags[i] |= row_flag::noWeight;
-    if (IsMissing(response[i])) flags[i] |= row_flag::noResponse;
   }
 }
 
 void RowValues::CheckClasses(const SelectedRows& rows) {
-  for (const WhereColumn& column : classes) {
+  Column numbers;
+  for (std::size_t var = 0; var < classes.size(); ++var) {
+    const WhereColumn& column = classes[var];
+    if (design.classes.keys[var].keepsMissing) continue;
+    if (!column.isText) {
+      rows.Gather(column, numbers.data());
+      Flag(numbers, size, row_flag::noLevel, flags.data());
+      continue;
+    }
     for (std::size_t i = 0; i < size; ++i) {
       const char* const bytes = BytesOf(rows, i, column);
-      bool isMissing;
-      if (column.isText) {
-        isMissing = std::all_of(bytes, bytes + column.length, [](char each) { return each == ' '; });
-      } else {
-        double value;
-        std::memcpy(&value, bytes, sizeof value);
-        isMissing = IsMissing(value);
-      }
-      if (isMissing) flags[i] |= row_flag::noLevel;
+      const bool isBlank = std::all_of(bytes, bytes + column.length, [](char each) { return each == ' '; });
+      if (isBlank) flags[i] |= row_flag::noLevel;
     }
   }
 }

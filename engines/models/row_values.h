@@ -28,6 +28,8 @@ class RowValues {
   RowValues(const ModelDesign& itsDesign, int process);
 
   void Read(const SelectedRows& rows);
+  // Flags rows that miss a class variable. Who looks for the columns of their classes finds out by that.
+  void CheckClasses(const SelectedRows& rows);
 
   std::size_t Size() const { return size; }
   const Column& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
@@ -38,7 +40,6 @@ class RowValues {
 
  private:
   void ReadWeights(const SelectedRows& rows);
-  void CheckClasses(const SelectedRows& rows);
   void Split(const SelectedRows& rows);
 
   const ModelDesign& design;

@@ -1,6 +1,7 @@
 // Models by least squares. What they are compared with comes from R: lm, its summary and car::Anova(type = 3)
 // with contrasts that sum to 0.
 #include "tests/actions/models_fixture.h"
+#include "tests/server/small_tables.h"
 
 namespace zolt {
 namespace {
@@ -324,6 +325,35 @@ TEST_P(ModelsTest, KnowsWhatCantBeTold) {
   answer = Fit(question, {"P", U"x > 9"});
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Corrected total", U"DF"), 0);
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
+}
+
+TEST_P(ModelsTest, RefusesWhatIsNoModel) {
+  AddMeasures();
+  const ModelQuestion good{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  const auto without = [&](auto change) {
+    ModelQuestion question = good;
+    change(question);
+    return question;
+  };
+  const struct {
+    ModelQuestion question;
+    Status status;
+  } cases[] = {
+      {without([](auto& q) { q.response = {}; }), ZOLT_E_ASSESS_8D0},
+      {without([](auto& q) { q.response = U"nothing"; }), ZOLT_E_VAR_NOT_FOUND},
+      {without([](auto& q) { q.weight = U"nothing"; }), ZOLT_E_VAR_NOT_FOUND},
+      {without([](auto& q) { q.weight = U"kind"; }), ZOLT_E_VAR_NOT_NUMERIC_819},
+      {without([](auto& q) { q.weight = U"x"; }), ZOLT_E_MODEL_956},
+      {without([](auto& q) { q.effects = {{U"y"}}; }), ZOLT_E_MODEL_956},
+      {without([](auto& q) { q.parameters.distribution = 3; }), ZOLT_E_MODEL_8D2},
+      {without([](auto& q) { q.parameters.validationFraction = 0.1, q.parameters.validationSeed = 0x1p54; }),
+       ZOLT_E_MODEL_953},
+      {without([](auto& q) { q.parameterLimit = 4; }), ZOLT_E_MODEL_9D8},  // with the intercept it has 5
+      {without([](auto& q) { q.parameterLimit = 5; }), Status()},
+  };
+  for (const auto& [question, status] : cases) {
+    EXPECT_EQ(FailureOf([&, &asked = question] { Fit(asked); }), status);
+  }
 }
 
 }  // namespace

@@ -1,0 +1,110 @@
+// Models, from connect to answer. Beside the fit of many columns stands the same product by BLAS alone.
+#include <benchmark/benchmark.h>
+#include <cblas.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <string>
+
+#include "client/models.h"
+#include "client/tables.h"
+#include "results/model_tables.h"
+#include "server/server.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t Mix(std::int64_t row, std::int64_t factor) {
+  return (row * factor + 12345) % 1000003 * 48271 % 2147483647;
+}
+
+// Numbers between 0 and 1 in columns c1, c2, ..., behind a `group` of 100 rows each and a `class` of 5
+// levels.
+struct TableShape {
+  std::int64_t rows;
+  int columns;
+
+  auto operator<=>(const TableShape&) const = default;
+};
+
+Text NameOf(int column) { return U'c' + FromAscii(std::to_string(column)); }
+
+class ModelServer {
+ public:
+  ModelServer() {
+    if (server.Start().Failed()) std::abort();
+    address.port = server.Port();
+  }
+
+  // One table at a time: they are large.
+  std::string Load(const TableShape& shape) {
+    if (shape == loaded) return "T";
+    if (loaded.rows > 0) AskDrop(address, "T");
+    RowLayout layout;
+    layout.AddNumVar(U"group");
+    layout.AddNumVar(U"class");
+    for (int column = 1; column <= shape.columns; ++column) layout.AddNumVar(NameOf(column));
+    const auto length = static_cast<std::int32_t>(layout.RowLength());
+    TableUpload upload(address, "T", *layout.Columns(), {.recordLength = length});
+    std::vector<double> rows;
+    for (std::int64_t row = 0; row < shape.rows; ++row) {
+      rows.push_back(static_cast<double>(Mix(row, 7) % std::max<std::int64_t>(shape.rows / 100, 1)));
+      rows.push_back(static_cast<double>(Mix(row, 11) % 5));
+      for (int column = 1; column <= shape.columns; ++column) {
+        rows.push_back(static_cast<double>(Mix(row, 11 + 2 * column)) * 0x1p-31);
+      }
+      if (rows.size() < std::size_t{1} << 20 && row + 1 < shape.rows) continue;
+      upload.Send(std::as_bytes(std::span(rows)));
+      rows.clear();
+    }
+    upload.Finish();
+    loaded = shape;
+    return "T";
+  }
+
+  ServerAddress address;
+
+ private:
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  Server server{*host, *grid, {}};
+  TableShape loaded{};
+};
+
+void Fit(benchmark::State& state, const TableShape& shape, int numbers, bool hasClass, bool byGroup) {
+  static ModelServer server;
+  Selection rows{.table = server.Load(shape)};
+  if (byGroup) rows.by.columns = {U"group"};
+  ModelQuestion question{.response = U"c1", .effects = {}};
+  for (int column = 2; column < 2 + numbers; ++column) question.effects.push_back({NameOf(column)});
+  if (hasClass) {
+    question.effects.push_back({U"class"});
+    question.classes = {U"class"};
+  }
+  question.parameters.selectTables = model_table::parameterEstimates;
+  for (auto _ : state) benchmark::DoNotOptimize(AskFitModel(server.address, rows, question));
+}
+
+void DsyrkOf500Columns(benchmark::State& state) {
+  constexpr int kRows = 250'000, kColumns = 501;
+  std::vector<double> data(std::size_t{kRows} * kColumns, 0.5), product(std::size_t{kColumns} * kColumns);
+  for (auto _ : state) {
+    cblas_dsyrk(CblasRowMajor, CblasLower, CblasTrans, kColumns, kRows, 1, data.data(), kColumns, 0,
+                product.data(), kColumns);
+  }
+}
+
+#define MODEL(name, ...)                                          \
+  void name(benchmark::State& state) { Fit(state, __VA_ARGS__); } \
+  BENCHMARK(name)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond)
+
+MODEL(fit_9_columns_of_10000000_rows, {10'000'000, 5}, 4, true, false);
+MODEL(fit_100000_groups, {10'000'000, 5}, 4, false, true);
+MODEL(fit_500_columns_of_250000_rows, {250'000, 501}, 500, false, false);
+BENCHMARK(DsyrkOf500Columns)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, 2500, false, false);
+
+}  // namespace
+}  // namespace zolt
