@@ -45,6 +45,10 @@ std::shared_ptr<const RowMarks> RowMarks::Of(std::vector<RowMark> marks) {
   return std::make_shared<const RowMarks>(RowMarks{std::move(marks), live});
 }
 
+std::vector<RowMark> TableFile::Place::CopyMarks() const {
+  return marks ? marks->marks : std::vector(static_cast<std::size_t>(block->rows), RowMark::Live);
+}
+
 TableFile::~TableFile() {
   const std::size_t count = blocks.size();
   blocks.clear();
@@ -137,7 +141,7 @@ TableFile::Place TableFile::TakeLastBlock() {
   Place last = std::move(blocks.back());
   blocks.pop_back();
   storedBytes -= StoredSize(*last.block);
-  localLiveRows -= last.marks ? last.marks->live : last.block->rows;
+  localLiveRows -= last.LiveRows();
   localRows = last.firstRow;
   return last;
 }

@@ -46,6 +46,9 @@ class TableFile {
     std::shared_ptr<const FileBlock> block;
     std::int64_t firstRow;                  // its number within the process
     std::shared_ptr<const RowMarks> marks;  // null: all rows are live
+
+    std::int64_t LiveRows() const { return marks ? marks->live : block->rows; }
+    std::vector<RowMark> CopyMarks() const;  // one for each row
   };
 
   // Plain rows in a compressed block at most, apart from a single row that is longer: every reader needs room

@@ -15,6 +15,10 @@ namespace {
 struct Counts {
   std::atomic<std::int64_t> live = 0, deleted = 0, purged = 0, changed = 0;
 
+  void Add(const TableFile::Place& place) {
+    live += place.LiveRows();
+    deleted += place.block->rows - place.LiveRows();
+  }
   void Add(const std::vector<RowMark>& marks) {
     live += std::ranges::count(marks, RowMark::Live);
     deleted += std::ranges::count(marks, RowMark::Deleted);
@@ -37,6 +41,7 @@ class Marker {
     }
     return RowMark::Deleted;
   }
+  bool ChangesLiveRows() const { return (*this)(RowMark::Live) != RowMark::Live; }
 
  private:
   const DeleteMode mode;
@@ -50,13 +55,26 @@ class BlockMarker {
       : file(*ccx.work.table->file), marker(ccx), reader(source), counts(total) {}
 
   Status Change(TableFile::Place& place) {
-    std::vector<RowMark> marks(static_cast<std::size_t>(place.block->rows), RowMark::Live);
-    if (place.marks) marks = place.marks->marks;
+    std::vector<RowMark> marks;  // none as long as all rows stay as they are, which those of most blocks do
+    if (place.marks || marker.ChangesLiveRows()) RETURN_IF_FAILED(Mark(place, marks));
+    if (marks.empty()) {
+      counts.Add(place);
+      return {};
+    }
+    counts.Add(marks);
+    if (std::ranges::count(marks, RowMark::Purged)) return DropPurgedRows(*place.block, marks, file, place);
+    place.marks = RowMarks::Of(std::move(marks));
+    return {};
+  }
+
+ private:
+  Status Mark(const TableFile::Place& place, std::vector<RowMark>& marks) {
     TableFile::Place all = place;  // deleted rows too
     all.marks = nullptr;
     std::int64_t changed = 0;
     RETURN_IF_FAILED(reader.Open({&all, 0, all.block->rows}));
     while (const SelectedRows* rows = reader.Next()) {
+      if (marks.empty() && rows->Size() > 0) marks = place.CopyMarks();
       for (std::size_t i = 0; i < rows->Size(); ++i) {
         RowMark& mark = marks[static_cast<std::size_t>(rows->Number(i) - all.firstRow)];
         const RowMark next = marker(mark);
@@ -64,15 +82,11 @@ class BlockMarker {
         mark = next;
       }
     }
-    counts.Add(marks);
-    if (changed == 0) return {};
+    if (changed == 0) marks.clear();
     counts.changed += changed;
-    if (std::ranges::count(marks, RowMark::Purged)) return DropPurgedRows(*place.block, marks, file, place);
-    place.marks = RowMarks::Of(std::move(marks));
     return {};
   }
 
- private:
   const TableFile& file;
   const Marker marker;
   RowReader reader;

@@ -107,7 +107,7 @@ class BlockUpdater {
         const auto number = static_cast<std::size_t>(rows->Number(i) - old.firstRow);
         const char* const row = rows->Row(i);
         if (update.moved) {
-          if (marks.empty()) marks = MarksOf(old);
+          if (marks.empty()) marks = old.CopyMarks();
           marks[number] = RowMark::Purged;
           const auto* const bytes = reinterpret_cast<const std::byte*>(row);
           rowsToMove.insert(rowsToMove.end(), bytes, bytes + file.RowLength());
@@ -130,11 +130,6 @@ class BlockUpdater {
   }
 
  private:
-  static std::vector<RowMark> MarksOf(const TableFile::Place& place) {
-    if (place.marks) return place.marks->marks;
-    return std::vector(static_cast<std::size_t>(place.block->rows), RowMark::Live);
-  }
-
   Status CopyBlock(const FileBlock& block, const char* rows, RowMemory& copy) const {
     RETURN_IF_FAILED(file.Limit().Take(block.bytes, copy));
     std::memcpy(copy.data(), rows, block.bytes);

@@ -10,9 +10,13 @@
 
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "request/action_codes.h"
 #include "tests/await.h"
 #include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
+
+// Records that are mostly zero.
+#pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {
 namespace {
@@ -178,6 +182,39 @@ TEST_P(ChangesTest, AppendRows) {
             }),
             ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8}); }), ZOLT_E_INVALID_OPTION);
+}
+
+// Clients on machines with the other byte order say so.
+TEST_P(ChangesTest, ReadTheNumbersOfOtherMachines) {
+  Load("T", 3);
+  const auto ask = [&](std::int32_t action) {
+    QJPLIM_ACTION header = MakeHeader(action, "T");
+    header.flags2 |= 0x100;
+    Connection connection(address);
+    zolt::Ask(connection, header, {"T", U"id = 2"});
+    connection.Write(
+        QJPLIM_APPEND_PARMS{.nameCount = 2, .namesLength = 7, .offsetCount = 2, .rowLength = 11});
+    connection.WriteText(TextView(U"x\0kind\0", 7));
+    connection.Write(std::array{3, 0});
+    connection.Write(RepresentationDescriptor{.byteOrder = RepresentationDescriptor::kBigEndian});
+    return connection;
+  };
+  const std::array<char, 11> row{'o', 'd', 'd', 0x40, 0x59};  // 100
+  Connection updates = ask(action::update);
+  updates.Write(row);
+  updates.Expect();
+  EXPECT_EQ(Count("T", U"id = 2 and x = 100 and kind = 'odd'"), 1);
+
+  Connection appends = ask(action::appendTable);
+  appends.Expect();
+  for (int i = 0; i < 2; ++i) {
+    appends.Write(1);
+    appends.Write(row);
+    appends.Expect();
+  }
+  appends.Write(0);
+  appends.Expect();
+  EXPECT_EQ(Count("T", U"x = 100 and kind = 'odd'"), 3);
 }
 
 TEST_P(ChangesTest, CommitNowAndThenIfTheClientWantsThat) {

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <fstream>
 
+#include "client/changes.h"
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -39,7 +40,9 @@ class ForcedFailures : public GridTest {
         std::ofstream(file) << rank << ' ' << step << ' ' << forced.Code();
         const bool isDone = !Fails(request, forced);
         std::remove(file.c_str());
-        EXPECT_EQ(AskNumRows(address, {"OLD"}), kRows);
+        const QJPLIM_VARINFO x = AskSummary(address, {"OLD"}, std::array{Text(U"x")}).at(0);
+        EXPECT_EQ(x.n, kRows);
+        EXPECT_EQ(x.sum, 45);
         if (isDone || HasFatalFailure()) {
           EXPECT_GT(step, 3);
           break;
@@ -141,6 +144,42 @@ TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
   constexpr std::size_t kLogs = 2 * (kWorkers + 1);  // of the requests that succeeded
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1 + kLogs);
+  }
+}
+
+// Changes take place in all processes or in none.
+TEST_F(ForcedFailures, LeaveRowsAsTheyWere) {
+  Load("OLD");
+  Load("MORE");
+  AskUpdate(address, {"MORE"}, U"x = x + 100");
+  AskAddColumn(address, "OLD", U"y", U"y = 2 * x");
+  const auto append = [&] {
+    TableAppend target(address, "OLD", {8});
+    for (int row = 0; row < kRows; ++row) target.Send(RowWriter(layout).Add(100 + row).Take());
+    target.Finish();
+    std::remove(file.c_str());
+    EXPECT_EQ(AskDeleteRows(address, {"OLD", U"y >= 200"}, DeleteMode::Purge).changed, kRows);
+  };
+  const auto update = [&] {
+    AskUpdate(address, {"OLD"}, U"x = x + 1");
+    std::remove(file.c_str());
+    AskUpdate(address, {"OLD"}, U"x = x - 1");
+  };
+  const auto remove = [&] {
+    AskDeleteRows(address, {"OLD", U"x < 5"});
+    std::remove(file.c_str());
+    AskDeleteRows(address, {"OLD"}, DeleteMode::Restore);
+  };
+  const auto appendTable = [&] {
+    AskAppendTables(address, {"OLD"}, std::array<std::string, 1>{"MORE"});
+    std::remove(file.c_str());
+    AskDeleteRows(address, {"OLD", U"x >= 100"}, DeleteMode::Purge);
+  };
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
+    Walk(forced, append);
+    Walk(forced, update);
+    Walk(forced, remove);
+    Walk(forced, appendTable);
   }
 }
 

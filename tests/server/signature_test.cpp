@@ -1,6 +1,8 @@
 // Grants: what they open, and that nobody else can make or widen one.
 #include <gtest/gtest.h>
 
+#include "actions/changes/wire.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
@@ -8,6 +10,9 @@
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
+
+// Records that are mostly zero.
+#pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {
 namespace {
@@ -186,6 +191,85 @@ TEST_F(SignatureTest, LimitsWhatProgramsSee) {
   EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VARS_875);
   EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), ZOLT_E_82C);
   EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_INVALID);
+}
+
+// Changes reach no rows and columns that the client may not use.
+TEST_F(SignatureTest, LimitsWhatChangesReach) {
+  Serve(kKey);
+  const TextView some(U"ID\0age\0", 7);
+  const auto begin = [&](Connection& connection, QJPLIM_ACTION header, TextView columns = {}) {
+    header.flags |= flag::isSigned;
+    const GrantTerms terms{
+        .action = header.action, .tableName = "STAFF", .rowFilter = U"salary < 100", .columns = columns};
+    EXPECT_TRUE(Begin(connection, header, MakeToken(kKey, terms), {}).Ok());
+  };
+  const auto update = [&](TextView columns, TextView program) {
+    Connection connection(address);
+    begin(connection, MakeHeader(action::update, "STAFF"), columns);
+    connection.Write(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram});
+    connection.Write(static_cast<std::int32_t>(program.size()));
+    connection.WriteText(program);
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(update(some, U"salary = 5000"), ZOLT_E_VARS_875);
+  EXPECT_EQ(update(some, U"age = salary"), ZOLT_E_VARS_875);
+  EXPECT_TRUE(update(some, U"age = -1").Ok());
+  std::int64_t changed = 0;
+  EXPECT_TRUE(Count(MakeToken(kKey, {.action = action::numRows}), U"age = -1", U"x = 1", changed).Ok());
+  EXPECT_EQ(changed, 9);
+
+  const auto append = [&](TextView columns) {
+    Connection connection(address);
+    begin(connection, MakeHeader(action::appendTable, "STAFF"), columns);
+    connection.Write(QJPLIM_APPEND_PARMS{.rowLength = 24});
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(append(some), ZOLT_E_VARS_875);  // whole rows have all columns
+  EXPECT_TRUE(append({}).Ok());
+
+  Connection connection(address);
+  begin(connection, MakeHeader(action::deleteRows, "STAFF"));
+  connection.Expect();
+  connection.Read<std::int32_t>();
+  EXPECT_EQ(connection.Read<QJPLIM_DELETEROWS>().changed, 9);
+}
+
+// Who may read some of a table takes no more of it along.
+TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
+  Serve(kKey);
+  RowLayout layout;
+  layout.AddNumVar(U"salary");
+  layout.AddNumVar(U"age");
+  const auto append = [&](TextView columns) {
+    TableUpload(address, "MINE", *layout.Columns(), {.recordLength = 16}).Finish();
+    QJPLIM_ACTION header = MakeHeader(action::settables, "MINE");
+    header.flags |= flag::isSigned | 0x2000000;  // with a grant for each table
+    header.flags2 |= flag2::multiTable;
+    Connection connection(address);
+    const std::string token = MakeToken(kKey, {.action = action::settables, .tableName = "MINE"});
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    connection.Write(QJPLIM_MULTITABLE{.namesLength = 6});
+    connection.Write(std::array{'S', 'T', 'A', 'F', 'F', '\0'});
+    connection.AnswerChallenge();
+    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_988.Code());
+    connection.Read<std::array<std::int32_t, 4>>();  // what the grant has to be for
+    connection.Read<std::string>(5);
+    const std::string further = MakeToken(kKey, {.action = action::fetchRows,
+                                                 .tableName = "STAFF",
+                                                 .rowFilter = U"salary < 100",
+                                                 .columns = columns});
+    connection.Write(static_cast<std::int32_t>(further.size()));
+    connection.Write(std::as_bytes(std::span(further)));
+    connection.Expect();
+    const Status status = connection.ReadStatus().status;
+    const std::int64_t rows = AskNumRows(address, {"MINE"});
+    AskDrop(address, "MINE");
+    return std::pair(status, rows);
+  };
+  EXPECT_EQ(append(TextView(U"id\0age\0", 7)), std::pair(Status(ZOLT_E_VARS_875), std::int64_t{0}));
+  EXPECT_EQ(append({}), std::pair(Status(), std::int64_t{9}));
 }
 
 }  // namespace

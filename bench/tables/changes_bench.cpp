@@ -1,0 +1,137 @@
+// What it costs to change a table of 10 million rows of 40 bytes, from connect to answer, and how fast rows
+// of a client get into one.
+#include <benchmark/benchmark.h>
+
+#include <numeric>
+
+#include "client/changes.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "server/server.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t kRows = 10'000'000;
+
+class ChangingTable {
+ public:
+  explicit ChangingTable(std::int64_t rows = kRows, TextView formula = {}) {
+    (void)server.Start();
+    address.port = server.Port();
+    layout.AddNumVar(U"id");
+    layout.AddNumVar(U"x");
+    layout.AddChrVar(U"kind", 24);
+    TableUpload upload(address, "T", *layout.Columns(), {.recordLength = Length()});
+    for (std::int64_t row = 0; row < rows; row += 100'000) upload.Send(Rows(row, 100'000));
+    upload.Finish();
+    if (!formula.empty()) AskAddColumn(address, "T", U"half", formula);
+  }
+
+  std::vector<std::byte> Rows(std::int64_t first, std::int64_t count) const {
+    RowWriter rows(layout);
+    for (std::int64_t id = first; id < first + count; ++id) {
+      rows.Add(static_cast<double>(id)).Add(static_cast<double>(id % 100)).Add("some kind");
+    }
+    return rows.Take();
+  }
+  std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
+
+  ServerAddress address;
+
+ private:
+  RowLayout layout;
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  Server server{*host, *grid, {}};
+};
+
+Text One(std::int64_t id) { return U"id = " + FromAscii(std::to_string(id * 7919 % kRows)); }
+
+// In pieces of so many rows, with a commit a second.
+void Stream(benchmark::State& state, const std::vector<Text>& columns,
+            const std::vector<std::int32_t>& offsets) {
+  const ChangingTable table(0);
+  const std::int64_t piece = state.range();
+  const std::vector<std::byte> rows = table.Rows(0, piece);
+  const std::int64_t pieces = std::min(kRows / piece, std::int64_t{100'000});
+  const auto send = [&] {
+    TableAppend target(table.address, "T", {table.Length(), columns, offsets}, -1);
+    for (std::int64_t i = 0; i < pieces; ++i) target.Send(rows);
+    target.Finish();
+  };
+  send();  // a virtual machine may take its time to give memory that it has never used
+  for (auto _ : state) {
+    state.PauseTiming();
+    AskDeleteRows(table.address, {"T", U"id >= 0"}, DeleteMode::Purge);
+    state.ResumeTiming();
+    send();
+  }
+  state.SetItemsProcessed(state.iterations() * pieces * piece);
+  state.SetBytesProcessed(state.iterations() * pieces * piece * table.Length());
+}
+void append_rows(benchmark::State& state) { Stream(state, {}, {}); }
+void append_some_columns(benchmark::State& state) { Stream(state, {U"kind", U"id"}, {16, 0}); }
+BENCHMARK(append_rows)
+    ->Arg(10)
+    ->Arg(1000)
+    ->Arg(100'000)
+    ->Iterations(3)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(append_some_columns)->Arg(100'000)->Iterations(3)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+template <typename Change>
+void ChangeTable(benchmark::State& state, TextView formula, Change change) {
+  const ChangingTable table(kRows, formula);
+  change(table, 0);
+  std::int64_t turn = 0;
+  for (auto _ : state) change(table, ++turn);
+}
+
+#define CHANGE(name, formula, change)                                                            \
+  void name(benchmark::State& state) {                                                           \
+    ChangeTable(state, formula,                                                                  \
+                [](const ChangingTable& table, [[maybe_unused]] std::int64_t turn) { change; }); \
+  }                                                                                              \
+  BENCHMARK(name)->Unit(benchmark::kMillisecond)->UseRealTime()
+
+void AppendTen(const ChangingTable& table, std::int64_t turn) {
+  TableAppend target(table.address, "T", {table.Length()});
+  target.Send(table.Rows(kRows + turn * 10, 10));
+  target.Finish();
+}
+
+CHANGE(append_10_rows, {}, AppendTen(table, turn));
+CHANGE(append_10_rows_with_a_formula, U"half = x / 2", AppendTen(table, turn));
+CHANGE(find_1_row, {}, AskNumRows(table.address, {"T", One(turn)}));
+CHANGE(delete_1_row, {}, AskDeleteRows(table.address, {"T", One(turn)}));
+CHANGE(update_1_row, {}, AskUpdate(table.address, {"T", One(turn)}, U"x = x + 1"));
+CHANGE(update_1_row_with_a_formula, U"half = x / 2",
+       AskUpdate(table.address, {"T", One(turn)}, U"x = x + 1"));
+CHANGE(update_a_hundredth, {}, AskUpdate(table.address, {"T", U"x = 50"}, U"id = -id"));
+CHANGE(update_half, {}, AskUpdate(table.address, {"T", U"x < 50"}, U"id = -id"));
+CHANGE(delete_and_restore_half, {}, {
+  AskDeleteRows(table.address, {"T", U"x < 50"});
+  AskDeleteRows(table.address, {"T"}, DeleteMode::Restore);
+});
+
+// Memory goes with the rows: so many bytes a second are looked through and packed anew.
+void Purge(benchmark::State& state) {
+  const Text clause = U"x < " + FromAscii(std::to_string(state.range()));
+  for (auto _ : state) {
+    state.PauseTiming();
+    auto table = std::make_unique<ChangingTable>();
+    state.ResumeTiming();
+    AskDeleteRows(table->address, {"T", clause}, DeleteMode::Purge);
+    state.PauseTiming();
+    table.reset();
+    state.ResumeTiming();
+  }
+  state.SetBytesProcessed(state.iterations() * kRows * 40);
+}
+BENCHMARK(Purge)->Arg(1)->Arg(50)->Iterations(3)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace zolt
