@@ -90,9 +90,6 @@ struct OverallTest {
 ModelTables::ModelTables(const RequestContext& request, const ModelDesign& itsDesign,
                          const FittedModels& itsModels, ModelReport itsReport)
     : ccx(request), design(itsDesign), models(itsModels), report(std::move(itsReport)) {
-  for (const auto& effect : design.effects.Effects()) {
-    nameWidth = std::max(nameWidth, ccx.work.table->encoding->Encode(effect->name).size());
-  }
   const std::size_t by = design.groups.keys.size();
   for (const ClassColumns::Effect& effect : models.columns.Effects()) {
     EffectLevels& its = levels.emplace_back();
@@ -354,6 +351,15 @@ std::string ModelTables::LevelText(std::size_t classEffect, const FittedModel& m
 
 std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model) const {
   const auto& effects = design.effects.Effects();
+  std::vector<std::string> names;
+  std::size_t nameWidth = 0;
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    const std::string& name = names.emplace_back(ccx.work.table->encoding->Encode(effects[i]->name));
+    if (IsReported(i, model) && model.ranges[i].count > 0) nameWidth = std::max(nameWidth, name.size());
+  }
+  if (names.empty() ||
+      std::ranges::none_of(model.isIn, [&](char isIn) { return isIn || !report.onlySelected; }))
+    return {};
   const bool isNormal = report.hasNormalTests;
   QJTable table = Begin(U"ParameterEstimates", model);
   table.AddColumns(
@@ -381,7 +387,7 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
     if (!IsReported(i, model)) continue;
     const ColumnRange& range = model.ranges[i];
     for (std::int32_t column = range.first; column < range.End(); ++column) {
-      std::string label = ccx.work.table->encoding->Encode(effects[i]->name);
+      std::string label = names[i];
       if (classEffect < levels.size()) {
         label.resize(nameWidth, ' ');
         label += LevelText(classEffect, model, column - range.first);

@@ -91,7 +91,6 @@ class ModelTables {
   const ModelDesign& design;
   const FittedModels& models;
   const ModelReport report;
-  std::size_t nameWidth = 0;         // of the effects, in bytes
   std::vector<EffectLevels> levels;  // of the class effects
 };
 

@@ -1,8 +1,10 @@
 #include "actions/models/build_model.h"
 
 #include <algorithm>
+#include <set>
 
 #include "host/api/language.h"
+#include "numeric/random/hash.h"
 #include "request/columns.h"
 #include "results/model_tables.h"
 #include "tables/table.h"
@@ -39,8 +41,9 @@ class ModelBuilder {
       : ccx(request), question(itsQuestion), design(itsDesign), columns(ColumnsOf(ccx.work)) {}
 
   Status Build() {
-    RETURN_IF_FAILED(AddResponse());
+    RETURN_IF_FAILED(FindResponse());
     RETURN_IF_FAILED(AddClasses());
+    if (!design.response) design.response = &Add(*response, kResponse, hasResponseLevels);
     RETURN_IF_FAILED(AddRoles());
     design.hasIntercept = !question.Has(question.kNoIntercept);
     design.usesMissing = question.Has(question.kUseMissing);
@@ -66,16 +69,21 @@ class ModelBuilder {
     return design.effects.vars.FindVar({.tag = number});
   }
 
-  Status AddResponse() {
+  Status FindResponse() {
     const TextView name = FieldText(question.responseVar);
     if (name.empty()) return ZOLT_E_ASSESS_8D0;
-    const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, name, column));
-    const bool isText = column->type != qjVar::kNumeric;
+    RETURN_IF_FAILED(FindColumn(ccx, name, response));
+    const bool isText = response->type != qjVar::kNumeric;
     if (isText) question.distribution = kBinary;
-    const bool hasLevels = question.distribution == kBinary && !question.Has(question.kAsGeneralized);
-    design.response = &Add(*column, kResponse, hasLevels || isText);
+    hasResponseLevels =
+        isText || (question.distribution == kBinary && !question.Has(question.kAsGeneralized));
     return {};
+  }
+
+  void AddClass(const qjVar& column) {
+    const bool isResponse = hasResponseLevels && column.tag == response->tag;
+    const qjVar& added = Add(column, isResponse ? kResponse : kEffect, true);
+    if (isResponse) design.response = &added;
   }
 
   // Those that the client names, and all texts in the effects.
@@ -83,21 +91,18 @@ class ModelBuilder {
     for (std::size_t i = 0; i < question.classVariables.size(); ++i) {
       const qjVar* column;
       RETURN_IF_FAILED(FindColumn(ccx, question.classVariables[i], column));
-      const TextView format =
-          i < question.classFormats.size() ? TextView(question.classFormats[i]) : TextView();
-      if (const qjVar* const known = FindByNumber(column->tag)) {
-        formats.emplace_back(known->tag, format);
-      } else {
-        formats.emplace_back(Add(*column, kEffect, true).tag, format);
-      }
+      if (i < question.classFormats.size()) formats.emplace_back(column->tag, question.classFormats[i]);
+      if (!FindByNumber(column->tag)) AddClass(*column);
     }
+    std::set<std::int32_t> inEffects;
     for (const EffectQuestion& effect : question.effectList) {
-      for (const std::int32_t number : effect.variables) {
-        const qjVar* const column = columns.FindVar({.tag = number});
-        if (!column || column->type == qjVar::kNumeric || FindByNumber(number)) continue;
-        RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
-        Add(*column, kEffect, true);
-      }
+      inEffects.insert(effect.variables.begin(), effect.variables.end());
+    }
+    for (const qjVar& column : columns) {
+      const bool isText = column.type != qjVar::kNumeric;
+      if (!isText || !inEffects.contains(column.tag) || FindByNumber(column.tag)) continue;
+      RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+      AddClass(column);
     }
     return {};
   }
@@ -113,15 +118,17 @@ class ModelBuilder {
   Status AddRoles() {
     RETURN_IF_FAILED(AddRole(FieldText(question.weightVar), kWeight, design.weight));
     RETURN_IF_FAILED(AddRole(FieldText(question.freqVar), kFrequency, design.frequency));
-    RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
     if (!FieldText(question.trialVar).empty()) {
       if (design.response->type != qjVar::kNumeric) return ccx.journal->Report(ZOLT_E_MODEL_8D1);
       RETURN_IF_FAILED(AddRole(FieldText(question.trialVar), kTrials, design.trials));
       question.distribution = kBinomial;
     }
+    RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
     if (question.distribution == kBinomial && !design.trials) return ZOLT_E_MODEL_8D2;
     design.validation.fraction = question.validationFraction;
     design.validation.seed = static_cast<std::uint64_t>(question.validationSeed);
+    design.validation.key =
+        design.validation.seed != 0 ? fmix64(design.validation.seed) : NewKey(ccx.instance.host);
     if (!question.Has(question.kRole)) return {};
     return FindColumn(ccx, question.roleVariable, design.validation.role);
   }
@@ -189,6 +196,8 @@ class ModelBuilder {
   FitQuestion& question;
   ModelDesign& design;
   const qjVarList& columns;
+  const qjVar* response = nullptr;
+  bool hasResponseLevels = false;
   std::vector<std::pair<std::int32_t, TextView>> formats;  // of class variables, by their numbers
 };
 

@@ -24,6 +24,8 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
     return ZOLT_E_INVALID_OPTION;
   };
   if (!design.IsLinear()) return refuse(U"This server fits models by least squares only.");
+  const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
+  if (isListed) return refuse(U"This server reads no groups for models from a table.");
   if (question.Has(question.kScoreCode)) return refuse(U"This server writes no score code for models.");
   return {};
 }

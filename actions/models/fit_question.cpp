@@ -48,6 +48,7 @@ void FitQuestion::Describe(ParameterList& list) {
   list.Item("distribution=", distribution);
   list.Item("linkFuntion=", linkFunction);
   list.Item("fitModelFlags=", fitModelFlags);
+  list.Item("additionalTables=", testColumnLimit);
   list.Item("selectTables=", selectTables);
   list.Item("excludeTables=", excludeTables);
   list.Item("scoreVarFlags=", scoreVarFlags);

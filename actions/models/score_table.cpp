@@ -31,7 +31,7 @@ class ScoreLayout {
       for (const qjVar* const column : AllColumns(ccx)) {
         if (!question.Has(question.kCopyNoSystemColumns) || !IsOfSystem(column->name)) (void)Copy(column);
       }
-    } else {
+    } else if (question.idVarCount != 0) {
       for (const Text& name : question.idVariables) (void)Copy(ColumnsOf(ccx.work).FindName(name));
     }
     for (const qjVar& var : design.effects.vars) (void)Copy(&var);

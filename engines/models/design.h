@@ -23,7 +23,8 @@ enum class ModelKind : std::int32_t {
 // row has the same part in every pass.
 struct ValidationSplit {
   double fraction = 0;
-  std::uint64_t seed = 0;
+  std::uint64_t seed = 0;  // 0: other rows each time
+  std::uint64_t key = 0;   // of the share, which follows from the seed
   const qjVar* role = nullptr;
 
   bool IsOn() const { return role || fraction > 0; }

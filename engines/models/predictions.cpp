@@ -60,9 +60,7 @@ void Predictions::Read(const SelectedRows& some) {
   for (std::size_t row = 0; row < rows.Size(); ++row) {
     if (models[row] >= fitted.models.size()) models[row] = kNoGroup;
     values[row] = kMissing;
-    constexpr std::uint8_t kIncomplete = row_flag::noLevel | row_flag::noValue;
-    if (models[row] == kNoGroup || rows.values.flags[row] & kIncomplete) continue;
-    FindColumns(row);
+    if (models[row] == kNoGroup || !FindColumns(row)) continue;
     const std::span<const double> estimates = fitted.models[models[row]].fit.Estimates();
     double sum = IsMissing(rows.values.offset[row]) ? 0 : rows.values.offset[row];
     for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -72,32 +70,33 @@ void Predictions::Read(const SelectedRows& some) {
   }
 }
 
-void Predictions::FindColumns(std::size_t row) {
+bool Predictions::FindColumns(std::size_t row) {
   columns.clear();
   weights.clear();
   const FittedModel& model = fitted.models[models[row]];
-  const auto* const classes = cells[models[row]];
   const auto& effects = design.effects.Effects();
   std::size_t nextPlain = 0, nextClass = 0;
   for (std::size_t i = 0; i < effects.size(); ++i) {
+    const bool hasClasses = !effects[i]->classVars.empty();
+    const std::size_t effect = hasClasses ? nextClass++ : nextPlain++;
+    if (!model.isIn[i]) continue;  // it may miss what it likes
     std::int32_t column = model.ranges[i].first;
-    double weight;
-    if (effects[i]->classVars.empty()) {
-      weight = rows.Plain()[nextPlain++][row];
-    } else {
-      weight = rows.Classes()[nextClass][row];
-      const auto place = static_cast<std::int32_t>(rows.ClassPlaces()[nextClass][row]);
-      column += place - (*classes)[nextClass++].columns.first;
+    if (hasClasses) {
+      const std::uint32_t place = rows.ClassPlaces()[effect][row];
+      if (place == kNoGroup) return false;
+      column += static_cast<std::int32_t>(place) - (*cells[models[row]])[effect].columns.first;
     }
-    if (weight == 0 || !model.isIn[i]) continue;
+    const double weight = (hasClasses ? rows.Classes() : rows.Plain())[effect][row];
+    if (IsMissing(weight)) return false;
+    if (weight == 0) continue;
     columns.push_back(column);
     weights.push_back(weight);
   }
+  return true;
 }
 
 double Predictions::Leverage(std::size_t row) {
-  if (IsMissing(values[row])) return kMissing;
-  FindColumns(row);
+  if (IsMissing(values[row]) || !FindColumns(row)) return kMissing;
   const double* const matrix = fitted.models[models[row]].fit.matrix.data();
   double sum = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -27,8 +27,8 @@ class Predictions {
   double Leverage(std::size_t row);
 
  private:
-  // The columns of a row that aren't 0.
-  void FindColumns(std::size_t row);
+  // The columns of a row that aren't 0. False when the model has no place for the row.
+  bool FindColumns(std::size_t row);
 
   const ModelDesign& design;
   const FittedModels& fitted;

@@ -49,7 +49,7 @@ std::uint8_t RoleOf(std::string_view role) {
 
 RowValues::RowValues(const ModelDesign& itsDesign, int process)
     : design(itsDesign),
-      seed(fmix64(design.validation.seed) + static_cast<std::uint64_t>(process)),
+      seed(design.validation.key + static_cast<std::uint64_t>(process)),
       places(PlacesOf(design.effects.ContVars())),
       classes(PlacesOf(design.effects.ClassVars())),
       continuous(places.size()) {

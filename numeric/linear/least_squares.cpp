@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "host/api/missing.h"
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
 
@@ -112,6 +113,11 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   }
   const bool isShifted = !problem.shifts.empty() && fit.rank > 0 && fit.isEstimated[0] == '1';
   if (isShifted) Unshift(fit, problem.shifts);
+  // Of sums that are infinite nothing is known.
+  const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
+  std::for_each(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), check);
+  check(fit.totalSS);
+  check(fit.errorSS);
   return fit;
 }
 

@@ -150,7 +150,7 @@ bool SweepObject::Prepare(int32_t k, int earlier) {
   SubtractFromRow(line + k + 1, order - k - 1, factors.data() + k + 1, order, columnFactors, earlier);
 
   const Signs signs{flags, flags[k] == '1'};
-  if (line[k] <= (signs.wasSwept ? 0 : std::abs(rowEps[k]))) return false;
+  if (!(line[k] > (signs.wasSwept ? 0 : std::abs(rowEps[k])))) return false;
   for (int pivot = 0; pivot < earlier; ++pivot) {
     factors[pivot * order + k] = 0;
     lines[pivot * order + k] = 0;
@@ -191,7 +191,7 @@ void qjzsweep(double* matrix, int32_t k, int32_t n, char* flags, double* work, d
   using zolt::PackedRow;
   double* row = matrix + PackedRow(k);
   const double pivot = row[k];
-  if (tolerance < 0 ? std::abs(pivot) <= -tolerance : pivot <= tolerance) return;
+  if (!(tolerance < 0 ? std::abs(pivot) > -tolerance : pivot > tolerance)) return;
 
   const zolt::Signs signs{flags, flags[k] == '1'};
   const double reciprocal = 1 / pivot;

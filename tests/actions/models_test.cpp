@@ -327,6 +327,32 @@ TEST_P(ModelsTest, KnowsWhatCantBeTold) {
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
 }
 
+// What can't be fitted costs no other group its results.
+TEST_P(ModelsTest, KeepsGroupsApart) {
+  constexpr double kInfinite = std::numeric_limits<double>::infinity();
+  std::vector<Column> columns{{U"g", {}}, {U"x", {}}, {U"y", {}}};
+  for (int i = 0; i < 40; ++i) {
+    const double row[] = {double(i % 4), i == 9 ? kInfinite : i * 7 % 11, i == 18 ? kInfinite : i * 5 % 13};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("G", columns);
+  Selection rows{.table = "G"};
+  rows.by.columns = {U"g"};
+  const ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  const ModelAnswer answer = Fit(question, rows);
+  ASSERT_EQ(answer.groups.size(), 4u);
+  for (const std::size_t group : {0, 3}) {
+    const Text clause = U"g = " + Text(1, U'0' + static_cast<QJChar>(group));
+    const ModelAnswer alone = Fit(question, {"G", clause});
+    const auto estimate = [&](const ModelAnswer& of, std::size_t place) {
+      return Cell(of, U"ParameterEstimates", "x", U"Estimate", place);
+    };
+    ExpectNear(estimate(answer, group), estimate(alone, 0));
+  }
+  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 1), 0);  // no number explains
+  EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 2)));
+}
+
 TEST_P(ModelsTest, RefusesWhatIsNoModel) {
   AddMeasures();
   const ModelQuestion good{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
