@@ -3,9 +3,11 @@
 #include <sstream>
 
 #include "client/models.h"
+#include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "request/wire.h"
 #include "results/model_tables.h"
 
 namespace zolt {
@@ -14,8 +16,10 @@ namespace {
 struct Arguments {
   std::string table, model, where, weight, frequency;
   std::vector<std::string> by, classes;
+  std::string scores, results;  // tables to make
   double stayLevel = 0;
   bool noIntercept = false;
+  bool useMissing = false;
 };
 
 const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
@@ -88,11 +92,18 @@ void Run(const ServerAddress& server, const Arguments& arguments) {
   record.selectTables = dimensions | overallAnova | modelAnova | parameterEstimates;
   if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
   if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
+  if (arguments.useMissing) record.fitModelFlags |= record.kUseMissing;
+  if (!arguments.scores.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
   record.stayLevel = arguments.stayLevel;
 
   Selection rows{.table = arguments.table, .where = Utf8().Decode(arguments.where)};
   rows.by.columns = Decode(arguments.by);
+  if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
+  auto made = answer.kept.begin();
+  for (const std::string& name : {arguments.scores, arguments.results}) {
+    if (!name.empty()) AskPromote(server, *made++, name);
+  }
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
 }
 
@@ -113,6 +124,13 @@ void AddFit(CLI::App& app, const ServerAddress& server) {
                       "Column that tells how many observations a row stands for");
   command->add_option("--select", arguments->stayLevel, "Drop what isn't significant at this level")
       ->check(CLI::Range(0.0, 1.0));
+  command->add_flag(
+      "--with-missing", arguments->useMissing,
+      "Use rows that miss some values, too: missing classes are a class, and the mean stands for "
+      "missing numbers");
+  command->add_option("--scores", arguments->scores,
+                      "Keep the rows with predictions and residuals as a table of this name");
+  command->add_option("--results", arguments->results, "Keep the results as a table of this name");
   command->add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
   command->callback([&server, arguments] { Run(server, *arguments); });
 }

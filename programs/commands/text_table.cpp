@@ -87,6 +87,10 @@ void TextTable::Print() const {
 }
 
 void Print(const QJTable& table, std::size_t firstColumn) {
+  constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
+  const auto text = [](double value) {
+    return IsMissing(value) && MissingRank(value) == kNothing ? "" : NumberText(value);
+  };
   const auto columns = table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
   std::vector<Heading> headings;
   for (const QJTabColumn& column : columns) {
@@ -97,8 +101,7 @@ void Print(const QJTable& table, std::size_t firstColumn) {
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     std::vector<std::string> cells;
     for (const QJTabColumn& column : columns) {
-      cells.push_back(column.IsNumeric() ? NumberText(column.Numbers()[row])
-                                         : std::string(column.TextAt(row)));
+      cells.push_back(column.IsNumeric() ? text(column.Numbers()[row]) : std::string(column.TextAt(row)));
     }
     lines.AddRow(cells);
   }
