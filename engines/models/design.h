@@ -50,6 +50,10 @@ struct ModelDesign {
   GroupBy groups;   // each has a model of its own
   GroupBy classes;  // the columns of effects.ClassVars()
 
+  // The effect along which the numbers of another one can be shifted without changing the model: it comes
+  // before, has the same class variables and no numbers. -1 where there is none.
+  std::int32_t BaseOf(std::size_t effect) const;
+
   bool IsLinear() const { return kind == ModelKind::Linear || kind == ModelKind::LinearWithClasses; }
 };
 

@@ -14,8 +14,8 @@ namespace {
 // Brings the sums of one group into the order of its design.
 class ModelFitter {
  public:
-  ModelFitter(const ModelDesign& itsDesign, const FitOptions& itsOptions,
-              const std::vector<double>& itsShifts, std::size_t itsThreads)
+  ModelFitter(const ModelDesign& itsDesign, const FitOptions& itsOptions, const Shifts& itsShifts,
+              std::size_t itsThreads)
       : design(itsDesign), options(itsOptions), shifts(itsShifts), threads(static_cast<int>(itsThreads)) {}
 
   void Fit(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
@@ -36,25 +36,32 @@ class ModelFitter {
   LeastSquaresProblem Arrange(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
                               std::vector<ColumnRange>& ranges) const {
     std::vector<std::size_t> from;  // where the sums have each column
+    LeastSquaresProblem problem{
+        .columns = 0, .products = {}, .hasIntercept = design.hasIntercept, .threads = threads};
     std::size_t nextPlain = 1, nextClass = 0;
-    const std::size_t plain = shifts.size();
-    for (const auto& effect : design.effects.Effects()) {
+    const std::size_t plain = shifts.plain.size();
+    const auto& effects = design.effects.Effects();
+    for (std::size_t effect = 0; effect < effects.size(); ++effect) {
       ColumnRange range{static_cast<std::int32_t>(from.size()), 1};
-      if (effect->classVars.empty()) {
+      double shift;
+      if (effects[effect]->classVars.empty()) {
+        shift = shifts.plain[nextPlain];
         from.push_back(nextPlain++);
       } else {
         const ColumnRange its = cells ? (*cells)[nextClass].columns : ColumnRange();
-        ++nextClass;
+        shift = shifts.classes[nextClass++];
         range.count = its.count;
         for (std::int32_t i = its.first; i < its.End(); ++i)
           from.push_back(plain + static_cast<std::size_t>(i));
       }
+      const std::int32_t base = design.BaseOf(effect);
+      for (std::int32_t i = 0; i < range.count && shift != 0; ++i) {
+        problem.shifts.push_back({range.first + i, ranges[static_cast<std::size_t>(base)].first + i, shift});
+      }
       ranges.push_back(range);
     }
-    LeastSquaresProblem problem{.columns = static_cast<std::int32_t>(from.size()),
-                                .products = {},
-                                .hasIntercept = design.hasIntercept,
-                                .threads = threads};
+    problem.columns = static_cast<std::int32_t>(from.size());
+    problem.responseShift = shifts.plain[0];
     from.push_back(0);
     problem.products.reserve(static_cast<std::size_t>(PackedRow(std::ssize(from))));
     for (std::size_t i = 0; i < from.size(); ++i) {
@@ -64,7 +71,6 @@ class ModelFitter {
             std::min(from[i], from[j]);
         problem.products.push_back(sums.Product(place));
       }
-      problem.shifts.push_back(from[i] < plain ? shifts[from[i]] : 0);
     }
     return problem;
   }
@@ -101,12 +107,12 @@ class ModelFitter {
 
   const ModelDesign& design;
   const FitOptions& options;
-  const std::vector<double>& shifts;
+  const Shifts& shifts;
   const int threads;
 };
 
 Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
-                 const std::vector<double>& shifts, const Groups<ModelSums>& sums, FittedModels& fitted) {
+                 const Shifts& shifts, const Groups<ModelSums>& sums, FittedModels& fitted) {
   const std::vector<GroupPlace> order = OrderGroups(sums, design.groups.orders);
   for (const GroupPlace group : order) (void)fitted.groups.Take(sums.Keys(group), group.number);
   // Without rows there is still one model when there are no groups.
@@ -146,8 +152,10 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
   RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
   if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
-  std::vector<double> shifts;
+  Shifts shifts;
   RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts));
+  // Selection may take away what makes up for them.
+  if (options.stayLevel) std::ranges::fill(shifts.classes, 0);
   Groups<ModelSums> sums;
   const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank());
   RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));

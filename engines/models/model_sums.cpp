@@ -50,10 +50,9 @@ void RowCounts::Merge(const RowCounts& other) {
 // Reads rows for one thread and adds them to groups.
 class ModelSums::Reader {
  public:
-  Reader(const ModelDesign& design, const ClassColumns& classColumns, const std::vector<double>& itsShifts,
-         int process)
+  Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts, int process)
       : shifts(itsShifts),
-        plain(shifts.size()),
+        plain(shifts.plain.size()),
         countsRows(!design.frequency),
         rows(design, classColumns, process),
         products(static_cast<std::int32_t>(SelectedRows::kMost)),
@@ -69,7 +68,7 @@ class ModelSums::Reader {
   void MoveRows();
   void AddClasses(std::vector<double>& target, std::size_t row);
 
-  const std::vector<double> shifts;
+  const Shifts shifts;
   const std::size_t plain;
   const bool countsRows;  // each of them is one observation
   DesignRows rows;
@@ -84,14 +83,14 @@ class ModelSums::Reader {
   std::vector<double> line;
 };
 
-ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, std::vector<double> shifts,
+ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
                      int process)
-    : stride(static_cast<std::size_t>(PackedRow(std::ssize(shifts)))),
+    : stride(static_cast<std::size_t>(PackedRow(std::ssize(shifts.plain)))),
       hasClasses(!columns.Effects().empty()) {
-  const std::int64_t most = std::ssize(shifts) + columns.MostColumns();
+  const std::int64_t most = std::ssize(shifts.plain) + columns.MostColumns();
   bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
-  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, its = std::move(shifts), process] {
-    return std::make_unique<Reader>(design, columns, its, process);
+  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process] {
+    return std::make_unique<Reader>(design, columns, shifts, process);
   });
 }
 
@@ -172,12 +171,12 @@ void ModelSums::Reader::MoveRows() {
   };
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t row = taken[i];
-    columns[0][i] = values.response[row] - values.offset[row] - shifts[0];
+    columns[0][i] = values.response[row] - values.offset[row] - shifts.plain[0];
     weights[i] = values.weight[row] * values.frequency[row];
   }
-  for (std::size_t i = 1; i < plain; ++i) move(rows.Plain()[i - 1], columns[i], shifts[i]);
+  for (std::size_t i = 1; i < plain; ++i) move(rows.Plain()[i - 1], columns[i], shifts.plain[i]);
   for (std::size_t i = 0; i < classes.size(); ++i) {
-    move(rows.Classes()[i], classes[i], 0);
+    move(rows.Classes()[i], classes[i], shifts.classes[i]);
     for (std::size_t k = 0; k < count; ++k) places[i][k] = rows.ClassPlaces()[i][taken[k]];
   }
 }
@@ -249,17 +248,17 @@ struct Mean {
 
 struct FirstRows {
   DesignRows rows;
-  std::vector<Mean> means{rows.Plain().size() + 1};
+  std::vector<Mean> means{1 + rows.Plain().size() + rows.Classes().size()};  // the response comes first
 
   void Add(const SelectedRows& some) {
     rows.Read(some);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (rows.values.flags[i] != 0) continue;
-      means[0].Merge({rows.values.response[i] - rows.values.offset[i], 1});
-      for (std::size_t k = 1; k < means.size(); ++k) {
-        const double value = rows.Plain()[k - 1][i];
-        if (!IsMissing(value)) means[k].Merge({value, 1});
-      }
+      auto mean = means.begin();
+      const auto add = [&](double value) { (mean++)->Merge({value, 1}); };
+      add(rows.values.response[i] - rows.values.offset[i]);
+      for (const DesignRows::Column& column : rows.Plain()) add(column[i]);
+      for (const DesignRows::Column& column : rows.Classes()) add(column[i]);
     }
   }
 };
@@ -280,16 +279,20 @@ Status ReadFirstRows(RequestContext& ccx, FirstRows& first) {
 }  // namespace
 
 Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns,
-                  std::vector<double>& shifts) {
+                  Shifts& shifts) {
   FirstRows first{{design, columns, ccx.Grid().Rank()}};
-  shifts.assign(first.means.size(), 0);
-  if (!design.hasIntercept) return {};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadFirstRows(ccx, first); }));
   MergeOverGrid(ccx.Grid(), std::span(first.means));
-  for (std::size_t i = 0; i < shifts.size(); ++i) {
-    const auto& [sum, count] = first.means[i];
-    const bool isIntercept = i == 1;
-    if (!isIntercept && count > 0 && std::isfinite(sum)) shifts[i] = sum / count;
+  const auto meanIf = [&](bool isWanted, std::size_t place) {
+    const auto& [sum, count] = first.means[place];
+    return isWanted && count > 0 && std::isfinite(sum) ? sum / count : 0;
+  };
+  shifts.plain = {meanIf(design.hasIntercept, 0)};
+  const std::size_t plain = 1 + first.rows.Plain().size();
+  for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
+    const bool hasClasses = !design.effects.Effects()[i]->classVars.empty();
+    std::vector<double>& its = hasClasses ? shifts.classes : shifts.plain;
+    its.push_back(meanIf(design.BaseOf(i) >= 0, hasClasses ? plain + its.size() : its.size()));
   }
   return {};
 }

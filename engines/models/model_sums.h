@@ -25,6 +25,12 @@ struct RowCounts {
   void Merge(const RowCounts& other);
 };
 
+// What is taken off columns before they are multiplied, so that little is lost where they vary little.
+struct Shifts {
+  std::vector<double> plain;    // of the response and the effects without class variables
+  std::vector<double> classes;  // of the others
+};
+
 // What groups have, as parts.h describes it.
 class ModelSums {
  public:
@@ -41,8 +47,7 @@ class ModelSums {
     }
   };
 
-  // Values of `shifts` are taken off the response and the effects without class variables.
-  ModelSums(const ModelDesign& design, const ClassColumns& columns, std::vector<double> shifts, int process);
+  ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts, int process);
 
   std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most
   void Grow(std::size_t count);
@@ -71,9 +76,9 @@ class ModelSums {
   std::vector<std::vector<double>> classes;
 };
 
-// What is worth taking off the response and the effects without class variables: about their means. The same
-// in all processes. Collective.
+// About the means of the columns, as far as the design can make up for them. The same in all processes.
+// Collective.
 Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns,
-                  std::vector<double>& shifts);
+                  Shifts& shifts);
 
 }  // namespace zolt

@@ -20,15 +20,21 @@ double& At(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
 }
 
 std::vector<double> VariationOf(LeastSquaresProblem& problem) {
-  std::vector<double> variation;
-  const double rows = problem.columns > 0 ? problem.products.front() : 0;
+  const auto at = [&](std::int64_t i, std::int64_t j) { return At(problem.products, i, j); };
+  std::vector<double> variation, firsts;
   for (std::int32_t i = 0; i < problem.columns; ++i) {
-    double sum = At(problem.products, i, i);
-    if (problem.hasIntercept && i > 0 && rows > 0) {
-      const double first = At(problem.products, i, 0);
-      sum = std::max(sum - first * first / rows, 0.0);
-    }
-    variation.push_back(sum);
+    variation.push_back(at(i, i));
+    firsts.push_back(at(i, 0));
+  }
+  for (const auto& [column, base, size] : problem.shifts) {
+    if (problem.hasIntercept && base == 0) continue;  // makes no difference about the mean
+    const auto place = static_cast<std::size_t>(column);
+    variation[place] += size * (2 * at(column, base) + size * at(base, base));
+    firsts[place] += size * at(base, 0);
+  }
+  const double rows = problem.columns > 0 ? problem.products.front() : 0;
+  for (std::size_t i = 1; i < variation.size() && problem.hasIntercept && rows > 0; ++i) {
+    variation[i] = std::max(variation[i] - firsts[i] * firsts[i] / rows, 0.0);
   }
   return variation;
 }
@@ -51,23 +57,90 @@ void KeepShares(LinearFit& fit, std::int32_t column, double scale) {
   fit.explained.push_back(std::move(explained));
 }
 
-// Turns the fit of columns that were shifted into that of the columns themselves. Only the intercept and what
-// depends on it are others.
-void Unshift(LinearFit& fit, const std::vector<double>& shifts) {
-  const std::int32_t n = fit.columns;
-  std::vector<double> moves(static_cast<std::size_t>(n));
-  for (std::int32_t i = 0; i < n; ++i) {
-    moves[static_cast<std::size_t>(i)] = zvdots1(fit.matrix.data() + PackedRow(i), i, shifts.data(), n);
+// Turns the fit of columns that were shifted into that of the columns themselves. A column is its shifted
+// self and so many times its base; a base without an estimate is its shares of others.
+class Unshifter {
+ public:
+  Unshifter(LinearFit& itsFit, const std::vector<ColumnShift>& itsShifts)
+      : fit(itsFit), shifts(itsShifts), explained(static_cast<std::size_t>(fit.columns)) {}
+
+  void Run() {
+    MoveShares();
+    MoveEstimates();
+    MoveInverse();
   }
-  At(fit.matrix, 0, 0) += hzinner(shifts.data(), moves.data(), n) - 2 * moves[0];
-  for (std::int32_t i = 1; i < n; ++i) At(fit.matrix, i, 0) -= moves[static_cast<std::size_t>(i)];
-  At(fit.matrix, n, 0) += shifts.back() - hzinner(shifts.data(), fit.Estimates().data(), n);
-  for (ExplainedColumn& each : fit.explained) {
-    if (each.column == 0) continue;
-    each.shares[0] += shifts[static_cast<std::size_t>(each.column)] -
-                      hzinner(shifts.data(), each.shares.data(), each.column);
+
+ private:
+  bool IsEstimated(std::int32_t column) const {
+    return fit.isEstimated[static_cast<std::size_t>(column)] == '1';
   }
-}
+
+  template <typename Visit>
+  void ForBase(std::int32_t base, Visit visit) const {
+    if (IsEstimated(base)) return visit(static_cast<std::size_t>(base), 1.0);
+    const ExplainedColumn* const its = explained[static_cast<std::size_t>(base)];
+    for (std::size_t i = 0; its && i < its->shares.size(); ++i) {
+      if (its->shares[i] != 0) visit(i, its->shares[i]);
+    }
+  }
+
+  // Bases come before the columns that are shifted along them, so what explains them is right by then.
+  void MoveShares() {
+    for (ExplainedColumn& each : fit.explained) {
+      std::vector<double> shares = each.shares;
+      const auto add = [&](std::int32_t base, double factor) {
+        ForBase(base, [&](std::size_t column, double share) { shares[column] += factor * share; });
+      };
+      for (const auto& [column, base, size] : shifts) {
+        if (column == each.column) add(base, size);
+        if (column < each.column) add(base, -size * each.shares[static_cast<std::size_t>(column)]);
+      }
+      each.shares = std::move(shares);
+      explained[static_cast<std::size_t>(each.column)] = &each;
+    }
+  }
+
+  void MoveEstimates() {
+    double* const estimates = fit.matrix.data() + PackedRow(fit.columns);
+    const std::vector<double> shifted(estimates, estimates + fit.columns);
+    for (const auto& [column, base, size] : shifts) {
+      const double factor = -size * shifted[static_cast<std::size_t>(column)];
+      ForBase(base, [&](std::size_t to, double share) { estimates[to] += factor * share; });
+    }
+  }
+
+  // The inverse G becomes T G T', where T adds rows of columns to those of their bases.
+  void MoveInverse() {
+    const auto n = static_cast<std::size_t>(fit.columns);
+    std::vector<std::vector<double>> added(n);  // T G - G, where it isn't 0
+    std::vector<double> row(n);
+    for (const auto& [column, base, size] : shifts) {
+      if (!IsEstimated(column)) continue;
+      for (std::size_t i = 0; i < n; ++i) row[i] = At(fit.matrix, column, static_cast<std::int64_t>(i));
+      ForBase(base, [&, factor = -size](std::size_t to, double share) {
+        added[to].resize(n);
+        hzvxay11(factor * share, added[to].data(), row.data(), fit.columns);
+      });
+    }
+    for (std::size_t i = 0; i < n; ++i) {
+      if (added[i].empty()) continue;
+      row = added[i];
+      for (const auto& [column, base, size] : shifts) {
+        const double factor = -size * added[i][static_cast<std::size_t>(column)];
+        ForBase(base, [&](std::size_t to, double share) { row[to] += factor * share; });
+      }
+      for (std::size_t k = 0; k < n; ++k) {
+        if (k > i && !added[k].empty()) continue;  // its turn comes
+        const double other = added[k].empty() ? 0 : added[k][i];
+        At(fit.matrix, static_cast<std::int64_t>(i), static_cast<std::int64_t>(k)) += row[k] + other;
+      }
+    }
+  }
+
+  LinearFit& fit;
+  const std::vector<ColumnShift>& shifts;
+  std::vector<const ExplainedColumn*> explained;
+};
 
 }  // namespace
 
@@ -111,8 +184,8 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   for (std::int32_t i = 0; i < n; ++i) {
     if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') Clear(fit, i);
   }
-  const bool isShifted = !problem.shifts.empty() && fit.rank > 0 && fit.isEstimated[0] == '1';
-  if (isShifted) Unshift(fit, problem.shifts);
+  if (!problem.shifts.empty()) Unshifter(fit, problem.shifts).Run();
+  if (fit.rank > 0 && problem.responseShift != 0) At(fit.matrix, n, 0) += problem.responseShift;
   // Of sums that are infinite nothing is known.
   const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
   std::for_each(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), check);

@@ -24,13 +24,20 @@ struct ExplainedColumn {
   std::vector<double> shares;
 };
 
+// What was taken off a column before it was multiplied: so many times an earlier column of ones and zeros,
+// which is 1 wherever this one isn't 0. Keeps digits where values vary little around a large one.
+struct ColumnShift {
+  std::int32_t column;
+  std::int32_t base;
+  double size;
+};
+
 struct LeastSquaresProblem {
   std::int32_t columns = 0;      // without the response
   std::vector<double> products;  // packed, with the response as the last row
   bool hasIntercept = false;     // in column 0
-  // What was taken off each column, and off the response, before it was multiplied. Only a model with an
-  // intercept can have it, whose own entry is 0. Keeps digits where values vary little around a large one.
-  std::vector<double> shifts{};
+  std::vector<ColumnShift> shifts{};
+  double responseShift = 0;  // only beside an intercept
   int threads = 1;
 };
 

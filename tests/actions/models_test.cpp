@@ -327,6 +327,37 @@ TEST_P(ModelsTest, KnowsWhatCantBeTold) {
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
 }
 
+// Numbers that vary little around a large one lose nothing, for one line nor for one line a class.
+TEST_P(ModelsTest, DoesntMindWhereNumbersBegin) {
+  std::vector<Column> columns{{U"near", {}}, {U"far", {}}, {U"c", {}}, {U"y", {}}};
+  for (int i = 0; i < 60; ++i) {
+    const double x = i * 7 % 23, c = i % 3;
+    const double row[] = {x, 1e6 + x, c, (1 + c) * x + 10 * c + i * 5 % 11};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("F", columns);
+  const auto fit = [&](TextView x) {
+    ModelQuestion question{
+        .response = U"y", .effects = {{Text(x)}, {U"c"}, {Text(x), U"c"}}, .classes = {U"c"}};
+    question.parameters.selectTables =
+        model_table::parameterEstimates | model_table::overallAnova | model_table::modelAnova;
+    question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kVarianceInflation;
+    return Fit(question, {"F"});
+  };
+  const ModelAnswer near = fit(U"near"), far = fit(U"far");
+  const auto expectSame = [&](TextView table, std::string_view row, TextView column) {
+    const std::string other = "far" + std::string(row.substr(std::min<std::size_t>(row.size(), 4)));
+    const bool isAboutX = row.starts_with("near");
+    const double expected = Cell(near, table, row, column);
+    EXPECT_NEAR(Cell(far, table, isAboutX ? other : row, column), expected, std::abs(expected) * 1e-8) << row;
+  };
+  expectSame(U"OverallAnova", "Error", U"SS");
+  expectSame(U"ModelAnova", "near", U"SS");
+  expectSame(U"ModelAnova", "near*c", U"SS");
+  expectSame(U"ParameterEstimates", "near", U"Estimate");
+  expectSame(U"ParameterEstimates", "near", U"StdErr");
+}
+
 // What can't be fitted costs no other group its results.
 TEST_P(ModelsTest, KeepsGroupsApart) {
   constexpr double kInfinite = std::numeric_limits<double>::infinity();

@@ -1,0 +1,85 @@
+// Models of data sets whose values are certified.
+#include "tests/actions/models_fixture.h"
+#include "tests/numeric/nist_regression.h"
+
+namespace zolt {
+namespace {
+
+class CertifiedModels : public ModelsTest {
+ protected:
+  ModelAnswer FitAll(const std::vector<std::vector<double>>& rows, bool hasIntercept) {
+    const std::size_t regressors = rows.front().size() - 1;
+    std::vector<Text> names;
+    ModelQuestion question{.response = U"y", .effects = {}};
+    for (std::size_t i = 0; i < regressors; ++i) {
+      names.push_back(U'x' + Text(1, U'a' + static_cast<QJChar>(i)));
+      question.effects.push_back({names.back()});
+    }
+    names.push_back(U"y");
+    std::vector<Column> columns;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      Column& column = columns.emplace_back(Column{names[i], {}});
+      for (const std::vector<double>& row : rows) column.values.push_back(row[i]);
+    }
+    AddTable("N", columns);
+    if (!hasIntercept) question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kNoIntercept;
+    question.parameters.selectTables =
+        model_table::parameterEstimates | model_table::fitStatistics | model_table::dimensions;
+    ModelAnswer answer = Fit(question, {"N"});
+    AskDrop(address, "N");
+    return answer;
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(Processes, CertifiedModels, kProcesses);
+
+std::vector<double> Parameters(const ModelAnswer& answer, TextView name) {
+  for (const QJTabColumn& column : answer.Find(U"ParameterEstimates")->Columns()) {
+    if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
+  }
+  return {};
+}
+
+double DeviationOf(const ModelAnswer& answer) {
+  return Cell(answer, U"FitStatistics", "Root mean squared error", U"Value");
+}
+
+TEST_P(CertifiedModels, HaveTheirValues) {
+  for (const nist::Regression& data : nist::kRegressions) {
+    SCOPED_TRACE(data.name);
+    const ModelAnswer answer = FitAll(data.rows, data.HasIntercept());
+    const double tolerance = std::pow(10, 3 - data.digits);
+    const std::vector<double> estimates = Parameters(answer, U"Estimate"),
+                              errors = Parameters(answer, U"StdErr");
+    for (std::size_t i = 0; i < data.estimates.size(); ++i) {
+      EXPECT_NEAR(estimates[i], data.estimates[i], std::abs(data.estimates[i]) * tolerance);
+      EXPECT_NEAR(errors[i], data.errors[i], data.errors[i] * tolerance);
+    }
+    EXPECT_NEAR(DeviationOf(answer), data.residualDeviation, data.residualDeviation * tolerance);
+  }
+}
+
+// Cross-products can't tell all powers apart. Those that are given up have no error, and the others explain
+// as much as the tables say.
+TEST_P(CertifiedModels, TellWhatTheyGiveUp) {
+  const std::vector<std::vector<double>> rows = nist::Filip();
+  const ModelAnswer answer = FitAll(rows, true);
+  const std::vector<double> estimates = Parameters(answer, U"Estimate"),
+                            errors = Parameters(answer, U"StdErr");
+  const double rank = Cell(answer, U"Dimensions", "Rank of the design", U"Value");
+  EXPECT_GT(rank, 6);
+  EXPECT_EQ(11 - rank, std::ranges::count_if(errors, IsMissing));
+  double squares = 0;
+  for (const std::vector<double>& row : rows) {
+    double error = row.back() - estimates[0];
+    for (std::size_t i = 1; i < estimates.size(); ++i) {
+      EXPECT_TRUE(!IsMissing(errors[i]) || estimates[i] == 0);
+      error -= estimates[i] * row[i - 1];
+    }
+    squares += error * error;
+  }
+  EXPECT_NEAR(std::sqrt(squares / (82 - rank)), DeviationOf(answer), 1e-5);
+}
+
+}  // namespace
+}  // namespace zolt
