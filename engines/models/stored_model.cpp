@@ -107,11 +107,11 @@ class StoredModels::Writer {
   void AddLevels() {
     const EffectVars& variables = design.effects.ClassVars();
     for (std::size_t i = 0; i < variables.size(); ++i) {
-      const std::vector<std::string_view>& levels = store.levels[i];
+      const std::vector<std::string_view>& its = store.levels[i];
       AddItem(variables[i]->name, [&] {
-        AddNumber(levels.size());
-        AddNumber(levels.empty() ? 0 : levels.front().size());
-        for (const std::string_view level : levels) Append(bytes, level);
+        AddNumber(its.size());
+        AddNumber(its.empty() ? 0 : its.front().size());
+        for (const std::string_view level : its) Append(bytes, level);
       });
     }
   }
@@ -142,9 +142,9 @@ class StoredModels::Writer {
   void AddCell(std::size_t classEffect, std::size_t first, std::int32_t column) {
     const ClassColumns::Effect& effect = fitted.columns.Effects()[classEffect];
     const std::uint32_t cell = effect.order[first + static_cast<std::size_t>(column)];
-    const auto& places = store.places[classEffect];
-    for (std::size_t i = 0; i < places.size(); ++i) {
-      Append(bytes, places[i][effect.cells.Level(cell, design.groups.keys.size() + i)]);
+    const auto& its = store.places[classEffect];
+    for (std::size_t i = 0; i < its.size(); ++i) {
+      Append(bytes, its[i][effect.cells.Level(cell, design.groups.keys.size() + i)]);
     }
   }
 

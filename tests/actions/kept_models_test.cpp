@@ -136,7 +136,9 @@ TEST_P(KeptModelsTest, StoresModels) {
   const QJTable models = AskRows(address, {{answer.kept[1]}});
   ASSERT_EQ(models.Rows(), 2u);
   EXPECT_EQ(models.Columns()[1].TextAt(0), "Model");
-  EXPECT_GT(models.Columns()[2].Numbers()[0], 400);
+  // What is written of three effects, a variable with three levels and five parameters, and the names of it
+  // all.
+  EXPECT_EQ(models.Columns()[2].Numbers()[0], 588 + 332);
   EXPECT_NE(models.Columns()[3].TextAt(0), models.Columns()[3].TextAt(1));
   EXPECT_EQ(models.Columns()[3].TextAt(0).size(), 18u);
 }
