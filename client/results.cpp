@@ -29,6 +29,11 @@ std::vector<QJTable> ReadQJTabs(Connection& connection) {
   return tables;
 }
 
+std::string ReadTableName(Connection& connection) {
+  const bool isMade = connection.Read<std::int32_t>() != 0;
+  return isMade ? connection.Read<std::string>(connection.Read<std::int32_t>()) : "";
+}
+
 PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing) {
   Connection connection(server);
   Ask(connection, packing == Packing::Compress ? action::compress : action::uncompress, rows);
@@ -36,8 +41,7 @@ PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packi
   (void)connection.Read<std::array<std::int32_t, 5>>();
   std::optional<QJTable> report = ReadQJTab(connection);
   if (!report) throw std::runtime_error("The server sent no result table.");
-  const bool hasCopy = connection.Read<std::int32_t>() != 0;
-  return {std::move(*report), hasCopy ? connection.Read<std::string>(connection.Read<std::int32_t>()) : ""};
+  return {std::move(*report), ReadTableName(connection)};
 }
 
 }  // namespace zolt

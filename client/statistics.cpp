@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/results.h"
 #include "request/action_codes.h"
 
 namespace zolt {
@@ -10,7 +11,7 @@ namespace {
 // Returns when the server has agreed. The number of its records comes first.
 Connection AskForSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                          std::int32_t flags, std::span<const double> from = {},
-                         std::span<const double> to = {}) {
+                         std::span<const double> to = {}, const QJPLIM_MULTITABLE* options = nullptr) {
   const Text names = JoinNames(columns);
   QJPLIM_SUMMARY_PARMS parameters{};
   parameters.varNameCount = static_cast<std::int32_t>(columns.size());
@@ -20,7 +21,7 @@ Connection AskForSummary(const ServerAddress& server, const Selection& rows, std
   parameters.max12binCount = static_cast<std::int32_t>(to.size());
 
   Connection connection(server);
-  Ask(connection, action::summary, rows);
+  Ask(connection, MakeHeader(action::summary, rows.table), rows, options);
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::as_bytes(from));
@@ -74,6 +75,16 @@ std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const 
     groups.back().columns.push_back(record);
   }
   return groups;
+}
+
+std::string AskSummaryTable(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                            SummaryRows form) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  QJPLIM_MULTITABLE options{};
+  if (form == SummaryRows::OfGroups) options.options = QJPLIM_MULTITABLE::kWideResult;
+  Connection connection = AskForSummary(server, wanted, columns, 0, {}, {}, &options);
+  return ReadTableName(connection);
 }
 
 std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,

@@ -28,6 +28,10 @@ struct GroupStatistics {
 // The same for each group of the rows.
 std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
                                              std::span<const Text> columns = {});
+// The same as a temporary table, whose name is returned: a row for each group and column, or for each group.
+enum class SummaryRows { OfColumns, OfGroups };
+std::string AskSummaryTable(const ServerAddress& server, const Selection& rows,
+                            std::span<const Text> columns = {}, SummaryRows form = SummaryRows::OfColumns);
 // The bins of the first columns may have other ends than their values; missing ones don't count.
 std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,
                                                 std::span<const Text> columns = {},

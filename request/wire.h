@@ -151,6 +151,7 @@ inline constexpr std::uint32_t builtinExternalAction = 0x2000000;
 inline constexpr std::uint32_t replyWithTableInfo = 0x10000000;
 // In the rows that a program makes, variables without a value are missing.
 inline constexpr std::uint32_t clearRows = 0x40000000;
+inline constexpr std::uint32_t withoutPartitions = 0x20000000;  // in a table of groups
 inline constexpr std::uint32_t representationFollows = 0x80000000;
 }  // namespace flag2
 
@@ -180,6 +181,10 @@ static_assert(offsetof(QJPLIM_COMPUTEDCOL_PARMS, expressionLength) == 144);
 
 // Further tables of a request. What isn't named here belongs to the actions that use it.
 struct QJPLIM_MULTITABLE {
+  // In options, for results of groups as a table.
+  static constexpr std::uint32_t kCompressResult = 0x1;
+  static constexpr std::uint32_t kWideResult = 0x8;  // a row for each group, whatever the number of columns
+
   std::uint32_t options;
   std::int32_t reserved1[2];
   std::int32_t namesLength;        // bytes

@@ -53,6 +53,24 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
   ccx.client.WriteText(names);
 }
 
+constexpr struct {
+  TextView name;
+  double QJPLIM_VARINFO::*value;
+} kTableColumns[] = {
+    {U"_Min_", &QJPLIM_VARINFO::min},   {U"_Max_", &QJPLIM_VARINFO::max},
+    {U"_N_", &QJPLIM_VARINFO::n},       {U"_NMiss_", &QJPLIM_VARINFO::nMiss},
+    {U"_Mean_", &QJPLIM_VARINFO::mean}, {U"_Sum_", &QJPLIM_VARINFO::sum},
+    {U"_Std_", &QJPLIM_VARINFO::std},   {U"_StdErr_", &QJPLIM_VARINFO::stdErr},
+    {U"_Var_", &QJPLIM_VARINFO::var},   {U"_USS_", &QJPLIM_VARINFO::uss},
+    {U"_CSS_", &QJPLIM_VARINFO::css},   {U"_CV_", &QJPLIM_VARINFO::cv},
+    {U"_T_", &QJPLIM_VARINFO::t},       {U"_PRT_", &QJPLIM_VARINFO::prT},
+};
+
+void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row) {
+  const QJPLIM_VARINFO record = StatsForClient(column, stats);
+  for (const auto& [name, value] : kTableColumns) row.Add(record.*value);
+}
+
 }  // namespace
 
 Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
@@ -61,6 +79,31 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
   RETURN_IF_FAILED(
       ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups));
   return Agreed(ccx, [&] { return OrderGroups(ccx, columns, byText, summary), Status(); });
+}
+
+Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
+                      TemporaryTable& made) {
+  summary.places = PlacesOf(columns);
+  auto& groups = summary.groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), groups,
+                              GroupsAt::TheirOwner));
+  const bool isWide = ccx.body.tables && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kWideResult;
+  RowLayout layout;
+  AddKeyColumns(summary.groupBy, layout);
+  const std::vector<std::string> names =
+      isWide ? std::vector<std::string>() : AddNameColumn(ccx, columns, layout);
+  for (std::size_t i = 0; i < (isWide ? columns.size() : 1); ++i) {
+    const Text suffix = isWide ? columns[i]->name : Text();
+    for (const auto& [name, value] : kTableColumns) layout.AddNumVar(Text(name) + suffix);
+  }
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    RowWriter* row = isWide ? &rows.Add() : nullptr;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      if (!isWide) row = &rows.Add().Add(names[i]);
+      WriteStatistics(*columns[i], groups[group][i], *row);
+    }
+  };
+  return MakeGroupTable(ccx, summary.groupBy, groups.AllKeys(), layout, write, made);
 }
 
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary) {

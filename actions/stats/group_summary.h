@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "groups/result_table.h"
 #include "groups/scan_groups.h"
 #include "numeric/statistics/summary_stats.h"
 
@@ -18,6 +19,10 @@ struct GroupSummary {
 // `byText` orders groups by the formatted texts of their keys where the client names a key.
 Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
                        GroupSummary& summary);
+
+// The same as a table. Each process keeps the groups that it owns.
+Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
+                      TemporaryTable& made);
 
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary);
 

@@ -34,14 +34,16 @@ struct Results {
   std::vector<SummaryStats> stats;  // one a column
   std::vector<TwelveBins> bins;
   std::optional<GroupSummary> groups;  // in the place of both
+  TemporaryTable table;                // the groups, when the client wants one
 };
+
+bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
 
 // No group has bins, and no table of groups is read yet.
 Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
-  const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
-  if (wantsBins) return isTable ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
+  if (wantsBins) return WantsTable(ccx) ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
   const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  return isTable || isListed ? ZOLT_E_INVALID_OPTION : Status();
+  return isListed ? ZOLT_E_INVALID_OPTION : Status();
 }
 
 // Only groups are put in order, but what names no order is refused in any case.
@@ -81,6 +83,7 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& res
     RETURN_IF_FAILED(ReadGroupBy(ccx, results.groups.emplace().groupBy));
   }
   RETURN_IF_FAILED(CheckOrder(ccx, question, results));
+  if (WantsTable(ccx)) return TabulateGroups(ccx, question.columns, *results.groups, results.table);
   if (results.groups) {
     const bool byText = question.summaryFlags & question.kOrderByText;
     return SummarizeGroups(ccx, question.columns, byText, *results.groups);
@@ -106,7 +109,10 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& res
 Status Summary(RequestContext& ccx) {
   Parameters<Question> question(ccx);
   Results results;
-  const Status status = Answer(ccx, Compute(ccx, question, results));
+  Status status = Compute(ccx, question, results);
+  if (results.table.table) status = SendTempTableResult(ccx, status, results.table);
+  if (ccx.answered) return status;
+  status = Answer(ccx, status);
   if (status.Ok() && results.groups) return SendGroups(ccx, question.columns, *results.groups), status;
   const bool expectsGroupNames = ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2;
   if (status.Ok() && expectsGroupNames) ccx.client.Write(std::int32_t{0});

@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
@@ -182,6 +183,66 @@ TEST_P(GroupSummaryTest, GivesEachColumnItsFormat) {
   EXPECT_EQ(connection.Read<std::int32_t>(), 3);
   EXPECT_EQ(connection.Read<std::string>(connection.Read<QJPLIM_VARINFO>().keyLength),
             std::string("a     \0001961\0", 12));
+}
+
+using TableOfGroups = std::map<std::string, std::vector<double>>;
+
+// The rows of a table of groups by their keys, with the numbers that follow.
+TableOfGroups ReadGroups(const ServerAddress& server, const std::string& table) {
+  TableOfGroups groups;
+  const QJTable rows = AskRows(server, {{table}});
+  for (std::size_t row = 0; row < rows.Rows(); ++row) {
+    std::string key;
+    std::vector<double> numbers;
+    for (const QJTabColumn& column : rows.Columns()) {
+      const bool isKey = column.Name().ends_with(U"_f") || column.Name() == U"_Column_";
+      if (isKey) (key += column.TextAt(row)) += '/';
+      if (column.IsNumeric() && column.Name().starts_with(U'_')) numbers.push_back(column.Numbers()[row]);
+    }
+    EXPECT_TRUE(groups.emplace(key, numbers).second) << key;
+  }
+  return groups;
+}
+
+void ExpectSame(const TableOfGroups& found, const TableOfGroups& expected) {
+  ASSERT_EQ(found.size(), expected.size());
+  for (const auto& [key, numbers] : expected) {
+    ASSERT_TRUE(found.contains(key)) << key;
+    EXPECT_THAT(found.at(key), testing::Pointwise(testing::NanSensitiveDoubleNear(1e-6), numbers)) << key;
+  }
+}
+
+TEST_P(GroupSummaryTest, CanBeATable) {
+  Upload("SALES", MakeRows(5'000));
+  const std::vector<Text> columns{U"units", U"day"};
+  const Selection question{
+      .table = "SALES",
+      .by = {.columns = {U"region", U"day", U"region"}, .formats = {U"", U"YEAR4."}, .withMissing = true}};
+  TableOfGroups expected, expectedWide;
+  for (const auto& [keys, records] : AskGroupSummary(address, question, columns)) {
+    std::string key;
+    for (const std::string& text : keys) (key += TrimRight(std::string_view(text))) += '/';
+    for (const QJPLIM_VARINFO& record : records) {
+      std::vector<double> numbers;
+      for (double QJPLIM_VARINFO::*const value :
+           {&QJPLIM_VARINFO::min, &QJPLIM_VARINFO::max, &QJPLIM_VARINFO::n, &QJPLIM_VARINFO::nMiss,
+            &QJPLIM_VARINFO::mean, &QJPLIM_VARINFO::sum, &QJPLIM_VARINFO::std, &QJPLIM_VARINFO::stdErr,
+            &QJPLIM_VARINFO::var, &QJPLIM_VARINFO::uss, &QJPLIM_VARINFO::css, &QJPLIM_VARINFO::cv,
+            &QJPLIM_VARINFO::t, &QJPLIM_VARINFO::prT}) {
+        numbers.push_back(record.*value);
+      }
+      std::ranges::copy(numbers, std::back_inserter(expectedWide[key]));
+      expected[key + (FieldText(record.name) == U"day" ? "day/" : "units/")] = numbers;
+    }
+  }
+  ASSERT_EQ(expected.size(), 20u);
+  const std::string made = AskSummaryTable(address, question, columns);
+  ExpectSame(ReadGroups(address, made), expected);
+  ExpectSame(ReadGroups(address, AskSummaryTable(address, question, columns, SummaryRows::OfGroups)),
+             expectedWide);
+
+  const TableDescription table = AskTable(address, made);
+  EXPECT_EQ(table.partitionBy, Text(U"region\0day\0region3\0", 19));
 }
 
 TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {

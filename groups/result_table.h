@@ -1,0 +1,60 @@
+// The results of a grouped request as a table, for clients who want to go on with them. Each process has the
+// rows of those groups that it owns.
+//
+//   Groups<PartPerGroup<Sales>> sales;
+//   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(), sales, GroupsAt::TheirOwner));
+//   RowLayout layout;
+//   AddKeyColumns(groupBy, layout);
+//   layout.AddNumVar(U"_Sum_");
+//   const auto write = [&](GroupPlace group, GroupRows& rows) { rows.Add().Add(sales[group].sum); };
+//   return MakeGroupTable(ccx, groupBy, sales.AllKeys(), layout, write, made);
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "groups/by_group.h"
+#include "groups/group_by.h"
+#include "request/temporary.h"
+
+namespace zolt {
+
+// For each key the smallest value that it stands for, and its text: `year` and `year_f`.
+void AddKeyColumns(const GroupBy& groupBy, RowLayout& layout);
+
+// The column `_Column_`, for tables with a row for each column that the action works on. Returns what stands
+// there: the names in the encoding of the table.
+std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                                       RowLayout& layout);
+
+// Takes the rows of one group after the other.
+class GroupRows {
+ public:
+  GroupRows(const GroupBy& itsGroupBy, const RowLayout& layout) : groupBy(itsGroupBy), rows(layout) {}
+
+  void Begin(const GroupKeys& itsKeys, std::uint32_t itsNumber) {
+    keys = &itsKeys;
+    number = itsNumber;
+  }
+  // A row that has the key of the group; the other columns are still to come.
+  RowWriter& Add();
+  std::vector<std::byte> Take() { return rows.Take(); }
+
+ private:
+  const GroupBy& groupBy;
+  RowWriter rows;
+  const GroupKeys* keys = nullptr;
+  std::uint32_t number = 0;
+};
+
+// Several threads call it, each for other groups. A group may have no row at all.
+using WriteGroup = std::function<void(GroupPlace group, GroupRows& rows)>;
+
+// Makes a table whose columns are those of the keys and then the action's own, partitioned by the keys unless
+// the client doesn't want that. Collective.
+Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
+                      const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
+                      const WriteGroup& write, TemporaryTable& made);
+
+}  // namespace zolt
