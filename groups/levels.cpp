@@ -39,13 +39,17 @@ Levels::Levels(const KeyColumn& itsColumn)
       rawLength(itsColumn.RawLength()),
       labels(itsColumn.bins ? LabelsOf(*itsColumn.bins) : std::vector<std::string>()),
       text(itsColumn.bins ? labels.front().size() : itsColumn.width, ' '),
-      identities(itsColumn.bins ? sizeof(double) : itsColumn.width),
+      identities(itsColumn.bins         ? sizeof(double)
+                 : itsColumn.ShowsRaw() ? rawLength
+                                        : itsColumn.width,
+                 text.size()),
       known(itsColumn.RawLength()) {}
 
 double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).data()); }
 
 void Levels::Find(const SelectedRows& rows, std::uint32_t* levels) {
   if (column.bins) return FindBins(rows, levels);
+  if (column.ShowsRaw()) return FindValues(rows, levels);
   std::uint64_t words[SelectedRows::kMost];
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     words[i] = known.Word(ValueOf(rows, i));
@@ -117,6 +121,20 @@ void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {
     const double bin = isMissing ? kMissing : static_cast<double>(column.bins->Find(values[i]));
     const char* const bytes = reinterpret_cast<const char*>(&bin);
     levels[i] = Add(bytes, bytes);
+  }
+}
+
+void Levels::FindValues(const SelectedRows& rows, std::uint32_t* levels) {
+  std::uint64_t words[SelectedRows::kMost];
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    words[i] = identities.Word(ValueOf(rows, i));
+    identities.Fetch(words[i]);
+  }
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const char* const value = ValueOf(rows, i);
+    levels[i] = identities.Find(words[i], value);
+    if (levels[i] != Numbering::kNone || (!column.keepsMissing && IsMissingValue(value))) continue;
+    levels[i] = identities.Add(words[i], value);
   }
 }
 

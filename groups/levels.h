@@ -60,7 +60,9 @@ class Levels {
   bool IsByNumber(bool byValue) const { return column.bins || (byValue && !column.place.isText); }
 
   // What a level is known by: its text, or the number of its bin, which others may share the label of.
-  std::string_view Identity(std::uint32_t level) const { return identities[level]; }
+  std::string_view Identity(std::uint32_t level) const {
+    return identities[level].substr(0, identities.Length());
+  }
   std::size_t IdentityLength() const { return identities.Length(); }
   std::size_t RawLength() const { return rawLength; }
 
@@ -72,6 +74,8 @@ class Levels {
   bool IsMissingValue(const char* value) const;
   void Write(const char* value);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
+  // Of a column whose values tell the levels apart.
+  void FindValues(const SelectedRows& rows, std::uint32_t* levels);
   std::string_view LabelOf(std::uint32_t level) const;
 
   KeyColumn column;

@@ -1,5 +1,6 @@
 #include "groups/numbering.h"
 
+#include <algorithm>
 #include <random>
 #include <stdexcept>
 
@@ -16,8 +17,11 @@ const std::uint64_t Numbering::factor = [] {
   return std::uint64_t{random()} << 32 | random() | 1;
 }();
 
-Numbering::Numbering(std::size_t bytesPerValue)
-    : length(bytesPerValue), mask(kFirstSlots - 1), slots(kFirstSlots) {}
+Numbering::Numbering(std::size_t bytesPerValue, std::size_t itsRoom)
+    : length(bytesPerValue),
+      room(std::max(bytesPerValue, itsRoom)),
+      mask(kFirstSlots - 1),
+      slots(kFirstSlots) {}
 
 std::uint64_t Numbering::HashOf(const char* value) const {
   std::uint64_t hash = factor;
@@ -29,6 +33,7 @@ std::uint32_t Numbering::Add(std::uint64_t word, const char* value) {
   if (size == kNone) throw std::length_error("numbering");
   if (size * 4 >= slots.size() * 3) Grow();
   values.insert(values.end(), value, value + length);
+  values.resize(values.size() + room - length, ' ');
   std::size_t place = PlaceOf(word);
   while (slots[place].number != kNone) place = (place + 1) & mask;
   slots[place] = {word, static_cast<std::uint32_t>(size)};

@@ -19,12 +19,14 @@ class Numbering {
  public:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  explicit Numbering(std::size_t bytesPerValue);
+  // Values can have room for more behind them, which is blank.
+  explicit Numbering(std::size_t bytesPerValue, std::size_t itsRoom = 0);
 
   std::size_t Size() const { return size; }
   std::size_t Length() const { return length; }  // of a value
   std::size_t Bytes() const { return values.capacity() + slots.capacity() * sizeof(Slot); }
-  std::string_view operator[](std::uint32_t number) const { return {&values[number * length], length}; }
+  // With its room.
+  std::string_view operator[](std::uint32_t number) const { return {&values[number * room], room}; }
 
   // The value itself when it is short, else its hash.
   std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : HashOf(value); }
@@ -67,7 +69,7 @@ class Numbering {
   static std::uint64_t Mix(std::uint64_t word);
   std::uint64_t HashOf(const char* value) const;
   bool IsAt(std::uint32_t number, const char* value) const {
-    return std::memcmp(&values[number * length], value, length) == 0;
+    return std::memcmp(&values[number * room], value, length) == 0;
   }
   std::size_t PlaceOf(std::uint64_t word) const { return Mix(word) & mask; }
   void Grow();
@@ -75,6 +77,7 @@ class Numbering {
   const static std::uint64_t factor;
 
   std::size_t length;
+  std::size_t room;
   std::size_t size = 0;
   std::size_t mask;
   std::vector<Slot> slots;

@@ -90,6 +90,38 @@ class ColumnsPerGroup {
   std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }
   void Grow(std::size_t groups) { statistics.resize(groups * columns.size()); }
   ColumnsPerGroup Fresh() const { return {columns}; }
+
+  // Rows that wait for those who have their groups. Where most groups have few rows, this takes less room and
+  // time than statistics that would have to be merged.
+  struct KeptRows {
+    std::vector<std::uint32_t> groups;
+    std::vector<double> values;  // those of a row side by side
+
+    std::size_t Bytes() const { return groups.size() * sizeof groups[0] + values.size() * sizeof values[0]; }
+  };
+  // Deals rows by their groups.
+  void Keep(const SelectedRows& rows, const std::uint32_t* groups, const std::uint16_t* partitionOf,
+            std::span<KeptRows> partitions) const {
+    std::vector<double> values(columns.size() * SelectedRows::kMost);
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      rows.Gather(columns[column], &values[column * SelectedRows::kMost]);
+    }
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (groups[i] == kNoGroup) continue;
+      KeptRows& target = partitions[partitionOf[groups[i]]];
+      target.groups.push_back(groups[i]);
+      for (std::size_t at = i; at < values.size(); at += SelectedRows::kMost) {
+        target.values.push_back(values[at]);
+      }
+    }
+  }
+  // `groups` are their numbers here.
+  void Add(const KeptRows& rows, std::span<const std::uint32_t> groups) {
+    const double* value = rows.values.data();
+    for (const std::uint32_t group : groups) {
+      for (Statistic& statistic : (*this)[group]) statistic.Add(*value++);
+    }
+  }
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     double values[SelectedRows::kMost];
     for (std::size_t column = 0; column < columns.size(); ++column) {

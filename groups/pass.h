@@ -18,6 +18,19 @@ namespace zolt {
 // Into pieces that are worth a worker's while, whatever the number of workers.
 std::vector<Share> CutForGroups(const RowSource& source);
 
+// Of parts that can add rows later.
+template <typename Parts>
+struct KeptRowsOf {
+  struct Type {};
+  static constexpr bool kAreThere = false;
+};
+template <typename Parts>
+requires requires { typename Parts::KeptRows; }
+struct KeptRowsOf<Parts> {
+  using Type = typename Parts::KeptRows;
+  static constexpr bool kAreThere = true;
+};
+
 template <typename Parts>
 class GroupPass {
  public:
@@ -54,17 +67,31 @@ class GroupPass {
  private:
   static constexpr std::size_t kMostWaiting = std::size_t{128} << 20;  // bytes
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
+  static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
+  static constexpr bool kCanKeep = KeptRowsOf<Parts>::kAreThere;
+  using KeptRows =
+      std::vector<typename KeptRowsOf<Parts>::Type>;  // by partition; none are kept of few groups
 
   struct Piece {
     WorkerGroups* worker;
     PieceGroups groups;
     Parts parts;
+    KeptRows kept;
   };
   struct PieceInWork {
     WorkerGroups& worker;
+    std::size_t partitions;
     Parts parts;
+    KeptRows kept{};
     void Add(const SelectedRows& rows) {
       std::uint32_t groups[SelectedRows::kMost];
+      if constexpr (kCanKeep) {
+        if (worker.CountInPiece() >= kMostInPiece) {
+          kept.resize(partitions);
+          worker.FindHere(rows, groups);
+          return parts.Keep(rows, groups, worker.Partitions(), kept);
+        }
+      }
       worker.Find(rows, groups);
       parts.Grow(worker.CountInPiece());
       parts.Add(rows, groups);
@@ -75,10 +102,14 @@ class GroupPass {
     RowReader& reader = readers.Of(worker, source);
     WorkerGroups& groups = workers.Of(worker, keyColumns, partitions);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
-      PieceInWork piece{groups, fresh.Fresh()};
+      PieceInWork piece{groups, partitions, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       waiting += groups.CountInPiece() * piece.parts.BytesPerGroup();
-      found[i - first].emplace(Piece{&groups, groups.EndPiece(), std::move(piece.parts)});
+      if constexpr (kCanKeep) {
+        for (const auto& rows : piece.kept) waiting += rows.Bytes();
+      }
+      found[i - first].emplace(
+          Piece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
     }
     return {};
   }
@@ -91,7 +122,19 @@ class GroupPass {
         target.parts.Grow(target.keys.Size());
         target.parts.Merge(mine, piece->parts, number);
       }
+      if constexpr (kCanKeep) {
+        if (!piece->kept.empty()) AddKept(*piece->worker, piece->kept[partition], target);
+      }
     }
+  }
+
+  static void AddKept(WorkerGroups& worker, const typename KeptRowsOf<Parts>::Type& rows,
+                      ByGroup<Parts>& target) {
+    std::vector<std::uint32_t> groups;
+    groups.reserve(rows.groups.size());
+    for (const std::uint32_t group : rows.groups) groups.push_back(worker.FindIn(target.keys, group));
+    target.parts.Grow(target.keys.Size());
+    target.parts.Add(rows, groups);
   }
 
   WorkerPool& pool;

@@ -4,6 +4,17 @@
 
 namespace zolt {
 
+void WorkerGroups::ChoosePartitions() {
+  for (auto group = static_cast<std::uint32_t>(partitionOf.size()); group < keys.Size(); ++group) {
+    partitionOf.push_back(static_cast<std::uint16_t>(keys.Hash(group) % partitionCount));
+  }
+}
+
+void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
+  keys.Find(rows, groups);
+  ChoosePartitions();
+}
+
 void WorkerGroups::Find(const SelectedRows& rows, std::uint32_t* groups) {
   keys.Find(rows, groups);
   if (inPiece.size() < keys.Size()) inPiece.resize(keys.Size(), kNoGroup);
@@ -21,9 +32,7 @@ std::uint32_t WorkerGroups::AddToPiece(std::uint32_t group) {
 }
 
 PieceGroups WorkerGroups::EndPiece() {
-  for (auto group = static_cast<std::uint32_t>(partitionOf.size()); group < keys.Size(); ++group) {
-    partitionOf.push_back(static_cast<std::uint16_t>(keys.Hash(group) % partitionCount));
-  }
+  ChoosePartitions();
   numbers.resize(keys.Size(), kNoGroup);
 
   PieceGroups found{std::exchange(piece, {}), {}, std::vector<std::uint32_t>(partitionCount + 1)};

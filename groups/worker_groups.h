@@ -26,7 +26,10 @@ class WorkerGroups {
 
   const GroupKeys& Keys() const { return keys; }
 
-  // The groups of some rows, by their numbers in the piece.
+  // The groups of some rows, by their numbers here.
+  void FindHere(const SelectedRows& rows, std::uint32_t* groups);
+  const std::uint16_t* Partitions() const { return partitionOf.data(); }  // by these numbers
+  // The same by their numbers in the piece.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
   std::size_t CountInPiece() const { return piece.size(); }
   PieceGroups EndPiece();
@@ -40,6 +43,7 @@ class WorkerGroups {
 
  private:
   std::uint32_t AddToPiece(std::uint32_t group);
+  void ChoosePartitions();
 
   GroupKeys keys;
   const std::size_t partitionCount;

@@ -90,6 +90,10 @@ const Selection kAll{"T"};
 const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
 const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
+Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}}}; }
+const Selection kBy100 = By(U"k1"), kBy100000 = By(U"k2");
+const std::vector<Text> kV3{U"v3"};
+
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
   const std::unique_ptr<RowStream> rows = OpenRows(server, question);
@@ -108,6 +112,8 @@ QUESTION(count_where, AskNumRows(server, kSome));
 QUESTION(count_where_computed, AskNumRows(server, kComputed));
 QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
+QUESTION(summary_by_100, AskGroupSummary(server, kBy100, kV3));
+QUESTION(summary_by_100000, AskGroupSummary(server, kBy100000, kV3));
 QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
 QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));
 QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));
