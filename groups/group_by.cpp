@@ -50,6 +50,13 @@ Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
   return {};
 }
 
+Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
+  RETURN_IF_FAILED(Add(ccx, column));
+  keys.back().byValue = !keys.back().format;
+  orders.back().byValue |= keys.back().byValue;
+  return {};
+}
+
 Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   std::vector<const qjVar*> columns;
   Text formats;

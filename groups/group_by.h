@@ -25,6 +25,13 @@ struct GroupBy {
 
   // Adds a column by which rows are grouped further, such as a side of a table.
   Status Add(RequestContext& ccx, const FormattedColumn& column);
+  // The same, but without a format values are told apart as they are and not by their texts.
+  Status AddValues(RequestContext& ccx, const FormattedColumn& column);
+  void RemoveLast() {
+    columns.pop_back();
+    keys.pop_back();
+    orders.pop_back();
+  }
 };
 
 // What the client asks for in the header and the body of its request: columns in their formats, or those by

@@ -50,10 +50,14 @@ std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
   return AddGroup();
 }
 
-std::uint32_t GroupKeys::Hash(std::uint32_t group) const {
+std::uint32_t GroupKeys::Hash(std::uint32_t group, std::size_t columnCount) const {
+  const auto hashOf = [](std::string_view key) {
+    return getHash(key.data(), static_cast<std::int32_t>(key.size()), 0);
+  };
+  if (columnCount == 1) return hashOf(Text(group, 0));
   std::string key;
-  for (std::size_t i = 0; i < columns.size(); ++i) key += Text(group, i);
-  return getHash(key.data(), static_cast<std::int32_t>(key.size()), 0);
+  for (std::size_t i = 0; i < columnCount; ++i) key += Text(group, i);
+  return hashOf(key);
 }
 
 void GroupKeys::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {

@@ -30,8 +30,9 @@ class GroupKeys {
     return columns[column].Text(Level(group, column));
   }
 
-  // The same in all processes and for all that find the group.
-  std::uint32_t Hash(std::uint32_t group) const;
+  // The same in all processes and for all that find the group, or one with the same first columns.
+  std::uint32_t Hash(std::uint32_t group, std::size_t columnCount) const;
+  std::uint32_t Hash(std::uint32_t group) const { return Hash(group, columns.size()); }
 
   // A group on its way to another process. Load takes it off the front: kNoGroup where there is none.
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;

@@ -49,7 +49,7 @@ double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).da
 
 void Levels::Find(const SelectedRows& rows, std::uint32_t* levels) {
   if (column.bins) return FindBins(rows, levels);
-  if (column.ShowsRaw()) return FindValues(rows, levels);
+  if (column.ShowsRaw()) return column.place.isText ? FindTexts(rows, levels) : FindNumbers(rows, levels);
   std::uint64_t words[SelectedRows::kMost];
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     words[i] = known.Word(ValueOf(rows, i));
@@ -124,14 +124,31 @@ void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {
   }
 }
 
-void Levels::FindValues(const SelectedRows& rows, std::uint32_t* levels) {
+void Levels::FindTexts(const SelectedRows& rows, std::uint32_t* levels) {
+  FindValues(
+      rows.Size(), [&](std::size_t i) { return ValueOf(rows, i); }, levels);
+}
+
+// There is one zero, and one missing value of each kind.
+void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
+  double values[SelectedRows::kMost];
+  rows.Gather(column.place, values);
+  for (double& value : std::span(values, rows.Size())) {
+    value = IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0;
+  }
+  FindValues(
+      rows.Size(), [&](std::size_t i) { return reinterpret_cast<const char*>(&values[i]); }, levels);
+}
+
+template <typename ValueAt>
+void Levels::FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* levels) {
   std::uint64_t words[SelectedRows::kMost];
-  for (std::size_t i = 0; i < rows.Size(); ++i) {
-    words[i] = identities.Word(ValueOf(rows, i));
+  for (std::size_t i = 0; i < count; ++i) {
+    words[i] = identities.Word(valueAt(i));
     identities.Fetch(words[i]);
   }
-  for (std::size_t i = 0; i < rows.Size(); ++i) {
-    const char* const value = ValueOf(rows, i);
+  for (std::size_t i = 0; i < count; ++i) {
+    const char* const value = valueAt(i);
     levels[i] = identities.Find(words[i], value);
     if (levels[i] != Numbering::kNone || (!column.keepsMissing && IsMissingValue(value))) continue;
     levels[i] = identities.Add(words[i], value);

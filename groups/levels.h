@@ -21,6 +21,7 @@ struct KeyColumn {
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
   std::optional<Bins> bins{};              // numbers fall into intervals
+  bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.
   double lowest = -std::numeric_limits<double>::infinity();
   double highest = std::numeric_limits<double>::infinity();
@@ -29,7 +30,7 @@ struct KeyColumn {
     return place.isText ? static_cast<std::size_t>(place.length) : sizeof(double);
   }
   // Whether the formatted text begins with the value as rows keep it.
-  bool ShowsRaw() const { return place.isText && !format && width >= RawLength(); }
+  bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
 };
 
 // Numbers the levels in the order in which they first come. A value is formatted when it is first seen.
@@ -74,8 +75,11 @@ class Levels {
   bool IsMissingValue(const char* value) const;
   void Write(const char* value);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
-  // Of a column whose values tell the levels apart.
-  void FindValues(const SelectedRows& rows, std::uint32_t* levels);
+  // Of columns whose values tell the levels apart.
+  void FindTexts(const SelectedRows& rows, std::uint32_t* levels);
+  void FindNumbers(const SelectedRows& rows, std::uint32_t* levels);
+  template <typename ValueAt>
+  void FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* levels);
   std::string_view LabelOf(std::uint32_t level) const;
 
   KeyColumn column;

@@ -82,6 +82,9 @@ class PartPerGroup {
   std::vector<Part> parts;
 };
 
+// Texts have no number that could be added; they are 0 or missing.
+void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values);
+
 template <typename Statistic>
 class ColumnsPerGroup {
  public:
@@ -104,7 +107,7 @@ class ColumnsPerGroup {
             std::span<KeptRows> partitions) const {
     std::vector<double> values(columns.size() * SelectedRows::kMost);
     for (std::size_t column = 0; column < columns.size(); ++column) {
-      rows.Gather(columns[column], &values[column * SelectedRows::kMost]);
+      GatherValues(rows, columns[column], &values[column * SelectedRows::kMost]);
     }
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (groups[i] == kNoGroup) continue;
@@ -125,7 +128,7 @@ class ColumnsPerGroup {
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     double values[SelectedRows::kMost];
     for (std::size_t column = 0; column < columns.size(); ++column) {
-      rows.Gather(columns[column], values);
+      GatherValues(rows, columns[column], values);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         if (groups[i] != kNoGroup) statistics[groups[i] * columns.size() + column].Add(values[i]);
       }

@@ -38,6 +38,7 @@ int main(int argc, char** argv) {
   zolt::AddCorrelation(app, server);
   zolt::AddCount(app, server);
   zolt::AddCrossTab(app, server);
+  zolt::AddDistinct(app, server);
   zolt::AddDrop(app, server);
   zolt::AddExport(app, server);
   zolt::AddFetch(app, server);

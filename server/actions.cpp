@@ -4,6 +4,7 @@
 
 #include "actions/changes/actions.h"
 #include "actions/files/actions.h"
+#include "actions/groups/actions.h"
 #include "actions/models/actions.h"
 #include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
@@ -42,6 +43,8 @@ constexpr Action kActions[] = {
     {action::scatterPlotMatrix, "ScatterPlotMatrix", Counted, ScatterPlotMatrix, TableUse::Read, FromGeneral},
     {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
     {action::regCorr, "RegCorr", Counted, RegCorr, TableUse::Read, FromGeneral},
+    {action::distinctCount, "DistinctCount", Counted, DistinctCount, TableUse::Read, FromGeneral,
+     GivesTable::OfGroups},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},
     {action::addSortOrder, "AddSortOrder", Counted, AddSortOrder, TableUse::Read, FromGeneral},

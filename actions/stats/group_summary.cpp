@@ -1,57 +1,10 @@
 #include "actions/stats/group_summary.h"
 
-#include <algorithm>
-
 #include "actions/stats/client_stats.h"
-#include "runtime/text/strings.h"
+#include "groups/answer.h"
 
 namespace zolt {
 namespace {
-
-// What the client orders by: a statistic of a column, or a key.
-std::vector<double> RankBy(TextView name, std::int32_t aggregator, bool byText,
-                           const std::vector<const qjVar*>& columns, const GroupSummary& summary) {
-  const auto column =
-      std::ranges::find_if(columns, [&](const qjVar* var) { return IsSameName(var->name, name); });
-  std::vector<double> values;
-  if (column != columns.end()) {
-    const auto place = static_cast<std::size_t>(column - columns.begin());
-    for (const GroupPlace group : summary.order) {
-      values.push_back(StatisticOf(FinishSimpleStats(summary.groups[group][place]), aggregator));
-    }
-    return values;
-  }
-  const auto& keys = summary.groupBy.columns;
-  const auto key = std::ranges::find_if(
-      keys, [&](const FormattedColumn& var) { return IsSameName(var.column->name, name); });
-  const LevelOrder order{.byValue = !byText, .collator = summary.groupBy.collator.get()};
-  const auto place = static_cast<std::size_t>(key - keys.begin());
-  return RankGroups(summary.groups.AllKeys(), summary.order, place, order);
-}
-
-void OrderGroups(const RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
-                 GroupSummary& summary) {
-  const OrderBy& wanted = ccx.body.orderBy;
-  summary.order = OrderGroups(summary.groups, summary.groupBy.orders);
-  std::vector<GroupRanking> rankings;
-  for (std::size_t i = 0; i < wanted.names.size(); ++i) {
-    rankings.push_back({RankBy(wanted.names[i], wanted.aggregators[i], byText, columns, summary),
-                        wanted.directions[i] != 0});
-  }
-  const std::int32_t limit = ccx.header.resultLimit;
-  const std::size_t most = limit > 0 ? static_cast<std::size_t>(limit) : summary.order.size();
-  if (!rankings.empty()) return SortGroups(summary.order, rankings, most);
-  summary.order.resize(std::min(most, summary.order.size()));
-}
-
-void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
-  Text names;
-  for (const FormattedColumn& column : groupBy.columns) (names += column.column->name) += U'\0';
-  ccx.client.Write(static_cast<std::int32_t>(groupBy.columns.size()));
-  if (groupBy.columns.empty()) return;
-  ccx.client.Write(static_cast<std::int32_t>(names.size()));
-  ccx.client.WriteText(names);
-}
 
 constexpr struct {
   TextView name;
@@ -78,7 +31,13 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
   summary.places = PlacesOf(columns);
   RETURN_IF_FAILED(
       ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups));
-  return Agreed(ccx, [&] { return OrderGroups(ccx, columns, byText, summary), Status(); });
+  const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
+    return StatisticOf(FinishSimpleStats(summary.groups[group][column]), aggregator);
+  };
+  return Agreed(ccx, [&] {
+    summary.order = ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, byText, statistic);
+    return Status();
+  });
 }
 
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
@@ -111,11 +70,8 @@ void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, c
     SendGroupByVarNames(ccx, summary.groupBy);
   }
   ccx.client.Write(static_cast<std::int32_t>(summary.order.size() * columns.size()));
-  std::string key;
   for (const GroupPlace group : summary.order) {
-    key.clear();
-    for (std::size_t i = 0; i < summary.groupBy.keys.size(); ++i)
-      (key += summary.groups.Text(group, i)) += '\0';
+    const std::string key = KeyForClient(summary.groups.Keys(group), group.number);
     for (std::size_t i = 0; i < columns.size(); ++i) {
       QJPLIM_VARINFO record = StatsForClient(*columns[i], summary.groups[group][i]);
       record.keyLength = static_cast<std::int32_t>(key.size());

@@ -7,6 +7,7 @@
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/group_summary.h"
+#include "groups/answer.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "scan/column_wise.h"
@@ -52,16 +53,8 @@ Status CheckOrder(RequestContext& ccx, const Question& question, const Results& 
     const auto bits = static_cast<std::uint32_t>(aggregator);  // none stands for the number of values
     if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
   }
-  const std::vector<Text>& names = ccx.body.orderBy.names;
-  if (names.empty()) return {};
-  NameSet known;
-  for (const qjVar* column : question.columns) known.insert(column->name);
-  if (results.groups) {
-    for (const FormattedColumn& key : results.groups->groupBy.columns) known.insert(key.column->name);
-  }
-  const auto unknown =
-      std::ranges::find_if_not(names, [&](const Text& name) { return known.contains(name); });
-  return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_909, {TextView(*unknown)});
+  const std::vector<FormattedColumn> none;
+  return CheckOrderBySpec(ccx, question.columns, results.groups ? results.groups->groupBy.columns : none);
 }
 
 // Over the range of the values, unless the client has chosen its ends.

@@ -16,6 +16,7 @@ void AddCompress(CLI::App& app, const ServerAddress& server);
 void AddCorrelation(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddCrossTab(CLI::App& app, const ServerAddress& server);
+void AddDistinct(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddExport(CLI::App& app, const ServerAddress& server);
 void AddFetch(CLI::App& app, const ServerAddress& server);

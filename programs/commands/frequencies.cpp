@@ -8,6 +8,7 @@
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
 
 namespace zolt {
 namespace {
@@ -22,19 +23,6 @@ struct Question {
   bool withTests = false;
   bool asShares = false;
 };
-
-Text Decode(const std::string& text) { return CreateTranscoder(kUtf8)->Decode(text); }
-
-std::vector<Text> Decode(const std::vector<std::string>& texts) {
-  std::vector<Text> decoded;
-  for (const std::string& text : texts) decoded.push_back(Decode(text));
-  return decoded;
-}
-
-std::string Trimmed(std::string_view text) {
-  text = TrimRight(text);
-  return std::string(text.substr(std::min(text.find_first_not_of(' '), text.size())));
-}
 
 std::string Percent(double share) {
   char text[16];

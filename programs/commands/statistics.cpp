@@ -7,6 +7,7 @@
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
 
 namespace zolt {
 namespace {
@@ -18,6 +19,7 @@ struct Question {
   std::string table;
   std::string where;
   std::vector<std::string> columns;
+  std::vector<std::string> by;
   bool all = false;
 
   Selection Rows() const { return {table, Utf8().Decode(where)}; }
@@ -89,6 +91,31 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   table.Print();
 }
 
+// A line for each group, and for each column where there are several.
+void PrintGroups(const std::vector<std::string>& by, const std::vector<GroupStatistics>& groups) {
+  const bool isSingle = groups.empty() || groups.front().columns.size() == 1;
+  std::vector<Heading> headings;
+  for (const std::string& column : by) headings.push_back({column});
+  if (!isSingle) headings.push_back({"Column"});
+  for (const char* const heading : {"Values", "Missing", "Sum", "Mean", "Std dev", "Minimum", "Maximum"}) {
+    headings.push_back({heading, kNumbers});
+  }
+  TextTable table(headings);
+  for (const auto& [keys, columns] : groups) {
+    for (const QJPLIM_VARINFO& record : columns) {
+      std::vector<std::string> cells;
+      for (const std::string& key : keys) cells.push_back(Trimmed(key));
+      if (!isSingle) cells.push_back(Name(record));
+      for (const double value :
+           {record.n, record.nMiss, record.sum, record.mean, record.std, record.min, record.max}) {
+        cells.push_back(NumberText(value));
+      }
+      table.AddRow(cells);
+    }
+  }
+  table.Print();
+}
+
 }  // namespace
 
 void AddSummary(CLI::App& app, const ServerAddress& server) {
@@ -97,11 +124,15 @@ void AddSummary(CLI::App& app, const ServerAddress& server) {
   command->add_option("table", question->table)->required();
   command->add_option("columns", question->columns, "All numeric columns by default");
   command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
-  command->add_flag("--all", question->all, "All statistics");
+  command->add_option("--by", question->by, "Statistics for each value of these columns")->delimiter(',');
+  command->add_flag("--all", question->all, "All statistics")->excludes("--by");
   command->callback([&server, question] {
-    std::vector<Text> columns;
-    for (const std::string& column : question->columns) columns.push_back(Utf8().Decode(column));
-    if (question->all) {
+    const std::vector<Text> columns = Decode(question->columns);
+    if (!question->by.empty()) {
+      Selection rows = question->Rows();
+      rows.by.columns = Decode(question->by);
+      PrintGroups(question->by, AskGroupSummary(server, rows, columns));
+    } else if (question->all) {
       PrintAll(AskSummary(server, question->Rows(), columns));
     } else {
       PrintMain(AskTwelveBins(server, question->Rows(), columns));

@@ -33,8 +33,8 @@ class TextTable {
   std::vector<Column> columns;
 };
 
-// A result table with its label and notes. Columns have their labels above them, or their names. The first ones
-// can be left out.
+// A result table with its label and notes. Columns have their labels above them, or their names. The first
+// ones can be left out.
 void Print(const QJTable& table, std::size_t firstColumn = 0);
 
 // Texts come from anywhere: none may break the lines of a table or give orders to a terminal.

@@ -58,6 +58,20 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_EQ(Run("zolt tables").text, "The server holds no tables.\n");
 }
 
+TEST_F(ClientProgram, ShowsGroups) {
+  Run("printf 'shop,price\\nRome,3\\nOslo,4\\nRome,5\\nRome,3\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt summary t --by shop").text,
+            "shop  Values  Missing  Sum     Mean  Std dev  Minimum  Maximum\n"
+            "Oslo       1        0    4  4          .            4        4\n"
+            "Rome       3        0   11  3.66667   1.1547        3        5\n");
+  EXPECT_EQ(Run("zolt distinct t --by shop").text,
+            "shop  Column  Different  Missing\n"
+            "Oslo  shop            1        0\n"
+            "Oslo  price           1        0\n"
+            "Rome  shop            1        0\n"
+            "Rome  price           2        0\n");
+}
+
 TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("script -qec 'stty cols 25; zolt columns t' /dev/null").text,

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "actions/files/wire.h"
+#include "actions/groups/wire.h"
 #include "actions/models/wire.h"
 #include "actions/rows/wire.h"
 #include "actions/stats/wire.h"
@@ -54,6 +55,7 @@ const Smallest kSmallest[] = {
     {action::regression},
     {action::correlation, Says(QJPLIM_CORR_PARMS{})},
     {action::columnInfo},
+    {action::distinctCount, Says(QJPLIM_DISTINCT_COUNT_PARMS{})},
     {action::fetchRows, Says(QJPLIM_FETCH_PARMS{.to = 9})},
     {action::scatterPlot, Says(QJPLIM_SCATTERPLOT_PARMS{.yName = U"y", .xName = U"x"})},
     {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},

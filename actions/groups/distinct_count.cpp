@@ -1,0 +1,137 @@
+// How many different values columns have, in all rows or in each group of them.
+#include <algorithm>
+
+#include "actions/groups/actions.h"
+#include "actions/groups/wire.h"
+#include "groups/answer.h"
+#include "groups/distinct.h"
+#include "groups/result_table.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+
+namespace zolt {
+namespace {
+
+struct DistinctQuestion : QJPLIM_DISTINCT_COUNT_PARMS {
+  std::vector<FormattedColumn> columns;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_DISTINCT_COUNT_PARMS>(*this);
+    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, formatNameChars);
+  }
+};
+
+struct DistinctAnswer {
+  std::vector<const qjVar*> columns;
+  std::vector<WhereColumn> places;
+  GroupBy groupBy;
+  DistinctGroups groups;
+  std::vector<GroupPlace> order;
+  TemporaryTable table;
+};
+
+// None without a limit.
+std::int64_t LimitOf(const RequestContext& ccx) { return std::max(ccx.header.subAction, 0); }
+
+// As many as are counted.
+double CountOf(const RequestContext& ccx, const ValueCounts& counts) {
+  const auto limit = static_cast<double>(LimitOf(ccx));
+  return limit > 0 ? std::min(counts.distinct, limit) : counts.distinct;
+}
+
+Status Tabulate(RequestContext& ccx, DistinctAnswer& answer) {
+  RowLayout layout;
+  AddKeyColumns(answer.groupBy, layout);
+  const std::vector<std::string> names = AddNameColumn(ccx, answer.columns, layout);
+  layout.AddNumVar(U"_N_");
+  layout.AddNumVar(U"_NMiss_");
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      const ValueCounts& counts = answer.groups[group][i];
+      rows.Add().Add(names[i]).Add(CountOf(ccx, counts)).Add(counts.missing);
+    }
+  };
+  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write, answer.table);
+}
+
+Status Compute(RequestContext& ccx, Parameters<DistinctQuestion>& question, DistinctAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  if (question.varNameChars == 0) {
+    if (question.formatNameChars != 0) return ZOLT_E_AGG_86A;
+    question.columns = FormatColumns(AllColumns(ccx), {}, false);
+  }
+  for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);
+  answer.places = PlacesOf(answer.columns);
+  RETURN_IF_FAILED(ReadGroupBy(ccx, answer.groupBy));
+  answer.groupBy.mergeLimit = 0;  // groups are no bins here
+  if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
+    ++answer.groupBy.limit;  // and may reach it
+  RETURN_IF_FAILED(CheckOrderBySpec(ccx, answer.columns, answer.groupBy.columns));
+  const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
+  RETURN_IF_FAILED(CountDistinct(ccx, question.columns, answer.places, answer.groupBy, answer.groups,
+                                 isTable ? GroupsAt::TheirOwner : GroupsAt::General));
+  if (isTable) return Tabulate(ccx, answer);
+  constexpr std::int32_t kMissingValues = 2;
+  const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
+    const ValueCounts& counts = answer.groups[group][column];
+    return aggregator == kMissingValues ? counts.missing : CountOf(ccx, counts);
+  };
+  return Agreed(ccx, [&] {
+    answer.order =
+        ChooseGroups(ccx, answer.groups.AllKeys(), answer.groupBy, answer.columns, true, statistic);
+    return Status();
+  });
+}
+
+void SendOneDistinct(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                     std::span<const ValueCounts> counts) {
+  const std::int64_t limit = LimitOf(ccx);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const ValueCounts found = counts.empty() ? ValueCounts() : counts[i];
+    QJPLIM_DISTINCT_COUNT record{};
+    record.nameLength = FillField(record.name, columns[i]->name);
+    record.distinct = static_cast<std::int64_t>(found.distinct);
+    if (limit > 0 && record.distinct >= limit) record.distinct = -limit;
+    record.missing = static_cast<std::int64_t>(found.missing);
+    ccx.client.Write(record);
+  }
+}
+
+void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
+  const auto columnCount = static_cast<std::int32_t>(answer.columns.size());
+  if (ccx.header.flags2 & flag2::groupBySpecification) SendGroupByVarNames(ccx, answer.groupBy);
+  if (answer.groupBy.keys.empty()) {
+    ccx.client.Write(columnCount);
+    const auto& all = answer.order;  // one group, or none without rows
+    return SendOneDistinct(ccx, answer.columns,
+                           all.empty() ? std::span<const ValueCounts>() : answer.groups[all[0]]);
+  }
+  ccx.client.Write(static_cast<std::int32_t>(answer.order.size()));
+  ccx.client.Write(columnCount);
+  for (const GroupPlace group : answer.order) {
+    const std::string key = KeyForClient(answer.groups.Keys(group), group.number);
+    ccx.client.Write(static_cast<std::int32_t>(key.size()));
+    if (ccx.header.flags2 & flag2::firstRecordOnly) return;
+    ccx.client.WriteBytes(key);
+    SendOneDistinct(ccx, answer.columns, answer.groups[group]);
+  }
+}
+
+}  // namespace
+
+Status DistinctCount(RequestContext& ccx) {
+  Parameters<DistinctQuestion> question(ccx);
+  DistinctAnswer answer;
+  Status status = Compute(ccx, question, answer);
+  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
+  if (ccx.answered) return status;
+  status = Answer(ccx, status);
+  if (status.Failed()) {
+    ccx.client.Write(std::int32_t{0});
+  } else {
+    SendDistinctToClient(ccx, answer);
+  }
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,76 @@
+#include "groups/answer.h"
+
+#include <algorithm>
+
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+std::vector<double> RankBy(TextView name, std::int32_t aggregator, bool byText,
+                           const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
+                           const std::vector<const qjVar*>& columns, const GroupStatistic& statistic,
+                           const std::vector<GroupPlace>& groups) {
+  const auto column =
+      std::ranges::find_if(columns, [&](const qjVar* var) { return IsSameName(var->name, name); });
+  if (column != columns.end()) {
+    std::vector<double> values;
+    const auto place = static_cast<std::size_t>(column - columns.begin());
+    for (const GroupPlace group : groups) values.push_back(statistic(group, place, aggregator));
+    return values;
+  }
+  const auto key = std::ranges::find_if(
+      groupBy.columns, [&](const FormattedColumn& var) { return IsSameName(var.column->name, name); });
+  const LevelOrder order{.byValue = !byText, .collator = groupBy.collator.get()};
+  return RankGroups(partitions, groups, static_cast<std::size_t>(key - groupBy.columns.begin()), order);
+}
+
+}  // namespace
+
+Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                        const std::vector<FormattedColumn>& keys) {
+  const std::vector<Text>& names = ccx.body.orderBy.names;
+  if (names.empty()) return {};
+  NameSet known;
+  for (const qjVar* column : columns) known.insert(column->name);
+  for (const FormattedColumn& key : keys) known.insert(key.column->name);
+  const auto unknown =
+      std::ranges::find_if_not(names, [&](const Text& name) { return known.contains(name); });
+  return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_909, {TextView(*unknown)});
+}
+
+std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
+                                     const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
+                                     const std::vector<const qjVar*>& columns, bool byText,
+                                     const GroupStatistic& statistic) {
+  std::vector<GroupPlace> groups = OrderGroups(partitions, groupBy.orders);
+  const OrderBy& wanted = ccx.body.orderBy;
+  std::vector<GroupRanking> rankings;
+  for (std::size_t i = 0; i < wanted.names.size(); ++i) {
+    rankings.push_back({RankBy(wanted.names[i], wanted.aggregators[i], byText, partitions, groupBy, columns,
+                               statistic, groups),
+                        wanted.directions[i] != 0});
+  }
+  const std::int32_t limit = ccx.header.resultLimit;
+  const std::size_t most = limit > 0 ? static_cast<std::size_t>(limit) : groups.size();
+  if (!rankings.empty()) SortGroups(groups, rankings, most);
+  groups.resize(std::min(most, groups.size()));
+  return groups;
+}
+
+void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
+  Text names;
+  for (const FormattedColumn& column : groupBy.columns) (names += column.column->name) += U'\0';
+  ccx.client.Write(static_cast<std::int32_t>(groupBy.columns.size()));
+  if (groupBy.columns.empty()) return;
+  ccx.client.Write(static_cast<std::int32_t>(names.size()));
+  ccx.client.WriteText(names);
+}
+
+std::string KeyForClient(const GroupKeys& keys, std::uint32_t group) {
+  std::string key;
+  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) (key += keys.Text(group, i)) += '\0';
+  return key;
+}
+
+}  // namespace zolt

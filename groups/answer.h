@@ -1,0 +1,32 @@
+// What answers about groups have in common: their order, the names of the keys, and the keys themselves.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "groups/group_by.h"
+
+namespace zolt {
+
+// Whether the client orders groups by columns that the action works on or by keys, if by anything. Failures
+// are journaled.
+Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                        const std::vector<FormattedColumn>& keys);
+
+// Of a column that the action works on; `aggregator` is what the client calls it by.
+using GroupStatistic = std::function<double(GroupPlace group, std::size_t column, std::int32_t aggregator)>;
+
+// The groups in the order that the client wants, as many as he wants. `byText` orders them by the texts of
+// their keys where he names a key.
+std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
+                                     const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
+                                     const std::vector<const qjVar*>& columns, bool byText,
+                                     const GroupStatistic& statistic);
+
+void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
+
+// A NUL after each text.
+std::string KeyForClient(const GroupKeys& keys, std::uint32_t group);
+
+}  // namespace zolt

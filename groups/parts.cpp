@@ -1,0 +1,18 @@
+#include "groups/parts.h"
+
+#include <algorithm>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+
+void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values) {
+  if (!column.isText) return rows.Gather(column, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const char* const text = (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
+    const bool isEmpty = std::all_of(text, text + column.length, [](char byte) { return byte == ' '; });
+    values[i] = isEmpty ? kMissing : 0;
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,27 @@
+// Words of command lines and answers of the server, in UTF-8 as people write and read them.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/api/language.h"
+
+namespace zolt {
+
+inline Text Decode(const std::string& text) { return CreateTranscoder(kUtf8)->Decode(text); }
+
+inline std::vector<Text> Decode(const std::vector<std::string>& texts) {
+  std::vector<Text> decoded;
+  for (const std::string& text : texts) decoded.push_back(Decode(text));
+  return decoded;
+}
+
+// Formatted values have blanks on either side.
+inline std::string Trimmed(std::string_view text) {
+  text = TrimRight(text);
+  return std::string(text.substr(std::min(text.find_first_not_of(' '), text.size())));
+}
+
+}  // namespace zolt
