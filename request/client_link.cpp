@@ -17,16 +17,27 @@ constexpr std::chrono::microseconds kForAByte{1};
 
 }  // namespace
 
-ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end, Strangers* strangers)
+ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
     : socket(std::move(connection)),
-      endReading(end.reading.get_token(), EndReading{socket.get()}),
+      endReading(end.reading.get_token(), EndReading{over, socket.get()}),
       endWriting(end.writing.get_token(), EndWriting{socket.get()}),
       patience(kPatience) {
   if (socket) stage.reserve(kStage);  // so that an answer that has begun can be finished
-  if (strangers) stranger.emplace(*strangers, [this] { GiveUp(); });
+}
+
+void ClientLink::JoinStrangers(Strangers& strangers) {
+  largest = kLargestOfStranger;
+  stranger.emplace(strangers, [this] { GiveUp(); });
+}
+
+Status ClientLink::WaitForVisit() {
+  if (!stranger) return {};
+  const Silence silence(*this);
+  return stranger->VisitWorkers(Over()) && !HasGivenUp() ? Status() : ZOLT_E_CLIENT_IO;
 }
 
 void ClientLink::EndReading::operator()() const noexcept {
+  (void)over.request_stop();
   if (socket) ::shutdown(socket->Descriptor(), SHUT_RD);
 }
 
@@ -48,9 +59,9 @@ void ClientLink::Disconnect() {
 }
 
 void ClientLink::GiveUp() {
-  isAbandoned = true;
+  (void)over.request_stop();
   const std::lock_guard guard(connecting);
-  EndReading{socket.get()}();
+  if (socket) socket->Shutdown();  // it may wait for the client to read, too
 }
 
 Status ClientLink::Agree(Status mine, std::span<std::byte> data) {

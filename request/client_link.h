@@ -48,9 +48,8 @@ class ClientLink {
   static constexpr std::int64_t kLargestOfStranger = Strangers::kMostBytes / 2;
   static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
 
-  // `connection` is null in a process that has none; writes do nothing there. Who comes to `strangers` is one
-  // of them.
-  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end, Strangers* strangers = nullptr);
+  // `connection` is null in a process that has none; writes do nothing there.
+  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
 
   // From now on reads are shared by the members of `group`, the General being the last.
   void Share(Communicator& members) { group = &members; }
@@ -73,6 +72,10 @@ class ClientLink {
 
   void ObserveLimit(const MemoryLimit& limit) { memory = limit; }
 
+  // The client has proved no right, or has its answer: it must go when others need what it holds.
+  void JoinStrangers(Strangers& strangers);
+  // Returns when the workers may take part in the request, which strangers have to wait for.
+  Status WaitForVisit();
   // The client is no stranger any more. It may send much as long as there is memory.
   void Trust(const MemoryLimit& limit) {
     largest = kLargestInput;
@@ -147,12 +150,13 @@ class ClientLink {
   void EndConversation() { isConversation = false; }
   // Whether it has said so or closed its side: it doesn't want the answer any more.
   bool HasGivenUp() const {
-    if (isAbandoned || !socket) return isAbandoned;
+    if (IsAbandoned() || !socket) return IsAbandoned();
     return socket->PeerHasClosed() || (awaitsAnswer && socket->BytesAvailable() > 0);
   }
-  // What another process has found out. From any thread.
+  // Ends the conversation. From any thread.
   void GiveUp();
-  bool IsAbandoned() const { return isAbandoned; }
+  bool IsAbandoned() const { return over.stop_requested(); }
+  std::stop_token Over() const { return over.get_token(); }  // by GiveUp, or with the server
 
   // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
   void Finish(Milliseconds limit);
@@ -162,6 +166,7 @@ class ClientLink {
   static constexpr std::size_t kMuch = 1024 * 1024;
 
   struct EndReading {
+    const std::stop_source& over;
     QJSocket* socket;
     void operator()() const noexcept;
   };
@@ -182,12 +187,12 @@ class ClientLink {
   Status RepeatHere(std::span<std::byte> target);
   void Send(std::span<const std::byte> data);
 
+  const std::stop_source over;
   std::shared_ptr<QJSocket> socket;
   const std::stop_callback<EndReading> endReading;
   const std::stop_callback<EndWriting> endWriting;
   Communicator* group = nullptr;
-  std::mutex connecting;  // of a socket that another thread may end
-  std::atomic<bool> isAbandoned = false;
+  std::mutex connecting;     // of a socket that another thread may end
   bool isReadByAll = false;  // each from its own connection
   bool isSilent = false;
   bool awaitsAnswer = false;

@@ -80,7 +80,6 @@ class InstanceState {
   std::atomic<double> virtualBytes;
 
   std::atomic<std::int64_t> connections = 0;
-  std::atomic<int> feeders = 0;  // clients that are connected to the workers too
   const double startTime;
   const std::string startText;  // the same for people
   std::atomic<double> lastTableChange;

@@ -75,9 +75,7 @@ Status CheckPatience(const RequestContext& ccx) {
 Status CheckClient(const RequestContext& ccx) {
   const bool isWatched = !(ccx.header.flags2 & flag2::probeClient);
   if (isWatched) return ccx.client.HasGivenUp() ? ZOLT_E_CLIENT_IO : Status();
-  // No request outlives the server.
-  const bool isOver = ccx.client.IsAbandoned() || ccx.instance.end.reading.stop_requested();
-  return isOver ? ZOLT_E_CLIENT_IO : Status();
+  return ccx.client.IsAbandoned() ? ZOLT_E_CLIENT_IO : Status();  // no request outlives the server
 }
 
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {

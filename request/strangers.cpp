@@ -13,6 +13,7 @@ Strangers::Stay::Stay(Strangers& others, std::function<void()> sendAway)
 Strangers::Stay::~Stay() {
   const std::lock_guard guard(strangers.lock);
   strangers.bytes -= entry->bytes;
+  if (strangers.visitors.remove(entry) > 0) strangers.CallNextVisitor();
   entry->sendAway ? strangers.here.erase(entry) : strangers.leaving.erase(entry);
 }
 
@@ -24,11 +25,42 @@ void Strangers::Stay::Take(std::size_t more) {
   while (strangers.bytes > kMostBytes) strangers.SendAway(strangers.here.begin());
 }
 
+bool Strangers::Stay::VisitWorkers(const std::stop_token& gone) {
+  std::condition_variable_any called;
+  std::unique_lock guard(strangers.lock);
+  strangers.waiting.push_front(&called);
+  const auto isFirst = [&] { return strangers.waiting.front() == &called; };
+  const auto isNext = [&] { return isFirst() && strangers.visitors.size() < kMostVisitors; };
+  while (!isNext() && !gone.stop_requested()) {
+    const Clock::time_point end = isFirst() ? strangers.EndLongVisit() : Clock::time_point::max();
+    called.wait_until(guard, gone, end, isNext);
+  }
+  strangers.waiting.remove(&called);
+  const bool comes = !gone.stop_requested();
+  if (comes) {
+    entry->visitBegin = Clock::now();
+    strangers.visitors.push_back(entry);
+  }
+  strangers.CallNextVisitor();
+  return comes;
+}
+
 bool Strangers::SendFirstAway() {
   const std::lock_guard guard(lock);
   if (here.empty()) return false;
   SendAway(here.begin());
   return true;
+}
+
+Strangers::Clock::time_point Strangers::EndLongVisit() {
+  const Entries::iterator first = visitors.front();
+  const Clock::time_point end = first->visitBegin + kVisit;
+  if (first->sendAway && end <= Clock::now()) SendAway(first);
+  return first->sendAway ? end : Clock::time_point::max();  // its place will be free in a moment
+}
+
+void Strangers::CallNextVisitor() {
+  if (!waiting.empty()) waiting.front()->notify_one();
 }
 
 void Strangers::SendAway(Entries::iterator first) {

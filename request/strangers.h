@@ -3,22 +3,29 @@
 // away before those who come to stay.
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <cstddef>
 #include <functional>
 #include <list>
 #include <mutex>
+#include <stop_token>
 
 namespace zolt {
 
 class Strangers {
+  using Clock = std::chrono::steady_clock;
   struct Entry {
     std::function<void()> sendAway;
     std::size_t bytes = 0;
+    Clock::time_point visitBegin{};
   };
   using Entries = std::list<Entry>;
 
  public:
   static constexpr std::size_t kMostBytes = std::size_t{64} << 20;
+  static constexpr std::size_t kMostVisitors = 8;
+  static constexpr std::chrono::milliseconds kVisit{1000};
 
   // One of them, from its arrival on. `sendAway` ends its conversation; any thread may call it.
   class Stay {
@@ -30,6 +37,11 @@ class Strangers {
 
     void Take(std::size_t more);  // for what the client says
 
+    // Some need the workers before they prove anything, or without, and could keep them waiting. So only a
+    // few come to them at once, the latest first: silent ones would never let the others pass. Who takes long
+    // has to go when others wait. False when this one has gone meanwhile.
+    bool VisitWorkers(const std::stop_token& gone);
+
    private:
     Strangers& strangers;
     const Entries::iterator entry;
@@ -40,11 +52,16 @@ class Strangers {
 
  private:
   void SendAway(Entries::iterator first);
+  // Of the visitors the first one, if it is time. Returns when to look again, unless a place is free before.
+  Clock::time_point EndLongVisit();
+  void CallNextVisitor();
 
   std::mutex lock;
   Entries here;     // in the order of their arrival
   Entries leaving;  // who have been sent away
   std::size_t bytes = 0;
+  std::list<Entries::iterator> visitors;  // in the order in which their turns came
+  std::list<std::condition_variable_any*> waiting;
 };
 
 }  // namespace zolt

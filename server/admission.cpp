@@ -1,10 +1,11 @@
 #include "server/admission.h"
 
+#include <algorithm>
+
 namespace zolt {
 
-Admission::Place Admission::Enter() {
+Admission::Place Admission::Enter(const std::stop_token& gone) {
   std::unique_lock guard(lock);
-  if (isClosed) return nullptr;
   if (waiting.empty() && running < maximum) {
     ++running;
     Show();
@@ -13,8 +14,10 @@ Admission::Place Admission::Enter() {
   Waiter self;
   waiting.push_back(&self);
   Show();
-  self.called.wait(guard, [&] { return self.isAdmitted || isClosed; });
-  return Place(self.isAdmitted ? this : nullptr);
+  if (self.called.wait(guard, gone, [&] { return self.isAdmitted; })) return Place(this);
+  std::erase(waiting, &self);
+  Show();
+  return nullptr;
 }
 
 void Admission::Release() {
@@ -33,13 +36,6 @@ void Admission::TakeBack() {
   const std::lock_guard guard(lock);
   ++running;
   Show();
-}
-
-void Admission::Close() {
-  const std::lock_guard guard(lock);
-  isClosed = true;
-  for (Waiter* waiter : waiting) waiter->called.notify_one();
-  waiting.clear();
 }
 
 void Admission::Show() {

@@ -6,6 +6,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 
 #include "server/status_block.h"
 
@@ -13,7 +14,7 @@ namespace zolt {
 
 class Admission {
  public:
-  // The right to run. It ends with this object, which is empty when the server closed before a place was
+  // The right to run. It ends with this object, which is empty when the client had gone before a place was
   // free.
   struct Leave {
     void operator()(Admission* admission) const { admission->Release(); }
@@ -23,18 +24,16 @@ class Admission {
   // The limit may change at any time; it counts from the next place that becomes free.
   Admission(const std::atomic<int>& limit, StatusBlock& shown) : maximum(limit), figures(shown) {}
 
-  Place Enter();
+  Place Enter(const std::stop_token& gone);
 
   // While a client keeps its request waiting, others may run in its place. The request goes on as soon as the
   // client does, however many run by then: they may wait for what it holds.
   void Lend() { Release(); }
   void TakeBack();
 
-  void Close();  // nobody waits or enters any more
-
  private:
   struct Waiter {
-    std::condition_variable called;
+    std::condition_variable_any called;
     bool isAdmitted = false;
   };
 
@@ -45,7 +44,6 @@ class Admission {
   StatusBlock& figures;
   std::mutex lock;
   int running = 0;
-  bool isClosed = false;
   std::deque<Waiter*> waiting;
 };
 

@@ -1,8 +1,5 @@
 #include "server/serve.h"
 
-#include <atomic>
-#include <optional>
-
 #include "request/action_codes.h"
 #include "request/log_table.h"
 #include "request/reply.h"
@@ -43,21 +40,6 @@ bool FeedsWorkers(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && !(ccx.header.flags & flag::readByGeneral);
 }
 
-// One of them. Workers wait for what such clients say, so there can't be many.
-class Feeder {
- public:
-  explicit Feeder(std::atomic<int>& all) : count(all), hasRoom(++all <= kMost) {}
-  ~Feeder() { --count; }
-  Feeder(const Feeder&) = delete;
-  Feeder& operator=(const Feeder&) = delete;
-  bool HasRoom() const { return hasRoom; }
-
- private:
-  static constexpr int kMost = 64;
-  std::atomic<int>& count;
-  const bool hasRoom;
-};
-
 // What a stranger says keeps only this process busy: the others hear of it when it has proved its right.
 Status HearOut(RequestContext& ccx, const Action& action) {
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
@@ -77,7 +59,6 @@ Status Gather(RequestContext& ccx, const QJPLIM_ACTION& header) {
 // The same in all processes of the request.
 Status RunAction(RequestContext& ccx, const Action& action) {
   if (ccx.isHeard) {
-    ccx.hasServerRight = action.ask;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       const ClientLink::Alone alone(ccx.client);
       return ccx.instance.TalksToClients() ? Status() : ReceiveWhereAndStuff(ccx);
@@ -88,6 +69,9 @@ Status RunAction(RequestContext& ccx, const Action& action) {
   }
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result));
+  if (!ccx.isHeard && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
+  ccx.hasServerRight = action.ask;
+  if (action.IsProtected()) ccx.client.Trust(TablesOf(ccx).Limit());
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   return action.run(ccx);
 }
@@ -103,18 +87,16 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   NormalizeTableName(ccx);
   const QJPLIM_ACTION header = ccx.header;
   ccx.isHeard = !isCounted || !FeedsWorkers(ccx);
-  std::optional<Feeder> feeder;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx, action));
-  } else if (!feeder.emplace(ccx.instance.feeders).HasRoom()) {
-    return ZOLT_E_THREAD_START;
+    if (action.IsProtected()) ccx.client.Trust(TablesOf(ccx).Limit());
   }
   if (isCounted) {
-    place = admission.Enter();
+    place = admission.Enter(ccx.client.Over());
     if (!place) return ZOLT_E_CLIENT_IO;
-    ccx.client.Trust(TablesOf(ccx).Limit());
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
+    if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
     RETURN_IF_FAILED(Gather(ccx, header));
   }
   return RunAction(ccx, action);
@@ -151,7 +133,8 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
 std::uint32_t checkSocketCallback() { return served && !served->answered ? CheckClient(*served).Code() : 0; }
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
-  ClientLink client(std::move(socket), instance.end, &instance.strangers);
+  ClientLink client(std::move(socket), instance.end);
+  client.JoinStrangers(instance.strangers);
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
@@ -163,16 +146,18 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
     if (instance.log) instance.log(ccx, status);
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
+  client.JoinStrangers(instance.strangers);
   client.Finish(kPatience);
 }
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
+  ccx.header = call.header;
+  ccx.isHeard = !FeedsWorkers(ccx);
   client.Trust(TablesOf(ccx).Limit());
+  if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
   (void)Perform(ccx, [&] {
-    ccx.header = call.header;
-    ccx.isHeard = !FeedsWorkers(ccx);
     ccx.Join(std::move(members));
     ShareGrant(ccx, ccx.work.grant);
     return RunAction(ccx, FindAction(call.header.action));

@@ -173,7 +173,6 @@ void Server::ForgetEndedThreads() {
 }
 
 void Server::EndThreads() {
-  admission.Close();
   std::list<std::unique_ptr<QJThread>> ending;
   {
     const std::lock_guard guard(threadLock);

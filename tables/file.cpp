@@ -79,14 +79,13 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
 }
 
 std::size_t TableFile::LongestPiece() const {
-  return compress ? std::max(kMostPacked / rowLength, std::size_t{1}) * rowLength
-                  : std::numeric_limits<std::size_t>::max();
+  return Packs() ? kMostPacked / rowLength * rowLength : std::numeric_limits<std::size_t>::max();
 }
 
 Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes) {
   if (bytes > LongestPiece()) return AddBufToFile({rows.data(), bytes});
   return WithMemory([&] {
-    if (compress) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
+    if (Packs()) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
     if (auto block = MakeBlock(std::move(rows), bytes)) ShareBlock(std::move(block));
     return Status();
   });
@@ -96,7 +95,7 @@ std::shared_ptr<const FileBlock> TableFile::MakeBlock(RowMemory rows, std::size_
   const std::size_t count = bytes / rowLength;
   if (count == 0) return nullptr;
   FileBlock block{std::move(rows), static_cast<std::int64_t>(count), count * rowLength, false};
-  if (RowMemory packed = compress ? Pack({block.stored.data(), block.bytes}) : RowMemory()) {
+  if (RowMemory packed = Packs() ? Pack({block.stored.data(), block.bytes}) : RowMemory()) {
     block.stored = std::move(packed);
     block.compressed = true;
   }
@@ -119,7 +118,7 @@ Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std:
     if (plainBytes > LongestPiece()) return AddBufToFile(plain);
     const bool isShorter = stream.size() < plainBytes;
     FileBlock block{std::move(rows), static_cast<std::int64_t>(plainBytes / rowLength), plainBytes, false};
-    if (compress && isShorter) {
+    if (Packs() && isShorter) {
       block.stored = RowMemory(stream.size());
       std::ranges::copy(stream, block.stored.data());
       block.compressed = true;

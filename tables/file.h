@@ -51,8 +51,8 @@ class TableFile {
     std::vector<RowMark> CopyMarks() const;  // one for each row
   };
 
-  // Plain rows in a compressed block at most, apart from a single row that is longer: every reader needs room
-  // for a whole one.
+  // Plain rows in a compressed block at most, since every reader needs room for a whole one. Rows that are
+  // longer stay plain.
   static constexpr std::size_t kMostPacked = std::size_t{4} << 20;
 
   // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.
@@ -95,6 +95,7 @@ class TableFile {
  private:
   Place TakeLastBlock();
   std::size_t FillLastBlock(std::span<const std::byte> rows);
+  bool Packs() const { return compress && rowLength <= kMostPacked; }
   std::size_t LongestPiece() const;
 
   const std::size_t rowLength;

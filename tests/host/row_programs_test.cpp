@@ -352,15 +352,19 @@ TEST(Programs, EndlessLoopsAreStopped) {
 }
 
 TEST(Programs, LongLoopsAskWhetherTheyAreStillWanted) {
-  Rows rows("do i = 1 to 900000; end;");
-  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
-  int asked = 0;
-  const Interruption interruption([&](std::size_t) { return ++asked == 3 ? ZOLT_E_TIMEOUT : Status(); });
-  EXPECT_THROW(rows.Run(), Interrupted);
-  EXPECT_EQ(asked, 3);
-  EXPECT_EQ(rows.Run(), Rows::Result::Normal);
-  EXPECT_GT(asked, 6);
-  EXPECT_EQ(LinesOf(rows.journal), "");
+  std::string sum = "i";
+  for (int i = 0; i < 1000; ++i) sum += " + i";
+  for (const std::string& loop : {std::string("do i = 1 to 900000;"), "do i = 1 to 900; n = " + sum + ";"}) {
+    Rows rows(loop + " end;");
+    ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+    int asked = 0;
+    const Interruption interruption([&](std::size_t) { return ++asked == 3 ? ZOLT_E_TIMEOUT : Status(); });
+    EXPECT_THROW(rows.Run(), Interrupted);
+    EXPECT_EQ(asked, 3);
+    EXPECT_EQ(rows.Run(), Rows::Result::Normal);
+    EXPECT_GT(asked, 6);
+    EXPECT_EQ(LinesOf(rows.journal), "");
+  }
 }
 
 TEST(Programs, LookUpRowsOfLinkedTables) {

@@ -419,6 +419,23 @@ TEST_F(GridTablesTest, ServesOthersWhileTheWorkersWaitForAClient) {
   other.Expect();
 }
 
+// Workers wait for a few of them at a time.
+TEST_F(GridTablesTest, LetsHonestClientsPassSilentOnes) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  TableUpload(address, "rows", *layout.Columns(), {.recordLength = 8}).Finish();
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "ROWS");
+  header.flags &= ~flag::readByGeneral;
+  std::vector<Connection> silent;
+  for (int client = 0; client < 100; ++client) silent.emplace_back(address).Write(header);
+
+  DirectClient honest(address, header);
+  for (const auto& captain : honest.captains) DirectClient::Write(*captain, std::uint64_t{0});
+  honest.general.ProveRight();
+  honest.general.Expect();
+  EXPECT_EQ(honest.general.Read<std::int64_t>(), 0);
+}
+
 // Or the test never ends.
 TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
   RowLayout layout;

@@ -59,12 +59,14 @@ class StrangersTest : public SmallTables<ServiceTest> {
     return zqjvCreateBlobFromVarList(*one.Columns());
   }
   // A table T up to its first block of rows.
-  Connection BeginRows(std::span<const std::byte> columns, std::uint32_t flags, const Text& label = {}) {
+  Connection BeginRows(std::span<const std::byte> columns, std::uint32_t flags, const Text& label = {},
+                       std::int64_t rowLength = 8) {
     Connection connection = BeginByHand(MakeHeader(action::addTable, "T"));
     connection.Write(std::ssize(columns));
     connection.Write(columns);
     connection.Write(std::int64_t{0});
-    connection.Write(std::array{kUtf8, 8, static_cast<std::int32_t>(flags)});
+    connection.Write(
+        std::array{kUtf8, static_cast<std::int32_t>(rowLength), static_cast<std::int32_t>(flags)});
     connection.Write(static_cast<std::int32_t>(label.size()));
     connection.WriteText(label);
     connection.Write(std::int32_t{0});
@@ -94,17 +96,20 @@ TEST_P(StrangersTest, CannotMakeReadersTakeMuch) {
   const std::vector<std::byte> rows(128 * kMebibyte);
   std::vector<std::byte> stream(kMebibyte);
   stream.resize(Compress(rows, stream));
-  Connection connection = BeginRows(OneColumn(U"x"), upload::compressed);
-  for (int block = 0; block < kBlocks; ++block) {
-    connection.Write(std::array{std::ssize(stream), std::ssize(rows)});
-    connection.Write(std::span(stream));
+  for (const std::int64_t rowLength : {std::int64_t{8}, std::ssize(rows)}) {
+    Connection connection = BeginRows(OneColumn(U"x"), upload::compressed, {}, rowLength);
+    for (int block = 0; block < kBlocks; ++block) {
+      connection.Write(std::array{std::ssize(stream), std::ssize(rows)});
+      connection.Write(std::span(stream));
+    }
+    connection.Write(std::int64_t{0});
+    connection.Write(std::int32_t{0});
+    connection.Expect();
+    const MemoryPeak peak(Members().front());
+    EXPECT_EQ(AskSummary(address, {"T"}).at(0).n, kBlocks * std::ssize(rows) / rowLength);
+    EXPECT_LT(peak.Growth(), std::ssize(rows) * 3 / 4);
+    AskDrop(address, "T");
   }
-  connection.Write(std::int64_t{0});
-  connection.Write(std::int32_t{0});
-  connection.Expect();
-  const MemoryPeak peak(Members().front());
-  EXPECT_EQ(AskSummary(address, {"T"}).at(0).n, kBlocks * std::ssize(rows) / 8);
-  EXPECT_LT(peak.Growth(), std::ssize(rows));
 }
 
 // Each of these would work for hours. The server has one place, so nobody is served before it is free.
@@ -201,15 +206,21 @@ TEST_P(StrangersTest, KeepNoWorkerWaiting) {
   EXPECT_LT(countThreads(), 50);
 }
 
-// The first of them goes when there are too many.
+// The first of them goes when there are too many: be it silent, be it one that wants to feed the workers, or
+// has its answer and stays.
 TEST_P(StrangersTest, MakeRoomForOthers) {
   const ServerProgram server(GetParam(), {"--connections", "20"});
-  std::vector<Connection> silent;
+  QJPLIM_ACTION feeding = MakeHeader(action::numRows, "T");
+  feeding.flags &= ~flag::readByGeneral;
+  std::vector<Connection> lasting;
   for (int client = 0; client < 100; ++client) {
-    silent.emplace_back(server.Address());
+    lasting.emplace_back(server.Address());
+    if (client % 3 == 1) lasting.back().Write(feeding);
+    if (client % 3 == 2) lasting.back().Write(MakeHeader(action::serverVersion));
+    if (client % 3 == 2) lasting.back().Expect();
     EXPECT_TRUE(AskTables(server.Address()).empty());
   }
-  EXPECT_TRUE(IsRefused(silent.front()));
+  EXPECT_TRUE(IsRefused(lasting.front()));
 }
 
 }  // namespace

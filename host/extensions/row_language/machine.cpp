@@ -125,7 +125,7 @@ std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
 
 JumpBack:
   if (--jumpsLeft < 0) return kEndless;
-  effort.Spend(1);
+  effort.Spend(static_cast<std::size_t>(next - start - next->result));  // for what the loop holds
 Jump:
   next = start + next->result;
   CONTINUE;
