@@ -22,7 +22,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPiece = std::size_t{1} << 19;         // bytes of text
+constexpr std::size_t kTextPiece = std::size_t{1} << 19;     // bytes of text
 constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the rows made of it
 
 struct Field {
@@ -378,11 +378,11 @@ void CsvFile::ReadNames() {
 
 // A line end ends a row only outside of quotes, that is after an even number of them.
 void CsvFile::Divide(QJPuddle& threads) {
-  const std::size_t count = (data.size() + kPiece - 1) / kPiece;
+  const std::size_t count = (data.size() + kTextPiece - 1) / kTextPiece;
   std::vector<char> isOdd(count);
   RunAll(threads, count, [&](std::size_t i) {
     // Most pieces have none, which is found out faster than a count.
-    const std::string_view piece = text.Copy(data.substr(i * kPiece, kPiece)).text;
+    const std::string_view piece = text.Copy(data.substr(i * kTextPiece, kTextPiece)).text;
     isOdd[i] = piece.find('"') != piece.npos && std::ranges::count(piece, '"') % 2 != 0;
   });
 
@@ -391,7 +391,7 @@ void CsvFile::Divide(QJPuddle& threads) {
   for (std::size_t i = 0; i + 1 < count; ++i) {
     isInQuotes ^= isOdd[i];
     bool isInside = isInQuotes;
-    std::size_t cut = (i + 1) * kPiece;
+    std::size_t cut = (i + 1) * kTextPiece;
     for (; cut < data.size() && (isInside || data[cut] != '\n'); ++cut) isInside ^= data[cut] == '"';
     if (cut <= begin || cut >= data.size()) continue;
     pieces.push_back({data.substr(begin, cut + 1 - begin)});
@@ -409,7 +409,7 @@ void CsvFile::DivideRowByRow(std::size_t mostRows) {
     for (Field field; NextField(at, end, field);) {
     }
     const auto size = static_cast<std::size_t>(at - begin);
-    if (++rows < mostRows && size < kPiece && at < end) continue;
+    if (++rows < mostRows && size < kTextPiece && at < end) continue;
     pieces.push_back({{begin, size}});
     begin = at;
     rows = 0;

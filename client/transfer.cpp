@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPiece = std::size_t{1} << 20;  // bytes at once
+constexpr std::size_t kFilePiece = std::size_t{1} << 20;  // bytes at once
 
 // From a connection into a file, or the other way. Throws when the bytes don't come.
 class Stream {
@@ -28,7 +28,7 @@ class Stream {
   void PassMany(std::int64_t bytes) {
     if (bytes < 0) throw std::runtime_error("This is no exported table.");
     while (bytes > 0) {
-      const std::int64_t some = std::min<std::int64_t>(bytes, kPiece);
+      const std::int64_t some = std::min<std::int64_t>(bytes, kFilePiece);
       PassBytes(std::span(buffer).first(static_cast<std::size_t>(some)));
       bytes -= some;
     }
@@ -51,7 +51,7 @@ class Stream {
   virtual void PassBytes(std::span<std::byte> bytes) = 0;
 
  private:
-  std::vector<std::byte> buffer = std::vector<std::byte>(kPiece);
+  std::vector<std::byte> buffer = std::vector<std::byte>(kFilePiece);
 };
 
 class ToFile final : public Stream {

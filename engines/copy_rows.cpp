@@ -54,7 +54,7 @@ class RowMover final : public RowMaker {
 using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& worker)>;
 
 // Rows of a block of the source, and the new block that takes what is made of them.
-struct Piece {
+struct CopiedPiece {
   RowRun rows;
   std::shared_ptr<const FileBlock> copy{};  // null when that was nothing
   TableSize size{};
@@ -72,13 +72,13 @@ class BlockCopier {
         packer(file.RowLength(), limit, true),
         newRows(file) {}
 
-  Status Begin(std::span<const Piece> pieces) {
+  Status Begin(std::span<const CopiedPiece> pieces) {
     Share rows;
-    for (const Piece& piece : pieces) rows.push_back(piece.rows);
+    for (const CopiedPiece& piece : pieces) rows.push_back(piece.rows);
     return maker->Begin(from, rows);
   }
 
-  Status Copy(Worker& worker, Piece& piece, bool isMeasured) {
+  Status Copy(Worker& worker, CopiedPiece& piece, bool isMeasured) {
     newRows.Clear();
     RETURN_IF_FAILED(reader.Open(piece.rows));
     while (const SelectedRows* some = reader.Next()) {
@@ -122,7 +122,7 @@ std::vector<Partition> PartitionsOf(const RequestContext& ccx) {
 
 // Each partition consists of the blocks that were made from its own.
 std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx, const ServerTable& target,
-                                                     std::span<const Piece> pieces) {
+                                                     std::span<const CopiedPiece> pieces) {
   const TableFile::Place* const places = ccx.work.file->Blocks().data();
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = ccx.work.table->partitions->keyLength;
@@ -144,45 +144,45 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx, 
   return index;
 }
 
-std::vector<std::span<Piece>> Group(const RequestContext& ccx, std::vector<Piece>& pieces,
-                                    Together together) {
-  std::vector<std::span<Piece>> groups;
+std::vector<std::span<CopiedPiece>> Group(const RequestContext& ccx, std::vector<CopiedPiece>& pieces,
+                                          Together together) {
+  std::vector<std::span<CopiedPiece>> groups;
   if (together == Together::All) {
     groups.emplace_back(pieces);
   } else if (together == Together::Partition) {
-    std::span<Piece> rest = pieces;
+    std::span<CopiedPiece> rest = pieces;
     const TableFile::Place* const places = ccx.work.file->Blocks().data();
     for (const Partition& partition : PartitionsOf(ccx)) {
       const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
       const auto next =
-          std::ranges::find_if(rest, [&](const Piece& piece) { return piece.rows.place >= end; });
+          std::ranges::find_if(rest, [&](const CopiedPiece& piece) { return piece.rows.place >= end; });
       groups.push_back(rest.first(static_cast<std::size_t>(next - rest.begin())));
       rest = rest.subspan(groups.back().size());
     }
   } else {
-    for (Piece& piece : pieces) groups.emplace_back(&piece, 1);
+    for (CopiedPiece& piece : pieces) groups.emplace_back(&piece, 1);
   }
   return groups;
 }
 
 // Without `copied` nobody wants to know how much it was.
 Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, const NewMaker& newMaker,
-                  TableSize* copied, std::vector<Piece>& pieces, Together together = Together::Some) {
+                  TableSize* copied, std::vector<CopiedPiece>& pieces, Together together = Together::Some) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
-  const std::vector<std::span<Piece>> groups = Group(ccx, pieces, together);
+  const std::vector<std::span<CopiedPiece>> groups = Group(ccx, pieces, together);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     BlockCopier copier(source, target, newMaker(worker));
     for (std::size_t i; (i = next++) < groups.size() && !worker.MustStop();) {
       RETURN_IF_FAILED(copier.Begin(groups[i]));
-      for (Piece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(worker, piece, copied != nullptr));
+      for (CopiedPiece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(worker, piece, copied != nullptr));
     }
     return {};
   };
   RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(groups.size(), std::size_t{1}, ccx.Workers().Size()), task));
-  for (const Piece& piece : pieces) {
+  for (const CopiedPiece& piece : pieces) {
     if (piece.copy) target.ShareBlock(piece.copy);
     if (!copied) continue;
     copied->plain += piece.size.plain;
@@ -193,7 +193,7 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
 
 Status MakeHere(RequestContext& ccx, ServerTable& target, const NewMaker& newMaker, TableSize* copied,
                 Together together) {
-  std::vector<Piece> pieces;
+  std::vector<CopiedPiece> pieces;
   RETURN_IF_FAILED(MakePieces(ccx, ccx.work, *target.file, newMaker, copied, pieces, together));
   const bool keepsPartitions = ccx.work.table->partitions && !target.partitionBy.empty();
   if (keepsPartitions) target.partitions = CopyPartitions(ccx, target, pieces);
@@ -246,7 +246,7 @@ Status MakeRows(RequestContext& ccx, ServerTable& target, const NewMaker& newMak
 }
 
 Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target) {
-  std::vector<Piece> pieces;
+  std::vector<CopiedPiece> pieces;
   const std::size_t length = work.file->RowLength();
   return MakePieces(
       ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, nullptr, pieces);

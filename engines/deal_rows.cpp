@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr int kTag = 0;
+constexpr int kDealTag = 0;
 constexpr std::int64_t kNoMore = -1;                           // in the place of a number of bytes
 constexpr std::size_t kMostForOwners = std::size_t{64} << 20;  // bytes
 
@@ -117,7 +117,7 @@ Status RowDealer::Deal(std::span<const RowMemory> hands) {
   for (std::size_t worker = 0; worker < workers; ++worker) {
     out[worker] = {hands[worker].data(), hands[worker].size()};
     const auto bytes = static_cast<std::int64_t>(out[worker].size());
-    grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(worker), kTag);
+    grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(worker), kDealTag);
   }
   RETURN_IF_FAILED(ReconcileStatus(grid, {}));
   grid.AllToAll(out, in);
@@ -126,7 +126,7 @@ Status RowDealer::Deal(std::span<const RowMemory> hands) {
 
 RowDealer::~RowDealer() {
   for (std::size_t worker = 0; worker < workers; ++worker) {
-    grid.Send(std::as_bytes(std::span(&kNoMore, 1)), static_cast<int>(worker), kTag);
+    grid.Send(std::as_bytes(std::span(&kNoMore, 1)), static_cast<int>(worker), kDealTag);
   }
 }
 
@@ -137,7 +137,7 @@ Status TakeDealtRows(Communicator& grid, TableFile& file) {
   Status status;
   for (;;) {
     std::int64_t bytes;
-    grid.Receive(std::as_writable_bytes(std::span(&bytes, 1)), general, kTag);
+    grid.Receive(std::as_writable_bytes(std::span(&bytes, 1)), general, kDealTag);
     if (bytes == kNoMore) return status;
     RowMemory rows;
     const Status room =

@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-constexpr int kTag = 0;
+constexpr int kOrderTag = 0;
 constexpr std::size_t kWindowBytes = std::size_t{4} << 20;
 
 // What has come from one process, and how much of it has found its place.
@@ -27,8 +27,8 @@ struct Source {
 
 template <typename Container>
 void Receive(Communicator& grid, int from, Container& elements) {
-  elements.resize(grid.Probe(from, kTag).bytes / sizeof(typename Container::value_type));
-  grid.Receive(std::as_writable_bytes(std::span(elements)), from, kTag);
+  elements.resize(grid.Probe(from, kOrderTag).bytes / sizeof(typename Container::value_type));
+  grid.Receive(std::as_writable_bytes(std::span(elements)), from, kOrderTag);
 }
 
 void Merge(std::vector<Source*> sources, std::vector<char>& records) {
@@ -47,9 +47,9 @@ std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, s
   const int general = grid.Size() - 1;
   RecordBatch& mine = sources[static_cast<std::size_t>(grid.Rank())].batch;
   if (grid.Rank() != general) {
-    grid.Send(std::as_bytes(std::span(mine.records)), general, kTag);
-    grid.Send(std::as_bytes(std::span(mine.keys)), general, kTag);
-    grid.Send(std::as_bytes(std::span(mine.keyEnds)), general, kTag);
+    grid.Send(std::as_bytes(std::span(mine.records)), general, kOrderTag);
+    grid.Send(std::as_bytes(std::span(mine.keys)), general, kOrderTag);
+    grid.Send(std::as_bytes(std::span(mine.keyEnds)), general, kOrderTag);
     return {};
   }
   std::vector<Source*> withRows;

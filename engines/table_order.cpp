@@ -15,7 +15,7 @@ namespace {
 constexpr std::int64_t kMostRows = 4096;
 
 // Some rows of a block, and those of them that the request sees.
-struct Piece {
+struct OrderedPiece {
   RowRun run;
   std::int64_t first = 0;  // its number among all that the process holds
   std::int64_t count = 0;
@@ -43,21 +43,21 @@ class TableOrder final : public OrderedRows {
 
  private:
   template <typename Visit>
-  Status ForEach(std::span<Piece> some, Visit visit);
-  Status Count(Worker& worker, Piece& piece);
-  Status ReadPiece(RowReader& reader, const Piece& piece, std::int64_t begin, std::int64_t end,
+  Status ForEach(std::span<OrderedPiece> some, Visit visit);
+  Status Count(Worker& worker, OrderedPiece& piece);
+  Status ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin, std::int64_t end,
                    const RecordLayout& records, char* target) const;
 
   WorkerPool& pool;
   const int rank;
   const RowSource source;
   PerWorker<RowReader> readers;
-  std::vector<Piece> pieces;
+  std::vector<OrderedPiece> pieces;
   std::int64_t mine = 0;  // how many rows this process holds
 };
 
 template <typename Visit>
-Status TableOrder::ForEach(std::span<Piece> some, Visit visit) {
+Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     for (std::size_t i; (i = next++) < some.size() && !worker.MustStop();) {
@@ -73,15 +73,16 @@ Status TableOrder::CountRows(std::int64_t most) {
   std::size_t done = 0;
   for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
     const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
-    RETURN_IF_FAILED(ForEach(some, [&](Worker& worker, Piece& piece) { return Count(worker, piece); }));
-    for (Piece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
+    RETURN_IF_FAILED(
+        ForEach(some, [&](Worker& worker, OrderedPiece& piece) { return Count(worker, piece); }));
+    for (OrderedPiece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
     done += some.size();
   }
   pieces.resize(done);
   return {};
 }
 
-Status TableOrder::Count(Worker& worker, Piece& piece) {
+Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
   if (!source.where && !piece.run.place->marks) {
     piece.count = piece.run.end - piece.run.begin;
     return {};
@@ -101,15 +102,15 @@ Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout
                         RecordBatch& batch) {
   batch.records.resize(static_cast<std::size_t>(end - begin) * records.Length());
   if (begin == end) return {};
-  const auto first = std::ranges::upper_bound(pieces, begin, {}, &Piece::first) - 1;
-  const auto last = std::ranges::lower_bound(pieces, end, {}, &Piece::first);
-  return ForEach({first, last}, [&](Worker& worker, const Piece& piece) {
+  const auto first = std::ranges::upper_bound(pieces, begin, {}, &OrderedPiece::first) - 1;
+  const auto last = std::ranges::lower_bound(pieces, end, {}, &OrderedPiece::first);
+  return ForEach({first, last}, [&](Worker& worker, const OrderedPiece& piece) {
     return ReadPiece(readers.Of(worker, source), piece, begin, end, records, batch.records.data());
   });
 }
 
-Status TableOrder::ReadPiece(RowReader& reader, const Piece& piece, std::int64_t begin, std::int64_t end,
-                             const RecordLayout& records, char* target) const {
+Status TableOrder::ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin,
+                             std::int64_t end, const RecordLayout& records, char* target) const {
   RowRun run = piece.run;
   std::int64_t at = piece.first;
   if (piece.IsWhole() && at < begin) {

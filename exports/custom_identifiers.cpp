@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "exports/outputs.h"
+#include "exports/arguments.h"
 #include "runtime/time/custom_intervals.h"
 
 namespace zolt {

@@ -1,6 +1,6 @@
 #include "exports/custom_intervals.h"
 
-#include "exports/outputs.h"
+#include "exports/arguments.h"
 #include "runtime/time/custom_intervals.h"
 
 using namespace zolt;

@@ -12,7 +12,7 @@ using zolt::TextView;
 
 namespace {
 
-TextView View(const QJChar* text, std::int64_t length) {
+TextView ViewOrUpToNul(const QJChar* text, std::int64_t length) {
   if (text == nullptr) return {};
   return length < 1 ? TextView(text) : TextView(text, static_cast<std::size_t>(length));
 }
@@ -29,32 +29,32 @@ std::int32_t Put(const Text& text, Character* buffer, std::int64_t capacity) {
 }  // namespace
 
 std::int32_t qjnrtget(const QJChar* name, std::int64_t length, QJChar* buffer, std::int64_t capacity) {
-  return Put(zolt::qjnrtget(View(name, length)), buffer, capacity);
+  return Put(zolt::qjnrtget(ViewOrUpToNul(name, length)), buffer, capacity);
 }
 std::int32_t qjnrcget(const QJChar* name, std::int64_t length, char* buffer, std::int64_t capacity) {
-  return Put(zolt::SessionTranscoder().Encode(zolt::qjnrtget(View(name, length))), buffer, capacity);
+  return Put(zolt::SessionTranscoder().Encode(zolt::qjnrtget(ViewOrUpToNul(name, length))), buffer, capacity);
 }
 double qjnrdget(const QJChar* name, std::int64_t length, double fallback) {
-  return zolt::qjnrdget(View(name, length), fallback);
+  return zolt::qjnrdget(ViewOrUpToNul(name, length), fallback);
 }
 std::int64_t qjnrlget(const QJChar* name, std::int64_t length, std::int64_t fallback) {
-  return zolt::qjnrlget(View(name, length), fallback);
+  return zolt::qjnrlget(ViewOrUpToNul(name, length), fallback);
 }
 
 std::uint32_t qjnrdset(const QJChar* name, std::int64_t length, double value) {
-  return zolt::qjnrdset(View(name, length), value).Code();
+  return zolt::qjnrdset(ViewOrUpToNul(name, length), value).Code();
 }
 std::uint32_t qjnrlset(const QJChar* name, std::int64_t length, std::int64_t value) {
-  return zolt::qjnrlset(View(name, length), value).Code();
+  return zolt::qjnrlset(ViewOrUpToNul(name, length), value).Code();
 }
 std::uint32_t qjnrtset(const QJChar* name, std::int64_t length, const QJChar* text, std::int64_t textLength) {
-  return zolt::qjnrtset(View(name, length), View(text, textLength)).Code();
+  return zolt::qjnrtset(ViewOrUpToNul(name, length), ViewOrUpToNul(text, textLength)).Code();
 }
 
-std::int64_t qjnrstol(const QJChar* text) { return zolt::qjnrstol(View(text, 0)); }
+std::int64_t qjnrstol(const QJChar* text) { return zolt::qjnrstol(ViewOrUpToNul(text, 0)); }
 
 std::int32_t qjnrlimit(const QJChar* name, std::int64_t length, std::int32_t limit) {
-  return static_cast<std::int32_t>(zolt::qjnrlimit(View(name, length), limit));
+  return static_cast<std::int32_t>(zolt::qjnrlimit(ViewOrUpToNul(name, length), limit));
 }
 
 std::int32_t qjnrlook(const QJChar* name, std::int64_t length, std::int32_t fallback, ...) {
@@ -65,5 +65,5 @@ std::int32_t qjnrlook(const QJChar* name, std::int64_t length, std::int32_t fall
     keywords.emplace_back(keyword, va_arg(pairs, std::int32_t));
   }
   va_end(pairs);
-  return zolt::qjnrlook(View(name, length), fallback, keywords);
+  return zolt::qjnrlook(ViewOrUpToNul(name, length), fallback, keywords);
 }

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <string_view>
 
+#include "exports/arguments.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 
@@ -34,10 +35,6 @@ std::uint32_t ReadInteger(TextView text, int base, std::int64_t* used, Integer* 
   *used = static_cast<std::int64_t>(next);
   *value = read;
   return 0;
-}
-
-TextView View(const QJChar* text, std::int64_t length) {
-  return {text, static_cast<std::size_t>(std::max<std::int64_t>(length, 0))};
 }
 
 std::uint32_t Store(std::string_view text, QJChar* buffer, std::int64_t capacity, std::int64_t* length) {

@@ -6,17 +6,15 @@
 #include <new>
 #include <span>
 
+#include "exports/arguments.h"
 #include "host/api/language.h"
 #include "runtime/text/strings.h"
 
 using zolt::QJChar;
 using zolt::TextView;
+using zolt::View;
 
 namespace {
-
-TextView View(const QJChar* text, std::int64_t length) {
-  return text != nullptr && length > 0 ? TextView(text, static_cast<std::size_t>(length)) : TextView();
-}
 
 std::span<QJChar> Writable(QJChar* text, std::int64_t length) {
   return {text, static_cast<std::size_t>(std::max<std::int64_t>(length, 0))};

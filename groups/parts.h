@@ -22,6 +22,12 @@
 
 namespace zolt {
 
+struct RowCount {
+  double rows = 0;
+  void AddRow(const SelectedRows&, std::size_t) { ++rows; }
+  void Merge(const RowCount& other) { rows += other.rows; }
+};
+
 namespace parts {
 
 // Plain objects travel as they are; others have Save and Merge for bytes, as for MergeObjects.

@@ -9,6 +9,8 @@ namespace zolt {
 inline constexpr double kRounding = 1.110223024625157e-16;
 inline constexpr double kRootOfRounding = 1.053671212772351e-08;
 
+inline constexpr double kLargest = 1.7976931348623157e308;
+inline constexpr double kLogSqrtTwoPi = 0.9189385332046728;
 inline constexpr double kLargestLog = 709.782712893384;  // e to a larger power is infinite
 
 }  // namespace zolt

@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 // How long a process that is told to end waits for the others. Then it doesn't leave them waiting for it.
-constexpr Milliseconds kPatience{5000};
+constexpr Milliseconds kEndPatience{5000};
 
 }  // namespace
 
@@ -83,7 +83,7 @@ Captain::~Captain() {
 }
 
 void Captain::Stop() {
-  if (Ended().Wait(kPatience) == QJ_E_WAIT_TIMEOUT) {
+  if (Ended().Wait(kEndPatience) == QJ_E_WAIT_TIMEOUT) {
     instance.grid.World().Abort("Told to end, but the others go on.");
   }
 }

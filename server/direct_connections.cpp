@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-constexpr Milliseconds kPatience{30'000};
+constexpr Milliseconds kConnectPatience{30'000};
 constexpr Milliseconds kLook{100};  // whether the client is still there
 
 // Addresses stand between blanks. A client on this machine has all of them.
@@ -38,7 +38,7 @@ std::string AddressesOf(const std::string& client) {
 // Whoever else finds the port is no client of ours.
 Status AcceptClient(const ClientLink& link, QJListener& listener, const std::string& addresses,
                     std::shared_ptr<QJSocket>& client) {
-  const auto end = std::chrono::steady_clock::now() + kPatience;
+  const auto end = std::chrono::steady_clock::now() + kConnectPatience;
   while (!link.IsAbandoned() && std::chrono::steady_clock::now() < end) {
     client = listener.Accept(kLook);
     if (client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos) return {};

@@ -14,7 +14,7 @@ namespace zolt {
 namespace {
 
 // How long a client may take to read its reply and close. The accepting thread can't wait for anybody.
-constexpr Milliseconds kPatience{29'000};
+constexpr Milliseconds kClientPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
 
 thread_local RequestContext* served = nullptr;  // by this thread
@@ -147,7 +147,7 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.JoinStrangers(instance.strangers);
-  client.Finish(kPatience);
+  client.Finish(kClientPatience);
 }
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

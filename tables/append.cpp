@@ -13,8 +13,6 @@ namespace {
 using Blocks = std::span<const TableFile::Place>;
 using Rows = std::vector<const std::byte*>;
 
-constexpr std::size_t kLargestBlock = std::size_t{8} << 20;  // bytes
-
 // `firstBlock`: where the partition begins that the rows belong to.
 Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock) {
   constexpr std::size_t kWorthSharing = std::size_t{512} << 10;

@@ -13,7 +13,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLargestBlock = std::size_t{8} << 20;  // bytes
 constexpr std::size_t kLongestKey = std::size_t{1} << 20;
 
 double NumberAt(const std::byte* row, const qjVar& column) {

@@ -18,6 +18,9 @@
 
 namespace zolt {
 
+// Bytes of the blocks that changes make: small enough to be shared and copied one by one.
+inline constexpr std::size_t kLargestBlock = std::size_t{8} << 20;
+
 struct Partition {
   std::string key;
   std::size_t firstBlock;

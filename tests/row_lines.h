@@ -10,7 +10,7 @@
 namespace zolt {
 
 // A line for each row, with blanks between the cells: "new 7 .".
-inline std::vector<std::string> Lines(const QJTable& table) {
+inline std::vector<std::string> RowLines(const QJTable& table) {
   std::vector<std::string> lines(table.Rows());
   for (const QJTabColumn& column : table.Columns()) {
     for (std::size_t row = 0; row < lines.size(); ++row) {

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-struct Question : DirectZoltParameters {
+struct DirectZoltQuestion : DirectZoltParameters {
   std::string label;
 
   void Describe(ParameterList& list) {
@@ -24,7 +24,7 @@ struct Question : DirectZoltParameters {
   }
 };
 
-void Define(const RequestContext& ccx, const StoredTable& stored, const Question& question,
+void Define(const RequestContext& ccx, const StoredTable& stored, const DirectZoltQuestion& question,
             ServerTable& table) {
   table.columns = std::make_shared<const qjVarList>(SettleColumns(
       stored.columns, static_cast<std::int32_t>(stored.recordLength), ccx.header.flags & upload::plainTexts));
@@ -54,7 +54,7 @@ Status DirectZolt(RequestContext& ccx) {
   const bool clientKeepsKeys = ccx.header.flags2 & flag2::handOverKeys;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return clientKeepsKeys ? OfferKeys(ccx, *table) : PublishKeys(ccx, *table); }));
-  Parameters<Question> question(ccx);
+  Parameters<DirectZoltQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   Secret key;
   RETURN_IF_FAILED(ReceiveFileKey(ccx, *folder, key));

@@ -15,17 +15,17 @@
 namespace zolt {
 namespace {
 
-struct NumberedFormula {
+struct SentFormula {
   std::int32_t column;
   TextView program;
 };
 
-struct Description {
+struct SentTable {
   std::vector<std::byte> columns;
   std::int32_t flags = 0;
   Text formatCatalog;
   TextView partitionBy, orderBy;
-  std::vector<NumberedFormula> formulas;
+  std::vector<SentFormula> formulas;
 };
 
 // One catalogue for several: of formats with one name the first one counts.
@@ -40,9 +40,9 @@ Text JoinCatalogs(const std::vector<Text>& catalogs) {
   return joined += U"</formats>";
 }
 
-Description Describe(const RequestContext& ccx) {
+SentTable Describe(const RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
-  Description description;
+  SentTable description;
   description.columns = zqjvCreateBlobFromVarList(*table.columns);
   description.formatCatalog = JoinCatalogs(table.formatCatalogs);
   if (!(ccx.header.importFlags & transfer::withoutPartitions) && !table.partitionBy.empty()) {
@@ -60,7 +60,7 @@ Description Describe(const RequestContext& ccx) {
 
 std::int64_t Length(TextView text) { return static_cast<std::int64_t>(text.size()); }
 
-ExportHeader HeaderOf(const RequestContext& ccx, const Description& description) {
+ExportHeader HeaderOf(const RequestContext& ccx, const SentTable& description) {
   ExportHeader header{.columnsLength = static_cast<std::int64_t>(description.columns.size()),
                       .recordLength = static_cast<std::int64_t>(ccx.work.file->RowLength()),
                       .labelLength = Length(ccx.work.table->label),
@@ -72,13 +72,13 @@ ExportHeader HeaderOf(const RequestContext& ccx, const Description& description)
   for (const TableFile::Place& place : ccx.work.file->Blocks()) {
     header.largestBlock = std::max(header.largestBlock, static_cast<std::int64_t>(place.block->bytes));
   }
-  for (const NumberedFormula& formula : description.formulas) {
+  for (const SentFormula& formula : description.formulas) {
     header.longestFormula = std::max(header.longestFormula, Length(formula.program));
   }
   return header;
 }
 
-void Send(RequestContext& ccx, const Description& description) {
+void Send(RequestContext& ccx, const SentTable& description) {
   ClientLink& client = ccx.client;
   client.Write(std::span(description.columns));
   client.Write(ccx.work.table->encoding->Id());
@@ -155,7 +155,7 @@ Status ExportTable(RequestContext& ccx) {
   RETURN_IF_FAILED(CheckClientOf(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
   RETURN_IF_FAILED(ReadAnswer(ccx.client));
-  Description description;
+  SentTable description;
   ExportHeader header;
   RowSource rows;
   RETURN_IF_FAILED(Agreed(ccx, [&] {

@@ -14,21 +14,21 @@
 namespace zolt {
 namespace {
 
-struct NumberedFormula {
+struct ReceivedFormula {
   std::int32_t column;
   Text program;
 };
 
-struct Description {
+struct ReceivedTable {
   ExportHeader header{};
   std::vector<std::byte> columns;
   std::int32_t encoding = 0;
   std::uint32_t flags = 0;
   Text label, formatCatalog, partitionBy, orderBy;
-  std::vector<NumberedFormula> formulas;
+  std::vector<ReceivedFormula> formulas;
 };
 
-Status ReadDescription(ClientLink& client, Description& table) {
+Status ReadDescription(ClientLink& client, ReceivedTable& table) {
   const ExportHeader& header = table.header;
   RETURN_IF_FAILED(client.Read(table.header));
   client.Write(std::int32_t{0});
@@ -44,7 +44,7 @@ Status ReadDescription(ClientLink& client, Description& table) {
   RETURN_IF_FAILED(client.Read(count));
   for (; count > 0; --count) {
     std::int32_t length;
-    NumberedFormula& formula = table.formulas.emplace_back();
+    ReceivedFormula& formula = table.formulas.emplace_back();
     RETURN_IF_FAILED(client.Read(formula.column));
     RETURN_IF_FAILED(client.Read(length));
     RETURN_IF_FAILED(client.Read(formula.program, length));
@@ -54,7 +54,7 @@ Status ReadDescription(ClientLink& client, Description& table) {
 
 // Splits the columns into stored ones and the names that formulas work out. A formula has the columns from
 // its own one up to that of the next.
-Status FindFormulas(const qjVarList& all, const std::vector<NumberedFormula>& numbered, qjVarList& stored,
+Status FindFormulas(const qjVarList& all, const std::vector<ReceivedFormula>& numbered, qjVarList& stored,
                     std::vector<Formula>& formulas) {
   auto next = numbered.begin();
   std::int32_t number = 0;
@@ -71,7 +71,7 @@ Status FindFormulas(const qjVarList& all, const std::vector<NumberedFormula>& nu
   return next == numbered.end() ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-Status Define(RequestContext& ccx, Description& read, ServerTable& table, std::vector<Formula>& formulas) {
+Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std::vector<Formula>& formulas) {
   qjVarList stored(qjVarList::Namesakes::Keep);
   const std::optional all = read.columns.empty() ? qjVarList() : zqjvCreateVarListFromBlob(read.columns);
   if (!all) return ZOLT_E_INVALID_OPTION;
@@ -122,7 +122,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   if (answered.Failed() || refusal != 0) return ZOLT_E_957;
   FindOwner(table);
 
-  Description description;
+  ReceivedTable description;
   std::vector<Formula> formulas;
   RETURN_IF_FAILED(ReadDescription(ccx.client, description));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, description, table, formulas); }));

@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_SAVE_PARMS {
+struct SaveQuestion : QJPLIM_SAVE_PARMS {
   void Describe(ParameterList& list) {
     const auto word = [](bool is) { return std::string_view(is ? "true" : "false"); };
     list.Record<QJPLIM_SAVE_PARMS>(*this);
@@ -55,7 +55,7 @@ Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, 
 }
 
 // All that a row holds goes into the file.
-Status CheckColumns(RequestContext& ccx) {
+Status CheckStoredColumns(RequestContext& ccx) {
   for (const qjVar& column : *ccx.work.table->columns) {
     if (column.offset >= 0) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
   }
@@ -63,7 +63,7 @@ Status CheckColumns(RequestContext& ccx) {
 }
 
 Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
-  Parameters<Question> parameters(ccx);
+  Parameters<SaveQuestion> parameters(ccx);
   RETURN_IF_FAILED(parameters.Read());
   std::optional<Folder> folder;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
@@ -72,7 +72,7 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   Secret key;
   RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, *folder, key));
   Text path;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckStoredColumns(ccx); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, isCsv, path); }));
 
   SaveOptions options{.blockSize = std::max(parameters.blockSize, std::int64_t{0}),

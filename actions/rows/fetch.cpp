@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_FETCH_PARMS {
+struct FetchQuestion : QJPLIM_FETCH_PARMS {
   bool sortsRows = false;  // as the header of the request tells
   std::vector<const qjVar*> columns;
   Text formats, orderFormats;  // each ended by a NUL
@@ -45,7 +45,7 @@ struct Question : QJPLIM_FETCH_PARMS {
   }
 };
 
-Status Read(RequestContext& ccx, Parameters<Question>& question) {
+Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question) {
   RETURN_IF_FAILED(question.Read());
   const bool wantsRows = question.from != 1 || question.to != 0;
   if (ccx.header.action == action::fetchRowsOBY && wantsRows) return ZOLT_E_AUTH_FAILED;
@@ -56,7 +56,7 @@ Status Read(RequestContext& ccx, Parameters<Question>& question) {
   return {};
 }
 
-Status LayOut(RequestContext& ccx, const Question& question, RecordLayout& records) {
+Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& records) {
   constexpr std::size_t kLongest = std::size_t{1} << 28;  // bytes
   for (const FormattedColumn& column : FormatColumns(question.columns, question.formats, true)) {
     const WhereColumn place = PlaceOf(*column.column);
@@ -74,7 +74,7 @@ Status LayOut(RequestContext& ccx, const Question& question, RecordLayout& recor
 }
 
 // What the request brings in its header, for itself alone.
-Status SortForRequest(RequestContext& ccx, const Question& question, std::int64_t most,
+Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows) {
   OrderRequest order{{}, ccx.body.orderBy.directions, question.orderFormats};
   std::shared_ptr<const SortKey> key;
@@ -113,7 +113,7 @@ Status UseKeptOrder(RequestContext& ccx, std::int32_t number, KeptOrderInUse& us
   return {};
 }
 
-void WriteDescription(ClientLink& client, const Question& question, const RecordLayout& records,
+void WriteDescription(ClientLink& client, const FetchQuestion& question, const RecordLayout& records,
                       std::int64_t mostRows, bool withColumns) {
   Text names;
   std::vector<std::int32_t> offsets, widths, types;
@@ -140,7 +140,7 @@ void WriteDescription(ClientLink& client, const Question& question, const Record
 }  // namespace
 
 Status FetchRows(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<FetchQuestion> question(ccx);
   question.sortsRows = ccx.header.flags & flag::orderBy;
   RETURN_IF_FAILED(Read(ccx, question));
   RecordLayout records(RecordLayout::Head::Length);

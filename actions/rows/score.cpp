@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_SCORE_PARMS {
+struct ScoreQuestion : QJPLIM_SCORE_PARMS {
   std::vector<Text> columns, variables;
   Text program;
 
@@ -55,7 +55,7 @@ Status SendTable(RequestContext& ccx, const SharedTable& table) {
 }  // namespace
 
 Status ScoreTable(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<ScoreQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
   using enum DeriveQuestion::Partitions;

@@ -16,7 +16,7 @@ namespace {
 // What tells the client how far the sorting is.
 constexpr std::int32_t kSorted = 1, kDone = 100;
 
-struct Question : QJPLIM_SORT_PARMS {
+struct SortOrderQuestion : QJPLIM_SORT_PARMS {
   OrderRequest order;
 
   void Describe(ParameterList& list) {
@@ -59,7 +59,7 @@ std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
 }
 
 Status Add(RequestContext& ccx, std::int32_t& number) {
-  Parameters<Question> question(ccx);
+  Parameters<SortOrderQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   if (question.order.directions.size() != question.order.columns.size()) return ZOLT_E_INVALID_OPTION;
   if (ccx.body.tables) question.order.formats = ccx.body.tables->formatNames;

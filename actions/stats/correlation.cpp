@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_CORR_PARMS {
+struct CorrelationQuestion : QJPLIM_CORR_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -57,7 +57,8 @@ double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
   return std::abs(correlation) < kRounding ? 0 : correlation;
 }
 
-Status Compute(RequestContext& ccx, Parameters<Question>& question, std::vector<double>& correlations) {
+Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
+               std::vector<double>& correlations) {
   RETURN_IF_FAILED(question.Read());
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
@@ -78,7 +79,7 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, std::vector<
 }  // namespace
 
 Status Correlation(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<CorrelationQuestion> question(ccx);
   std::vector<double> correlations;
   const Status status = Answer(ccx, Compute(ccx, question, correlations));
   QJPLIM_CORR head{};

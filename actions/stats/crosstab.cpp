@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_CROSSTAB_PARMS {
+struct CrossTabQuestion : QJPLIM_CROSSTAB_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_CROSSTAB_PARMS>(*this);
     list.Item("AggregatorFlags=", aggregatorFlags);
@@ -91,7 +91,7 @@ Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
   return {};
 }
 
-Status MakePlan(RequestContext& ccx, const Question& question, Plan& plan) {
+Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& plan) {
   RETURN_IF_FAILED(FindSide(ccx, FieldText(question.rowVar), FieldText(question.rowFormatName),
                             question.rowBins, question.rowMin, question.rowMax, plan.rows));
   RETURN_IF_FAILED(FindSide(ccx, FieldText(question.colVar), FieldText(question.colFormatName),
@@ -151,7 +151,7 @@ Status CountTables(RequestContext& ccx, Plan& plan, std::vector<CrossTable>& tab
   });
 }
 
-Status Compute(RequestContext& ccx, Parameters<Question>& question, Plan& plan,
+Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan& plan,
                std::vector<CrossTable>& tables) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, question, plan); }));
@@ -245,7 +245,7 @@ void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, con
 }  // namespace
 
 Status CrossTab(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<CrossTabQuestion> question(ccx);
   Plan plan;
   std::vector<CrossTable> tables;
   const Status status = Answer(ccx, Compute(ccx, question, plan, tables));

@@ -12,19 +12,13 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_FREQ_PARMS {
+struct FrequencyQuestion : QJPLIM_FREQ_PARMS {
   std::vector<FormattedColumn> columns;
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_FREQ_PARMS>(*this);
     list.FormattedColumns(columns, varNameChars, formatNameChars, true);
   }
-};
-
-struct RowCount {
-  double rows = 0;
-  void AddRow(const SelectedRows&, std::size_t) { ++rows; }
-  void Merge(const RowCount& other) { rows += other.rows; }
 };
 
 struct Frequencies {
@@ -114,7 +108,7 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, Frequencies& fr
   });
 }
 
-Status CountAll(RequestContext& ccx, Parameters<Question>& question, std::vector<Frequencies>& all) {
+Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question, std::vector<Frequencies>& all) {
   RETURN_IF_FAILED(question.Read());
   for (const FormattedColumn& column : question.columns) {
     RETURN_IF_FAILED(Count(ccx, column, all.emplace_back()));
@@ -125,7 +119,7 @@ Status CountAll(RequestContext& ccx, Parameters<Question>& question, std::vector
 }  // namespace
 
 Status Frequency(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<FrequencyQuestion> question(ccx);
   std::vector<Frequencies> all;
   const Status status = Answer(ccx, CountAll(ccx, question, all));
   if (status.Failed()) all.clear();

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_REG_CORR_PARMS {
+struct RegressionQuestion : QJPLIM_REG_CORR_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -61,7 +61,8 @@ QJPLIM_REG_CORR RecordOf(const qjVar& y, const qjVar& x, const PolynomialFit& fi
   return record;
 }
 
-Status Compute(RequestContext& ccx, Parameters<Question>& question, std::vector<QJPLIM_REG_CORR>& records) {
+Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
+               std::vector<QJPLIM_REG_CORR>& records) {
   RETURN_IF_FAILED(question.Read());
   if (question.order == -1) question.order = 1;
   const int order = question.order == 0 ? 1 : std::min(std::abs(std::max(question.order, -3)), kHighestOrder);
@@ -100,7 +101,7 @@ Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
 }  // namespace
 
 Status RegCorr(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<RegressionQuestion> question(ccx);
   std::vector<QJPLIM_REG_CORR> records;
   const Status status = Answer(ccx, Compute(ccx, question, records));
   if (status.Failed()) records.clear();

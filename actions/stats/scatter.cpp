@@ -66,12 +66,6 @@ Status FindStyle(RequestContext& ccx, TextView category, TextView weight, std::i
   return {};
 }
 
-struct RowCount {
-  double rows = 0;
-  void AddRow(const SelectedRows&, std::size_t) { ++rows; }
-  void Merge(const RowCount& other) { rows += other.rows; }
-};
-
 // Collective.
 Status FindLevels(RequestContext& ccx, Axis& axis) {
   GroupBy groupBy;

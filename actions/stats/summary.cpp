@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-struct Question : QJPLIM_SUMMARY_PARMS {
+struct SummaryQuestion : QJPLIM_SUMMARY_PARMS {
   std::vector<const qjVar*> columns;
   std::vector<double> from, to;  // where the bins of the first columns are to begin and end
 
@@ -48,7 +48,7 @@ Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
 }
 
 // Only groups are put in order, but what names no order is refused in any case.
-Status CheckOrder(RequestContext& ccx, const Question& question, const Results& results) {
+Status CheckOrder(RequestContext& ccx, const SummaryQuestion& question, const Results& results) {
   for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
     const auto bits = static_cast<std::uint32_t>(aggregator);  // none stands for the number of values
     if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
@@ -58,7 +58,7 @@ Status CheckOrder(RequestContext& ccx, const Question& question, const Results& 
 }
 
 // Over the range of the values, unless the client has chosen its ends.
-TwelveBins ChooseBins(const Question& question, std::size_t column, const SummaryStats& stats) {
+TwelveBins ChooseBins(const SummaryQuestion& question, std::size_t column, const SummaryStats& stats) {
   if (stats.n == 0) return {};
   const auto end = [column](const std::vector<double>& chosen, double found) {
     return column < chosen.size() && !IsMissing(chosen[column]) ? chosen[column] : found;
@@ -67,7 +67,7 @@ TwelveBins ChooseBins(const Question& question, std::size_t column, const Summar
   return TwelveBins::Between(std::min(from, to), std::max(from, to));
 }
 
-Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& results) {
+Status Compute(RequestContext& ccx, Parameters<SummaryQuestion>& question, Results& results) {
   RETURN_IF_FAILED(question.Read());
   const bool namesEnds = !question.from.empty() || !question.to.empty();
   if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
@@ -100,7 +100,7 @@ Status Compute(RequestContext& ccx, Parameters<Question>& question, Results& res
 }  // namespace
 
 Status Summary(RequestContext& ccx) {
-  Parameters<Question> question(ccx);
+  Parameters<SummaryQuestion> question(ccx);
   Results results;
   Status status = Compute(ccx, question, results);
   if (results.table.table) status = SendTempTableResult(ccx, status, results.table);

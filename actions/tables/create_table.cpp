@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-struct Definition : QJPLIM_CREATETABLE {
+struct CreatedTable : QJPLIM_CREATETABLE {
   Text partitionBy;
   Text orderBy;
   Text label;
@@ -61,7 +61,7 @@ Text InAscendingOrder(TextView names) {
   return ordered;
 }
 
-Status Define(RequestContext& ccx, const Definition& definition, ServerTable& table) {
+Status Define(RequestContext& ccx, const CreatedTable& definition, ServerTable& table) {
   const RowLayout layout = LayOut(definition.columns);
   if (!FitInto(*layout.Columns(), static_cast<std::int64_t>(layout.RowLength())))
     return ZOLT_E_INVALID_OPTION;
@@ -91,7 +91,7 @@ Status CreateTable(RequestContext& ccx) {
   RETURN_IF_FAILED(reserved);
   ccx.client.Write(std::int32_t{0});
 
-  Parameters<Definition> definition(ccx);
+  Parameters<CreatedTable> definition(ccx);
   RETURN_IF_FAILED(definition.Read());
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, wanted));
   const Status status = Agreed(ccx, [&] {

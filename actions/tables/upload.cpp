@@ -18,7 +18,7 @@ namespace {
 constexpr std::uint32_t kKnownFlags = upload::partitioned | upload::ordered | upload::placed |
                                       upload::compress | upload::compressed | upload::timesGiven;
 
-struct Definition {
+struct UploadedTable {
   qjVarList columns;
   std::int32_t encoding;
   std::int32_t recordLength;
@@ -48,7 +48,7 @@ Status ReadText(ClientLink& client, Text& text) {
   return client.Read(text, length);
 }
 
-Status ReadDefinition(ClientLink& client, Definition& table) {
+Status ReadDefinition(ClientLink& client, UploadedTable& table) {
   RETURN_IF_FAILED(ReadColumns(client, table.columns));
   RETURN_IF_FAILED(client.Read(table.encoding));
   RETURN_IF_FAILED(client.Read(table.recordLength));
@@ -160,7 +160,7 @@ Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compresse
 }
 
 // All that the table is before its rows come.
-Status Define(const RequestContext& ccx, Definition& definition, ServerTable& table) {
+Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable& table) {
   const bool isKnown =
       !(definition.flags & ~kKnownFlags) && FitInto(definition.columns, definition.recordLength);
   if (!isKnown || (IsDealt(ccx) && definition.flags & upload::compressed)) return ZOLT_E_INVALID_OPTION;
@@ -182,7 +182,7 @@ Status Define(const RequestContext& ccx, Definition& definition, ServerTable& ta
 }  // namespace
 
 Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
-  Definition definition;
+  UploadedTable definition;
   RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
   const bool isPartitioned = !definition.partitionBy.empty();
   const Status status = Agreed(ccx, [&] { return Define(ccx, definition, table); });

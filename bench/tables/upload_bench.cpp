@@ -14,7 +14,7 @@ namespace zolt {
 namespace {
 
 constexpr std::int32_t kRecordLength = 61;
-constexpr std::size_t kRows = 10'000'000;
+constexpr std::size_t kUploadedRows = 10'000'000;
 
 struct Running {
   Running() {
@@ -54,12 +54,12 @@ void Upload(benchmark::State& state) {
   layout.AddNumVar(U"x");
   std::vector<std::byte> piece(static_cast<std::size_t>(state.range(0)) * kRecordLength);
   for (std::size_t i = 0; i < piece.size(); ++i) piece[i] = static_cast<std::byte>(i * 7);
-  constexpr double kBytes = double{kRows} * kRecordLength;
+  constexpr double kBytes = double{kUploadedRows} * kRecordLength;
 
   for (auto _ : state) {
     const double before = ResidentBytes();
     TableUpload upload(running.address, "rows", *layout.Columns(), {.recordLength = kRecordLength});
-    for (std::size_t sent = 0; sent < kRows; sent += static_cast<std::size_t>(state.range(0)))
+    for (std::size_t sent = 0; sent < kUploadedRows; sent += static_cast<std::size_t>(state.range(0)))
       upload.Send(piece);
     upload.Finish();
     state.PauseTiming();
@@ -67,7 +67,7 @@ void Upload(benchmark::State& state) {
     SharedTable table;
     (void)running.server.Instance().Kept<LoadedTables>().list.Find("ROWS", table);
     if (Sum(*table->file) !=
-        Sum(piece.data(), piece.size()) * (kRows / static_cast<std::size_t>(state.range(0)))) {
+        Sum(piece.data(), piece.size()) * (kUploadedRows / static_cast<std::size_t>(state.range(0)))) {
       state.SkipWithError("The rows have changed.");
     }
     table.reset();

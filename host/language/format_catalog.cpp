@@ -16,6 +16,8 @@ namespace {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
+}  // namespace
+
 struct NumberLess {
   bool operator()(double a, double b) const { return CompareNumbers(a, b) < 0; }
 };
@@ -24,8 +26,6 @@ struct TextLess {
 };
 using NumberRanges = RangeMap<double, NumberLess>;
 using TextRanges = RangeMap<Text, TextLess>;
-
-}  // namespace
 
 struct LabelSet {
   bool numeric = true;

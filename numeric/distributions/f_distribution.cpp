@@ -1,16 +1,14 @@
 #include "numeric/distributions/f_distribution.h"
 
 #include <cmath>
-#include <limits>
 
 #include "host/api/missing.h"
 #include "numeric/distributions/noncentral.h"
 #include "numeric/distributions/tails.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
-
-constexpr double kLargest = std::numeric_limits<double>::max();
 
 // At an x of `odds` ddf / ndf. With odds = w / (1 - w), w has a beta distribution; noncentrality adds to its
 // first shape.

@@ -2,15 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "host/api/missing.h"
 #include "numeric/distributions/tails.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
-
-constexpr double kLargest = std::numeric_limits<double>::max();
 
 bool HasShape(const GammaDistRecord& r) { return IsShape(r.shape) && r.shape > 1e-9; }
 

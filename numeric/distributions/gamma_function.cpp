@@ -6,12 +6,12 @@
 
 #include "host/api/missing.h"
 #include "numeric/distributions/polynomial.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
 constexpr double kPi = std::numbers::pi;
-constexpr double kLogSqrtTwoPi = 0.9189385332046728;
 constexpr double kLeastArgument = 2.225073858507202e-308;
 constexpr double kPoleDistance = 1e-12;
 

@@ -6,12 +6,12 @@
 #include "numeric/distributions/continued_fraction.h"
 #include "numeric/distributions/polynomial.h"
 #include "numeric/distributions/tails.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
 constexpr double kSqrtHalf = 0.7071067811865476;
-constexpr double kLogSqrtTwoPi = 0.9189385332046728;
 constexpr double kDensityAtZero = 0.3989422804014327;
 
 constexpr double kSmall = 0.46875;

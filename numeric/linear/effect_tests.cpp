@@ -12,7 +12,7 @@ namespace zolt {
 namespace {
 
 constexpr double kNothing = 1e-8;  // of the weight of a column
-constexpr double kSingular = 1.110223024625157e-12;
+constexpr double kUntestable = 1.110223024625157e-12;
 
 using Row = std::vector<double>;
 using Rows = std::vector<Row>;
@@ -132,12 +132,12 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
     diagonal.push_back(matrix[static_cast<std::size_t>(PackedRow(i) + i)]);
   for (std::int32_t i = 0; i < count; ++i) {
     const double size = std::abs(diagonal[static_cast<std::size_t>(i)]);
-    qjzsweep(matrix.data(), i, count + 1, flags.data(), work.data(), kSingular * (size > 0 ? size : 1));
+    qjzsweep(matrix.data(), i, count + 1, flags.data(), work.data(), kUntestable * (size > 0 ? size : 1));
   }
   const auto df = static_cast<double>(std::ranges::count(flags, '1'));
   if (df > 0) return {df, std::max(-matrix.back(), 0.0)};
   const bool isSurelyWrong =
-      std::ranges::all_of(values, [](double value) { return std::abs(value) >= kSingular; });
+      std::ranges::all_of(values, [](double value) { return std::abs(value) >= kUntestable; });
   return {0, isSurelyWrong ? skMissVal('I') : kMissing};
 }
 

@@ -11,9 +11,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kSingular = 1.110223024625157e-9;
-constexpr double kNoError = 1.110223024625157e-12;
-constexpr double kRounding = 1e-15;  // of a sum of squares, at best
+constexpr double kSumRounding = 1e-15;  // of a sum of squares, at best
 
 double& At(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
   return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
@@ -171,7 +169,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   }
   fit.isEstimated = flags.substr(0, static_cast<std::size_t>(n));
   fit.rank = static_cast<std::int32_t>(std::ranges::count(fit.isEstimated, '1'));
-  const bool isPerfect = fit.matrix.back() < std::max(kNoError, kRounding * uncorrected);
+  const bool isPerfect = fit.matrix.back() < std::max(kNoError, kSumRounding * uncorrected);
   if (isPerfect) fit.matrix.back() = 0;
   fit.errorSS = fit.matrix.back();
 

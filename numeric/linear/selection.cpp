@@ -13,9 +13,6 @@
 namespace zolt {
 namespace {
 
-constexpr double kSingular = 1.110223024625157e-9;
-constexpr double kNoError = 1.110223024625157e-12;
-
 // A swept matrix of cross-products, from which effects are taken away.
 struct SweptModel {
   std::vector<double> matrix;

@@ -26,6 +26,11 @@ ZOLT_EXPORT void qjzsweep(double* matrix, std::int32_t k, std::int32_t n, char* 
 
 namespace zolt {
 
+// Relative to the diagonal before a sweep: columns with less left depend on others, and a response with less
+// left has no error.
+inline constexpr double kSingular = 1.110223024625157e-9;
+inline constexpr double kNoError = 1.110223024625157e-12;
+
 struct SweepParms {
   std::int32_t n = 0;
   std::int32_t threads = 0;  // offered; small matrices don't take them

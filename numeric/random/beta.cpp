@@ -11,8 +11,6 @@
 namespace zolt {
 namespace {
 
-constexpr double kLargest = std::numeric_limits<double>::max();
-
 // A beta variate with its distance from 1, which can be far below the precision of the variate.
 struct Share {
   double x;

@@ -13,8 +13,8 @@
 namespace zolt {
 namespace {
 
-constexpr double kNoMean = kRounding;         // a smaller mean is 0
-constexpr double kNoError = kRootOfRounding;  // a smaller standard error is 0
+constexpr double kNoMean = kRounding;               // a smaller mean is 0
+constexpr double kSmallestError = kRootOfRounding;  // a smaller standard error is 0
 
 // Four values side by side.
 constexpr std::size_t kLanes = 4;
@@ -143,7 +143,7 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   result.std = std::sqrt(result.var);
   result.stdErr = result.std / std::sqrt(n);
   if (std::abs(mean) >= kNoMean) result.cv = result.std / mean * 100;
-  if (result.stdErr >= kNoError) result.t = mean / result.stdErr;
+  if (result.stdErr >= kSmallestError) result.t = mean / result.stdErr;
   return result;
 }
 

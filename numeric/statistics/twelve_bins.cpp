@@ -7,17 +7,13 @@
 #include "numeric/precision.h"
 
 namespace zolt {
-namespace {
-
-constexpr double kTolerance = kRootOfRounding;  // of a bin: so close to an edge is on it
-
-}  // namespace
+namespace {}  // namespace
 
 void TwelveBins::Add(std::span<const double> values) {
   const double last = static_cast<double>(counts.size() - 1);
   for (const double value : values) {
     if (IsMissing(value)) continue;
-    const double distance = width == 0 ? 0 : std::abs((value - start) / width) + kTolerance;
+    const double distance = width == 0 ? 0 : std::abs((value - start) / width) + kRootOfRounding;
     ++counts[static_cast<std::size_t>(distance < last ? distance : last)];  // the last one for a NaN, too
   }
 }

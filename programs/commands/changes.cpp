@@ -4,23 +4,10 @@
 
 #include "client/changes.h"
 #include "client/load.h"
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 
 namespace zolt {
 namespace {
-
-struct Rows {
-  std::string table, where;
-  bool all = false;
-
-  Selection Selected() const { return {table, CreateTranscoder(kUtf8)->Decode(where)}; }
-};
-
-void AddRows(CLI::App& command, Rows& rows) {
-  command.add_option("table", rows.table)->required();
-  command.add_option("--where", rows.where, "Which rows: units > 10");
-}
 
 void PrintCount(std::int64_t count, const char* whatHappened) {
   std::printf("%lld row%s %s.\n", static_cast<long long>(count), count == 1 ? "" : "s", whatHappened);
@@ -28,7 +15,10 @@ void PrintCount(std::int64_t count, const char* whatHappened) {
 
 void AddMarking(CLI::App& app, const ServerAddress& server, const char* name, const char* help,
                 DeleteMode mode, const char* whatHappened) {
-  const auto rows = std::make_shared<Rows>();
+  struct MarkedRows : TableRows {
+    bool all = false;
+  };
+  const auto rows = std::make_shared<MarkedRows>();
   CLI::App* command = app.add_subcommand(name, help);
   AddRows(*command, *rows);
   if (mode == DeleteMode::Delete) command->add_flag("--all", rows->all, "All rows");
@@ -41,7 +31,7 @@ void AddMarking(CLI::App& app, const ServerAddress& server, const char* name, co
   });
 }
 
-void AppendFrom(const ServerAddress& server, const Rows& rows, const std::vector<std::string>& sources,
+void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
   const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
   std::printf("%s has %lld row%s now.\n", rows.table.c_str(), static_cast<long long>(count),
@@ -52,7 +42,7 @@ void AppendFrom(const ServerAddress& server, const Rows& rows, const std::vector
 
 void AddAppend(CLI::App& app, const ServerAddress& server) {
   struct Question {
-    Rows rows;
+    TableRows rows;
     std::string file;
     std::vector<std::string> sources;
     bool drops = false;
@@ -73,13 +63,13 @@ void AddAppend(CLI::App& app, const ServerAddress& server) {
 }
 
 void AddUpdate(CLI::App& app, const ServerAddress& server) {
-  const auto rows = std::make_shared<Rows>();
+  const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
   CLI::App* command = app.add_subcommand("update", "Give columns of rows new values");
   AddRows(*command, *rows);
   command->add_option("program", *program, "price = price * 2")->required();
   command->callback([&server, rows, program] {
-    PrintCount(AskUpdate(server, rows->Selected(), CreateTranscoder(kUtf8)->Decode(*program)), "updated");
+    PrintCount(AskUpdate(server, rows->Selected(), Decode(*program)), "updated");
   });
 }
 

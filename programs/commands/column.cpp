@@ -10,13 +10,6 @@
 namespace zolt {
 namespace {
 
-struct Question {
-  std::string table;
-  std::string formula;
-  std::string name;
-  std::string removed;
-};
-
 // Most formulas begin with the name of their column.
 Text NameIn(TextView formula) {
   formula.remove_prefix(std::min(formula.find_first_not_of(U" \t\n"), formula.size()));
@@ -31,6 +24,9 @@ Text NameIn(TextView formula) {
 }  // namespace
 
 void AddColumn(CLI::App& app, const ServerAddress& server) {
+  struct Question {
+    std::string table, formula, name, removed;
+  };
   const auto question = std::make_shared<Question>();
   CLI::App* command = app.add_subcommand("column", "Add a column that is computed from others, or remove it");
   command->add_option("table", question->table)->required();
@@ -40,12 +36,11 @@ void AddColumn(CLI::App& app, const ServerAddress& server) {
   command->add_option("--name", question->name,
                       "Which variable of the formula is the column, if not the first");
   command->callback([&server, question] {
-    const Transcoder& utf8 = *CreateTranscoder(kUtf8);
     if (!question->removed.empty()) {
-      return AskRemoveColumn(server, question->table, utf8.Decode(question->removed));
+      return AskRemoveColumn(server, question->table, Decode(question->removed));
     }
-    const Text formula = utf8.Decode(question->formula);
-    const Text name = question->name.empty() ? NameIn(formula) : utf8.Decode(question->name);
+    const Text formula = Decode(question->formula);
+    const Text name = question->name.empty() ? NameIn(formula) : Decode(question->name);
     AskAddColumn(server, question->table, name, formula);
   });
 }

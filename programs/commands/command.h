@@ -5,7 +5,9 @@
 #include <string>
 
 #include "client/connection.h"
+#include "client/selection.h"
 #include "host/api/cipher.h"
+#include "programs/commands/words.h"
 
 namespace zolt {
 
@@ -35,6 +37,14 @@ void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);
 void AddUpdate(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
+
+// A table and, usually, some of its rows: what most commands are about.
+struct TableRows {
+  std::string table, where;
+
+  Selection Selected() const;
+};
+void AddRows(CLI::App& command, TableRows& rows);
 
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);

@@ -24,40 +24,35 @@ Secret ReadPassword(const std::string& file) {
 }
 
 void AddSave(CLI::App& app, const ServerAddress& server) {
-  struct Wishes {
-    std::string table, where, passwordFile;
+  struct Wishes : TableRows {
+    std::string passwordFile;
     SaveRequest request;
   };
   const auto wishes = std::make_shared<Wishes>();
   CLI::App* command = app.add_subcommand("save", "Save a table in the folder of the server, which is a grid");
-  command->add_option("table", wishes->table)->required();
+  AddRows(*command, *wishes);
   command->add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
-  command->add_option("--where", wishes->where, "Only rows for which this is true");
   command->add_flag("--replace", wishes->request.replace, "Also if the file exists");
   CLI::Option* const csv = command->add_flag("--csv", wishes->request.csv, "As text for other programs");
   command->add_flag("--compress", wishes->request.compress, "Compress the rows")->excludes(csv);
   AddPassword(*command, wishes->passwordFile)->excludes(csv);
   command->callback([&server, wishes] {
     wishes->request.password = ReadPassword(wishes->passwordFile);
-    const SavedTableInfo saved =
-        AskSave(server, {wishes->table, CreateTranscoder(kUtf8)->Decode(wishes->where)}, wishes->request);
+    const SavedTableInfo saved = AskSave(server, wishes->Selected(), wishes->request);
     std::printf("%lld row%s saved in %s.\n", static_cast<long long>(saved.rows), saved.rows == 1 ? "" : "s",
                 (wishes->request.csv ? saved.path : TableFileName(saved.path)).c_str());
   });
 }
 
 void AddExport(CLI::App& app, const ServerAddress& server) {
-  struct Wishes {
-    std::string table, file, where;
+  struct Wishes : TableRows {
+    std::string file;
   };
   const auto wishes = std::make_shared<Wishes>();
   CLI::App* command = app.add_subcommand("export", "Write a table to a file, from a server of one process");
-  command->add_option("table", wishes->table)->required();
+  AddRows(*command, *wishes);
   command->add_option("file", wishes->file)->required();
-  command->add_option("--where", wishes->where, "Only rows for which this is true");
-  command->callback([&server, wishes] {
-    ExportTable(server, {wishes->table, CreateTranscoder(kUtf8)->Decode(wishes->where)}, wishes->file);
-  });
+  command->callback([&server, wishes] { ExportTable(server, wishes->Selected(), wishes->file); });
 }
 
 void AddImport(CLI::App& app, const ServerAddress& server) {

@@ -4,7 +4,6 @@
 
 #include "client/models.h"
 #include "client/tables.h"
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 #include "request/wire.h"
@@ -13,22 +12,14 @@
 namespace zolt {
 namespace {
 
-struct Arguments {
-  std::string table, model, where, weight, frequency;
+struct FitQuestion : TableRows {
+  std::string model, weight, frequency;
   std::vector<std::string> by, classes;
   std::string scores, results;  // tables to make
   double stayLevel = 0;
   bool noIntercept = false;
   bool useMissing = false;
 };
-
-const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
-
-std::vector<Text> Decode(const std::vector<std::string>& names) {
-  std::vector<Text> decoded;
-  for (const std::string& name : names) decoded.push_back(Utf8().Decode(name));
-  return decoded;
-}
 
 // price = size region size*region. Names that aren't plain words stand in quotes.
 void ReadModel(const std::string& model, ModelQuestion& question) {
@@ -53,7 +44,7 @@ void ReadModel(const std::string& model, ModelQuestion& question) {
     }
   }
   const auto isName = [&](std::size_t i) { return i < words.size() && words[i][0] == '\''; };
-  const auto name = [&](std::size_t i) { return Utf8().Decode(words[i].substr(1)); };
+  const auto name = [&](std::size_t i) { return Decode(words[i].substr(1)); };
   if (!isName(0) || words.size() < 2 || words[1] != "=") fail();
   question.response = name(0);
   for (std::size_t i = 2; i < words.size(); ++i) {
@@ -81,12 +72,12 @@ void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& gr
   }
 }
 
-void Run(const ServerAddress& server, const Arguments& arguments) {
+void Run(const ServerAddress& server, const FitQuestion& arguments) {
   ModelQuestion question;
   ReadModel(arguments.model, question);
   question.classes = Decode(arguments.classes);
-  question.weight = Utf8().Decode(arguments.weight);
-  question.frequency = Utf8().Decode(arguments.frequency);
+  question.weight = Decode(arguments.weight);
+  question.frequency = Decode(arguments.frequency);
   QJPLIM_FITMODEL_PARMS& record = question.parameters;
   using namespace model_table;
   record.selectTables = dimensions | overallAnova | modelAnova | parameterEstimates;
@@ -96,7 +87,7 @@ void Run(const ServerAddress& server, const Arguments& arguments) {
   if (!arguments.scores.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
   record.stayLevel = arguments.stayLevel;
 
-  Selection rows{.table = arguments.table, .where = Utf8().Decode(arguments.where)};
+  Selection rows = arguments.Selected();
   rows.by.columns = Decode(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
@@ -110,13 +101,12 @@ void Run(const ServerAddress& server, const Arguments& arguments) {
 }  // namespace
 
 void AddFit(CLI::App& app, const ServerAddress& server) {
-  const auto arguments = std::make_shared<Arguments>();
+  const auto arguments = std::make_shared<FitQuestion>();
   CLI::App* command = app.add_subcommand("fit", "Explain a column by others, by least squares");
-  command->add_option("table", arguments->table)->required();
+  AddRows(*command, *arguments);
   command->add_option("model", arguments->model, "price = size region size*region")->required();
   command->add_option("--by", arguments->by, "Columns that make groups, each with a model of its own")
       ->delimiter(',');
-  command->add_option("--where", arguments->where, "Which rows: price > 100 and kind = 'new'");
   command->add_option("--class", arguments->classes, "Columns of numbers that stand for classes, as texts do")
       ->delimiter(',');
   command->add_option("--weight", arguments->weight, "Column of weights");

@@ -8,14 +8,11 @@
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/words.h"
 
 namespace zolt {
 namespace {
 
-struct Question {
-  std::string table;
-  std::string where;
+struct LevelsQuestion : TableRows {
   std::vector<std::string> columns;
   std::vector<std::string> by;
   std::string weight;
@@ -46,8 +43,7 @@ void PrintLevels(const ColumnLevels& column) {
     total += level.rows;
     most = std::max(most, level.rows);
   }
-  TextTable table(
-      {{CreateTranscoder(kUtf8)->Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, {""}});
+  TextTable table({{Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, {""}});
   for (const Level& level : column.levels) {
     table.AddRow({Trimmed(level.text), NumberText(level.rows), Percent(level.rows / std::max(total, 1.0)),
                   Bar(level.rows / most)});
@@ -81,7 +77,7 @@ void PrintMeasures(const std::vector<AssociationRecord>& measures) {
   TextTable table({{""}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   for (const AssociationRecord& measure : measures) {
     const double p = measure.probability;
-    table.AddRow({CreateTranscoder(kUtf8)->Encode(FieldText(measure.name)), NumberText(measure.value),
+    table.AddRow({Encode(FieldText(measure.name)), NumberText(measure.value),
                   NumberText(measure.errorOrFreedom),
                   p < 0.0001     ? "<0.0001"
                   : IsMissing(p) ? ""
@@ -93,17 +89,17 @@ void PrintMeasures(const std::vector<AssociationRecord>& measures) {
 }  // namespace
 
 void AddFrequency(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<LevelsQuestion>();
   CLI::App* command = app.add_subcommand("frequency", "Count how often each value of a column occurs");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns)->required();
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->add_option("--bins", question->bins, "Show numbers with many values in so many bins");
   command->callback([&server, question] {
     constexpr int kManyValues = 50;
     const Grouping by{.mergeLimit = question->bins > 0 ? std::max(question->bins, 1) : kManyValues,
                       .bins = question->bins};
-    const Selection rows{.table = question->table, .where = Decode(question->where), .by = by};
+    Selection rows = question->Selected();
+    rows.by = by;
     bool isFirst = true;
     for (const ColumnLevels& column : AskFrequencies(server, rows, Decode(question->columns))) {
       if (!std::exchange(isFirst, false)) std::puts("");
@@ -113,13 +109,12 @@ void AddFrequency(CLI::App& app, const ServerAddress& server) {
 }
 
 void AddCrossTab(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<LevelsQuestion>();
   CLI::App* command = app.add_subcommand("crosstab", "Count rows by the values of two columns together");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns, "The rows and the columns of the table")
       ->required()
       ->expected(2);
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->add_option("--mean", question->weight,
                       "Show the mean of this column instead of the number of rows");
   command->add_option("--by", question->by, "A table for each value of these columns")->delimiter(',');
@@ -130,7 +125,8 @@ void AddCrossTab(CLI::App& app, const ServerAddress& server) {
     const Grouping by{.columns = Decode(question->by),
                       .mergeLimit = kManyValues,
                       .flags2 = question->withTests ? flag2::measures | flag2::tests : 0};
-    const Selection rows{.table = question->table, .where = Decode(question->where), .by = by};
+    Selection rows = question->Selected();
+    rows.by = by;
     const CrossTabQuestion sides{.rows = {.column = Decode(question->columns[0])},
                                  .columns = {.column = Decode(question->columns[1])},
                                  .weight = Decode(question->weight)};

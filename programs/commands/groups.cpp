@@ -2,7 +2,6 @@
 
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/words.h"
 
 namespace zolt {
 namespace {
@@ -34,8 +33,8 @@ void AddDistinct(CLI::App& app, const ServerAddress& server) {
       for (const DistinctValues& column : columns) {
         std::vector<std::string> cells;
         for (const std::string& key : keys) cells.push_back(Trimmed(key));
-        cells.insert(cells.end(), {CreateTranscoder(kUtf8)->Encode(column.column),
-                                   std::to_string(column.distinct), std::to_string(column.missing)});
+        cells.insert(cells.end(), {Encode(column.column), std::to_string(column.distinct),
+                                   std::to_string(column.missing)});
         table.AddRow(cells);
       }
     }

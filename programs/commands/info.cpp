@@ -2,7 +2,6 @@
 
 #include "client/administration.h"
 #include "client/tables.h"
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
@@ -11,7 +10,7 @@ namespace {
 
 template <std::size_t capacity>
 std::string Utf8(const QJChar (&field)[capacity]) {
-  return CreateTranscoder(kUtf8)->Encode(FieldText(field));
+  return Encode(FieldText(field));
 }
 
 template <std::size_t capacity>
@@ -38,7 +37,7 @@ void DescribeServer(const ServerAddress& server) {
 void DescribeTable(const ServerAddress& server, const std::string& name) {
   const TableDescription table = AskTable(server, name);
   Show("Table", table.name);
-  Show("Label", CreateTranscoder(kUtf8)->Encode(table.label));
+  Show("Label", Encode(table.label));
   Show("Rows", std::to_string(table.info.rows));
   Show("Columns", std::to_string(table.info.columns));
   Show("Owner", Utf8(table.info.owner));

@@ -5,28 +5,16 @@
 #include <cstdio>
 
 #include "client/statistics.h"
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
 
-struct Question {
-  std::string table;
-  std::string where;
+struct PairsQuestion : TableRows {
   std::vector<std::string> columns;
   int order = 1;
-
-  Selection Rows() const { return {.table = table, .where = CreateTranscoder(kUtf8)->Decode(where)}; }
-  std::vector<Text> Columns() const {
-    std::vector<Text> names;
-    for (const std::string& column : columns) names.push_back(CreateTranscoder(kUtf8)->Decode(column));
-    return names;
-  }
 };
-
-std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
 
 std::string Rounded(double value) {
   if (IsMissing(value)) return ".";
@@ -36,7 +24,7 @@ std::string Rounded(double value) {
 }
 
 // The names as the table has them, also when none was given.
-std::vector<std::string> NamesOf(const ServerAddress& server, const Question& question) {
+std::vector<std::string> NamesOf(const ServerAddress& server, const PairsQuestion& question) {
   if (!question.columns.empty()) return question.columns;
   std::vector<std::string> names;
   for (const auto& [record, label] : AskColumnInfo(server, question.table)) {
@@ -125,17 +113,16 @@ void PrintPlot(const ScatterAnswer& answer) {
 }  // namespace
 
 void AddScatter(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<PairsQuestion>();
   CLI::App* command = app.add_subcommand("scatter", "Draw the values of one column against another");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns, "The vertical and the horizontal one")
       ->required()
       ->expected(2);
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->callback([&server, question] {
-    const std::vector<Text> columns = question->Columns();
+    const std::vector<Text> columns = Decode(question->columns);
     const auto plots = AskScatter(
-        server, question->Rows(),
+        server, question->Selected(),
         {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
     if (plots.empty()) std::puts("There are no values to draw.");
     for (const ScatterAnswer& plot : plots) PrintPlot(plot);
@@ -143,29 +130,28 @@ void AddScatter(CLI::App& app, const ServerAddress& server) {
 }
 
 void AddCorrelation(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<PairsQuestion>();
   CLI::App* command = app.add_subcommand("correlation", "Correlations of numeric columns");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns, "All numeric columns by default");
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->callback([&server, question] {
-    const std::vector<double> correlations = AskCorrelations(server, question->Rows(), question->Columns());
+    const std::vector<double> correlations =
+        AskCorrelations(server, question->Selected(), Decode(question->columns));
     PrintCorrelations(NamesOf(server, *question), correlations);
   });
 }
 
 void AddRegression(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<PairsQuestion>();
   CLI::App* command = app.add_subcommand("regression", "Fit a line or a curve of one column on another");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns, "The column to explain, and the one that explains it")
       ->required()
       ->expected(2);
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->add_option("--order", question->order, "1: a line, 2 or 3: a curve")->check(CLI::Range(1, 3));
   command->callback([&server, question] {
     const CurveQuestion curve{.order = question->order, .withFirst = true};
-    PrintCurve(AskCurves(server, question->Rows(), question->Columns(), curve).at(0));
+    PrintCurve(AskCurves(server, question->Selected(), Decode(question->columns), curve).at(0));
   });
 }
 

@@ -4,30 +4,22 @@
 #include <cmath>
 #include <cstdio>
 
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/words.h"
 
 namespace zolt {
 namespace {
 
-const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
-
 // What the commands of this file are asked for.
-struct Question {
-  std::string table;
-  std::string where;
+struct StatisticsQuestion : TableRows {
   std::vector<std::string> columns;
   std::vector<std::string> by;
   bool all = false;
-
-  Selection Rows() const { return {table, Utf8().Decode(where)}; }
 };
 
 template <typename Record>
 std::string Name(const Record& record) {
-  return Utf8().Encode({record.name, static_cast<std::size_t>(record.nameLength)});
+  return Encode({record.name, static_cast<std::size_t>(record.nameLength)});
 }
 
 // A small picture of how the values are distributed.
@@ -119,34 +111,32 @@ void PrintGroups(const std::vector<std::string>& by, const std::vector<GroupStat
 }  // namespace
 
 void AddSummary(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<StatisticsQuestion>();
   CLI::App* command = app.add_subcommand("summary", "Statistics of a table's numeric columns");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns, "All numeric columns by default");
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->add_option("--by", question->by, "Statistics for each value of these columns")->delimiter(',');
   command->add_flag("--all", question->all, "All statistics")->excludes("--by");
   command->callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     if (!question->by.empty()) {
-      Selection rows = question->Rows();
+      Selection rows = question->Selected();
       rows.by.columns = Decode(question->by);
       PrintGroups(question->by, AskGroupSummary(server, rows, columns));
     } else if (question->all) {
-      PrintAll(AskSummary(server, question->Rows(), columns));
+      PrintAll(AskSummary(server, question->Selected(), columns));
     } else {
-      PrintMain(AskTwelveBins(server, question->Rows(), columns));
+      PrintMain(AskTwelveBins(server, question->Selected(), columns));
     }
   });
 }
 
 void AddCount(CLI::App& app, const ServerAddress& server) {
-  const auto question = std::make_shared<Question>();
+  const auto question = std::make_shared<StatisticsQuestion>();
   CLI::App* command = app.add_subcommand("count", "Count the rows of a table");
-  command->add_option("table", question->table)->required();
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
+  AddRows(*command, *question);
   command->callback([&server, question] {
-    std::printf("%lld\n", static_cast<long long>(AskNumRows(server, question->Rows())));
+    std::printf("%lld\n", static_cast<long long>(AskNumRows(server, question->Selected())));
   });
 }
 
@@ -159,7 +149,7 @@ void AddColumns(CLI::App& app, const ServerAddress& server) {
     for (const auto& [record, label] : AskColumnInfo(server, *name)) {
       const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
       table.AddRow({Name(record), isNumeric ? "number" : "text", std::to_string(record.length),
-                    Utf8().Encode(FieldText(record.formatName)), Utf8().Encode(label)});
+                    Encode(FieldText(record.formatName)), Encode(label)});
     }
     table.Print();
   });

@@ -12,16 +12,15 @@
 #include "host/api/formats.h"
 #include "host/api/language.h"
 #include "host/api/missing.h"
+#include "programs/commands/words.h"
 
 namespace zolt {
 namespace {
 
-const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
-
 // Places on a terminal.
 std::size_t Width(const std::string& text) {
   std::size_t width = 0;
-  for (const QJChar each : Utf8().Decode(text)) {
+  for (const QJChar each : Decode(text)) {
     const auto kind = u_getIntPropertyValue(static_cast<UChar32>(each), UCHAR_EAST_ASIAN_WIDTH);
     const bool isCombined = u_getCombiningClass(static_cast<UChar32>(each)) != 0;
     width += isCombined ? 0 : kind == U_EA_WIDE || kind == U_EA_FULLWIDTH ? 2 : 1;
@@ -95,7 +94,7 @@ void Print(const QJTable& table, std::size_t firstColumn) {
   std::vector<Heading> headings;
   for (const QJTabColumn& column : columns) {
     const Text& heading = column.Label().empty() ? column.Name() : column.Label();
-    headings.push_back({Utf8().Encode(heading), column.IsNumeric()});
+    headings.push_back({Encode(heading), column.IsNumeric()});
   }
   TextTable lines(headings);
   for (std::size_t row = 0; row < table.Rows(); ++row) {
@@ -105,16 +104,16 @@ void Print(const QJTable& table, std::size_t firstColumn) {
     }
     lines.AddRow(cells);
   }
-  if (!table.label.empty()) std::printf("%s\n\n", Utf8().Encode(table.label).c_str());
+  if (!table.label.empty()) std::printf("%s\n\n", Encode(table.label).c_str());
   lines.Print();
-  for (const Text& note : table.notes) std::printf("\n%s\n", Utf8().Encode(note).c_str());
+  for (const Text& note : table.notes) std::printf("\n%s\n", Encode(note).c_str());
 }
 
 std::string WithoutControls(const std::string& text) {
-  Text characters = Utf8().Decode(text);
+  Text characters = Decode(text);
   std::ranges::replace_if(
       characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
-  return Utf8().Encode(characters);
+  return Encode(characters);
 }
 
 std::string NumberText(double value) {

@@ -18,6 +18,8 @@ inline std::vector<Text> Decode(const std::vector<std::string>& texts) {
   return decoded;
 }
 
+inline std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
+
 // Formatted values have blanks on either side.
 inline std::string Trimmed(std::string_view text) {
   text = TrimRight(text);

@@ -16,12 +16,12 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-using Row = std::pair<std::string, double>;
+using CompressedRow = std::pair<std::string, double>;
 
 class CompressTest : public ActionsTest {
  protected:
   // The columns lie at odd places.
-  void Upload(const std::string& name, const std::vector<Row>& rows, Text partitionBy = {}) {
+  void Upload(const std::string& name, const std::vector<CompressedRow>& rows, Text partitionBy = {}) {
     constexpr std::int32_t kLength = 15;
     qjVarList columns;
     qjVar kind = CharacterColumn(U"kind", 3);
@@ -50,10 +50,10 @@ class CompressTest : public ActionsTest {
     return table;
   }
 
-  std::vector<Row> RowsOf(const std::string& name) {
+  std::vector<CompressedRow> RowsOf(const std::string& name) {
     const SharedTable table = Find(name);
     const std::int32_t kind = (*table->columns)[0].offset, x = (*table->columns)[1].offset;
-    std::vector<Row> rows;
+    std::vector<CompressedRow> rows;
     BlockReader reader;
     for (const TableFile::Place& place : table->file->Blocks()) {
       const std::byte* row = reader.ResolveView(*place.block);
@@ -75,14 +75,14 @@ class CompressTest : public ActionsTest {
   }
 };
 
-std::vector<Row> MakeRows(int count) {
-  std::vector<Row> rows;
+std::vector<CompressedRow> MakeRows(int count) {
+  std::vector<CompressedRow> rows;
   for (int i = 0; i < count; ++i) rows.emplace_back(std::array{"a  ", "bc ", "def"}[i % 3], i % 1000);
   return rows;
 }
 
 TEST_F(CompressTest, KeepsTheRowsAndTellsTheirSizes) {
-  const std::vector<Row> rows = MakeRows(1'000'000);
+  const std::vector<CompressedRow> rows = MakeRows(1'000'000);
   Upload("T", rows);
   const PackedTable packed = AskPacking(address, {"T"}, Packing::Compress);
   const TableFile& file = *Find(packed.copy)->file;
@@ -152,7 +152,8 @@ TEST_F(CompressTest, TakesTheRowsThatTheRequestSees) {
   EXPECT_THAT(RowsOf(all.copy), SizeIs(7));
   EXPECT_EQ(AskTable(address, all.copy).info.rows, 7);
   const PackedTable some = AskPacking(address, {"T", U"x > 3"}, Packing::Compress);
-  EXPECT_THAT(RowsOf(some.copy), ElementsAre(Row("bc ", 4), Row("a  ", 6), Row("bc ", 7), Row("def", 8)));
+  EXPECT_THAT(RowsOf(some.copy), ElementsAre(CompressedRow("bc ", 4), CompressedRow("a  ", 6),
+                                             CompressedRow("bc ", 7), CompressedRow("def", 8)));
   const PackedTable none = AskPacking(address, {"T", U"x > 8"}, Packing::Compress);
   EXPECT_THAT(RowsOf(none.copy), IsEmpty());
   EXPECT_THAT(Values(none.report), ElementsAre("T", none.copy, "0KB", ".", "."));

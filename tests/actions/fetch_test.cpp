@@ -32,7 +32,7 @@ class Fetch : public ServiceTest {
     AddTable("T", {{U"n", n}, {U"m", n}});
   }
   std::vector<std::string> Ask(const RowQuestion& question) const {
-    return Lines(AskRows(address, question));
+    return RowLines(AskRows(address, question));
   }
 };
 
@@ -155,7 +155,7 @@ TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
   EXPECT_NE(AskSortOrder(address, {"T", U"a > 1"}, {U"a"}), number);
 
   const auto ask = [&](std::int32_t order, const Text& where = {}) {
-    return Lines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .keptOrder = order}));
+    return RowLines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .keptOrder = order}));
   };
   EXPECT_THAT(ask(number), ElementsAre("1", "2", "3"));
   EXPECT_EQ(FailureOf([&] { ask(number, U"a > 1"); }), ZOLT_E_MISC_831);
@@ -185,7 +185,7 @@ TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
 
 TEST_P(Sorted, TextsStandAsTheyAreShown) {
   AddTable("T", {{U"a", {9, 10, 21914, kMissing}}});
-  const auto ask = [&](const RowQuestion& question) { return Lines(AskRows(address, question)); };
+  const auto ask = [&](const RowQuestion& question) { return RowLines(AskRows(address, question)); };
   EXPECT_THAT(ask({.rows = {"T"}, .columns = {U"a"}, .order = {U"a"}, .formatted = true}),
               ElementsAre("           .", "           9", "          10", "       21914"));
   EXPECT_THAT(

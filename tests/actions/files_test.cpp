@@ -201,7 +201,7 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
     EXPECT_EQ(names, "day,value,größe");
     LoadCsv(Grid(workers), Folder() / "a/text.csv", "again");
     const auto ask = [&](const Selection& rows) {
-      return Lines(AskRows(Grid(workers), {.rows = rows, .order = {U"day"}}));
+      return RowLines(AskRows(Grid(workers), {.rows = rows, .order = {U"day"}}));
     };
     EXPECT_EQ(ask({"again"}), ask(some));
     const auto save = [&](const SaveRequest& request) {

@@ -13,14 +13,14 @@ namespace {
 
 using testing::ElementsAre;
 
-struct Row {
+struct SizedRow {
   std::string kind;
   double size, price;
 };
 
 class FrequenciesTest : public ServiceTest {
  protected:
-  void Upload(const std::string& name, const std::vector<Row>& rows) const {
+  void Upload(const std::string& name, const std::vector<SizedRow>& rows) const {
     RowLayout layout;
     layout.AddChrVar(U"kind", 5);
     layout.AddNumVar(U"size");
@@ -28,14 +28,14 @@ class FrequenciesTest : public ServiceTest {
     TableUpload upload(address, name, *layout.Columns(),
                        {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
     RowWriter writer(layout);
-    for (const Row& row : rows) writer.Add(row.kind).Add(row.size).Add(row.price);
+    for (const SizedRow& row : rows) writer.Add(row.kind).Add(row.size).Add(row.price);
     if (!rows.empty()) upload.Send(writer.Take());
     upload.Finish();
   }
-  static std::vector<Row> MakeRows(int count) {
+  static std::vector<SizedRow> MakeRows(int count) {
     std::mt19937 random(5);
     const char* const kinds[] = {"old", "new", "", "used"};
-    std::vector<Row> rows;
+    std::vector<SizedRow> rows;
     for (int i = 0; i < count; ++i) {
       const auto size = static_cast<double>(random() % 8), price = static_cast<double>(random() % 1000) / 10;
       rows.push_back({kinds[random() % 4], random() % 9 ? size : kMissing, random() % 5 ? price : kMissing});
@@ -55,11 +55,11 @@ class FrequenciesTest : public ServiceTest {
 INSTANTIATE_TEST_SUITE_P(Processes, FrequenciesTest, kProcesses);
 
 TEST_P(FrequenciesTest, AreThoseOfAPlainLoop) {
-  const std::vector<Row> rows = MakeRows(20'000);
+  const std::vector<SizedRow> rows = MakeRows(20'000);
   Upload("T", rows);
   std::map<std::string, double> kinds;
   std::map<double, double> sizes;
-  for (const Row& row : rows) {
+  for (const SizedRow& row : rows) {
     if (row.price > 50 && !row.kind.empty()) ++kinds[row.kind];
     if (row.price > 50 && !IsMissing(row.size)) ++sizes[row.size];
   }
@@ -96,7 +96,7 @@ TEST_P(FrequenciesTest, ComeInTheOrderThatIsAskedFor) {
 }
 
 TEST_P(FrequenciesTest, ShowManyNumbersInBins) {
-  std::vector<Row> rows;
+  std::vector<SizedRow> rows;
   for (int i = 0; i < 100; ++i) rows.push_back({"x", 0, i < 50 ? i / 10.0 : 50 + i / 10.0});
   Upload("T", rows);
   const Text price[] = {U"price"};
@@ -132,10 +132,10 @@ TEST_P(FrequenciesTest, RefuseWhatTheyCannotCount) {
 }
 
 TEST_P(FrequenciesTest, OfTwoColumnsAreThoseOfAPlainLoop) {
-  const std::vector<Row> rows = MakeRows(20'000);
+  const std::vector<SizedRow> rows = MakeRows(20'000);
   Upload("T", rows);
   std::map<std::string, std::map<double, std::pair<double, double>>> expected;
-  for (const Row& row : rows) {
+  for (const SizedRow& row : rows) {
     if (row.kind.empty() || IsMissing(row.size) || IsMissing(row.price)) continue;
     auto& [n, sum] = expected[row.kind][row.size];
     ++n;
@@ -218,7 +218,7 @@ TEST_P(FrequenciesTest, OfOneSideAndOfBins) {
 }
 
 TEST_P(FrequenciesTest, AreTestedForIndependence) {
-  std::vector<Row> rows;
+  std::vector<SizedRow> rows;
   for (int i = 0; i < 20; ++i) rows.push_back({i < 10 ? "a" : "b", i < 10 ? 1.0 : 2.0, 1});
   Upload("T", rows);
   const Selection selection{.table = "T", .by = {.flags2 = flag2::measures | flag2::tests}};

@@ -19,7 +19,7 @@ using testing::UnorderedElementsAre;
 class Score : public ServiceTest {
  protected:
   std::vector<std::string> Ask(const ScoreQuestion& question) const {
-    return Lines(Collect(*OpenScores(address, question)));
+    return RowLines(Collect(*OpenScores(address, question)));
   }
   // What the client hears when it fails.
   std::string Fail(const ScoreQuestion& question, Status status) const {
@@ -77,7 +77,7 @@ TEST_P(Score, EqualsALoopOverTheRows) {
 TEST_P(Score, LeavesATable) {
   AddTable("T", {{U"x", {1, 2}}});
   const std::string made = AskScoredTable(address, {{"T"}, U"y = -x;"});
-  EXPECT_THAT(Lines(AskRows(address, {{made}})), UnorderedElementsAre("-1", "-2"));
+  EXPECT_THAT(RowLines(AskRows(address, {{made}})), UnorderedElementsAre("-1", "-2"));
   AskPromote(address, made, "SCORES");
   EXPECT_EQ(AskTables(address).size(), 2u);
 }

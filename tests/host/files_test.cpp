@@ -13,6 +13,7 @@
 
 #include "host/api/compression.h"
 #include "host/api/items.h"
+#include "tests/host/bytes.h"
 
 namespace zolt {
 namespace {
@@ -92,8 +93,6 @@ TEST_F(Items, AreReadBackAndGuardedByRights) {
   EXPECT_EQ(ReadItem(path, "Key", readPort), QJ_E_FAILURE_002);  // of another size
   EXPECT_EQ(ReadItem(path, "Ke", readKey), QJ_E_FAILURE_002);
 }
-
-std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
 // Made with another implementation of the format.
 constexpr char kRows[] =

@@ -4,11 +4,10 @@
 
 #include <cstring>
 #include <numeric>
+#include "tests/host/bytes.h"
 
 namespace zolt {
 namespace {
-
-std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
 class Sockets : public testing::Test {
  protected:

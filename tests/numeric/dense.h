@@ -4,12 +4,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 #include <random>
 #include <vector>
 
 #include "numeric/linear/sums.h"
 
 namespace zolt {
+
+inline constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 struct Dense {
   int rows, columns;

@@ -18,11 +18,10 @@
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/distributions/gamma_distribution.h"
 #include "numeric/distributions/normal.h"
+#include "tests/numeric/dense.h"
 
 namespace zolt {
 namespace {
-
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 struct TailsRow {
   std::string distribution;

@@ -8,6 +8,7 @@
 
 namespace zolt {
 namespace {
+namespace matrices {
 
 // Sizes that differ, so that exchanged arguments show.
 constexpr int n = 9, m = 4, k = 6;
@@ -159,5 +160,6 @@ TEST_F(Matrices, TransformsWithAProfile) {
   ExpectNear(s, (l.Transposed() * symmetricB * l).Packed());
 }
 
+}  // namespace matrices
 }  // namespace
 }  // namespace zolt

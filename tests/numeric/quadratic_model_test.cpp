@@ -11,6 +11,7 @@
 
 namespace zolt {
 namespace {
+namespace quadratic_model {
 
 constexpr int n = 12, m = 4;
 
@@ -188,5 +189,6 @@ TEST(CauchyPoint, IsTheFirstMinimumOnTheProjectedPath) {
   EXPECT_GT(atBounds, 50);
 }
 
+}  // namespace quadratic_model
 }  // namespace
 }  // namespace zolt

@@ -16,8 +16,6 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 TEST(PackedStorage, PositionsPassTheRangeOfInt32) {
   EXPECT_EQ(zisub(3, 5), 18);
   EXPECT_EQ(zisub(5, 3), 18);

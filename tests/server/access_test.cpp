@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kTest = 41;  // asks only for access
+constexpr std::int32_t kAccessTest = 41;  // asks only for access
 
 class AccessTest : public ServerTest {
  protected:
@@ -30,7 +30,7 @@ class AccessTest : public ServerTest {
 
   // A request for the table "one" and others, whose names are each ended by a NUL.
   Connection AskWith(std::string_view others) {
-    QJPLIM_ACTION header = MakeHeader(kTest, "one");
+    QJPLIM_ACTION header = MakeHeader(kAccessTest, "one");
     header.subAction = 1;
     header.flags2 |= flag2::multiTable;
     Connection connection = Ask(header);

@@ -4,6 +4,7 @@
 
 #include "client/administration.h"
 #include "host/api/items.h"
+#include "request/action_codes.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {
@@ -11,8 +12,6 @@ namespace {
 
 constexpr std::int32_t kTerminate = 6;
 constexpr std::int32_t kServerInfo = 37;
-constexpr std::int32_t kSetParm = 49;
-
 TEST_F(ServerTest, DescribesItself) {
   Start();
   Connection connection = Ask(MakeHeader(kServerInfo));
@@ -48,7 +47,7 @@ TEST_F(ServerTest, StopsForTheRightKeyOnly) {
 class SettingsTest : public ServerTest {
  protected:
   std::uint32_t Set(const QJPLIM_SETPARM& parameters) {
-    Connection connection = Ask(MakeHeader(kSetParm));
+    Connection connection = Ask(MakeHeader(action::setParm));
     connection.AnswerChallenge();
     connection.Expect();
     connection.Write(parameters);
@@ -71,7 +70,7 @@ TEST_F(SettingsTest, TakesWhatItCan) {
   EXPECT_EQ(Set(number(3, 0)), 0x84BFC80Eu);
   EXPECT_EQ(Set(number(77, 0)), 0u);
 
-  Connection connection = Ask(MakeHeader(kSetParm));
+  Connection connection = Ask(MakeHeader(action::setParm));
   connection.AnswerChallenge(1);
   EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC872u);
 }

@@ -102,13 +102,12 @@ TEST_F(GridTablesTest, LimitsASignedRequestInAllProcesses) {
 }
 
 TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
-  constexpr std::int32_t kSetParm = 49;
   QJPLIM_SETPARM parameters{};
   parameters.kind = QJPLIM_SETPARM::kMemoryPercent;
   for (const double percent : {250.0, 0.0, 40.0, std::nan("")}) {
     parameters.value = percent;
     Connection connection(address);
-    connection.Write(MakeHeader(kSetParm));
+    connection.Write(MakeHeader(action::setParm));
     connection.ProveRight();
     connection.Write(parameters);
     connection.Expect();
@@ -116,7 +115,7 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_EQ(Process(rank).memoryPercent, 40);
 
   Connection stranger(address);
-  stranger.Write(MakeHeader(kSetParm));
+  stranger.Write(MakeHeader(action::setParm));
   stranger.AnswerChallenge(0);
   EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_REQUEST_872);
 }

@@ -34,7 +34,7 @@ class LoadTest : public ServerTest {
 };
 
 // All rows as texts, with "|" between the values.
-std::vector<std::string> Rows(const ServerTable& table) {
+std::vector<std::string> RowTexts(const ServerTable& table) {
   std::vector<std::string> rows;
   for (const TableFile::Place& place : table.file->Blocks()) {
     for (std::int64_t row = 0; row < place.block->rows; ++row) {
@@ -72,10 +72,10 @@ TEST_F(LoadTest, FindsTypesAndKeepsValues) {
       "1e3,\"two\nlines\"\r\n"
       ",x,1,\"\",7");
   EXPECT_THAT(Names(*table), ElementsAre("id", "name", "big, round", "name_2", "column5"));
-  EXPECT_THAT(Rows(*table), ElementsAre("1|Ann          |12345678901234567890|a|.|",  //
-                                        "-2.5|Bo \"the\" Bear|2                   | |.|",
-                                        "1000|two\nlines    |                    | |.|",
-                                        ".|x            |1                   | |7|"));
+  EXPECT_THAT(RowTexts(*table), ElementsAre("1|Ann          |12345678901234567890|a|.|",  //
+                                            "-2.5|Bo \"the\" Bear|2                   | |.|",
+                                            "1000|two\nlines    |                    | |.|",
+                                            ".|x            |1                   | |7|"));
 }
 
 TEST_F(LoadTest, ReadsNumbersAsTheLibraryDoes) {
@@ -110,7 +110,7 @@ TEST_F(LoadTest, DividesLargeFilesBetweenRows) {
   }
   const SharedTable table = Load(text);
   ASSERT_EQ(table->file->LocalRows(), kRows);
-  const auto rows = Rows(*table);
+  const auto rows = RowTexts(*table);
   for (int row = 0; row < kRows; ++row) {
     const std::string start =
         std::to_string(row) + "|" + std::string(static_cast<std::size_t>(row % 97), '\n') + "\"\n,1";
@@ -124,7 +124,7 @@ TEST_F(LoadTest, DividesFilesWithQuotesInsideOfFields) {
   std::string text = "size,text\n5\" pipe,x\n";
   for (int row = 1; row < kRows; ++row) text += "7,\"two\nlines\"\n";
   const SharedTable table = Load(text);
-  const auto rows = Rows(*table);
+  const auto rows = RowTexts(*table);
   ASSERT_EQ(rows.size(), kRows);
   EXPECT_EQ(rows[0], "5\" pipe|x        |");
   EXPECT_EQ(std::ranges::count(rows, "7      |two\nlines|"), kRows - 1);

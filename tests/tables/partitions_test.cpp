@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-const MemoryLimit noLimit{.percent = 100};
+const MemoryLimit unlimited{.percent = 100};
 
 class Partitions : public testing::Test {
  protected:
@@ -27,7 +27,7 @@ class Partitions : public testing::Test {
     layout.AddNumVar(U"sales");
     table.encoding = CreateTranscoder(kUtf8);
     table.columns = layout.Columns();
-    table.file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+    table.file = std::make_shared<TableFile>(layout.RowLength(), unlimited);
   }
 
   void Add(std::string_view region, double month, double sales) {
@@ -101,7 +101,7 @@ TEST_F(Partitions, TakeSignsForPartsOfTheirNames) {
   growth.AddNumVar(U"year");
   growth.AddNumVar(U"+year");
   table.columns = growth.Columns();
-  table.file = std::make_shared<TableFile>(growth.RowLength(), noLimit);
+  table.file = std::make_shared<TableFile>(growth.RowLength(), unlimited);
   RowWriter rows(growth);
   rows.Add(1.0).Add(5.0).Add(2.0).Add(5.0);
   ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
@@ -158,7 +158,7 @@ TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
   for (const TextView order : {U"", U"-month", U"month"}) {
     Text orderBy(order);
     if (!order.empty()) orderBy += U'\0';
-    table.file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+    table.file = std::make_shared<TableFile>(layout.RowLength(), unlimited);
     RowWriter all(layout);
     ASSERT_TRUE(Group(Text(U"region\0", 7), orderBy).Ok());
     ServerTable grown = table;
@@ -170,7 +170,7 @@ TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
         const double month = random() % 12;
         for (RowWriter* writer : {&all, &some}) writer->Add(region).Add(month).Add(sales);
       }
-      const auto added = std::make_shared<TableFile>(layout.RowLength(), noLimit);
+      const auto added = std::make_shared<TableFile>(layout.RowLength(), unlimited);
       ASSERT_TRUE(added->AddBufToFile(some.Take()).Ok());
       ASSERT_TRUE(AppendRows(grown, added).Ok());
     }

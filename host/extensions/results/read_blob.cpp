@@ -10,13 +10,13 @@
 namespace zolt {
 namespace {
 
-using Metadata = flatbuffers::Vector<flatbuffers::Offset<arrow::KeyValue>>;
+using Facts = flatbuffers::Vector<flatbuffers::Offset<arrow::KeyValue>>;
 
 Text Decode(const flatbuffers::String* text) {
   return text ? CreateTranscoder(kUtf8)->Decode({text->c_str(), text->size()}) : Text();
 }
 
-Text FindFact(const Metadata* metadata, std::string_view key) {
+Text FindFact(const Facts* metadata, std::string_view key) {
   if (!metadata) return {};
   for (const arrow::KeyValue* entry : *metadata) {
     if (entry->key() && entry->key()->string_view() == key) return Decode(entry->value());
