@@ -14,8 +14,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// To wake up a thread takes some 50 µs, so it stays awake as long as that pays. Who waited in vain lets go
-// sooner the next time: it has little to do, or others want its processor.
+// To wake up a thread takes some 50 µs, so it stays awake as long as that pays. Who waited long lets go sooner
+// the next time: it has little to do, or others want its processor.
 constexpr auto kPatience = 100us;
 constexpr auto kImpatience = 10us;
 thread_local Clock::duration patience = kPatience;
@@ -66,7 +66,6 @@ bool Signal::Wait(std::uint32_t seen, Milliseconds limit) {
     patience = kPatience;
     return true;
   }
-  patience = kImpatience;
   const std::uint32_t awake = seen << 1, asleep = awake | 1;
   while (!isGiven()) {
     const Clock::duration left = limit == kNoLimit ? 1h : start + limit - Clock::now();
@@ -75,6 +74,7 @@ bool Signal::Wait(std::uint32_t seen, Milliseconds limit) {
     state.compare_exchange_strong(expected, asleep, std::memory_order_acq_rel);
     SleepOn(state, asleep, left);
   }
+  patience = Clock::now() - start < 2 * kPatience ? kPatience : kImpatience;
   return true;
 }
 
