@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "actions/groups/wire.h"
+#include "client/results.h"
 #include "request/action_codes.h"
 
 namespace zolt {
@@ -16,6 +17,48 @@ std::vector<DistinctValues> ReadDistinct(Connection& connection, std::int32_t co
         {Text(FieldText(record.name)), std::abs(record.distinct), record.missing, record.distinct < 0});
   }
   return columns;
+}
+
+std::string JoinKeys(const std::vector<std::string>& key) {
+  std::string texts;
+  for (const std::string& text : key) (texts += text) += '\0';
+  return texts;
+}
+
+// Returns when the server has agreed.
+Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
+  const std::string lowest = JoinKeys(question.lowestKey), highest = JoinKeys(question.highestKey);
+  const std::string keys = lowest + highest;
+  const Text names = JoinNames(rows.by.columns), formats = JoinNames(rows.by.formats);
+  const Ranking& ranking = question.ranking;
+  QJPLIM_GROUPBY_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(rows.by.columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.weightVarChars = static_cast<std::int32_t>(ranking.weight.size());
+  parameters.scoreVarChars = static_cast<std::int32_t>(ranking.score.size());
+  parameters.aggregator = ranking.statistic;
+  parameters.order = ranking.by;
+  parameters.lowerScore = question.lowestScore;
+  parameters.upperScore = question.highestScore;
+  parameters.lowerKeyLength = static_cast<std::int32_t>(lowest.size());
+  parameters.upperKeyLength = static_cast<std::int32_t>(highest.size());
+  parameters.flags = GroupBySpec::kWithLowerScore | GroupBySpec::kWithUpperScore |
+                     GroupBySpec::kWithLowerKey | GroupBySpec::kWithUpperKey |
+                     (question.areLargest ? GroupBySpec::kLargestScores : 0);
+  parameters.limit = question.most;
+
+  Selection asked = rows;  // the names stand among the parameters
+  asked.by.columns.clear();
+  asked.by.formats.clear();
+  QJPLIM_MULTITABLE options{};
+  options.formatNamesLength = static_cast<std::int32_t>(formats.size());
+  Connection connection(server);
+  Ask(connection, MakeHeader(action::groupBy, rows.table), asked, &options, formats);
+  connection.Write(parameters);
+  connection.WriteText(names + ranking.weight + ranking.score);
+  connection.Write(std::as_bytes(std::span(keys)));
+  connection.Expect();
+  return connection;
 }
 
 }  // namespace
@@ -37,9 +80,11 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
   connection.WriteText(names);
   connection.WriteText(formatNames);
   connection.Expect();
+  const bool isChosen = !rows.by.chosen.table.empty();
+  if (isChosen) (void)ReadGroupNames(connection);
   const auto count = connection.Read<std::int32_t>();
   std::vector<DistinctInGroup> groups;
-  if (rows.by.columns.empty()) {
+  if (rows.by.columns.empty() && !isChosen) {
     groups.push_back({{}, ReadDistinct(connection, count)});
     return groups;
   }
@@ -49,6 +94,55 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
     groups.push_back({SplitKeys(key), ReadDistinct(connection, columnCount)});
   }
   return groups;
+}
+
+std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows,
+                              const TopQuestion& question) {
+  const Text names = JoinNames(question.columns), formats = JoinNames(question.formats);
+  const Ranking& ranking = question.ranking;
+  QJPLIM_TOPK_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.formatNameChars = static_cast<std::int32_t>(formats.size());
+  parameters.freqVarLength = FillField(parameters.freqVar, ranking.weight);
+  parameters.weightVarLength = FillField(parameters.weightVar, ranking.score);
+  parameters.k1 = question.largest;
+  parameters.k2 = question.smallest;
+  parameters.tieSlots = question.ties;
+  parameters.aggregatorFlags = ranking.statistic;
+  parameters.order = ranking.by;
+  parameters.combined = question.areTogether;
+
+  Connection connection(server);
+  Ask(connection, action::topK, rows);
+  connection.Write(parameters);
+  connection.WriteText(names + formats);
+  connection.Expect();
+  std::vector<TopValues> lists(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (auto& [name, tables] : lists) {
+    name = connection.Read<Text>(connection.Read<std::int32_t>());
+    for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+      if (std::optional<QJTable> table = ReadQJTab(connection)) tables.push_back(std::move(*table));
+    }
+  }
+  return lists;
+}
+
+ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
+  Connection connection = AskGroupBy(server, rows, question);
+  (void)connection.Read<std::int32_t>();
+  const auto record = connection.Read<QJPLIM_GROUPBY>();
+  (void)connection.Read<Text>(record.varNameChars);
+  std::vector<QJTable> tables = ReadQJTabs(connection);
+  if (tables.empty()) throw std::runtime_error("The server sent no result table.");
+  return {record.groups, std::move(tables.front())};
+}
+
+std::string AskGroupTable(const ServerAddress& server, const Selection& rows, const Ranking& ranking) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = AskGroupBy(server, wanted, {.ranking = ranking});
+  return ReadTableName(connection);
 }
 
 }  // namespace zolt

@@ -1,5 +1,8 @@
 #include "client/selection.h"
 
+#include "host/api/missing.h"
+#include "runtime/text/strings.h"
+
 namespace zolt {
 namespace {
 
@@ -38,6 +41,23 @@ void WriteOrder(Connection& connection, const std::vector<Grouping::Order>& orde
   for (const Grouping::Order& item : order) connection.Write(item.aggregator);
 }
 
+void WriteTables(Connection& connection, const std::string& name, const QJPLIM_MULTITABLE* options,
+                 const Text& formats) {
+  QJPLIM_MULTITABLE tables = options ? *options : QJPLIM_MULTITABLE();
+  if (!name.empty()) tables.namesLength = static_cast<std::int32_t>(name.size()) + 1;
+  connection.Write(tables);
+  connection.WriteText(formats);
+  if (!name.empty()) connection.Write(std::as_bytes(std::span(name.c_str(), name.size() + 1)));
+}
+
+void WriteChosen(Connection& connection, const Grouping::Chosen& chosen) {
+  GroupBySpec specification{};
+  specification.lowerScore = specification.upperScore = kMissing;
+  specification.flags = chosen.isLargest ? GroupBySpec::kLargestScores : 0;
+  specification.limit = chosen.most;
+  connection.Write(specification);  // the table is the first of the further ones
+}
+
 }  // namespace
 
 void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount) {
@@ -47,11 +67,13 @@ void Ask(Connection& connection, std::int32_t action, const Selection& rows, std
 }
 
 void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
-         const QJPLIM_MULTITABLE* options) {
+         const QJPLIM_MULTITABLE* options, const Text& optionFormats) {
   const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
-  if (options) header.flags2 |= flag2::multiTable;
+  const Grouping::Chosen& chosen = rows.by.chosen;
+  if (!chosen.table.empty()) header.flags2 |= flag2::groupBySpecification;
+  if (options || !chosen.table.empty()) header.flags2 |= flag2::multiTable;
   DescribeGroups(rows.by, groupNames, groupFormats, header);
   FillField(header.firstColumn, rows.first);
   FillField(header.secondColumn, rows.second);
@@ -61,8 +83,17 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   connection.WriteText(groupFormats);
   if (!rows.by.order.empty()) WriteOrder(connection, rows.by.order);
   if (!rows.columns.empty()) WriteColumns(connection, rows);
-  if (options) connection.Write(*options);
+  if (options || !chosen.table.empty()) WriteTables(connection, chosen.table, options, optionFormats);
+  if (!chosen.table.empty()) WriteChosen(connection, chosen);
   connection.ProveRight();
+}
+
+std::vector<Text> ReadGroupNames(Connection& connection) {
+  if (connection.Read<std::int32_t>() == 0) return {};
+  const auto list = connection.Read<Text>(connection.Read<std::int32_t>());
+  std::vector<Text> names;
+  for (TextView rest = list; !rest.empty();) names.emplace_back(TakeName(rest));
+  return names;
 }
 
 Text JoinNames(std::span<const Text> names) {

@@ -19,6 +19,13 @@ struct Grouping {
     std::int32_t aggregator = 0;  // which statistic of the column; 0: the number of its values
   };
 
+  // Groups that a table lists, in the place of columns and formats. The largest or smallest scores count.
+  struct Chosen {
+    std::string table{};
+    std::int32_t most = 0;  // 0: all
+    bool isLargest = true;
+  };
+
   std::vector<Text> columns{};
   std::vector<Text> formats{};  // such as MONYY7.; a column without one has its own
   std::vector<Order> order{};
@@ -28,6 +35,7 @@ struct Grouping {
   std::int32_t bins = 0;        // how many; 0: the server chooses
   std::uint32_t flags = 0;      // more of the header's, such as flag::levelsByValue
   std::uint32_t flags2 = 0;
+  Chosen chosen{};
 };
 
 // Rows of a table: all of them without a clause.
@@ -48,7 +56,11 @@ struct Selection {
 void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount = 0);
 // For headers that say more. Some actions take options in a record that names further tables for others.
 void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
-         const QJPLIM_MULTITABLE* options = nullptr);
+         const QJPLIM_MULTITABLE* options = nullptr, const Text& optionFormats = {});
+
+// The names of the columns that make the groups. Some answers begin with them when a table has given the
+// groups.
+std::vector<Text> ReadGroupNames(Connection& connection);
 
 // As requests name columns: each name ended by a NUL.
 Text JoinNames(std::span<const Text> names);

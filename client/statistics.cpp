@@ -60,6 +60,7 @@ std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Select
 std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
                                              std::span<const Text> columns) {
   Connection connection = AskForSummary(server, rows, columns, 0);
+  if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
   std::vector<GroupStatistics> groups;
   const auto isFirstColumn = [&](const QJPLIM_VARINFO& record) {
     if (groups.empty()) return true;

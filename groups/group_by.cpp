@@ -23,6 +23,8 @@ Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, Text
   return {};
 }
 
+}  // namespace
+
 void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
   if (header.flags2 & flag2::groupLimit && header.actionCount > 0) groupBy.limit = header.actionCount;
   groupBy.mergeLimit = std::max(header.subAction, 0);
@@ -31,8 +33,6 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
   groupBy.binCount =
       std::min<std::int64_t>(header.mergeBins > 0 ? header.mergeBins : usual, groupBy.mergeLimit);
 }
-
-}  // namespace
 
 Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
   const auto& [column, record] = added;
@@ -50,10 +50,17 @@ Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
   return {};
 }
 
+Status GroupBy::AddTexts(RequestContext& ccx, const FormattedColumn& column) {
+  RETURN_IF_FAILED(Add(ccx, column));
+  orders.back() = {false, false, collator.get()};
+  return {};
+}
+
 Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
   RETURN_IF_FAILED(Add(ccx, column));
-  keys.back().byValue = !keys.back().format;
-  orders.back().byValue |= keys.back().byValue;
+  const bool byValue = !keys.back().format;
+  keys.back().byValue = byValue;
+  orders.back() = {byValue, false, collator.get()};
   return {};
 }
 

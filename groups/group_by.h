@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "groups/chosen.h"
 #include "groups/order.h"
 #include "request/columns.h"
 
@@ -21,10 +22,14 @@ struct GroupBy {
   std::int64_t mergeLimit = 0;
   std::int64_t binCount = 1;
 
+  std::shared_ptr<const ChosenGroups> chosen{};  // null: all
+
   bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
 
   // Adds a column by which rows are grouped further, such as a side of a table.
   Status Add(RequestContext& ccx, const FormattedColumn& column);
+  // The same, in the order of the texts whatever the request says of its groups.
+  Status AddTexts(RequestContext& ccx, const FormattedColumn& column);
   // The same, but without a format values are told apart as they are and not by their texts.
   Status AddValues(RequestContext& ccx, const FormattedColumn& column);
   void RemoveLast() {
@@ -33,6 +38,9 @@ struct GroupBy {
     orders.pop_back();
   }
 };
+
+// How many groups the client takes, and how many levels of a column.
+void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy);
 
 // What the client asks for in the header and the body of its request: columns in their formats, or those by
 // which the table is partitioned. Checks the right to each. Without any all rows are one group.

@@ -34,11 +34,13 @@ struct KeptRowsOf<Parts> {
 template <typename Parts>
 class GroupPass {
  public:
-  // `columns` are the caller's.
-  GroupPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> columns)
+  // `columns` and the choice are the caller's.
+  GroupPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> columns,
+            const ChosenGroups* itsChosen = nullptr)
       : pool(workerPool),
         source(rows),
         keyColumns(columns),
+        chosen(itsChosen),
         pieces(CutForGroups(rows)),
         readers(pool),
         workers(pool) {}
@@ -100,7 +102,7 @@ class GroupPass {
 
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
     RowReader& reader = readers.Of(worker, source);
-    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions);
+    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{groups, partitions, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
@@ -140,6 +142,7 @@ class GroupPass {
   WorkerPool& pool;
   const RowSource& source;
   const std::span<const KeyColumn> keyColumns;
+  const ChosenGroups* const chosen;
   const std::vector<Share> pieces;
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;

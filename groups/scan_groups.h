@@ -24,32 +24,32 @@ namespace zolt {
 
 // Those of this process.
 template <typename Parts>
-Status FindGroups(RequestContext& ccx, const GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
-                  std::vector<bool>& crowded) {
+Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
+                  Groups<Parts>& found, std::vector<bool>& crowded) {
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, rows));
-  GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys);
+  RETURN_IF_FAILED(FindRows(ccx, work, rows));
+  GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get());
   bool isTooMany = false;
   const auto goesOn = [&](const GroupKeys& keys) {
-    isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());
+    isTooMany |= MarkCrowded(groupBy, keys, crowded) && !groupBy.chosen && groupBy.IsTooMany(keys.Size());
     return !isTooMany && std::ranges::count(crowded, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(found, fresh, goesOn));
   return isTooMany ? ZOLT_W_GROUPBY_876 : Status();
 }
 
-// Groups the rows that a request sees. Fails with ZOLT_W_GROUPBY_876 when there are as many groups as the
-// limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
+// Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUPBY_876 when there are as many groups
+// as the limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
 // Collective.
 template <typename Parts>
-Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
-                  GroupsAt place = GroupsAt::General) {
+Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
+                  Groups<Parts>& found, GroupsAt place) {
   const std::size_t partitions = PartitionCount(ccx.Grid());
   for (;;) {
     std::vector<bool> crowded(groupBy.keys.size());
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       found = Groups<Parts>(groupBy.keys, fresh, partitions);
-      return FindGroups(ccx, groupBy, fresh, found, crowded);
+      return FindGroups(ccx, work, groupBy, fresh, found, crowded);
     }));
     RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), crowded));
     if (std::ranges::count(crowded, true) == 0) break;
@@ -59,6 +59,11 @@ Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Gro
   if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, groupBy.keys, fresh, found, place));
   const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
   return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUPBY_876 : Status();
+}
+template <typename Parts>
+Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
+                  GroupsAt place = GroupsAt::General) {
+  return ScanGroups(ccx, ccx.work, groupBy, fresh, found, place);
 }
 
 }  // namespace zolt

@@ -4,19 +4,21 @@
 
 namespace zolt {
 
-void WorkerGroups::ChoosePartitions() {
+void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
+  keys.Find(rows, groups);
   for (auto group = static_cast<std::uint32_t>(partitionOf.size()); group < keys.Size(); ++group) {
-    partitionOf.push_back(static_cast<std::uint16_t>(keys.Hash(group) % partitionCount));
+    const bool isWanted = !chosen || chosen->Have(keys, group);
+    partitionOf.push_back(isWanted ? static_cast<std::uint16_t>(keys.Hash(group) % partitionCount)
+                                   : kNoPartition);
+  }
+  if (!chosen) return;
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    if (groups[i] != kNoGroup && partitionOf[groups[i]] == kNoPartition) groups[i] = kNoGroup;
   }
 }
 
-void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
-  keys.Find(rows, groups);
-  ChoosePartitions();
-}
-
 void WorkerGroups::Find(const SelectedRows& rows, std::uint32_t* groups) {
-  keys.Find(rows, groups);
+  FindHere(rows, groups);
   if (inPiece.size() < keys.Size()) inPiece.resize(keys.Size(), kNoGroup);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     if (groups[i] == kNoGroup) continue;
@@ -32,7 +34,6 @@ std::uint32_t WorkerGroups::AddToPiece(std::uint32_t group) {
 }
 
 PieceGroups WorkerGroups::EndPiece() {
-  ChoosePartitions();
   numbers.resize(keys.Size(), kNoGroup);
 
   PieceGroups found{std::exchange(piece, {}), {}, std::vector<std::uint32_t>(partitionCount + 1)};

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "groups/chosen.h"
 #include "groups/keys.h"
 
 namespace zolt {
@@ -21,8 +22,9 @@ struct PieceGroups {
 
 class WorkerGroups {
  public:
-  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions)
-      : keys(columns), partitionCount(partitions) {}
+  // Rows of groups that weren't chosen belong to none. Without a choice all are.
+  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
+      : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
 
   const GroupKeys& Keys() const { return keys; }
 
@@ -42,11 +44,13 @@ class WorkerGroups {
   }
 
  private:
+  static constexpr std::uint16_t kNoPartition = 0xFFFF;
+
   std::uint32_t AddToPiece(std::uint32_t group);
-  void ChoosePartitions();
 
   GroupKeys keys;
   const std::size_t partitionCount;
+  const ChosenGroups* const chosen;
   std::vector<std::uint32_t> inPiece;  // numbers in the piece, by group; kNoGroup for those that aren't in it
   std::vector<std::uint32_t> piece;
   std::vector<std::uint16_t> partitionOf;  // by group

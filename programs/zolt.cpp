@@ -44,6 +44,7 @@ int main(int argc, char** argv) {
   zolt::AddFetch(app, server);
   zolt::AddFit(app, server);
   zolt::AddFrequency(app, server);
+  zolt::AddGroups(app, server);
   zolt::AddHead(app, server);
   zolt::AddImport(app, server);
   zolt::AddInfo(app, server);
@@ -55,6 +56,7 @@ int main(int argc, char** argv) {
   zolt::AddStop(app, server);
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);
+  zolt::AddTop(app, server);
   zolt::AddUpdate(app, server);
   zolt::AddVersion(app, server);
   app.require_subcommand(0, 1);

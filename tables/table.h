@@ -76,6 +76,7 @@ struct ServerTable {
   std::shared_ptr<const PublishedKeys> keys;  // none: whoever knows the name may use the table
   std::string owner;
   bool isTemporary = false;
+  bool isOfGroups = false;  // its rows are groups of another table, which requests can choose
 
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;

@@ -6,5 +6,7 @@
 namespace zolt {
 
 Status DistinctCount(RequestContext& ccx);
+Status GroupByScores(RequestContext& ccx);
+Status TopK(RequestContext& ccx);
 
 }  // namespace zolt

@@ -5,6 +5,7 @@
 #include "actions/groups/wire.h"
 #include "groups/answer.h"
 #include "groups/distinct.h"
+#include "groups/group_table.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -62,7 +63,7 @@ Status Compute(RequestContext& ccx, Parameters<DistinctQuestion>& question, Dist
   }
   for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);
   answer.places = PlacesOf(answer.columns);
-  RETURN_IF_FAILED(ReadGroupBy(ccx, answer.groupBy));
+  RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   answer.groupBy.mergeLimit = 0;  // groups are no bins here
   if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
     ++answer.groupBy.limit;  // and may reach it

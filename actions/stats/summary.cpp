@@ -8,6 +8,7 @@
 #include "actions/stats/client_stats.h"
 #include "actions/stats/group_summary.h"
 #include "groups/answer.h"
+#include "groups/group_table.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "scan/column_wise.h"
@@ -40,11 +41,10 @@ struct Results {
 
 bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
 
-// No group has bins, and no table of groups is read yet.
+// No group has bins.
 Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
-  if (wantsBins) return WantsTable(ccx) ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
-  const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  return isListed ? ZOLT_E_INVALID_OPTION : Status();
+  if (!wantsBins) return {};
+  return WantsTable(ccx) ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
 }
 
 // Only groups are put in order, but what names no order is refused in any case.
@@ -73,7 +73,7 @@ Status Compute(RequestContext& ccx, Parameters<SummaryQuestion>& question, Resul
   if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
   if (IsByGroup(ccx)) {
     RETURN_IF_FAILED(CheckGroups(ccx, question.WantsBins()));
-    RETURN_IF_FAILED(ReadGroupBy(ccx, results.groups.emplace().groupBy));
+    RETURN_IF_FAILED(SetupGroupBy(ccx, results.groups.emplace().groupBy));
   }
   RETURN_IF_FAILED(CheckOrder(ccx, question, results));
   if (WantsTable(ccx)) return TabulateGroups(ccx, question.columns, *results.groups, results.table);

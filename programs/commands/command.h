@@ -24,6 +24,7 @@ void AddExport(CLI::App& app, const ServerAddress& server);
 void AddFetch(CLI::App& app, const ServerAddress& server);
 void AddFit(CLI::App& app, const ServerAddress& server);
 void AddFrequency(CLI::App& app, const ServerAddress& server);
+void AddGroups(CLI::App& app, const ServerAddress& server);
 void AddHead(CLI::App& app, const ServerAddress& server);
 void AddImport(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
@@ -35,6 +36,7 @@ void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, 
 void AddStop(CLI::App& app, const ServerAddress& server);
 void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);
+void AddTop(CLI::App& app, const ServerAddress& server);
 void AddUpdate(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
 

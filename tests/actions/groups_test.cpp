@@ -9,6 +9,8 @@
 #include <random>
 #include <set>
 
+#include "client/rows.h"
+#include "client/statistics.h"
 #include "host/api/missing.h"
 #include "tests/service_fixture.h"
 
@@ -127,6 +129,128 @@ TEST_P(GroupsTest, HaveNoValuesWithoutRows) {
   Upload("EMPTY", {});
   EXPECT_THAT(Describe(AskDistinct(address, {"EMPTY"})), ElementsAre("0,0 0,0 0,0 "));
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "EMPTY", .by = {{U"shop"}}})), ElementsAre());
+}
+
+// Rows with what stands in their cells.
+std::vector<std::string> Describe(const QJTable& table) {
+  std::vector<std::string> rows;
+  for (std::size_t row = 0; row < table.Rows(); ++row) {
+    std::string& text = rows.emplace_back();
+    for (const QJTabColumn& column : table.Columns()) {
+      text += column.IsNumeric() ? NumberToText(column.Numbers()[row], 12) : std::string(column.TextAt(row));
+      text += ' ';
+    }
+  }
+  return rows;
+}
+
+class TopTest : public GroupsTest {
+ protected:
+  TopTest() {
+    Upload(
+        "T",
+        {{"a", 1, 10}, {"a", 2, 20}, {"b", 3, 5}, {"c", 4, 1}, {"c", 5, kMissing}, {"d", 6, 40}, {"", 7, 9}});
+  }
+  std::vector<std::vector<std::string>> Ask(const TopQuestion& question) const {
+    std::vector<std::vector<std::string>> tables;
+    for (const auto& [name, lists] : AskTop(address, {"T"}, question)) {
+      for (const QJTable& table : lists) tables.push_back(Describe(table));
+    }
+    return tables;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, TopTest, kProcesses);
+
+TEST_P(TopTest, ListsBothEnds) {
+  EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 2, .smallest = 1}),
+              ElementsAre(ElementsAre("Topk 1 d ", "Topk 2 c "), ElementsAre("Topk 4 a "),
+                          ElementsAre("Topkmisc 4 0 0 . ")));
+  // Every value is in one of them.
+  EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 9, .smallest = 3}),
+              ElementsAre(ElementsAre("Topk 1 d "), ElementsAre("Topk 2 c ", "Topk 3 b ", "Topk 4 a "),
+                          ElementsAre("Topkmisc 4 0 0 . ")));
+  EXPECT_THAT(Ask({.columns = {U"item"}, .largest = 0, .smallest = 2}),
+              ElementsAre(ElementsAre("Topk 6 2 ", "Topk 7 1 "), ElementsAre("Topkmisc 7 0 0 . ")));
+}
+
+TEST_P(TopTest, RanksByRowsAndKeepsThoseThatAreTied) {
+  const Ranking byRows{.by = Ranking::Rows};
+  EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 1, .ranking = byRows}),
+              ElementsAre(ElementsAre("Topk 1 c 2 "), ElementsAre("Topkmisc 4 1 0 4 ")));
+  EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 1, .ties = 2, .ranking = byRows}),
+              ElementsAre(ElementsAre("Topk 1 c 2 ", "Topk 2 a 2 "), ElementsAre("Topkmisc 4 0 0 2 ")));
+  const Ranking byItems{.by = Ranking::Rows, .weight = U"item"};
+  EXPECT_THAT(
+      Ask({.columns = {U"shop"}, .largest = 1, .smallest = 1, .ranking = byItems}),
+      ElementsAre(ElementsAre("Topk 1 c 9 "), ElementsAre("Topk 4 a 3 "), ElementsAre("Topkmisc 4 0 1 9 ")));
+}
+
+// Rows without a price don't count.
+TEST_P(TopTest, RanksByAStatistic) {
+  const auto ask = [&](std::int32_t statistic, Text weight = {}) {
+    return Ask(
+        {.columns = {U"shop"}, .largest = 2, .ranking = {Ranking::Statistic, weight, U"price", statistic}});
+  };
+  constexpr std::int32_t kMean = 0x10, kMinimum = 0x8000, kMaximum = 0x10000;
+  EXPECT_THAT(ask(0),
+              ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 30 "), ElementsAre("Topkmisc 4 0 0 6 ")));
+  EXPECT_THAT(ask(kMean),
+              ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 15 "), ElementsAre("Topkmisc 4 0 0 3 ")));
+  EXPECT_THAT(ask(kMinimum, U"item"),
+              ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 10 "), ElementsAre("Topkmisc 4 0 0 1 ")));
+  EXPECT_THAT(ask(kMaximum, U"item"),
+              ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 20 "), ElementsAre("Topkmisc 4 0 0 5 ")));
+  EXPECT_THAT(ask(0, U"item"),
+              ElementsAre(ElementsAre("Topk 1 d 240 ", "Topk 2 a 50 "), ElementsAre("Topkmisc 4 0 0 19 ")));
+}
+
+TEST_P(TopTest, TakesColumnsTogether) {
+  const auto lists =
+      AskTop(address, {"T"}, {.columns = {U"shop", U"item"}, .areTogether = true, .largest = 2});
+  ASSERT_EQ(lists.size(), 1u);
+  EXPECT_EQ(lists[0].name, U"shop*item");
+  EXPECT_THAT(Describe(lists[0].tables[0]), ElementsAre("Topk 1 d 6 ", "Topk 2 c 5 "));
+  EXPECT_EQ(AskTop(address, {"T"}, {}).size(), 3u);  // a list for each column
+}
+
+TEST_P(TopTest, ListsTheBestGroups) {
+  const Selection rows{.table = "T", .by = {{U"shop"}}};
+  const auto ask = [&](const GroupsQuestion& question) {
+    return Describe(AskGroups(address, rows, question).best);
+  };
+  const Ranking byPrice{.by = Ranking::Statistic, .score = U"price"};
+  EXPECT_THAT(ask({.ranking = byPrice, .most = 3}), ElementsAre("1 d 40 ", "2 a 30 ", "3 b 5 "));
+  EXPECT_THAT(ask({.ranking = byPrice, .most = 3, .areLargest = false}),
+              ElementsAre("3 c 1 ", "2 b 5 ", "1 a 30 "));
+  EXPECT_THAT(ask({.ranking = byPrice, .lowestScore = 5, .highestScore = 30}),
+              ElementsAre("1 a 30 ", "2 b 5 "));
+  EXPECT_THAT(ask({.lowestKey = {"b"}, .highestKey = {"c"}}), ElementsAre("1 c ", "2 b "));
+  EXPECT_EQ(AskGroups(address, rows, {.most = 1}).count, 4);
+}
+
+TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
+  const std::string groups = AskGroupTable(address, {.table = "T", .by = {{U"shop"}}},
+                                           {.by = Ranking::Statistic, .score = U"price"});
+  EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {U"shop"}})),
+              ElementsAre("a a 30 ", "b b 5 ", "c c 1 ", "d d 40 "));
+  Upload("OTHER", {{"a", 1, 7}, {"d", 1, 8}, {"d", 2, 9}, {"x", 1, 1}});
+  const auto summarize = [&](const std::string& table, Grouping::Chosen chosen) {
+    std::vector<std::string> texts;
+    const Text price[] = {U"price"};
+    for (const auto& [keys, columns] :
+         AskGroupSummary(address, {.table = table, .by = {.chosen = chosen}}, price)) {
+      texts.push_back(std::string(TrimRight(std::string_view(keys.at(0)))) +
+                      NumberToText(columns.at(0).sum, 12));
+    }
+    return texts;
+  };
+  EXPECT_THAT(summarize("T", {groups, 2}), ElementsAre("a30", "d40"));
+  EXPECT_THAT(summarize("T", {groups, 1, false}), ElementsAre("c1"));
+  EXPECT_THAT(summarize("OTHER", {groups, 2}), ElementsAre("a7", "d17"));
+  EXPECT_THAT(summarize("OTHER", {groups, 1, false}), ElementsAre());
+  const Text item[] = {U"item"};
+  EXPECT_THAT(Describe(AskDistinct(address, {.table = "OTHER", .by = {.chosen = {groups, 1}}}, item)),
+              ElementsAre("d/2,0 "));
 }
 
 }  // namespace

@@ -227,7 +227,7 @@ TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
     bool wantsBins;
     Status status;
   } cases[] = {
-      {0, false, ZOLT_E_INVALID_OPTION},
+      {0, false, ZOLT_E_TABLE_NOT_FOUND},  // among those that the request brings
       {0, true, ZOLT_E_SUMMARY_840},
       {flag2::resultAsTable, true, ZOLT_E_SUMMARY_865},
   };

@@ -70,6 +70,21 @@ TEST_F(ClientProgram, ShowsGroups) {
             "Oslo  price           1        0\n"
             "Rome  shop            1        0\n"
             "Rome  price           2        0\n");
+  EXPECT_EQ(Run("zolt top t shop").text,
+            "Top 2 of shop in table T\n"
+            "\n"
+            "Rank  shop  Score\n"
+            "   1  Rome      3\n"
+            "   2  Oslo      1\n");
+  EXPECT_EQ(Run("zolt groups t shop --by price --statistic mean --count 1").text,
+            "Rank  shop  Score\n"
+            "   1  Oslo      4\n");
+}
+
+// What is kept can be chosen from.
+TEST_F(ClientProgram, KeepsGroups) {
+  Run("zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt groups t n --keep best; zolt count best").text, "2\n");
 }
 
 TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {

@@ -55,6 +55,8 @@ const Smallest kSmallest[] = {
     {action::regression},
     {action::correlation, Says(QJPLIM_CORR_PARMS{})},
     {action::columnInfo},
+    {action::groupBy, Says(QJPLIM_GROUPBY_PARMS{.varNameCount = 1, .varNameChars = 2}, U'x', U'\0')},
+    {action::topK, Says(QJPLIM_TOPK_PARMS{.k1 = 2, .k2 = 2})},
     {action::distinctCount, Says(QJPLIM_DISTINCT_COUNT_PARMS{})},
     {action::fetchRows, Says(QJPLIM_FETCH_PARMS{.to = 9})},
     {action::scatterPlot, Says(QJPLIM_SCATTERPLOT_PARMS{.yName = U"y", .xName = U"x"})},

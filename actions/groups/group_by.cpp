@@ -1,0 +1,185 @@
+// The groups of a table: all of them as a table that other requests can choose from, or a list of the best.
+#include <algorithm>
+
+#include "actions/groups/actions.h"
+#include "actions/groups/score_columns.h"
+#include "actions/groups/wire.h"
+#include "groups/group_table.h"
+#include "groups/result_table.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "results/layout.h"
+#include "results/send.h"
+#include "runtime/text/format.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+struct GroupByQuestion : QJPLIM_GROUPBY_PARMS {
+  std::vector<const qjVar*> columns;
+  Text weightName, scoreName;
+  std::string lowerTexts, upperTexts;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_GROUPBY_PARMS>(*this);
+    if (varNameChars != 0) list.Columns(columns, varNameChars);
+    list.Elements("freqvarname=", weightName, weightVarChars);
+    list.Elements("weightvarname=", scoreName, scoreVarChars);
+    list.Item("aggregator=", aggregator);
+    list.Item("order=", order);
+    list.Item("scorelowerboundary=", lowerScore);
+    list.Item("scoreupperboundary=", upperScore);
+    list.Elements("valuelowerboundaries=", lowerTexts, lowerKeyLength);
+    list.Elements("valueupperboundaries=", upperTexts, upperKeyLength);
+    list.Item("descending=", flags & GroupBySpec::kLargestScores);
+    list.Item("limit=", limit);
+  }
+};
+
+struct GroupByAnswer {
+  Text names;  // of the keys, as the client has listed them
+  GroupBy groupBy;
+  ScoreRule rule;
+  Groups<ScorePerGroup> groups;
+  QJPLIM_GROUPBY record{};
+  std::vector<QJTable> best;  // one
+  TemporaryTable table;       // instead
+};
+
+bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
+
+// Those by which the table is partitioned come first when the request is about partitions. A column that is
+// named again makes no other groups.
+Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAnswer& answer) {
+  std::vector<const qjVar*> columns;
+  if (ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey) {
+    RETURN_IF_FAILED(CheckPartitionColumns(ccx));
+    columns = PartitionColumns(*ccx.work.table);
+    answer.names = ccx.work.table->partitionBy;
+  }
+  answer.names += ccx.logRecord.varNames;
+  columns.insert(columns.end(), question.columns.begin(), question.columns.end());
+  if (columns.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_832);
+  const TextView formats = ccx.body.tables ? TextView(ccx.body.tables->formatNames) : TextView();
+  answer.groupBy.collator = TextOrder(ccx);
+  for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
+    const auto isSame = [&](const FormattedColumn& other) { return other.column == column.column; };
+    if (std::ranges::any_of(answer.groupBy.columns, isSame)) continue;
+    RETURN_IF_FAILED(answer.groupBy.AddTexts(ccx, column));
+  }
+  return {};
+}
+
+Status ReadRule(RequestContext& ccx, GroupByQuestion& question, ScoreRule& rule) {
+  constexpr std::size_t kLongestName = 35;
+  RETURN_IF_FAILED(FindScoreColumn(ccx, question.weightName, ZOLT_E_VAR_NOT_NUMERIC_824, rule.weight));
+  RETURN_IF_FAILED(FindScoreColumn(ccx, question.scoreName, ZOLT_E_VAR_NOT_NUMERIC_823, rule.value));
+  if (rule.value) {
+    question.order = ScoreRule::ByStatistic;
+    RETURN_IF_FAILED(ChooseStatistic(question.aggregator, rule.statistic));
+  } else if (question.order == ScoreRule::ByStatistic) {
+    return ccx.journal->Report(ZOLT_E_GROUPBY_86D);
+  }
+  question.aggregator = rule.statistic;
+  if (question.order < ScoreRule::None || question.order > ScoreRule::ByStatistic)
+    return ZOLT_E_INVALID_OPTION;
+  rule.kind = question.order;
+  const bool isTooLong = std::max(question.weightName.size(), question.scoreName.size()) > kLongestName;
+  return isTooLong && !WantsTable(ccx) ? ZOLT_E_INVALID_ARGUMENT : Status();
+}
+
+Status Tabulate(RequestContext& ccx, GroupByAnswer& answer) {
+  const bool hasScores = answer.rule.kind != ScoreRule::None;
+  RowLayout layout;
+  AddKeyColumns(answer.groupBy, layout);
+  if (hasScores) layout.AddNumVar(kScoreColumn);
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    RowWriter& row = rows.Add();
+    if (hasScores) row.Add(answer.rule.Of(answer.groups[group]));
+  };
+  RETURN_IF_FAILED(MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write, answer.table));
+  answer.table.table->isOfGroups = true;
+  return {};
+}
+
+// The client reads them from the best on, or from the smallest score on; the highest of them has rank 1.
+QJTable ListBest(const RequestContext& ccx, const GroupByAnswer& answer, const BestGroups& best,
+                 bool isLargest) {
+  std::vector<std::uint32_t> groups = isLargest ? best.top : best.bottom;
+  const auto count = static_cast<std::int64_t>(groups.size());
+  QJTable table = MakeQJTab(ccx, qjzFormat("Top %d GroupBy's", {count}));
+  std::vector<cDesc> columns{{U"Rank"}};
+  for (std::size_t i = 0; i < answer.groupBy.keys.size(); ++i) {
+    columns.push_back(
+        {answer.groupBy.columns[i].column->name, CellType::Character, {}, answer.groupBy.keys[i].width});
+  }
+  if (answer.rule.kind != ScoreRule::None) columns.push_back({U"Score"});
+  table.AddColumns(columns);
+  if (isLargest) std::ranges::reverse(groups);
+  for (std::int64_t i = 0; i < count; ++i) {
+    const std::uint32_t group = groups[static_cast<std::size_t>(i)];
+    table.Add(isLargest ? i + 1 : count - i);
+    for (std::size_t key = 0; key < answer.groupBy.keys.size(); ++key)
+      table.Add(best.found.keys.Text(group, key));
+    if (answer.rule.kind != ScoreRule::None) table.Add(answer.rule.Of(best.found.parts[group]));
+    table.EndRow();
+  }
+  return table;
+}
+
+void FillRecord(const GroupByQuestion& question, const BestGroups& best, GroupByAnswer& answer) {
+  QJPLIM_GROUPBY& record = answer.record;
+  record.varNameCount = static_cast<std::int32_t>(answer.groupBy.keys.size());
+  record.varNameChars = static_cast<std::int32_t>(answer.names.size());
+  record.hasScores = answer.rule.kind != ScoreRule::None;
+  record.groups = static_cast<std::int64_t>(best.count);
+  record.listed = static_cast<std::int32_t>(best.top.size() + best.bottom.size());
+  record.hasLargest = (question.flags & GroupBySpec::kLargestScores) != 0;
+  for (const KeyColumn& key : answer.groupBy.keys) record.keyLength += static_cast<std::int32_t>(key.width);
+}
+
+Status Compute(RequestContext& ccx, Parameters<GroupByQuestion>& question, GroupByAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  BestWanted wanted;
+  const auto read = [&]() -> Status {
+    RETURN_IF_FAILED(ReadRule(ccx, question, answer.rule));
+    RETURN_IF_FAILED(ReadKeys(ccx, question, answer));
+    if (question.limit < 0) {
+      return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{question.limit}, "Limit"});
+    }
+    const auto& q = question;
+    return ReadWishes({q.lowerScore, q.upperScore, q.lowerTexts, q.upperTexts, q.flags, q.limit},
+                      answer.groupBy, wanted);
+  };
+  RETURN_IF_FAILED(Agreed(ccx, read));
+  RETURN_IF_FAILED(
+      ScanGroups(ccx, answer.groupBy, ScorePerGroup(answer.rule), answer.groups, GroupsAt::TheirOwner));
+  if (WantsTable(ccx)) return Tabulate(ccx, answer);
+  BestGroups best(answer.groupBy, answer.rule);
+  RETURN_IF_FAILED(FindBest(ccx, answer.groupBy, answer.rule, wanted, answer.groups, best));
+  return Agreed(ccx, [&] {
+    FillRecord(question, best, answer);
+    answer.best.push_back(ListBest(ccx, answer, best, answer.record.hasLargest));
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status GroupByScores(RequestContext& ccx) {
+  Parameters<GroupByQuestion> question(ccx);
+  GroupByAnswer answer;
+  Status status = Compute(ccx, question, answer);
+  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
+  if (ccx.answered) return status;
+  status = Answer(ccx, status);
+  ccx.client.Write(std::int32_t{status.Ok()});
+  if (status.Failed()) return status;
+  ccx.client.Write(answer.record);
+  ccx.client.WriteText(answer.names);
+  SendQJTabs(ccx, answer.best);
+  return status;
+}
+
+}  // namespace zolt

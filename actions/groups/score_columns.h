@@ -1,0 +1,17 @@
+// What clients score groups by.
+#pragma once
+
+#include "groups/scores.h"
+#include "request/columns.h"
+
+namespace zolt {
+
+// Finds a numeric column by its name; an empty name stands for none. `notNumeric` is what a text fails with.
+Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
+                       std::optional<WhereColumn>& column);
+
+// The first statistic that the flags of a client name, the usual one for 0. Fails with
+// ZOLT_E_UNKNOWN_KEYWORD_825 when there is none among them.
+Status ChooseStatistic(std::int32_t flags, std::int32_t& statistic);
+
+}  // namespace zolt

@@ -1,0 +1,195 @@
+// The largest and the smallest values of columns, or those that matter most.
+#include <algorithm>
+
+#include "actions/groups/actions.h"
+#include "actions/groups/score_columns.h"
+#include "actions/groups/wire.h"
+#include "groups/best.h"
+#include "host/api/messages.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "results/layout.h"
+#include "results/send.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+struct TopKQuestion : QJPLIM_TOPK_PARMS {
+  std::vector<FormattedColumn> columns;
+
+  void Describe(ParameterList& list) {
+    constexpr std::int32_t kMostBlocks = 100'000;
+    list.Record<QJPLIM_TOPK_PARMS>(*this);
+    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, formatNameChars);
+    if (!list.Check(blockCount >= 0 && blockCount <= kMostBlocks)) return;
+    for (std::int32_t i = 0; i < blockCount; ++i) {
+      TopKColumnBlock block{};
+      std::string ignored;
+      list.Record(block);
+      list.Elements(ignored, block.firstLength);
+      list.Elements(ignored, block.secondLength);
+    }
+    list.Item("freqVar=", freqVar);
+    list.Item("weightVar=", weightVar);
+    list.ItemOrZero("k1=", k1);
+    list.ItemOrZero("k2=", k2);
+    list.ItemOrZero("aggregatorFlags=", aggregatorFlags);
+    list.ItemOrZero("order=", order);
+  }
+};
+
+// One of a column, or of several together.
+struct TopList {
+  Text name;
+  std::vector<QJTable> tables;
+};
+
+Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
+  const Status found =
+      FindScoreColumn(ccx, FieldText(question.freqVar), ZOLT_E_VAR_NOT_NUMERIC_823, rule.weight);
+  if (found.Failed()) return found == ZOLT_E_VAR_NOT_NUMERIC_823 ? ZOLT_E_VAR_NOT_NUMERIC_824 : found;
+  RETURN_IF_FAILED(
+      FindScoreColumn(ccx, FieldText(question.weightVar), ZOLT_E_VAR_NOT_NUMERIC_823, rule.value));
+  if (rule.value) RETURN_IF_FAILED(ChooseStatistic(question.aggregatorFlags, rule.statistic));
+  if (question.order == question.kAutomatic) {
+    question.order = rule.value ? ScoreRule::ByStatistic : rule.weight ? ScoreRule::ByRows : ScoreRule::None;
+  }
+  if (question.order < ScoreRule::None || question.order > ScoreRule::ByStatistic)
+    return ZOLT_E_INVALID_OPTION;
+  rule.kind = question.order;
+  if (rule.kind == ScoreRule::ByStatistic) {
+    return rule.value ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_86D);
+  }
+  if (rule.value) (void)ccx.journal->Report(ZOLT_E_GROUPBY_86B);
+  rule.value.reset();
+  return {};
+}
+
+// The score of all values that are in neither list.
+double ScoreOfOthers(const ScoreRule& rule, const Score& others) {
+  if (rule.kind == ScoreRule::None) return kMissing;
+  const double rows = IsMissing(others.rows) ? 0 : std::trunc(others.rows);
+  if (!rule.value) return rows;
+  if (rule.statistic != ScoreRule::Mean) return others.statistic;
+  return rows > 0 && !IsMissing(others.statistic) ? others.statistic / rows : kMissing;
+}
+
+void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, QJTable& table) {
+  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
+    const Levels& levels = keys.Column(i);
+    const std::uint32_t level = keys.Level(group, i);
+    const KeyColumn& column = groupBy.keys[i];
+    column.byValue && !column.place.isText ? table.Add(levels.Number(level)) : table.Add(levels.Text(level));
+  }
+}
+
+// From the largest on; `firstRank` is its place among all values.
+QJTable MakeList(const RequestContext& ccx, const TopList& list, const char* which, const GroupBy& groupBy,
+                 const ScoreRule& rule, const BestGroups& best, const std::vector<std::uint32_t>& groups,
+                 double firstRank) {
+  const bool isTop = &groups == &best.top;
+  QJTable table = MakeQJTab(ccx, isTop ? U"TOPK" : U"BTMK");
+  table.label =
+      RenderMessage(ZOLT_T_TOPK_931, {std::string_view(which), static_cast<std::int64_t>(groups.size()),
+                                      TextView(list.name), TextView(ccx.work.table->wideName)});
+  std::vector<cDesc> columns{{U"Table", CellType::Character, {}, 5}, {U"Rank"}};
+  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
+    const KeyColumn& key = groupBy.keys[i];
+    const bool isNumber = key.byValue && !key.place.isText;
+    columns.push_back({groupBy.columns[i].column->name,
+                       isNumber ? CellType::Numeric : CellType::Character,
+                       {},
+                       isNumber ? 0 : std::max(key.width, key.byValue ? key.RawLength() : 0)});
+  }
+  if (rule.kind != ScoreRule::None) columns.push_back({U"Score"});
+  table.AddColumns(columns);
+  table.BeginRowsWith({U"Topk"});
+  for (std::size_t i = groups.size(); i-- > 0;) {
+    table.Add(firstRank++);
+    AddKey(groupBy, best.found.keys, groups[i], table);
+    if (rule.kind != ScoreRule::None) table.Add(rule.Of(best.found.parts[groups[i]]));
+    table.EndRow();
+  }
+  return table;
+}
+
+QJTable MakeSummary(const RequestContext& ccx, const TopList& list, const ScoreRule& rule,
+                    const BestGroups& best) {
+  QJTable table = MakeQJTab(ccx, U"MISC");
+  table.label = RenderMessage(ZOLT_T_TOPK_932, {TextView(list.name), TextView(ccx.work.table->wideName)});
+  table.AddColumns({{U"Table", CellType::Character, {}, 8},
+                    {U"N"},
+                    {U"TruncatedTopK"},
+                    {U"TruncatedBtmK"},
+                    {U"ScoreOther"}});
+  table.AddRow(std::string_view("Topkmisc"), best.count, int{best.isTopCut}, int{best.isBottomCut},
+               ScoreOfOthers(rule, best.others));
+  return table;
+}
+
+Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, const ScoreRule& rule,
+                const BestWanted& wanted, TopList& list) {
+  GroupBy groupBy;
+  const auto group = [&] {
+    groupBy.collator = TextOrder(ccx);
+    for (const FormattedColumn& column : columns) {
+      RETURN_IF_FAILED(groupBy.AddValues(ccx, column));
+      list.name += (list.name.empty() ? U"" : U"*") + column.column->name;
+    }
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, group));
+  Groups<ScorePerGroup> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
+  BestGroups best(groupBy, rule);
+  RETURN_IF_FAILED(FindBest(ccx, groupBy, rule, wanted, groups, best));
+  return Agreed(ccx, [&] {
+    const auto inBottom = static_cast<double>(best.bottom.size());
+    if (!best.top.empty())
+      list.tables.push_back(MakeList(ccx, list, "Top", groupBy, rule, best, best.top, 1));
+    if (!best.bottom.empty()) {
+      list.tables.push_back(
+          MakeList(ccx, list, "Bottom", groupBy, rule, best, best.bottom, best.count + 1 - inBottom));
+    }
+    list.tables.push_back(MakeSummary(ccx, list, rule, best));
+    return Status();
+  });
+}
+
+Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::vector<TopList>& lists) {
+  constexpr double kNoDifference = 1.110223024625157e-16;
+  RETURN_IF_FAILED(question.Read());
+  if (question.varNameChars == 0) question.columns = FormatColumns(AllColumns(ccx), {}, false);
+  ScoreRule rule;
+  RETURN_IF_FAILED(ReadRule(ccx, question, rule));
+  const auto length = [](std::int32_t k) { return static_cast<std::size_t>(k < 0 ? 1 : k); };
+  const BestWanted wanted{.top = length(question.k1),
+                          .bottom = length(question.k2),
+                          .ties = static_cast<std::size_t>(std::max(question.tieSlots, 0)),
+                          .tolerance = question.tieTolerance >= kNoDifference ? question.tieTolerance : 0};
+  if (question.combined) return FindList(ccx, question.columns, rule, wanted, lists.emplace_back());
+  for (const FormattedColumn& column : question.columns) {
+    RETURN_IF_FAILED(FindList(ccx, {&column, 1}, rule, wanted, lists.emplace_back()));
+  }
+  return {};
+}
+
+}  // namespace
+
+Status TopK(RequestContext& ccx) {
+  Parameters<TopKQuestion> question(ccx);
+  std::vector<TopList> lists;
+  const Status status = Answer(ccx, FindLists(ccx, question, lists));
+  if (status.Failed()) lists.clear();
+  ccx.client.Write(static_cast<std::int32_t>(lists.size()));
+  for (const auto& [name, tables] : lists) {
+    ccx.client.Write(static_cast<std::int32_t>(name.size()));
+    ccx.client.WriteText(name);
+    ccx.client.Write(static_cast<std::int32_t>(tables.size()));
+    for (const QJTable& table : tables) SendQJTabTable(ccx, &table);
+  }
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,261 @@
+#include "groups/best.h"
+
+#include <algorithm>
+
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+struct Candidate {
+  double score;
+  const GroupKeys* keys;
+  std::uint32_t number;
+};
+
+int CompareTexts(std::string_view a, std::string_view b, const LevelOrder& order) {
+  return order.collator ? order.collator->Compare(a, b) : CompareBytes(a, b);
+}
+
+// By their scores, then by their keys.
+class CandidateOrder {
+ public:
+  explicit CandidateOrder(const GroupBy& groupBy) : orders(groupBy.orders) {}
+
+  bool operator()(const Candidate& a, const Candidate& b) const {
+    const int difference = CompareNumbers(a.score, b.score);
+    return difference != 0 ? difference < 0 : CompareKeys(a, b) < 0;
+  }
+
+ private:
+  int CompareKeys(const Candidate& a, const Candidate& b) const {
+    for (std::size_t i = 0; i < orders.size(); ++i) {
+      const Levels &left = a.keys->Column(i), &right = b.keys->Column(i);
+      const std::uint32_t x = a.keys->Level(a.number, i), y = b.keys->Level(b.number, i);
+      const int difference = left.IsByNumber(orders[i].byValue)
+                                 ? CompareNumbers(left.Number(x), right.Number(y))
+                                 : CompareTexts(left.Text(x), right.Text(y), orders[i]);
+      if (difference != 0) return difference;
+    }
+    return 0;
+  }
+
+  const std::vector<LevelOrder>& orders;
+};
+
+// Of groups that are in no list.
+struct Rest {
+  Score score;
+  double lowest = kMissing, highest = kMissing;  // numbers among their scores
+
+  void Add(const ScoreRule& rule, const Score& left) {
+    rule.Merge(left, score);
+    AddEnds(rule.Of(left), rule.Of(left));
+  }
+  void Merge(const ScoreRule& rule, const Rest& other) {
+    rule.Merge(other.score, score);
+    AddEnds(other.lowest, other.highest);
+  }
+
+ private:
+  void AddEnds(double low, double high) {
+    if (!IsMissing(low) && !(lowest <= low)) lowest = low;
+    if (!IsMissing(high) && !(highest >= high)) highest = high;
+  }
+};
+
+// What a process offers: all that can be in a list, and the rest.
+struct Finalists {
+  const ScoreRule* rule;
+  ByGroup<ScorePerGroup> groups;
+  double count = 0;
+  Rest rest{};
+
+  void Save(std::vector<std::byte>& bytes) const {
+    Append(bytes, count);
+    Append(bytes, rest);
+    groups.Save(bytes);
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    double more;
+    Rest left;
+    if (!TakeValue(bytes, more) || !TakeValue(bytes, left)) return ZOLT_E_INVALID_OPTION;
+    count += more;
+    rest.Merge(*rule, left);
+    return groups.Merge(bytes);
+  }
+};
+
+class Bounds {
+ public:
+  Bounds(const ScoreBounds& itsBounds, const GroupBy& groupBy) : bounds(itsBounds), orders(groupBy.orders) {}
+
+  bool Have(const Candidate& group) const {
+    if (!IsMissing(bounds.lowest)) {
+      const int place = CompareNumbers(group.score, bounds.lowest);
+      if (place < 0 || (place == 0 && !bounds.withLowest)) return false;
+    }
+    if (!IsMissing(bounds.highest) && !IsMissing(group.score)) {
+      const int place = CompareNumbers(group.score, bounds.highest);
+      if (place > 0 || (place == 0 && !bounds.withHighest)) return false;
+    }
+    if (!bounds.lowestKey.empty()) {
+      const int place = Compare(group, bounds.lowestKey);
+      if (place < 0 || (place == 0 && !bounds.withLowestKey)) return false;
+    }
+    if (bounds.highestKey.empty()) return true;
+    const int place = Compare(group, bounds.highestKey);
+    return place < 0 || (place == 0 && bounds.withHighestKey);
+  }
+
+ private:
+  int Compare(const Candidate& group, const std::vector<std::string>& key) const {
+    for (std::size_t i = 0; i < std::min(orders.size(), key.size()); ++i) {
+      const int place = CompareTexts(group.keys->Text(group.number, i), key[i], orders[i]);
+      if (place != 0) return place;
+    }
+    return 0;
+  }
+
+  const ScoreBounds& bounds;
+  const std::vector<LevelOrder>& orders;
+};
+
+// Keeps the smallest and the largest of them and shows the others to `leave`.
+template <typename Leave>
+void KeepEnds(std::vector<Candidate>& candidates, std::size_t smallest, std::size_t largest,
+              const CandidateOrder& isBefore, Leave leave) {
+  if (candidates.size() <= smallest + largest) return;
+  const auto begin = candidates.begin() + static_cast<std::ptrdiff_t>(smallest);
+  const auto end = candidates.end() - static_cast<std::ptrdiff_t>(largest);
+  if (smallest > 0) std::nth_element(candidates.begin(), begin, candidates.end(), isBefore);
+  if (largest > 0) std::nth_element(begin, end, candidates.end(), isBefore);
+  std::for_each(begin, end, leave);
+  candidates.erase(begin, end);
+}
+
+bool Tie(double a, double b, double tolerance) {
+  if (IsMissing(a) || IsMissing(b)) return CompareNumbers(a, b) == 0;
+  return std::abs(a - b) <= tolerance || a == b;
+}
+
+class Chooser {
+ public:
+  Chooser(const GroupBy& groupBy, const ScoreRule& itsRule, const BestWanted& itsWishes)
+      : rule(itsRule),
+        wanted(itsWishes),
+        bounds(itsWishes.bounds, groupBy),
+        isBefore(groupBy),
+        top(Room(wanted.top)),
+        bottom(Room(wanted.bottom)) {}
+
+  // Among those of one process.
+  Status Choose(WorkerPool& pool, const Groups<ScorePerGroup>& groups, Finalists& finalists) const {
+    const std::size_t partitions = groups.partitions.size();
+    std::vector<std::vector<Candidate>> found(partitions);
+    std::vector<Rest> rests(partitions);
+    RETURN_IF_FAILED(RunJobs(pool, partitions, groups.Size() / 1024, [&](std::size_t i) {
+      const auto& [keys, scores] = groups.partitions[i];
+      found[i] = List(keys, scores);
+      KeepEnds(found[i], bottom, top, isBefore,
+               [&, &part = scores](const Candidate& left) { rests[i].Add(rule, part[left.number]); });
+      return Status();
+    }));
+    for (std::size_t i = 0; i < partitions; ++i) {
+      const auto& [keys, scores] = groups.partitions[i];
+      finalists.count += static_cast<double>(keys.Size());
+      finalists.rest.Merge(rule, rests[i]);
+      for (const Candidate& candidate : found[i]) {
+        const std::uint32_t mine = finalists.groups.keys.Take(keys, candidate.number);
+        finalists.groups.parts.Grow(finalists.groups.keys.Size());
+        finalists.groups.parts.Merge(mine, scores, candidate.number);
+      }
+    }
+    return {};
+  }
+
+  // Among those of all processes.
+  void Finish(Finalists finalists, BestGroups& best) const {
+    const auto& [keys, scores] = finalists.groups;
+    std::vector<Candidate> left = List(keys, scores);
+    const auto leave = [&, &part = scores](const Candidate& group) {
+      finalists.rest.Add(rule, part[group.number]);
+    };
+    KeepEnds(left, bottom, top, isBefore, leave);
+    std::ranges::sort(left, isBefore);
+    const auto middle = left.begin() + static_cast<std::ptrdiff_t>(std::min(bottom, left.size()));
+    std::vector<Candidate> low(left.begin(), middle), high(middle, left.end());
+    if (rule.kind != ScoreRule::None) {
+      DropWorse(low, high, leave);
+      best.isTopCut = IsCut(high, wanted.top, finalists.rest, [](const auto& list) { return list.front(); });
+      best.isBottomCut =
+          IsCut(low, wanted.bottom, finalists.rest, [](const auto& list) { return list.back(); });
+    }
+    for (const Candidate& group : low) best.bottom.push_back(group.number);
+    for (const Candidate& group : high) best.top.push_back(group.number);
+    best.count = finalists.count;
+    best.others = finalists.rest.score;
+    best.found = std::move(finalists.groups);
+  }
+
+ private:
+  std::size_t Room(std::size_t length) const {
+    return length > 0 && rule.kind != ScoreRule::None ? length + wanted.ties : length;
+  }
+
+  std::vector<Candidate> List(const GroupKeys& keys, const ScorePerGroup& scores) const {
+    std::vector<Candidate> groups;
+    groups.reserve(keys.Size());
+    for (std::uint32_t i = 0; i < keys.Size(); ++i) {
+      const Candidate group{rule.Of(scores[i]), &keys, i};
+      if (bounds.Have(group)) groups.push_back(group);
+    }
+    return groups;
+  }
+
+  // Takes away what was kept for ties and is none.
+  template <typename Leave>
+  void DropWorse(std::vector<Candidate>& low, std::vector<Candidate>& high, Leave leave) const {
+    while (low.size() > wanted.bottom &&
+           !Tie(low.back().score, low[wanted.bottom - 1].score, wanted.tolerance)) {
+      const bool fits = wanted.top > 0 && high.size() < top;
+      fits ? void(high.insert(high.begin(), low.back())) : leave(low.back());
+      low.pop_back();
+    }
+    while (high.size() > wanted.top &&
+           !Tie(high.front().score, high[high.size() - wanted.top].score, wanted.tolerance)) {
+      leave(high.front());
+      high.erase(high.begin());
+    }
+  }
+
+  template <typename LastOf>
+  bool IsCut(const std::vector<Candidate>& list, std::size_t length, const Rest& rest, LastOf lastOf) const {
+    if (length == 0 || list.size() != length + wanted.ties) return false;
+    const double last = lastOf(list).score;
+    const auto isTied = [&](double score) { return !IsMissing(score) && Tie(score, last, wanted.tolerance); };
+    return isTied(rest.lowest) || isTied(rest.highest);
+  }
+
+  const ScoreRule& rule;
+  const BestWanted& wanted;
+  const Bounds bounds;
+  const CandidateOrder isBefore;
+  const std::size_t top, bottom;  // with ties
+};
+
+}  // namespace
+
+Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
+                const Groups<ScorePerGroup>& groups, BestGroups& best) {
+  const Chooser chooser(groupBy, rule, wanted);
+  Finalists finalists{&rule, {GroupKeys(groupBy.keys), ScorePerGroup(rule)}};
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return chooser.Choose(ccx.Workers(), groups, finalists); }));
+  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), finalists));
+  return Agreed(ccx, [&] {
+    if (ccx.Grid().Rank() == ccx.Grid().Size() - 1) chooser.Finish(std::move(finalists), best);
+    return Status();
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,33 @@
+#include "groups/chosen.h"
+
+#include <numeric>
+
+#include "groups/bytes.h"
+
+namespace zolt {
+
+std::size_t ChosenGroups::SumOf(std::span<const std::size_t> numbers) {
+  return std::accumulate(numbers.begin(), numbers.end(), std::size_t{0});
+}
+
+std::string ChosenGroups::KeyOf(const GroupKeys& groups, std::uint32_t group) const {
+  std::string key;
+  for (std::size_t i = 0; i < widths.size(); ++i) {
+    const std::string_view text = groups.Text(group, i).substr(0, widths[i]);
+    key.append(text).append(widths[i] - text.size(), ' ');
+  }
+  return key;
+}
+
+void ChosenGroups::Save(std::vector<std::byte>& bytes) const {
+  for (std::uint32_t i = 0; i < keys.Size(); ++i) Append(bytes, keys[i]);
+}
+
+Status ChosenGroups::Merge(std::span<const std::byte> bytes) {
+  for (; bytes.size() >= keys.Length() && keys.Length() > 0; bytes = bytes.subspan(keys.Length())) {
+    (void)keys.FindOrAdd(reinterpret_cast<const char*>(bytes.data()));
+  }
+  return bytes.empty() ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+}  // namespace zolt

@@ -1,0 +1,117 @@
+#include "groups/group_table.h"
+
+#include <algorithm>
+
+#include "scan/merge_objects.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+// Of each pair the column with the values; the texts stand behind it.
+struct ListedColumns {
+  std::vector<const qjVar*> keys;
+  const qjVar* score = nullptr;
+};
+
+ListedColumns ColumnsOfGroups(const ServerTable& table) {
+  ListedColumns columns;
+  for (std::size_t i = 0; i < table.columns->size(); i += 2) {
+    const qjVar& column = (*table.columns)[i];
+    column.name == kScoreColumn ? void(columns.score = &column) : columns.keys.push_back(&column);
+  }
+  return columns;
+}
+
+Status FindTable(RequestContext& ccx) {
+  const std::string_view name = ccx.body.groups->tableName;
+  if (ccx.furtherTables.empty()) return ccx.journal->Report(ZOLT_E_TABLE_NOT_FOUND, {name});
+  if (ccx.furtherTables.front().table->isOfGroups) return {};
+  return ccx.journal->Report(ZOLT_E_95A, {name});
+}
+
+// None for an empty text.
+Status ReadKeyBound(std::string_view texts, const GroupBy& groupBy, std::vector<std::string>& key) {
+  if (texts.empty()) return {};
+  for (const KeyColumn& column : groupBy.keys) {
+    const std::size_t end = texts.find('\0');
+    if (end == std::string_view::npos) return ZOLT_E_INVALID_OPTION;
+    std::string text(texts.substr(0, std::min(end, column.width)));
+    text.insert(column.place.isText ? text.size() : 0, column.width - text.size(), ' ');
+    key.push_back(std::move(text));
+    texts.remove_prefix(end + 1);
+  }
+  return {};
+}
+
+// The same columns in the table that the request works on, with the formats that they have in that of groups.
+Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& listed, GroupBy& groupBy) {
+  for (const auto& [column, format] : listed) {
+    const qjVar* mine;
+    RETURN_IF_FAILED(FindColumn(ccx, column->name, mine));
+    RETURN_IF_FAILED(groupBy.Add(ccx, {mine, format}));
+  }
+  return {};
+}
+
+Status LoadGroupByTable(RequestContext& ccx, GroupBy& groupBy) {
+  GroupBy listed;
+  BestWanted wanted;
+  ScoreRule rule;
+  const auto read = [&]() -> Status {
+    RETURN_IF_FAILED(FindTable(ccx));
+    const ListedColumns columns = ColumnsOfGroups(*ccx.furtherTables.front().table);
+    groupBy.collator = TextOrder(ccx);
+    listed.collator = TextOrder(ccx);
+    for (const FormattedColumn& column : FormatColumns(columns.keys, {}, true)) {
+      RETURN_IF_FAILED(listed.AddTexts(ccx, column));
+    }
+    if (columns.score) rule = {.value = PlaceOf(*columns.score), .kind = ScoreRule::ByStatistic};
+    const auto& [wishes, lowerKey, upperKey, name] = *ccx.body.groups;
+    RETURN_IF_FAILED(
+        ReadWishes({wishes.lowerScore, wishes.upperScore, lowerKey, upperKey, wishes.flags, wishes.limit},
+                   listed, wanted));
+    return GroupByColumns(ccx, listed.columns, groupBy);
+  };
+  RETURN_IF_FAILED(Agreed(ccx, read));
+  Groups<ScorePerGroup> groups;
+  BestGroups best(listed, rule);
+  RETURN_IF_FAILED(
+      ScanGroups(ccx, ccx.furtherTables.front(), listed, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(FindBest(ccx, listed, rule, wanted, groups, best));
+
+  std::vector<std::size_t> widths;
+  for (const KeyColumn& key : listed.keys) widths.push_back(key.width);
+  const auto chosen = std::make_shared<ChosenGroups>(widths);
+  for (const auto* const list : {&best.top, &best.bottom}) {
+    for (const std::uint32_t group : *list) chosen->Add(best.found.keys, group);
+  }
+  groupBy.chosen = chosen;
+  ReadLimits(ccx.header, groupBy);
+  groupBy.mergeLimit = 0;  // bins would be other groups than those in the table
+  return ShareObject(ccx.Grid(), *chosen);
+}
+
+}  // namespace
+
+Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted& wanted) {
+  const auto has = [&](std::uint32_t flag) { return (wishes.flags & flag) != 0; };
+  (has(GroupBySpec::kLargestScores) ? wanted.top : wanted.bottom) =
+      static_cast<std::size_t>(wishes.limit > 0 ? wishes.limit : std::numeric_limits<std::int32_t>::max());
+  ScoreBounds& bounds = wanted.bounds;
+  bounds.lowest = wishes.lowerScore;
+  bounds.highest = wishes.upperScore;
+  bounds.withLowest = has(GroupBySpec::kWithLowerScore);
+  bounds.withHighest = has(GroupBySpec::kWithUpperScore);
+  bounds.withLowestKey = has(GroupBySpec::kWithLowerKey);
+  bounds.withHighestKey = has(GroupBySpec::kWithUpperKey);
+  RETURN_IF_FAILED(ReadKeyBound(wishes.lowerKey, groupBy, bounds.lowestKey));
+  return ReadKeyBound(wishes.upperKey, groupBy, bounds.highestKey);
+}
+
+Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+  const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
+  return isListed ? LoadGroupByTable(ccx, groupBy) : ReadGroupBy(ccx, groupBy);
+}
+
+}  // namespace zolt

@@ -1,0 +1,23 @@
+// Tables whose rows are groups. A request that names one works on some of them only, and by their columns.
+#pragma once
+
+#include "groups/best.h"
+
+namespace zolt {
+
+inline constexpr TextView kScoreColumn = U"_Score_";
+
+// Which groups a client wants, as it says so: `flags` and `limit` are those of GroupBySpec, keys have a text
+// for each column, which a NUL ends.
+struct GroupWishes {
+  double lowerScore, upperScore;
+  std::string_view lowerKey, upperKey;
+  std::uint32_t flags;
+  std::int32_t limit;
+};
+Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted& wanted);
+
+// The groups that a request wants: those that it has chosen in a table, or what its header says. Collective.
+Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy);
+
+}  // namespace zolt

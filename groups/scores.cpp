@@ -1,0 +1,93 @@
+#include "groups/scores.h"
+
+#include <algorithm>
+
+namespace zolt {
+namespace {
+
+// Of two numbers that may be missing the one that isn't, or what `both` makes of them.
+template <typename Both>
+double Combine(double a, double b, Both both) {
+  if (IsMissing(a)) return b;
+  return IsMissing(b) ? a : both(a, b);
+}
+double Add(double a, double b) {
+  return Combine(a, b, [](double x, double y) { return x + y; });
+}
+
+double CombineStatistics(std::int32_t statistic, double a, double b) {
+  return Combine(a, b, [statistic](double x, double y) {
+    return statistic == ScoreRule::Minimum   ? std::min(x, y)
+           : statistic == ScoreRule::Maximum ? std::max(x, y)
+                                             : x + y;
+  });
+}
+
+void Gather(const SelectedRows& rows, const std::optional<WhereColumn>& column, double otherwise,
+            double* values) {
+  column ? rows.Gather(*column, values) : void(std::fill_n(values, rows.Size(), otherwise));
+}
+
+}  // namespace
+
+void ScoreRule::Add(double rows, double number, Score& score) const {
+  if (!(rows >= 0) || IsMissing(number)) {
+    if (statistic == Rows) score.statistic = CombineStatistics(statistic, score.statistic, 0);
+    return;
+  }
+  score.rows = zolt::Add(score.rows, rows);
+  const double share = statistic == Rows                              ? rows
+                       : statistic == Minimum || statistic == Maximum ? number
+                                                                      : rows * number;
+  score.statistic = CombineStatistics(statistic, score.statistic, share);
+}
+
+void ScoreRule::Merge(const Score& other, Score& score) const {
+  score.rows = zolt::Add(score.rows, other.rows);
+  score.statistic = CombineStatistics(statistic, score.statistic, other.statistic);
+}
+
+double ScoreRule::Of(const Score& score) const {
+  if (kind == None) return 0;
+  if (kind == ByRows) return score.rows;
+  if (statistic != Mean) return score.statistic;
+  return score.rows > 0 && !IsMissing(score.statistic) ? score.statistic / score.rows : kMissing;
+}
+
+void ScorePerGroup::Add(const SelectedRows& rows, const std::uint32_t* groups) {
+  double weights[SelectedRows::kMost], values[SelectedRows::kMost];
+  Gather(rows, rule->weight, 1, weights);
+  Gather(rows, rule->value, 0, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    if (groups[i] != kNoGroup) rule->Add(weights[i], values[i], scores[groups[i]]);
+  }
+}
+
+Status ScorePerGroup::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+  Score other;
+  if (!TakeValue(bytes, other)) return ZOLT_E_INVALID_OPTION;
+  rule->Merge(other, scores[group]);
+  return {};
+}
+
+void ScorePerGroup::Keep(const SelectedRows& rows, const std::uint32_t* groups,
+                         const std::uint16_t* partitionOf, std::span<KeptRows> partitions) const {
+  double weights[SelectedRows::kMost], values[SelectedRows::kMost];
+  if (rule->weight) rows.Gather(*rule->weight, weights);
+  if (rule->value) rows.Gather(*rule->value, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    if (groups[i] == kNoGroup) continue;
+    KeptRows& target = partitions[partitionOf[groups[i]]];
+    target.groups.push_back(groups[i]);
+    if (rule->weight) target.weights.push_back(weights[i]);
+    if (rule->value) target.values.push_back(values[i]);
+  }
+}
+
+void ScorePerGroup::Add(const KeptRows& rows, std::span<const std::uint32_t> groups) {
+  for (std::size_t i = 0; i < groups.size(); ++i) {
+    rule->Add(rule->weight ? rows.weights[i] : 1, rule->value ? rows.values[i] : 0, scores[groups[i]]);
+  }
+}
+
+}  // namespace zolt
