@@ -145,4 +145,22 @@ std::string AskGroupTable(const ServerAddress& server, const Selection& rows, co
   return ReadTableName(connection);
 }
 
+QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                        std::int64_t most) {
+  const Text names = JoinNames(columns);
+  QJPLIM_PART_DISTINCT_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.maxDistinct = most;
+  Connection connection(server);
+  Ask(connection, action::partDistinct, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Expect();
+  (void)connection.Read<std::array<std::int32_t, 5>>();
+  std::optional<QJTable> table = ReadQJTab(connection);
+  if (!table) throw std::runtime_error("The server sent no result table.");
+  return std::move(*table);
+}
+
 }  // namespace zolt

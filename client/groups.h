@@ -29,6 +29,11 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
                                          std::span<const Text> columns = {},
                                          std::span<const Text> formats = {}, std::int32_t most = 0);
 
+// The partitions of a table that have rows of each group, and the different values that columns have in each
+// of them, added up. `most` ends the counting of each.
+QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows,
+                        std::span<const Text> columns = {}, std::int64_t most = 0);
+
 // By what values and groups are ranked. Without a column of scores by their rows, or by themselves.
 struct Ranking {
   enum By : std::int32_t { Value = 0, Rows = 1, Statistic = 2 };

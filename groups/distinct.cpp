@@ -40,23 +40,39 @@ Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColu
   return {};
 }
 
+// Groups rows further by what is counted.
+Status AddKeys(RequestContext& ccx, const DistinctQuestion& question, std::size_t item, GroupBy& groupBy) {
+  for (const FormattedColumn& column : question.partitionBy) {
+    RETURN_IF_FAILED(groupBy.AddTexts(ccx, column));
+    groupBy.keys.back().keepsMissing = true;  // no row is without a partition
+  }
+  const std::size_t before = question.partitionBy.empty() ? 0 : 1;
+  return item < before ? Status() : groupBy.AddValues(ccx, question.columns[item - before]);
+}
+
 }  // namespace
 
-Status CountDistinct(RequestContext& ccx, const std::vector<FormattedColumn>& columns,
+std::vector<WhereColumn> DistinctQuestion::Places() const {
+  std::vector<WhereColumn> places;
+  if (!partitionBy.empty()) places.push_back({.isText = true});  // without a byte that could miss
+  for (const FormattedColumn& column : columns) places.push_back(PlaceOf(*column.column));
+  return places;
+}
+
+Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
                      const std::vector<WhereColumn>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place) {
   const ColumnsPerGroup<ValueCounts> fresh(places);
   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, fresh, groups, GroupsAt::TheirOwner));
   const std::size_t keyCount = groupBy.keys.size();
   const std::int64_t limit = std::exchange(groupBy.limit, std::numeric_limits<std::int64_t>::max());
-  for (std::size_t i = 0; i < columns.size(); ++i) {
+  for (std::size_t i = 0; i < places.size(); ++i) {
     Values values;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, columns[i]); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, i, groupBy); }));
     RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Seen>(), values, GroupsAt::TheirOwner));
-    groupBy.RemoveLast();
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      return AddValues(ccx.Workers(), values, std::span(groupBy.keys).first(keyCount), fresh, i, groups);
-    }));
+    while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
+    RETURN_IF_FAILED(
+        Agreed(ccx, [&] { return AddValues(ccx.Workers(), values, groupBy.keys, fresh, i, groups); }));
   }
   groupBy.limit = limit;
   return ccx.Grid().Size() > 1 ? MergeOverGrid(ccx, groupBy.keys, fresh, groups, place) : Status();

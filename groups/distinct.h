@@ -17,10 +17,20 @@ struct ValueCounts {
 };
 using DistinctGroups = Groups<ColumnsPerGroup<ValueCounts>>;
 
-// Counts values by their texts where a column has a format, else as they are. Missing values of each kind are
-// values, too, when the request keeps them. `places` are those of the columns; `groupBy` is as before in the
-// end. Collective.
-Status CountDistinct(RequestContext& ccx, const std::vector<FormattedColumn>& columns,
+// Values are told apart by their texts where a column has a format, else as they are. Missing ones of each
+// kind are values, too, when the request keeps them.
+struct DistinctQuestion {
+  std::vector<FormattedColumn> columns;
+  // With these, a value counts once in every partition of the table, and the partitions that have rows of the
+  // group are counted first, as if they were values of a column.
+  std::vector<FormattedColumn> partitionBy{};
+
+  // Where rows have what is counted.
+  std::vector<WhereColumn> Places() const;
+};
+
+// `places` are those of the question; `groupBy` is as before in the end. Collective.
+Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
                      const std::vector<WhereColumn>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place = GroupsAt::General);
 

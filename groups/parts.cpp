@@ -10,8 +10,8 @@ void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* v
   if (!column.isText) return rows.Gather(column, values);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const char* const text = (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
-    const bool isEmpty = std::all_of(text, text + column.length, [](char byte) { return byte == ' '; });
-    values[i] = isEmpty ? kMissing : 0;
+    const auto isBlank = [](char byte) { return byte == ' '; };
+    values[i] = column.length > 0 && std::all_of(text, text + column.length, isBlank) ? kMissing : 0;
   }
 }
 

@@ -72,6 +72,8 @@ constexpr Action kActions[] = {
     {action::createTable, "", Counted, CreateTable, TableUse::Create},
     {action::exportTable, "ExportTable", Counted, ExportTable, TableUse::Read},
     {action::importTable, "ImportTable", Counted, ImportTable, TableUse::Upload},
+    {action::partDistinct, "PartDistinct", Counted, PartDistinct, TableUse::Read, FromGeneral,
+     GivesTable::Always},
     {action::compress, "Compress", Counted, CompressUncompress, TableUse::Read, FromAll, GivesTable::Always},
     {action::uncompress, "Uncompress", Counted, CompressUncompress, TableUse::Read, FromAll,
      GivesTable::Always},

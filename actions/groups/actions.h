@@ -7,6 +7,7 @@ namespace zolt {
 
 Status DistinctCount(RequestContext& ccx);
 Status GroupByScores(RequestContext& ccx);
+Status PartDistinct(RequestContext& ccx);
 Status TopK(RequestContext& ccx);
 
 }  // namespace zolt

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-struct DistinctQuestion : QJPLIM_DISTINCT_COUNT_PARMS {
+struct DistinctCountQuestion : QJPLIM_DISTINCT_COUNT_PARMS {
   std::vector<FormattedColumn> columns;
 
   void Describe(ParameterList& list) {
@@ -55,21 +55,22 @@ Status Tabulate(RequestContext& ccx, DistinctAnswer& answer) {
   return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write, answer.table);
 }
 
-Status Compute(RequestContext& ccx, Parameters<DistinctQuestion>& question, DistinctAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question, DistinctAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   if (question.varNameChars == 0) {
     if (question.formatNameChars != 0) return ZOLT_E_AGG_86A;
     question.columns = FormatColumns(AllColumns(ccx), {}, false);
   }
   for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);
-  answer.places = PlacesOf(answer.columns);
+  const DistinctQuestion counted{question.columns};
+  answer.places = counted.Places();
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   answer.groupBy.mergeLimit = 0;  // groups are no bins here
   if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
     ++answer.groupBy.limit;  // and may reach it
   RETURN_IF_FAILED(CheckOrderBySpec(ccx, answer.columns, answer.groupBy.columns));
   const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
-  RETURN_IF_FAILED(CountDistinct(ccx, question.columns, answer.places, answer.groupBy, answer.groups,
+  RETURN_IF_FAILED(CountDistinct(ccx, counted, answer.places, answer.groupBy, answer.groups,
                                  isTable ? GroupsAt::TheirOwner : GroupsAt::General));
   if (isTable) return Tabulate(ccx, answer);
   constexpr std::int32_t kMissingValues = 2;
@@ -121,7 +122,7 @@ void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
 }  // namespace
 
 Status DistinctCount(RequestContext& ccx) {
-  Parameters<DistinctQuestion> question(ccx);
+  Parameters<DistinctCountQuestion> question(ccx);
   DistinctAnswer answer;
   Status status = Compute(ccx, question, answer);
   if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);

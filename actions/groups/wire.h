@@ -28,6 +28,17 @@ struct QJPLIM_DISTINCT_COUNT {
 static_assert(sizeof(QJPLIM_DISTINCT_COUNT) == 168);
 static_assert(offsetof(QJPLIM_DISTINCT_COUNT, distinct) == 152);
 
+// Followed by the names.
+struct QJPLIM_PART_DISTINCT_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: only partitions are counted
+  Slot reserved;
+  std::int64_t maxGroups;    // 0 or less: what the header says
+  std::int64_t maxDistinct;  // the same
+};
+static_assert(sizeof(QJPLIM_PART_DISTINCT_PARMS) == 40);
+
 // Followed by the names, the formats and a block for each column, which tells nothing that the lists need.
 struct QJPLIM_TOPK_PARMS {
   static constexpr std::int32_t kAutomatic = 1000;  // in order: by the column that is named

@@ -26,13 +26,14 @@ struct Row {
 
 class GroupsTest : public ServiceTest {
  protected:
-  void Upload(const std::string& name, const std::vector<Row>& rows) const {
+  void Upload(const std::string& name, const std::vector<Row>& rows, TextView partitionBy = {}) const {
     RowLayout layout;
     layout.AddChrVar(U"shop", 5);
     layout.AddNumVar(U"item");
     layout.AddNumVar(U"price");
-    TableUpload upload(address, name, *layout.Columns(),
-                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    UploadOptions options{.recordLength = static_cast<std::int32_t>(layout.RowLength())};
+    if (!partitionBy.empty()) options.partitionBy = Text(partitionBy) + U'\0';
+    TableUpload upload(address, name, *layout.Columns(), options);
     RowWriter writer(layout);
     for (const Row& row : rows) writer.Add(row.shop).Add(row.item).Add(row.price);
     if (!rows.empty()) upload.Send(writer.Take());
@@ -125,12 +126,6 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
               ElementsAre("b/1,2 2,0 ", "a/2,0 1,0 "));
 }
 
-TEST_P(GroupsTest, HaveNoValuesWithoutRows) {
-  Upload("EMPTY", {});
-  EXPECT_THAT(Describe(AskDistinct(address, {"EMPTY"})), ElementsAre("0,0 0,0 0,0 "));
-  EXPECT_THAT(Describe(AskDistinct(address, {.table = "EMPTY", .by = {{U"shop"}}})), ElementsAre());
-}
-
 // Rows with what stands in their cells.
 std::vector<std::string> Describe(const QJTable& table) {
   std::vector<std::string> rows;
@@ -142,6 +137,28 @@ std::vector<std::string> Describe(const QJTable& table) {
     }
   }
   return rows;
+}
+
+TEST_P(GroupsTest, CountValuesInEachPartition) {
+  const std::vector<Row> rows{{"a", 1, 10}, {"a", 2, 10},       {"a", 1, 20},
+                              {"b", 1, 10}, {"b", 1, kMissing}, {"", 3, 10}};
+  Upload("PARTS", rows, U"shop");
+  const Text columns[] = {U"item", U"price"};
+  EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS"}, columns)),
+              ElementsAre("shop 3 0 ", "item 4 0 ", "price 4 1 "));
+  EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS"}, columns, 4)),
+              ElementsAre("shop 3 0 0 ", "item 4 0 1 ", "price 4 1 1 "));
+  EXPECT_THAT(Describe(AskPartDistinct(address, {.table = "PARTS", .by = {{U"item"}}})),
+              ElementsAre("           1 shop 2 0 ", "           2 shop 1 0 ", "           3 shop 1 0 "));
+  EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS", U"item = 9"})), ElementsAre("shop 0 0 "));
+  Upload("WHOLE", rows);
+  EXPECT_THROW(AskPartDistinct(address, {"WHOLE"}), RequestFailed);
+}
+
+TEST_P(GroupsTest, HaveNoValuesWithoutRows) {
+  Upload("EMPTY", {});
+  EXPECT_THAT(Describe(AskDistinct(address, {"EMPTY"})), ElementsAre("0,0 0,0 0,0 "));
+  EXPECT_THAT(Describe(AskDistinct(address, {.table = "EMPTY", .by = {{U"shop"}}})), ElementsAre());
 }
 
 class TopTest : public GroupsTest {

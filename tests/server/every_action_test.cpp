@@ -45,6 +45,7 @@ struct Smallest {
   std::string parameters{};
   bool tellsStorage = false;  // how rows are kept, beside what is in them
   std::int32_t begin = 0;     // of the answer: the status, or how far the server is
+  bool needsPartitions = false;
 };
 
 // The smallest valid request for each action that reads the table of its header: columns `kind`, `x` and `y`.
@@ -75,6 +76,7 @@ const Smallest kSmallest[] = {
     {action::distributionInfo, {}, true},
     {action::fitModel, Says(QJPLIM_FITMODEL_PARMS{.effectCount = 1, .responseVar = U"y"},
                             QJPLIM_EFFECT_PARMS{.varCount = 1}, std::int32_t{2}, std::int32_t{0})},
+    {action::partDistinct, Says(QJPLIM_PART_DISTINCT_PARMS{}), false, 0, true},
     {action::compress, {}, true},
     {action::uncompress, {}, true},
 };
@@ -209,8 +211,9 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
       std::size_t next = 0;
       for (const Smallest& question : kSmallest) {
         const std::string answer = Ask(question, way);
-        EXPECT_TRUE(answer.starts_with(Says(question.begin)) || question.tellsStorage || seen.empty())
-            << "action " << question.action;
+        const bool mayFail =
+            question.tellsStorage || seen.empty() || (question.needsPartitions && partitionBy.empty());
+        EXPECT_TRUE(answer.starts_with(Says(question.begin)) || mayFail) << "action " << question.action;
         EXPECT_EQ(answer.find(Says(kHidden[0].x)), answer.npos) << "action " << question.action;
         if (!isAlone) {
           answers.push_back(answer);
