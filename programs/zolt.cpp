@@ -45,6 +45,7 @@ int main(int argc, char** argv) {
   zolt::AddFit(app, server);
   zolt::AddFrequency(app, server);
   zolt::AddGroups(app, server);
+  zolt::AddHandOver(app, server);
   zolt::AddHead(app, server);
   zolt::AddImport(app, server);
   zolt::AddInfo(app, server);

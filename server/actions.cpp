@@ -53,6 +53,7 @@ constexpr Action kActions[] = {
     {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},
     {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo, TableUse::None, FromGeneral},
     {action::saveTable, "SaveTable", Counted, SaveTable, TableUse::Read, FromGeneral},
+    {action::loadCube, "LoadCube", Counted, LoadCube, TableUse::Upload, FromGeneral},
     {action::appendTable, "AppendTable", Counted, AppendTableData, TableUse::Modify, FromGeneral},
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::topK, "TopK", Counted, TopK, TableUse::Read, FromGeneral},

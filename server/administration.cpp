@@ -6,6 +6,7 @@
 #include <array>
 #include <span>
 
+#include "engines/hadoop/ports.h"
 #include "request/parameters.h"
 #include "request/protection.h"
 #include "request/reply.h"
@@ -51,7 +52,7 @@ struct Setting : QJPLIM_SETPARM {
 };
 
 // Numbers that aren't any, or too small, change nothing.
-Status Apply(const QJPLIM_SETPARM& parameters, InstanceState& instance) {
+Status Apply(const Setting& parameters, InstanceState& instance) {
   const bool hasWorkers = instance.role != Role::Soloist;
   switch (parameters.kind) {
     case QJPLIM_SETPARM::kMaxConcurrent:
@@ -68,8 +69,11 @@ Status Apply(const QJPLIM_SETPARM& parameters, InstanceState& instance) {
       if (parameters.value >= 0) instance.virtualBytes = parameters.value * 1024 * 1024;
       return {};
     case QJPLIM_SETPARM::kSecondPercent:
-      return hasWorkers ? Status() : ZOLT_E_INVALID_OPTION;          // of no effect
-    case QJPLIM_SETPARM::kHadoopHome: return ZOLT_E_INVALID_OPTION;  // no process here reads Hadoop's files
+      return hasWorkers ? Status() : ZOLT_E_INVALID_OPTION;  // of no effect
+    case QJPLIM_SETPARM::kHadoopHome:
+      if (parameters.string.empty()) return {};
+      instance.Kept<HadoopPortsFound>().Forget();
+      return instance.host.SetNamedValue(U"OSENV.HADOOP_HOME", parameters.string);
     default: return {};
   }
 }
@@ -92,7 +96,7 @@ Status Terminate(RequestContext& ccx) {
 }
 
 Status ServerInfo(RequestContext& ccx) {
-  const InstanceState& instance = ccx.instance;
+  InstanceState& instance = ccx.instance;
   ClientLink& client = ccx.client;
   QJPLIM_SERVERINFO info{};
   const std::vector<SharedTable> tables = TablesOf(ccx).list.All();
@@ -112,7 +116,7 @@ Status ServerInfo(RequestContext& ccx) {
   client.Write(info);
   if (ccx.header.flags & flag::shortServerInfo) return {};
   for (const std::string& name : instance.hosts) WriteCounted(client, name);
-  client.Write(std::array<std::int32_t, 2>{});  // ports of a process that reads Hadoop's files
+  client.Write(instance.Kept<HadoopPortsFound>().Find(ccx));
   WriteCounted(client, instance.transcoder.Encode(Option(instance.host, U"OSENV.QJMPI_MAPRHDFSPREFIX")));
   return {};
 }

@@ -8,6 +8,7 @@ namespace zolt {
 Status DirectZolt(RequestContext& ccx);
 Status ExportTable(RequestContext& ccx);
 Status ImportTable(RequestContext& ccx);
+Status LoadCube(RequestContext& ccx);
 Status SaveTable(RequestContext& ccx);
 
 }  // namespace zolt

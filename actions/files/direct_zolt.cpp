@@ -57,15 +57,15 @@ Status DirectZolt(RequestContext& ccx) {
   Parameters<DirectZoltQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   Secret key;
-  RETURN_IF_FAILED(ReceiveFileKey(ccx, *folder, key));
+  RETURN_IF_FAILED(ReceiveFileKey(ccx, key));
   if (clientKeepsKeys) FindOwner(*table);
 
-  SavedFile file;
-  const std::string fileName = CreateTranscoder(kUtf8)->Encode(ccx.instance.transcoder.Decode(path));
-  RETURN_IF_FAILED(OpenSavedFile(ccx, *folder, TableFileName(fileName), file));
-  Define(ccx, file.Table(), question, *table);
-  const bool compress = ccx.header.subAction & upload::compress || file.Table().Has(BlockHead::kCompressed);
-  RETURN_IF_FAILED(FillFromHadoop(ccx, file, key, compress, *table));
+  StoredRows stored;
+  RETURN_IF_FAILED(
+      stored.Open(ccx, folder, CreateTranscoder(kUtf8)->Encode(ccx.instance.transcoder.Decode(path))));
+  Define(ccx, stored.Table(), question, *table);
+  const bool compress = ccx.header.subAction & upload::compress || stored.Table().Has(BlockHead::kCompressed);
+  RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, compress, *table));
   FinishFile(ccx, *table->file);
   ShowTable(ccx, std::move(place), std::move(table));
   return {};

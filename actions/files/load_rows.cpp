@@ -1,71 +1,25 @@
 #include "actions/files/load_rows.h"
 
-#include <atomic>
-#include <optional>
+#include <functional>
+#include <memory>
 #include <vector>
 
 #include "engines/deal_rows.h"
+#include "engines/hadoop/blocks.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
+#include "tables/saved/names.h"
 #include "workers/pool.h"
 
 namespace zolt {
 namespace {
 
-SavedFile::Sums SumsToCheck(const RequestContext& ccx) {
+Sums SumsToCheck(const RequestContext& ccx) {
   const Text setting = Option(ccx.instance.host, U"OSENV.QJMPI_CRYPTCHECKSUM");
-  return qjnrstol(setting) == 0 ? SavedFile::Sums::Ignore : SavedFile::Sums::Check;
+  return qjnrstol(setting) == 0 ? Sums::Ignore : Sums::Check;
 }
 
-// The blocks of a file from one place on, in their order, on all processors.
-Status ReadBlocks(RequestContext& ccx, const SavedFile& file, const Secret& key, std::size_t begin,
-                  std::size_t end, TableFile& target) {
-  const SavedFile::Sums sums = SumsToCheck(ccx);
-  std::vector<std::unique_ptr<TableFile>> found(end - begin);
-  std::atomic<std::size_t> next = 0;
-  const auto read = [&](Worker& worker) -> Status {
-    for (std::size_t i; (i = next++) < found.size() && !worker.MustStop();) {
-      found[i] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
-      RETURN_IF_FAILED(file.Read(begin + i, key, sums, *found[i]));
-    }
-    return {};
-  };
-  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(found.size(), std::size_t{1}, ccx.Workers().Size()), read));
-  for (const auto& part : found) {
-    for (const TableFile::Place& place : part->Blocks()) target.ShareBlock(place.block);
-  }
-  return {};
-}
-
-// Each worker reads a part of its own, one behind the other.
-Status ReadShare(RequestContext& ccx, const SavedFile& file, const Secret& key, TableFile& target) {
-  const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
-  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
-  if (rank == workers) return {};
-  const std::size_t count = file.BlockCount();
-  return ReadBlocks(ccx, file, key, count * rank / workers, count * (rank + 1) / workers, target);
-}
-
-// The General reads all and deals the rows out.
-Status DealAll(RequestContext& ccx, const SavedFile& file, const Secret& key, const ServerTable& table) {
-  if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
-  const auto deal = [&]() -> Status {
-    RowDealer dealer(ccx.Grid(), table);
-    const std::size_t atOnce = ccx.Workers().Size();
-    for (std::size_t begin = 0; begin < file.BlockCount(); begin += atOnce) {
-      TableFile some(table.file->RowLength(), table.file->Limit());
-      RETURN_IF_FAILED(ReadBlocks(ccx, file, key, begin, std::min(begin + atOnce, file.BlockCount()), some));
-      for (const TableFile::Place& place : some.Blocks()) {
-        RETURN_IF_FAILED(dealer.Add({place.block->stored.data(), place.block->bytes}));
-      }
-    }
-    return {};
-  };
-  return Attempt(deal);  // the others have gone on
-}
-
-}  // namespace
-
+// The same file in all processes, though somebody may replace it meanwhile.
 Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::string& name, SavedFile& file) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     Descriptor opened = folder.Open(name);
@@ -79,16 +33,64 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
   return {};
 }
 
-Status FillFromHadoop(RequestContext& ccx, const SavedFile& file, const Secret& key, bool compress,
-                      ServerTable& table) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return file.CheckSecret(key); }));
-  const bool isPartitioned = !table.partitionBy.empty();
-  table.file = std::make_shared<TableFile>(file.Table().recordLength, TablesOf(ccx).Limit(),
-                                           compress && !isPartitioned);
-  if (!isPartitioned) return Agreed(ccx, [&] { return ReadShare(ccx, file, key, *table.file); });
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionKey(table).Check(ccx.journal.get()); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return DealAll(ccx, file, key, table); }));
-  return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });
+// Blocks in their order, on all processors. `read` adds one to an empty file.
+Status ReadBlocks(RequestContext& ccx, std::size_t count, TableFile& target,
+                  const std::function<Status(std::size_t block, TableFile& rows)>& read) {
+  std::vector<std::unique_ptr<TableFile>> found(count);
+  const auto readOne = [&](std::size_t block) {
+    found[block] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
+    return read(block, *found[block]);
+  };
+  RETURN_IF_FAILED(RunJobs(ccx.Workers(), count, count, readOne));
+  for (const auto& part : found) {
+    for (const TableFile::Place& place : part->Blocks()) target.ShareBlock(place.block);
+  }
+  return {};
+}
+
+}  // namespace
+
+Status StoredRows::Open(RequestContext& ccx, const std::optional<Folder>& folder, const std::string& path) {
+  if (!folder) return FindTable(ccx, path, table, blocks);
+  return OpenSavedFile(ccx, *folder, TableFileName(path), folderFile.emplace());
+}
+
+Status StoredRows::CheckSecret(const Secret& key) const {
+  if (folderFile) return folderFile->CheckSecret(key);
+  for (const BlockFile& block : blocks) RETURN_IF_FAILED(block.CheckSecret(key));
+  return {};
+}
+
+// From a folder each worker reads a part of its own, one behind the other.
+Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) const {
+  const Sums sums = SumsToCheck(ccx);
+  if (!folderFile) {
+    return ReadBlocks(ccx, blocks.size(), target, [&](std::size_t block, TableFile& rows) {
+      return blocks[block].Read(key, sums, rows);
+    });
+  }
+  const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
+  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+  if (rank == workers) return {};
+  const std::size_t all = folderFile->BlockCount(), begin = all * rank / workers;
+  return ReadBlocks(ccx, all * (rank + 1) / workers - begin, target, [&](std::size_t block, TableFile& rows) {
+    return folderFile->Read(begin + block, key, sums, rows);
+  });
+}
+
+Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress,
+                                  ServerTable& target) const {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckSecret(key); }));
+  const bool isPartitioned = !target.partitionBy.empty();
+  if (isPartitioned) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionKey(target).Check(ccx.journal.get()); }));
+  }
+  target.file =
+      std::make_shared<TableFile>(Table().recordLength, TablesOf(ccx).Limit(), compress && !isPartitioned);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadOwn(ccx, key, *target.file); }));
+  if (!isPartitioned) return {};
+  RETURN_IF_FAILED(SendHome(ccx.Grid(), target, target.file));
+  return Agreed(ccx, [&] { return PartitionTable(ccx, target, compress); });
 }
 
 }  // namespace zolt

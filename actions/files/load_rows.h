@@ -1,22 +1,38 @@
 // Reads a table file into the processes of a grid.
 #pragma once
 
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "host/api/cipher.h"
 #include "host/api/folder.h"
 #include "request/request.h"
+#include "tables/saved/block_file.h"
 #include "tables/saved/saved_file.h"
 #include "tables/table.h"
 
 namespace zolt {
 
-// The same file in all processes, though somebody may replace it meanwhile. Collective.
-Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::string& name, SavedFile& file);
+// A table in a folder or, without one, in Hadoop. Each worker reads some of its blocks.
+class StoredRows {
+ public:
+  // `path` has no extension. Collective.
+  Status Open(RequestContext& ccx, const std::optional<Folder>& folder, const std::string& path);
 
-// Fills in the rows of a table that has the columns of the file. Those of a partition come to one process.
-// Collective.
-Status FillFromHadoop(RequestContext& ccx, const SavedFile& file, const Secret& key, bool compress,
-                      ServerTable& table);
+  const StoredTable& Table() const { return folderFile ? folderFile->Table() : table; }
+
+  // Fills in the rows of a table that has the columns of this one. Those of a partition come to one process.
+  // Collective.
+  Status FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress, ServerTable& target) const;
+
+ private:
+  Status CheckSecret(const Secret& key) const;
+  Status ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) const;
+
+  std::optional<SavedFile> folderFile;
+  StoredTable table;  // in Hadoop
+  std::vector<BlockFile> blocks;
+};
 
 }  // namespace zolt

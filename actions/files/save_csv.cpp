@@ -6,6 +6,7 @@
 
 #include "actions/files/save_rows.h"
 #include "actions/files/storage.h"
+#include "engines/hadoop/parts.h"
 #include "scan/computed.h"
 #include "tables/saved/csv_lines.h"
 #include "tables/table.h"
@@ -75,31 +76,143 @@ class CsvText {
   std::atomic<std::int64_t> rows = 0;
 };
 
-// How many bytes the processes before this one write.
-std::int64_t FindBegin(Communicator& grid, std::int64_t mine) {
+// Where the texts of the workers, one behind the other, begin and the last one ends.
+std::vector<std::int64_t> FindBegins(Communicator& grid, std::int64_t mine) {
   std::vector<std::int64_t> lengths(static_cast<std::size_t>(grid.Size()));
   grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(lengths)));
-  return std::accumulate(lengths.begin(), lengths.begin() + grid.Rank(), std::int64_t{0});
+  std::exclusive_scan(lengths.begin(), lengths.end(), lengths.begin(), std::int64_t{0});
+  return lengths;
 }
 
-}  // namespace
-
-Status SaveCsv(RequestContext& ccx, const Folder& folder, const std::string& name, const SaveOptions& options,
-               std::int64_t& rows) {
+Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOptions& options, CsvText& text) {
   NewFile file;
-  RETURN_IF_FAILED(CreateTogether(ccx, folder, name, options.existing, file));
-  CsvText text(ccx);
+  RETURN_IF_FAILED(CreateTogether(ccx, folder, options.path, options.existing, file));
   std::vector<std::int64_t> places;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
-  const std::int64_t begin = FindBegin(ccx.Grid(), places.back());
+  const std::int64_t begin =
+      FindBegins(ccx.Grid(), places.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     return text.Write([&](std::size_t piece, const std::string& made) {
       const std::span bytes = std::as_bytes(std::span(made));
       return file.File().WriteAt(begin + places[piece], bytes).Ok() ? Status() : ZOLT_E_CLIENT_IO;
     });
   }));
-  rows = ccx.Grid().Sum(text.Rows());
   return KeepTogether(ccx, file);
+}
+
+// Hadoop joins parts of whole blocks, the last one aside. So a worker whose text ends within a block gets the
+// rest of it from the next ones, which may have nothing left to write then.
+class TextShares {
+ public:
+  TextShares(std::vector<std::int64_t> itsBegins, std::int64_t itsBlock)
+      : begins(std::move(itsBegins)), block(itsBlock) {}
+
+  // Of the text that a worker has, and of what it writes.
+  std::int64_t TextBegin(std::size_t worker) const { return begins[worker]; }
+  std::int64_t Begin(std::size_t worker) const {
+    if (worker == 0) return 0;
+    return std::min((begins[worker] / block + 1) * block, begins.back());
+  }
+  // What a worker has, but an earlier one writes.
+  std::size_t Given(std::size_t worker) const {
+    return static_cast<std::size_t>(std::min(Begin(worker), begins[worker + 1]) - begins[worker]);
+  }
+  std::size_t WriterOfGiven(std::size_t worker) const {
+    std::size_t writer = 0;
+    while (writer + 1 < worker && Begin(writer + 1) <= begins[worker]) ++writer;
+    return writer;
+  }
+
+ private:
+  const std::vector<std::int64_t> begins;
+  const std::int64_t block;
+};
+
+// The text that one worker writes.
+class TextPart {
+ public:
+  TextPart(RequestContext& request, const HadoopFile& itsFile) : ccx(request), file(itsFile) {}
+
+  Status Put(std::size_t piece, std::string text) {
+    return pieces.Add(static_cast<std::int64_t>(piece), std::move(text));
+  }
+  Status Send(const std::string& text) {
+    if (text.empty()) return {};
+    if (!channel) {
+      RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
+      const Status status = BeginText(*channel, file);
+      if (status.Failed()) return status == ZOLT_E_HDFS_WRITE_842 ? ZOLT_E_HDFS_847 : status;
+    }
+    channel->Write(std::uint64_t{text.size()});
+    channel->Write(std::as_bytes(std::span(text)));
+    const std::int32_t status = channel->ReadStatus();
+    RETURN_IF_FAILED(channel->State());
+    return status == 0 ? Status() : ZOLT_E_PORT_830;
+  }
+  Status End(HadoopPart& part) { return channel ? EndPart(*channel, part) : Status(); }
+
+ private:
+  RequestContext& ccx;
+  const HadoopFile& file;
+  std::unique_ptr<HadoopChannel> channel;  // since the first text
+  InOrder<std::string> pieces{[this](std::string& text) { return Send(text); }};
+};
+
+// Hands over what others write.
+std::vector<std::string> ExchangeGiven(Communicator& grid, const TextShares& shares,
+                                       const std::string& given) {
+  const auto size = static_cast<std::size_t>(grid.Size()), own = static_cast<std::size_t>(grid.Rank());
+  std::vector<std::string> taken(size);
+  std::vector<Communicator::Bytes> out(size);
+  std::vector<Communicator::Room> in(size);
+  if (!given.empty()) out[shares.WriterOfGiven(own)] = std::as_bytes(std::span(given));
+  for (std::size_t worker = own + 1; worker + 1 < size; ++worker) {
+    if (shares.WriterOfGiven(worker) == own) taken[worker].resize(shares.Given(worker));
+    in[worker] = std::as_writable_bytes(std::span(taken[worker]));
+  }
+  grid.AllToAll(out, in);
+  return taken;
+}
+
+Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, CsvText& text) {
+  const HadoopFile file = FileToMake(ccx, options);
+  std::vector<std::int64_t> places;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
+  const TextShares shares(FindBegins(ccx.Grid(), places.back()), options.blockSize);
+  TextPart part(ccx, file);
+  std::string given;
+  const auto write = [&]() -> Status {
+    if (ccx.instance.TalksToClients()) return {};
+    given.resize(shares.Given(static_cast<std::size_t>(ccx.Grid().Rank())));
+    return text.Write([&](std::size_t piece, const std::string& made) {
+      const std::size_t begin = std::min(static_cast<std::size_t>(places[piece]), given.size());
+      const std::size_t count = std::min(made.size(), given.size() - begin);
+      made.copy(given.data() + begin, count);
+      return part.Put(piece, made.substr(count));
+    });
+  };
+  HadoopPart written;
+  const Status status = ReconcileStatus(ccx.Grid(), Attempt(write));
+  const auto end = [&](const std::vector<std::string>& rest) -> Status {
+    for (const std::string& some : rest) RETURN_IF_FAILED(part.Send(some));
+    return part.End(written);
+  };
+  if (status.Failed()) return JoinOrDelete(ccx, file, 0, status, written);
+  const std::vector<std::string> rest = ExchangeGiven(ccx.Grid(), shares, given);
+  return JoinOrDelete(ccx, file, file.isReplaced, Attempt([&] { return end(rest); }), written);
+}
+
+}  // namespace
+
+Status SaveCsv(RequestContext& ccx, const std::optional<Folder>& folder, SaveOptions& options,
+               std::int64_t& rows) {
+  constexpr std::int64_t kUsualBlock = 2 << 20;
+  if (options.blockSize == 0) options.blockSize = kUsualBlock;
+  CsvText text(ccx);
+  RETURN_IF_FAILED(folder ? WriteIntoFolder(ccx, *folder, options, text)
+                          : WriteIntoHadoop(ccx, options, text));
+  rows = ccx.Grid().Sum(text.Rows());
+  return {};
 }
 
 }  // namespace zolt

@@ -8,12 +8,14 @@
 
 #include "actions/files/places.h"
 #include "actions/files/storage.h"
+#include "engines/hadoop/parts.h"
 #include "host/api/compression.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"
 #include "scan/scan.h"
 #include "tables/saved/block_writer.h"
+#include "tables/saved/names.h"
 #include "tables/saved/row_area.h"
 
 namespace zolt {
@@ -78,8 +80,10 @@ std::int64_t LeastBlock(const RequestContext& ccx, bool compress) {
   return compress ? static_cast<std::int64_t>(bound) : least;
 }
 
-Status ChooseBlockSize(RequestContext& ccx, SaveOptions& options, StoredTable& stored) {
-  constexpr std::int64_t kLeast = 1024, kMost = 16 << 20, kUnit = 4096;
+// Blocks in Hadoop get their headers there.
+Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options, StoredTable& stored) {
+  constexpr std::int64_t kLeast = 1024, kMost = 16 << 20;
+  const std::int64_t unit = hasHeader ? 4096 : 512;
   std::int64_t rows = 0, least = 0;
   RETURN_IF_FAILED(CountRows(ccx, rows));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -92,10 +96,11 @@ Status ChooseBlockSize(RequestContext& ccx, SaveOptions& options, StoredTable& s
   const bool isTooSmall = ccx.work.table->partitions && options.blockSize > 0 && options.blockSize < least;
   if (isTooSmall) return ccx.journal->Report(ZOLT_E_852, {least});
   const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : usual, least);
-  const auto header = static_cast<std::int64_t>(WriteFileHeader(stored).size());
+  const auto header = static_cast<std::int64_t>(hasHeader ? WriteFileHeader(stored).size() : 0);
   if (room > kLargestBlock || header > kLargestBlock) return ZOLT_E_INVALID_OPTION;
-  options.blockSize = (room + header + kUnit - 1) / kUnit * kUnit;
-  stored.blockSize = static_cast<std::size_t>(options.blockSize);
+  const auto whole = [unit](std::int64_t size) { return (size + unit - 1) / unit * unit; };
+  options.blockSize = whole(room);
+  stored.blockSize = static_cast<std::size_t>(whole(options.blockSize + header));
   return {};
 }
 
@@ -207,33 +212,74 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress, std::i
 // The part of this process.
 Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descriptor& file, const Secret& key,
                  std::int64_t& rows) {
-  const auto newSalt = [&] { return MakeSalt(key, ccx.instance.host.NewSalt()); };
+  const FileOfBlocks blocks(stored, file);
+  BlockWriter::Surroundings surroundings{
+      .headerLength = blocks.HeaderLength(),
+      .secret = key,
+      .nextPlace = [] { return 0; },
+      .newSalt = [&] { return MakeSalt(key, ccx.instance.host.NewSalt()); },
+      .put = [&](const BlockWriter::Finished& block) { return blocks.Put(block); }};
   if (ccx.instance.role == Role::Captain) {
     BlockPlaces places(ccx.Grid());
-    BlockWriter writer(stored, {file, key, [&] { return places.Next(); }, newSalt});
-    RETURN_IF_FAILED(WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows));
-  } else if (DistributeOffsets(ccx.Grid(), static_cast<std::int64_t>(stored.blockSize)) == 0) {
-    BlockWriter writer(stored, {file, key, [] { return 0; }, newSalt});
-    RETURN_IF_FAILED(writer.AddEmptyBlock());
+    surroundings.nextPlace = [&] { return places.Next(); };
+    BlockWriter writer(stored, surroundings);
+    return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows);
   }
-  return {};
+  const bool isEmpty = DistributeOffsets(ccx.Grid(), static_cast<std::int64_t>(stored.blockSize)) == 0;
+  return isEmpty ? BlockWriter(stored, surroundings).AddEmptyBlock() : Status();
+}
+
+Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOptions& options,
+                       const StoredTable& stored, const Secret& key, std::int64_t& rows) {
+  NewFile file;
+  RETURN_IF_FAILED(CreateTogether(ccx, folder, TableFileName(options.path), options.existing, file));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
+  return KeepTogether(ccx, file);
+}
+
+Status WritePart(RequestContext& ccx, const HadoopFile& file, const StoredTable& stored, const Secret& key,
+                 std::int64_t& rows, HadoopPart& part) {
+  if (ccx.instance.TalksToClients()) return CheckHelper(ccx, stored);
+  TablePart blocks(ccx, file, stored);
+  std::int64_t next = 0;
+  BlockWriter writer(stored, {.headerLength = 0,
+                              .secret = key,
+                              .nextPlace = [&] { return next++; },
+                              .newSalt = [&] { return MakeSalt(key, ccx.instance.host.NewSalt()); },
+                              .put = [&](BlockWriter::Finished& block) { return blocks.Put(block); }});
+  RETURN_IF_FAILED(WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows));
+  return blocks.End(part);
+}
+
+Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, const StoredTable& stored,
+                       const Secret& key, std::int64_t& rows) {
+  const HadoopFile file = FileToMake(ccx, options);
+  HadoopPart part;
+  const Status status = Attempt([&] { return WritePart(ccx, file, stored, key, rows, part); });
+  return JoinOrDelete(ccx, file, stored.flags, status, part);
 }
 
 }  // namespace
 
-Status SaveRows(RequestContext& ccx, const Folder& folder, const std::string& name, const Secret& key,
+HadoopFile FileToMake(const RequestContext& ccx, const SaveOptions& options) {
+  const unsigned access = ccx.instance.options.access;
+  const unsigned digits = (access >> 6 & 7) * 100 + (access >> 3 & 7) * 10 + (access & 7);
+  return {options.path, options.existing == Folder::Existing::Replace, static_cast<std::int32_t>(digits),
+          options.blockSize, options.copies};
+}
+
+Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const Secret& key,
                 SaveOptions& options, std::int64_t& rows) {
   StoredTable stored;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     stored = Describe(ccx, options, key);
     return Status();
   }));
-  RETURN_IF_FAILED(ChooseBlockSize(ccx, options, stored));
-  NewFile file;
-  RETURN_IF_FAILED(CreateTogether(ccx, folder, name, options.existing, file));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
+  RETURN_IF_FAILED(ChooseBlockSize(ccx, folder.has_value(), options, stored));
+  RETURN_IF_FAILED(folder ? WriteIntoFolder(ccx, *folder, options, stored, key, rows)
+                          : WriteIntoHadoop(ccx, options, stored, key, rows));
   rows = ccx.Grid().Sum(rows);
-  return KeepTogether(ccx, file);
+  return {};
 }
 
 }  // namespace zolt

@@ -1,6 +1,7 @@
 // Writes the rows that a request sees into a table file, all processes at once.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "host/api/cipher.h"
@@ -10,17 +11,22 @@
 namespace zolt {
 
 struct SaveOptions {
+  std::string path;
   std::int64_t blockSize = 0;  // bytes; 0: as suits the rows. Afterwards what was used
+  std::int32_t copies = 0;     // in Hadoop; 0: as usual there
   bool compress = false;
   Folder::Existing existing = Folder::Existing::Refuse;
 };
 
-// Collective.
-Status SaveRows(RequestContext& ccx, const Folder& folder, const std::string& name, const Secret& key,
+struct HadoopFile;
+HadoopFile FileToMake(const RequestContext& ccx, const SaveOptions& options);
+
+// Into a folder or, without one, into Hadoop. Collective.
+Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const Secret& key,
                 SaveOptions& options, std::int64_t& rows);
 
 // The same as text that any program reads, without formats and labels. Collective.
-Status SaveCsv(RequestContext& ccx, const Folder& folder, const std::string& name, const SaveOptions& options,
+Status SaveCsv(RequestContext& ccx, const std::optional<Folder>& folder, SaveOptions& options,
                std::int64_t& rows);
 
 }  // namespace zolt

@@ -10,7 +10,6 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/process/users.h"
-#include "tables/saved/names.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -70,17 +69,18 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   const std::uint32_t asked = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
   const bool isCsv = asked & save::csv;
   Secret key;
-  RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, *folder, key));
+  RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, key));
   Text path;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckStoredColumns(ccx); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, isCsv, path); }));
 
-  SaveOptions options{.blockSize = std::max(parameters.blockSize, std::int64_t{0}),
+  SaveOptions options{.path = CreateTranscoder(kUtf8)->Encode(path),
+                      .blockSize = std::max(parameters.blockSize, std::int64_t{0}),
+                      .copies = parameters.copies,
                       .compress = (asked & save::compress) != 0,
                       .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
-  const std::string name = CreateTranscoder(kUtf8)->Encode(path);
-  RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, *folder, name, options, saved.rows)
-                         : SaveRows(ccx, *folder, TableFileName(name), key, options, saved.rows));
+  RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, folder, options, saved.rows)
+                         : SaveRows(ccx, folder, key, options, saved.rows));
   saved.blockSize = options.blockSize;
   saved.pathLength = FillField(saved.path, path);
   return {};

@@ -13,39 +13,13 @@ namespace zolt {
 namespace {
 
 constexpr int kFirstLevelWithKeys = 8;  // of clients
+constexpr TextView kFolder = U"OSENV.QJMPI_MAPRHDFSPREFIX";
+constexpr TextView kInstallation = U"OSENV.QJMPI_DIR";
 
 using DerivationKey = std::array<std::byte, 32>;
 
-// Makes one for the folder when nobody has set any. Of two servers that do so at once the first one wins.
-Status FindDerivationKey(RequestContext& ccx, const Folder& folder, Secret& key) {
-  constexpr std::string_view kOwnFile = ".derivation.key";
-  constexpr mode_t kForOwner = 0600;
-  const Text set = Option(ccx.instance.host, U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE");
-  Descriptor file;
-  if (!set.empty()) {
-    file = OpenFile(ToSystemPath(set));
-  } else if (file = folder.Open(kOwnFile); !file) {
-    DerivationKey made;
-    for (std::size_t half = 0; half < 2; ++half) {
-      std::ranges::copy(ccx.instance.host.NewSalt(), made.begin() + half * sizeof(Salt));
-    }
-    NewFile created;
-    if (folder.Create(kOwnFile, Folder::Existing::Refuse, kForOwner, created).Ok()) {
-      RETURN_IF_FAILED(created.File().WriteAt(0, made));
-      RETURN_IF_FAILED(created.Keep());
-    }
-    Forget(made);
-    file = folder.Open(kOwnFile);
-  }
-  DerivationKey found;
-  if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_HDFS_A0E;
-  key = Secret(found);
-  Forget(found);
-  return {};
-}
-
 // By the process that talks to the client.
-Status FindKey(RequestContext& ccx, const Folder& folder, std::int32_t kind, Secret sent, Secret& key) {
+Status FindKey(RequestContext& ccx, std::int32_t kind, Secret sent, Secret& key) {
   if (sent.IsEmpty()) {
     const Text file = Option(ccx.instance.host, U"OSENV.QJMPI_ULBHDAT_PASSWORD_FILE");
     if (!file.empty()) RETURN_IF_FAILED(getCryptPwdFromServerConfig(ToSystemPath(file), sent));
@@ -55,7 +29,7 @@ Status FindKey(RequestContext& ccx, const Folder& folder, std::int32_t kind, Sec
     return {};
   }
   Secret derivationKey;
-  RETURN_IF_FAILED(FindDerivationKey(ccx, folder, derivationKey));
+  RETURN_IF_FAILED(FindDerivationKey(ccx.instance.host, derivationKey));
   return convertPwdToBinary(sent, derivationKey, key);
 }
 
@@ -76,20 +50,49 @@ mode_t RightsOfFiles(const RequestContext& ccx) {
 }  // namespace
 
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
-  const Text path = Option(ccx.instance.host, U"OSENV.QJMPI_MAPRHDFSPREFIX");
-  if (path.empty()) return ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
-  folder.emplace(ToSystemPath(path));
+  const Text path = Option(ccx.instance.host, kFolder);
+  if (!path.empty()) folder.emplace(ToSystemPath(path));
+  const bool isSomewhere = folder || !Option(ccx.instance.host, kInstallation).empty();
+  return isSomewhere ? Status() : ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
+}
+
+Status FindDerivationKey(QJHandle& host, Secret& key) {
+  constexpr std::string_view kOwnFile = ".derivation.key";
+  constexpr mode_t kForOwner = 0600;
+  const Text set = Option(host, U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE");
+  const Text shared = Option(host, kFolder);
+  const Folder folder(ToSystemPath(shared.empty() ? Option(host, kInstallation) : shared));
+  Descriptor file;
+  if (!set.empty()) {
+    file = OpenFile(ToSystemPath(set));
+  } else if (file = folder.Open(kOwnFile); !file) {
+    DerivationKey made;
+    for (std::size_t half = 0; half < 2; ++half) {
+      std::ranges::copy(host.NewSalt(), made.begin() + half * sizeof(Salt));
+    }
+    NewFile created;
+    if (folder.Create(kOwnFile, Folder::Existing::Refuse, kForOwner, created).Ok()) {
+      RETURN_IF_FAILED(created.File().WriteAt(0, made));
+      RETURN_IF_FAILED(created.Keep());
+    }
+    Forget(made);
+    file = folder.Open(kOwnFile);
+  }
+  DerivationKey found;
+  if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_HDFS_A0E;
+  key = Secret(found);
+  Forget(found);
   return {};
 }
 
-Status ReceiveFileKey(RequestContext& ccx, const Folder& folder, Secret& key) {
+Status ReceiveFileKey(RequestContext& ccx, Secret& key) {
   FileKeyHead head{};
   std::vector<std::byte> bytes;
   RETURN_IF_FAILED(ReadKey(ccx, head, bytes));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     Secret sent(bytes);
     Forget(bytes);
-    return ccx.instance.TalksToClients() ? FindKey(ccx, folder, head.kind, std::move(sent), key) : Status();
+    return ccx.instance.TalksToClients() ? FindKey(ccx, head.kind, std::move(sent), key) : Status();
   }));
   std::vector<std::byte> shared(key.View().begin(), key.View().end());
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, shared);

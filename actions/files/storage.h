@@ -10,12 +10,17 @@
 
 namespace zolt {
 
-// The folder that all processes of the server share.
+// The folder that all processes of the server share; none when it keeps its files in Hadoop.
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder);
+
+// The key of the installation, without which passwords open nothing. When nobody has set any, one is made and
+// kept with the files or, where these are in Hadoop, with the installation. Of two servers that do so at once
+// the first one wins.
+Status FindDerivationKey(QJHandle& host, Secret& key);
 
 // The key that the client sends or, without one, that of the server's password file; all processes get it.
 // None when there is neither. Collective.
-Status ReceiveFileKey(RequestContext& ccx, const Folder& folder, Secret& key);
+Status ReceiveFileKey(RequestContext& ccx, Secret& key);
 // For files that can't be encrypted.
 Status RefuseFileKey(RequestContext& ccx);
 

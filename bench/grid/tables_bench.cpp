@@ -1,47 +1,11 @@
 // Tables of a grid, against those of one process with as many threads.
 #include <benchmark/benchmark.h>
 
-#include <random>
-
-#include "bench/grid/grid.h"
+#include "bench/grid/server.h"
 #include "client/statistics.h"
-#include "client/tables.h"
-#include "runtime/process/keys.h"
-#include "server/captain.h"
-#include "server/server.h"
-#include "tables/columns/row_layout.h"
 
 namespace zolt {
 namespace {
-
-constexpr int kThreads = 4;  // of all processes together
-
-// Runs `client` in the General while the others serve it.
-template <typename Client>
-void WithServer(Client client) {
-  Communicator& world = ownGrid->World();
-  const int workers = std::max(world.Size() - 1, 1);
-  const ServerOptions options{.threads = std::max(kThreads / workers, 1), .memoryPercent = 100};
-  if (world.Rank() < world.Size() - 1) {
-    Captain captain(*Exported_QJHandle, *ownGrid, options);
-    if (captain.Start().Ok()) (void)captain.Ended().Wait();
-    return;
-  }
-  Server server(*Exported_QJHandle, *ownGrid, options);
-  if (server.Start().Ok()) client(ServerAddress{.port = server.Port()});
-}
-
-void Upload(const ServerAddress& address, std::int64_t rows) {
-  RowLayout layout;
-  for (const TextView name : {U"a", U"b", U"c", U"d"}) layout.AddNumVar(name);
-  std::mt19937_64 random;
-  const std::int64_t piece = std::min(rows, std::int64_t{100'000});
-  std::vector<double> block(4 * static_cast<std::size_t>(piece));
-  for (double& value : block) value = static_cast<double>(random() >> 40);
-  TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 32});
-  for (std::int64_t row = 0; row < rows; row += piece) upload.Send(std::as_bytes(std::span(block)));
-  upload.Finish();
-}
 
 void UploadOfRows(benchmark::State& state) {
   for (auto _ : state) {

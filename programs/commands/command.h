@@ -25,6 +25,7 @@ void AddFetch(CLI::App& app, const ServerAddress& server);
 void AddFit(CLI::App& app, const ServerAddress& server);
 void AddFrequency(CLI::App& app, const ServerAddress& server);
 void AddGroups(CLI::App& app, const ServerAddress& server);
+void AddHandOver(CLI::App& app, const ServerAddress& server);
 void AddHead(CLI::App& app, const ServerAddress& server);
 void AddImport(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);

@@ -11,8 +11,8 @@ namespace zolt {
 BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundings)
     : table(itsTable),
       surroundings(std::move(itsSurroundings)),
-      header(WriteFileHeader(table)),
-      capacity(table.blockSize - header.size() - (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)) {}
+      capacity(table.blockSize - surroundings.headerLength -
+               (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)) {}
 
 BlockWriter::SharedBlock BlockWriter::NewBlock() {
   auto block = std::make_shared<Block>();
@@ -22,7 +22,7 @@ BlockWriter::SharedBlock BlockWriter::NewBlock() {
     block->bytes = std::move(spare.back());
     spare.pop_back();
   }
-  block->used = header.size();
+  block->used = surroundings.headerLength;
   block->place = surroundings.nextPlace();
   if (table.Has(BlockHead::kEncrypted)) block->salt = surroundings.newSalt();
   return block;
@@ -32,7 +32,7 @@ BlockWriter::SharedBlock BlockWriter::NewBlock() {
 // compressed may be taken apart.
 Status BlockWriter::Arrange(std::span<const Piece> pieces, std::size_t together, std::vector<Copy>& copies,
                             std::vector<SharedBlock>& full) {
-  const std::size_t end = header.size() + capacity;
+  const std::size_t end = surroundings.headerLength + capacity;
   const auto needRoom = [&](std::size_t bytes) {
     if (current && end - current->used >= bytes) return;
     if (current) full.push_back(std::exchange(current, nullptr));
@@ -92,39 +92,45 @@ Status BlockWriter::LetGo(const SharedBlock& block) {
   if (--block->users > 0) return {};
   RETURN_IF_FAILED(Write(*block));
   const std::lock_guard guard(lock);
-  spare.push_back(std::move(block->bytes));
+  if (block->bytes) spare.push_back(std::move(block->bytes));
   return {};
 }
 
 Status BlockWriter::Write(Block& block) {
+  if (table.Has(BlockHead::kCompressed)) {
+    std::memset(block.bytes.data() + block.used, 0, kPieceEnd);
+    block.used += kPieceEnd;
+  }
+  Finished finished{block.bytes, block.used, block.rows, block.place, {}};
+  if (table.Has(BlockHead::kEncrypted)) {
+    const std::size_t length = block.used - surroundings.headerLength;
+    const std::size_t padded = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+    std::memset(block.bytes.data() + block.used, 0, padded - length);
+    const std::span rows(block.bytes.data() + surroundings.headerLength, padded);
+    finished.encryption = {1, checkSumV1(rows, block.salt), static_cast<std::int64_t>(padded), block.salt};
+    finished.used = surroundings.headerLength + padded;
+    RETURN_IF_FAILED(Encrypt(surroundings.secret, block.salt, rows));
+  }
+  return surroundings.put(finished);
+}
+
+Status FileOfBlocks::Put(const BlockWriter::Finished& block) const {
   std::byte* const bytes = block.bytes.data();
   BlockHead head;
   std::ranges::copy(header, bytes);
   std::memcpy(&head, bytes, sizeof head);
-  if (table.Has(BlockHead::kCompressed)) {
-    std::memset(bytes + block.used, 0, kPieceEnd);
-    block.used += kPieceEnd;
-  }
-  // Nothing of what the memory held before leaves it.
-  const bool isWhole = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
-  std::memset(bytes + block.used, 0, isWhole ? table.blockSize - block.used : 0);
   head.rows = block.rows;
   head.usedBytes = static_cast<std::int64_t>(block.used);
   if (table.Has(BlockHead::kEncrypted)) {
-    const std::size_t length = block.used - header.size();
-    const std::size_t padded = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-    std::memset(bytes + block.used, 0, padded - length);
-    const std::span rows(bytes + header.size(), padded);
-    const EncryptionRecord record{1, checkSumV1(rows, block.salt), static_cast<std::int64_t>(padded),
-                                  block.salt};
-    std::memcpy(bytes + header.size() - sizeof record, &record, sizeof record);
-    RETURN_IF_FAILED(Encrypt(surroundings.secret, block.salt, rows));
-    head.usedBytes = record.length;
-    block.used = header.size() + padded;
+    head.usedBytes = block.encryption.length;
+    std::memcpy(bytes + header.size() - sizeof block.encryption, &block.encryption, sizeof block.encryption);
   }
   std::memcpy(bytes, &head, sizeof head);
+  // Plain blocks are written whole. Nothing of what the memory held before leaves it.
+  const bool isWhole = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
+  std::memset(bytes + block.used, 0, isWhole ? table.blockSize - block.used : 0);
   const std::size_t written = isWhole ? table.blockSize : block.used;
-  return surroundings.file.WriteAt(block.place, {bytes, written}).Ok() ? Status() : ZOLT_E_CLIENT_IO;
+  return file.WriteAt(block.place, {bytes, written}).Ok() ? Status() : ZOLT_E_CLIENT_IO;
 }
 
 }  // namespace zolt

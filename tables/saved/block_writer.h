@@ -21,11 +21,20 @@ namespace zolt {
 
 class BlockWriter {
  public:
+  // A block as it leaves the writer.
+  struct Finished {
+    RowMemory& bytes;   // room for a header, then the rows; may be taken away
+    std::size_t used;   // up to the end of the rows
+    std::int64_t rows;  // how many
+    std::int64_t place;
+    EncryptionRecord encryption;
+  };
   struct Surroundings {
-    const Descriptor& file;
+    std::size_t headerLength;
     const Secret& secret;                     // when rows are to be encrypted
     std::function<std::int64_t()> nextPlace;  // in the file, for a block; one thread at a time asks
     std::function<Salt()> newSalt;            // the same
+    std::function<Status(Finished&)> put;     // any number of threads at once
   };
   // Bytes that lie in one block, and the rows in them.
   struct Piece {
@@ -72,7 +81,6 @@ class BlockWriter {
 
   const StoredTable& table;
   const Surroundings surroundings;
-  const std::vector<std::byte> header;
   const std::size_t capacity;
 
   std::mutex lock;
@@ -81,6 +89,21 @@ class BlockWriter {
   bool hasFailed = false;
   SharedBlock current;
   std::vector<RowMemory> spare;
+};
+
+// Writes blocks into a file, each behind its own header.
+class FileOfBlocks {
+ public:
+  FileOfBlocks(const StoredTable& itsTable, const Descriptor& itsFile)
+      : table(itsTable), file(itsFile), header(WriteFileHeader(table)) {}
+
+  std::size_t HeaderLength() const { return header.size(); }
+  Status Put(const BlockWriter::Finished& block) const;
+
+ private:
+  const StoredTable& table;
+  const Descriptor& file;
+  const std::vector<std::byte> header;
 };
 
 }  // namespace zolt

@@ -71,7 +71,7 @@ void AddNames(HeaderWriter& header, TextView names, bool areDirected) {
 // Takes pieces off the front of a header. Once one is missing, all that follow are.
 class HeaderReader {
  public:
-  explicit HeaderReader(std::span<const std::byte> header) : rest(header) {}
+  explicit HeaderReader(const HeaderSource& itsSource) : source(itsSource) {}
 
   bool IsSound() const { return isSound; }
 
@@ -94,14 +94,12 @@ class HeaderReader {
 
  private:
   std::span<const std::byte> TakeBytes(std::size_t count) {
-    isSound &= count <= rest.size();
-    if (!isSound) return {};
-    const std::span taken = rest.first(count);
-    rest = rest.subspan(count);
+    const std::span taken = isSound && count > 0 ? source(count) : std::span<const std::byte>();
+    isSound &= taken.size() == count;
     return taken;
   }
 
-  std::span<const std::byte> rest;
+  const HeaderSource& source;
   bool isSound = true;
 };
 
@@ -138,7 +136,21 @@ Text TakeNames(HeaderReader& header, bool areDirected) {
   return names;
 }
 
+void TakeColumns(HeaderReader& header, std::uint32_t count, StoredTable& table) {
+  for (; count > 0 && header.IsSound(); --count) table.columns.AddVar(TakeColumn(header));
+}
+
 }  // namespace
+
+std::vector<std::byte> WriteColumns(const StoredTable& table) {
+  HeaderWriter header;
+  for (std::uint32_t number = 0; const qjVar& column : table.columns) AddColumn(header, column, ++number);
+  if (table.Has(BlockHead::kPartitioned)) {
+    AddNames(header, table.partitionBy, false);
+    AddNames(header, table.orderBy, true);
+  }
+  return std::move(header.bytes);
+}
 
 std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   BlockHead head{};
@@ -153,11 +165,7 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   HeaderWriter header;
   header.Add(head);
   header.Add(std::as_bytes(std::span(table.label)));
-  for (std::uint32_t number = 0; const qjVar& column : table.columns) AddColumn(header, column, ++number);
-  if (table.Has(BlockHead::kPartitioned)) {
-    AddNames(header, table.partitionBy, false);
-    AddNames(header, table.orderBy, true);
-  }
+  header.Add(WriteColumns(table));
   std::vector<std::byte>& bytes = header.bytes;
   if (table.Has(BlockHead::kEncrypted)) {
     bytes.resize(RoundUp(bytes.size(), kCipherUnit) + sizeof(EncryptionRecord));
@@ -169,7 +177,12 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
 }
 
 bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
-  HeaderReader reader(header);
+  const HeaderSource source = [header](std::size_t count) mutable {
+    const std::span taken = header.first(count <= header.size() ? count : 0);
+    header = header.subspan(taken.size());
+    return taken;
+  };
+  HeaderReader reader(source);
   const auto head = reader.Take<BlockHead>();
   if (!std::ranges::equal(head.magic, BlockHead::kMagic)) return false;
   table.flags = head.flags;
@@ -177,15 +190,24 @@ bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
   table.recordLength = head.recordLength;
   table.blockSize = static_cast<std::size_t>(head.blockSize);
   table.label = reader.TakeText(std::size_t{head.labelLength} * sizeof(QJChar));
-  for (std::uint32_t i = 0; i < head.columnCount && reader.IsSound(); ++i) {
-    table.columns.AddVar(TakeColumn(reader));
-  }
+  TakeColumns(reader, head.columnCount, table);
   if (table.Has(BlockHead::kPartitioned)) {
     table.partitionBy = TakeNames(reader, false);
     table.orderBy = TakeNames(reader, true);
   }
   if (table.Has(BlockHead::kEncrypted)) (void)reader.Take<EncryptionRecord>();
   return reader.IsSound() && FitInto(table.columns, head.recordLength);
+}
+
+bool ReadDescription(const HeaderSource& source, StoredTable& table) {
+  HeaderReader reader(source);
+  table.encoding = reader.Take<std::int32_t>();
+  if (table.encoding == 0) table.encoding = kWindows1252;
+  table.label = reader.TakeText();
+  TakeColumns(reader, reader.Take<std::uint32_t>(), table);
+  table.partitionBy = TakeNames(reader, false);
+  table.orderBy = TakeNames(reader, true);
+  return reader.IsSound();
 }
 
 }  // namespace zolt

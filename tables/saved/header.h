@@ -10,6 +10,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -70,5 +71,14 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table);
 
 // `header` is what the first 96 bytes say is its length. False when it is damaged.
 bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table);
+
+// Files in Hadoop are written by a helper program, which gets the columns and lists as they stand in a
+// header.
+std::vector<std::byte> WriteColumns(const StoredTable& table);
+
+// Gives the next so many bytes, or none when there are fewer.
+using HeaderSource = std::function<std::span<const std::byte>(std::size_t count)>;
+// What the helper tells of a table: encoding, label, columns and both lists. False when something is missing.
+bool ReadDescription(const HeaderSource& source, StoredTable& table);
 
 }  // namespace zolt

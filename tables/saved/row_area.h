@@ -12,7 +12,9 @@
 #include <vector>
 
 #include "host/api/cipher.h"
+#include "host/api/folder.h"
 #include "tables/file.h"
+#include "tables/saved/header.h"
 
 namespace zolt {
 
@@ -28,7 +30,17 @@ std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt);
 // Adds rows, compressed, to `pieces`.
 void AppendPiece(std::span<const std::byte> rows, std::vector<std::byte>& pieces);
 
-// ZOLT_E_HDFS_890 when a piece is damaged.
-Status ReadPieces(std::span<const std::byte> area, TableFile& target);
+// What the header of a block says about its rows.
+struct AreaHead {
+  std::uint32_t flags;  // of BlockHead
+  std::int64_t rows;
+  EncryptionRecord encryption;  // of encrypted rows
+};
+enum class Sums { Check, Ignore };
+
+// Reads `length` bytes from a place in a file as the rows of a block, into an empty file of the table.
+// ZOLT_E_HDFS_890 when they are damaged.
+Status ReadArea(const Descriptor& file, std::int64_t place, std::size_t length, const AreaHead& head,
+                const Secret& secret, Sums sums, TableFile& target);
 
 }  // namespace zolt

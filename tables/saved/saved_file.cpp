@@ -77,32 +77,12 @@ Status SavedFile::CheckSecret(const Secret& secret) const {
 
 Status SavedFile::Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const {
   BlockHead head;
-  EncryptionRecord encryption;
+  EncryptionRecord encryption{};
   RETURN_IF_FAILED(ReadHead(block, head, encryption));
-  const bool isEncrypted = table.Has(BlockHead::kEncrypted), isCompressed = table.Has(BlockHead::kCompressed);
-  const std::size_t length = static_cast<std::size_t>(head.usedBytes) - (isEncrypted ? 0 : header.size());
-  const std::size_t plainRoom = length / table.recordLength;
-  if (!isCompressed && std::cmp_greater(head.rows, plainRoom)) return kDamaged;
-
-  RowMemory area;
-  RETURN_IF_FAILED(target.Limit().Take(length, area));
-  const std::span bytes(area.data(), length);
   const auto begin = static_cast<std::int64_t>(block * table.blockSize + header.size());
-  if (file.ReadAt(begin, bytes).Failed()) return kDamaged;
-  if (isEncrypted) {
-    RETURN_IF_FAILED(Decrypt(secret, encryption.salt, bytes));
-    if (sums == Sums::Check && checkSumV1(bytes, encryption.salt) != encryption.checkValue) {
-      return ZOLT_E_HDFS_A13;
-    }
-  }
-  if (isCompressed) {
-    RETURN_IF_FAILED(ReadPieces(bytes, target));
-  } else if (head.rows > 0) {
-    const std::size_t used = static_cast<std::size_t>(head.rows) * table.recordLength;
-    if (!isEncrypted && used != length) return kDamaged;
-    RETURN_IF_FAILED(target.AddBlockToFile(std::move(area), used));
-  }
-  return target.LocalRows() == head.rows ? Status() : kDamaged;
+  const std::size_t ofHeader = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
+  return ReadArea(file, begin, static_cast<std::size_t>(head.usedBytes) - ofHeader,
+                  {table.flags, head.rows, encryption}, secret, sums, target);
 }
 
 }  // namespace zolt

@@ -9,6 +9,7 @@
 #include "host/api/folder.h"
 #include "tables/file.h"
 #include "tables/saved/header.h"
+#include "tables/saved/row_area.h"
 
 namespace zolt {
 
@@ -24,7 +25,6 @@ class SavedFile {
   // Fails when the secret of an encrypted file is another one.
   Status CheckSecret(const Secret& secret) const;
 
-  enum class Sums { Check, Ignore };
   // Adds the rows of a block to an empty file. Any number of threads at once.
   Status Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const;
 

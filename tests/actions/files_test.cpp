@@ -215,6 +215,42 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
   }
 }
 
+// The other grid needn't see the folder.
+TEST_F(Files, ComeFromOneGridIntoAnother) {
+  constexpr int kRows = 100'000;
+  Load(Grid(4), "t", kRows, Options());
+  const auto handOver = [&](int processes, const std::string& what) {
+    std::string line;
+    std::vector<std::string> words = CommandLine(processes, "zolt");
+    for (const std::string& word : words) line += "'" + word + "' ";
+    line += "--port " + std::to_string(Grid(2).port) + " hand-over --files " + Folder().string() + " " + what;
+    return std::system((line + " > /dev/null 2>&1").c_str()) == 0;
+  };
+  for (const bool isLocked : {false, true}) {
+    (void)AskSave(
+        Grid(4), {"t"},
+        {.path = "a/b", .replace = true, .compress = isLocked, .password = Password(isLocked ? "x" : "")});
+    std::ofstream(Folder() / "password") << "x\n";
+    const std::string option = isLocked ? " --password " + (Folder() / "password").string() : "";
+    EXPECT_TRUE(handOver(3, "a/b.ulbhdat copy" + option));
+    const auto ask = [](const ServerAddress& server, const std::string& table) {
+      std::vector<std::string> rows = RowLines(AskRows(server, {{table}}));
+      std::ranges::sort(rows);
+      return rows;
+    };
+    EXPECT_EQ(ask(Grid(2), "COPY"), ask(Grid(4), "t"));
+    if (isLocked) {
+      EXPECT_FALSE(handOver(3, "a/b more"));
+    } else {
+      EXPECT_FALSE(handOver(3, "a/b copy"));  // there is one
+      EXPECT_FALSE(handOver(2, "a/b more"));
+    }
+    EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
+    AskDrop(Grid(2), "COPY");
+  }
+  AskDrop(Grid(4), "t");
+}
+
 // A server of one process keeps its tables through its clients.
 TEST_F(Files, TravelAsStreams) {
   ServerProgram server;

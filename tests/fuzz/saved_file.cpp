@@ -1,19 +1,43 @@
-// Table files as anybody may put them into the folder of a server.
+// Table files as anybody may put them into the folder of a server, and blocks of Hadoop.
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include "tables/saved/block_file.h"
 #include "tables/saved/saved_file.h"
 
-extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
-  using namespace zolt;
-  static const Secret key(std::as_bytes(std::span("key", 3)));
+namespace zolt {
+namespace {
+
+const Secret key(std::as_bytes(std::span("key", 3)));
+
+Descriptor FileOf(std::span<const std::byte> data) {
   Descriptor memory(memfd_create("saved", 0));
-  (void)memory.WriteAt(0, std::as_bytes(std::span(data, size)));
+  (void)memory.WriteAt(0, data);
+  return memory;
+}
+
+void ReadFile(std::span<const std::byte> data, bool compress) {
   SavedFile file;
-  if (file.Open(std::move(memory)).Failed()) return 0;
+  if (file.Open(FileOf(data)).Failed()) return;
   for (std::size_t block = 0; block < std::min(file.BlockCount(), std::size_t{100}); ++block) {
-    TableFile rows(file.Table().recordLength, {.percent = 100}, size % 2 == 0);
-    if (file.Read(block, key, SavedFile::Sums::Ignore, rows).Failed()) return 0;
+    TableFile rows(file.Table().recordLength, {.percent = 100}, compress);
+    if (file.Read(block, key, Sums::Ignore, rows).Failed()) return;
   }
+}
+
+void ReadBlock(std::span<const std::byte> data, bool compress) {
+  BlockFile block;
+  if (block.Open(FileOf(data)).Failed()) return;
+  TableFile rows(block.RecordLength(), {.percent = 100}, compress);
+  (void)block.Read(key, Sums::Ignore, rows);
+}
+
+}  // namespace
+}  // namespace zolt
+
+extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
+  const auto bytes = std::as_bytes(std::span(data, size));
+  zolt::ReadFile(bytes, size % 2 == 0);
+  zolt::ReadBlock(bytes, size % 2 == 0);
   return 0;
 }

@@ -67,7 +67,7 @@ TEST_F(SettingsTest, TakesWhatItCan) {
   EXPECT_EQ(Set(number(1, 4096)), 0x84BFC80Eu);
   EXPECT_EQ(Set(number(1, 0)), 0x84BFC80Eu);
   EXPECT_EQ(Set(number(6, 1)), 0u);
-  EXPECT_EQ(Set(number(3, 0)), 0x84BFC80Eu);
+  EXPECT_EQ(Set(number(3, 0)), 0u);  // the folder of Hadoop, without a text for it
   EXPECT_EQ(Set(number(77, 0)), 0u);
 
   Connection connection = Ask(MakeHeader(action::setParm));

@@ -1,8 +1,10 @@
 // One process fails where nobody expects it: the client hears of it once, and the next request works.
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 
 #include "client/changes.h"
+#include "client/files.h"
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -100,6 +102,51 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0]->computed, nullptr);
   }
+}
+
+// Neither half of a file nor half of a table stays, wherever the files are.
+TEST_F(ForcedFailures, LeaveFilesAsTheyWere) {
+  const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  const std::string folder = file + "_files", home = folder + "/home";
+  std::filesystem::create_directories(folder + "/bin");
+  std::filesystem::create_directories(home);
+  for (const char* const node : {"name", "data"}) {
+    std::filesystem::create_symlink(programs / "hadoop_helper",
+                                    folder + "/bin/start-" + node + "node-zolt-hadoop.sh");
+  }
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.HADOOP_HOME", FromAscii(home)).Ok());
+  char machine[256];
+  gethostname(machine, sizeof machine);  // as the helper knows it
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) Process(rank).hosts.assign(kWorkers + 1, machine);
+  Load("OLD");
+  for (const bool isInHadoop : {false, true}) {
+    if (!isInHadoop) {
+      EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(home)).Ok());
+    } else {
+      host->RemoveNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX");
+    }
+    const std::string files = isInHadoop ? home + "/names" : home;
+    const auto save = [&](bool csv) {
+      (void)AskSave(address, {"OLD"}, {.path = "t.all", .replace = true, .csv = csv});
+    };
+    const auto load = [&] { AskDrop(address, AskLoad(address, "t.all")); };
+    save(false);
+    const auto count = [&] {
+      return std::distance(std::filesystem::directory_iterator(files), std::filesystem::directory_iterator());
+    };
+    const auto before = count();
+    for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
+      Walk(forced, [&] {
+        save(false);
+        EXPECT_EQ(count(), before);
+      });
+      Walk(forced, load);
+    }
+    Walk(ZOLT_E_NO_MEMORY, [&] { save(true); });
+    EXPECT_EQ(count(), before + 1);
+  }
+  std::filesystem::remove_all(folder);
 }
 
 // Requests that go other ways, each with its own answer.

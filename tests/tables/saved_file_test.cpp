@@ -36,7 +36,12 @@ class SavedFiles : public testing::Test {
         .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Rows"};
     for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
     std::int64_t place = -4096;
-    BlockWriter writer(table, {file, key, [&] { return place += 4096; }, [&] { return MakeSalt(key, {}); }});
+    const FileOfBlocks blocks(table, file);
+    BlockWriter writer(table, {.headerLength = blocks.HeaderLength(),
+                               .secret = key,
+                               .nextPlace = [&] { return place += 4096; },
+                               .newSalt = [&] { return MakeSalt(key, {}); },
+                               .put = [&](const BlockWriter::Finished& block) { return blocks.Put(block); }});
     const std::size_t third = rows.size() / 3;
     for (std::size_t turn = 0; turn < 3; ++turn) {
       const std::span some = std::span<const std::byte>(rows).subspan(turn * third, third);
@@ -55,7 +60,7 @@ class SavedFiles : public testing::Test {
     RETURN_IF_FAILED(file.CheckSecret(secret));
     for (std::size_t block = 0; block < file.BlockCount(); ++block) {
       TableFile some(file.Table().recordLength, {.percent = 100});
-      RETURN_IF_FAILED(file.Read(block, secret, SavedFile::Sums::Check, some));
+      RETURN_IF_FAILED(file.Read(block, secret, Sums::Check, some));
       for (const TableFile::Place& place : some.Blocks()) {
         const std::byte* const first = place.block->stored.data();
         found.insert(found.end(), first, first + place.block->bytes);

@@ -1,0 +1,133 @@
+// A data cube as its client describes it. It has a cell for each combination of members of its dimensions,
+// and in a cell a value for each measure, series and period. They lie in files on the machines of a grid:
+// every file has all cells, but only some of the periods.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "host/api/folder.h"
+#include "request/client_link.h"
+#include "request/wire.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+struct CubeRecord {
+  Slot unused;
+  std::int32_t dimensionCount;
+  std::int32_t unused1;
+  std::int32_t fileCount;
+  std::int32_t cellCount;  // in files with the values of one group of periods after the other
+  std::int32_t measureCount;
+  std::int32_t periods;
+  std::int32_t groups;    // into which the periods of each file are cut
+  std::int32_t isByCell;  // files have the values of one cell after the other
+  std::int32_t series;
+  std::int32_t unused2;
+  Slot addresses[3];
+};
+static_assert(sizeof(CubeRecord) == 72);
+static_assert(offsetof(CubeRecord, series) == 40);
+
+struct CubeFileRecord {
+  std::int32_t unused;
+  char host[512];
+  char memberPath[512];  // where files by group have the members of the cells
+  char valuePath[2620];
+};
+static_assert(sizeof(CubeFileRecord) == 3648);
+
+struct CubeDimensionRecord {
+  QJChar name[37];
+  std::int32_t memberCount;
+  Slot addresses[2];
+  std::int32_t width;  // bytes of a member's text
+  std::int32_t unused;
+  Slot moreAddresses[2];
+};
+static_assert(sizeof(CubeDimensionRecord) == 192);
+static_assert(offsetof(CubeDimensionRecord, width) == 168);
+
+struct CubeMeasureRecord {
+  static constexpr std::int32_t kIsMissing = 0x10000000;  // it has no values
+
+  char name[40];
+  std::int32_t flags;
+};
+static_assert(sizeof(CubeMeasureRecord) == 44);
+
+struct CubeDimension : CubeDimensionRecord {
+  std::vector<std::int32_t> positions;  // of the texts, by the numbers that files have for the members
+  std::string texts;
+};
+
+// What one of several parts has when things are dealt out as evenly as can be, larger parts first.
+struct EvenPart {
+  EvenPart(std::int64_t things, std::int64_t parts, std::int64_t part)
+      : begin(things / parts * part + std::min(things % parts, part)),
+        size(things / parts + (part < things % parts ? 1 : 0)) {}
+
+  const std::int64_t begin;
+  const std::int64_t size;
+};
+
+struct Cube : CubeRecord {
+  std::vector<CubeFileRecord> files;
+  std::vector<CubeDimension> dimensions;
+  std::vector<CubeMeasureRecord> measures;  // those with values
+
+  Status Read(ClientLink& client);
+
+  // The row of a cell has the texts of its members, then for each measure the values of one series after the
+  // other, then a base value for each measure.
+  qjVarList Columns(const Transcoder& ofNames) const;
+  std::int64_t RecordLength() const { return BaseOffset() + 8 * std::ssize(measures); }
+
+  EvenPart PeriodsOf(std::size_t file) const {
+    return {periods, std::ssize(files), static_cast<std::int64_t>(file)};
+  }
+  bool HasBases(std::size_t file) const { return file + 1 == files.size(); }
+  // In one cell of a file.
+  std::int64_t ValuesOf(std::size_t file) const {
+    return (PeriodsOf(file).size * series + (HasBases(file) ? 1 : 0)) * std::ssize(measures);
+  }
+
+  void PlaceValues(std::size_t file, const double* values, std::byte* row) const;
+  // False when a dimension has no such member.
+  bool PlaceMembers(const std::int32_t* members, std::byte* row) const;
+
+ private:
+  std::int64_t MeasureOffset() const;
+  std::int64_t BaseOffset() const { return MeasureOffset() + 8 * std::ssize(measures) * series * periods; }
+};
+
+// One of the files. Fails with ZOLT_E_893 where it isn't as the cube says.
+class CubeFile {
+ public:
+  Status Open(const Folder& folder, const Cube& itsCube, std::size_t number);
+
+  std::int64_t Cells() const { return cells; }
+  // Of `count` cells from one of them on.
+  Status ReadValues(std::int64_t first, std::int64_t count, double* target) const;
+  Status ReadMembers(std::int64_t first, std::int64_t count, std::int32_t* target) const;
+
+ private:
+  // Values that lie together: those of a group of periods for all cells.
+  struct Group {
+    std::int64_t place;   // in the file
+    std::int64_t values;  // of a cell
+    std::int64_t unused;  // behind them
+  };
+
+  const Cube* cube = nullptr;
+  Descriptor valueFile, memberFile;
+  std::int64_t cells = 0;
+  std::int64_t memberPlace = 0;
+  std::vector<Group> groups;
+};
+
+}  // namespace zolt

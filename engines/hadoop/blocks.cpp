@@ -1,0 +1,197 @@
+#include "engines/hadoop/blocks.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <utility>
+
+#include "engines/hadoop/access.h"
+#include "engines/hadoop/parts.h"
+#include "tables/columns/row_layout.h"
+#include "tables/saved/names.h"
+
+namespace zolt {
+namespace {
+
+// Machines are the same when their names are, or the first parts of them.
+bool IsSameHost(std::string_view a, std::string_view b) {
+  std::string first(a.substr(0, a.find('.'))), second(b.substr(0, b.find('.')));
+  LowerCaseText(first, kUtf8);
+  LowerCaseText(second, kUtf8);
+  return first == second;
+}
+
+// Who reads which copy of each block. All processes know all copies and choose alike, so that they only tell
+// each other which ones can't be read.
+class BlockDealer {
+ public:
+  BlockDealer(const RequestContext& ccx, const std::vector<BlockReplica>& copies) : replicas(copies) {
+    const auto hosts = std::span(ccx.instance.hosts).first(ccx.instance.hosts.size() - 1);
+    for (std::size_t copy = 0; copy < replicas.size(); ++copy) {
+      const auto worker = std::ranges::find_if(
+          hosts, [&](const std::string& host) { return IsSameHost(host, replicas[copy].host); });
+      const bool isNear = worker != hosts.end();
+      readers.push_back(isNear ? static_cast<int>(worker - hosts.begin()) : -1);
+      std::vector<std::size_t>& ofBlock = blocks[replicas[copy].block];
+      if (isNear) ofBlock.push_back(copy);
+    }
+  }
+
+  // The copy that has least to do beside it, unless one is preferred.
+  Status Choose() {
+    std::map<int, int> counts;  // of blocks by worker
+    for (auto& [block, copies] : blocks) {
+      if (copies.empty()) return ZOLT_E_HDFS_83A;
+      const auto isBetter = [&](std::size_t a, std::size_t b) {
+        const bool isPreferred = replicas[a].isPreferred, isOther = replicas[b].isPreferred;
+        return isPreferred != isOther ? isPreferred : !isPreferred && counts[readers[a]] < counts[readers[b]];
+      };
+      std::iter_swap(copies.begin(), std::ranges::min_element(copies, isBetter));
+      ++counts[readers[copies.front()]];
+    }
+    return {};
+  }
+
+  // Those of a worker that are to be read now.
+  std::vector<std::size_t> Of(int worker) const {
+    std::vector<std::size_t> chosen;
+    for (const auto& [block, copies] : blocks) {
+      if (readers[copies.front()] == worker) chosen.push_back(copies.front());
+    }
+    return chosen;
+  }
+
+  // Takes the next copy for each that has failed.
+  Status Replace(const std::vector<char>& hasFailed) {
+    for (auto& [block, copies] : blocks) {
+      if (hasFailed[copies.front()]) copies.erase(copies.begin());
+      if (copies.empty()) return ZOLT_E_HDFS_839;
+    }
+    return {};
+  }
+
+ private:
+  const std::vector<BlockReplica>& replicas;
+  std::vector<int> readers;                                 // of the copies: a worker of their machine, or -1
+  std::map<std::int32_t, std::vector<std::size_t>> blocks;  // their copies, the chosen one first
+};
+
+Status AskHelper(RequestContext& ccx, const std::string& path, std::vector<std::byte>& description,
+                 BlockLocations& locations) {
+  if (!ccx.instance.TalksToClients()) return {};
+  std::unique_ptr<HadoopChannel> channel;
+  if (HadoopChannel::Open(ccx, channel).Failed()) return ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
+  const Status status = DescribeTable(*channel, path, description);
+  if (status == ZOLT_E_HDFS_846) return ccx.journal->Report(status, {ccx.instance.grid.ProcessorName()});
+  RETURN_IF_FAILED(status);
+  EncodingId encoding;
+  std::memcpy(&encoding, description.data(), sizeof encoding);
+  channel.reset();
+  if (encoding == 0) {
+    RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
+    RETURN_IF_FAILED(GetHadoopTableInfo(*channel, path, encoding));
+    std::memcpy(description.data(), &encoding, sizeof encoding);
+    channel.reset();
+  }
+  RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
+  return FindBlocks(*channel, TableFileName(path), locations);
+}
+
+// What one process knows, for all.
+void Share(Communicator& grid, std::vector<std::byte>& description, BlockLocations& locations) {
+  const int general = grid.Size() - 1;
+  BroadcastWhole(grid, general, description);
+  BroadcastWhole(grid, general, locations.replicas);
+  BroadcastWhole(grid, general, locations.directories);
+  grid.Broadcast(locations.servicePort, general);
+}
+
+Status Understand(std::span<const std::byte> description, StoredTable& table) {
+  const HeaderSource source = [&](std::size_t count) {
+    const std::span taken = description.first(std::min(count, description.size()));
+    description = description.subspan(taken.size());
+    return taken;
+  };
+  return ReadDescription(source, table) ? Status() : ZOLT_E_CLIENT_IO;
+}
+
+// Opens the blocks that are this worker's, and tells which copies it can't have.
+Status OpenOwn(RequestContext& ccx, const BlockLocations& locations, const BlockDealer& dealer,
+               std::map<std::size_t, Descriptor>& open, std::vector<char>& hasFailed) {
+  std::vector<std::size_t> wanted;
+  std::vector<std::string> names;
+  for (const std::size_t copy : dealer.Of(ccx.Grid().Rank())) {
+    if (open.contains(copy)) continue;
+    wanted.push_back(copy);
+    names.emplace_back(locations.replicas[copy].file);
+  }
+  std::vector<Descriptor> files;
+  RETURN_IF_FAILED(OpenFiles(ccx, locations, names, files));
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    hasFailed[wanted[i]] = !files[i];
+    if (files[i]) open.emplace(wanted[i], std::move(files[i]));
+  }
+  return {};
+}
+
+Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
+               std::map<std::size_t, Descriptor>& open) {
+  BlockDealer dealer(ccx, locations.replicas);
+  RETURN_IF_FAILED(dealer.Choose());
+  for (;;) {
+    std::vector<char> hasFailed(locations.replicas.size());
+    const Status status = ReconcileStatus(
+        ccx.Grid(), Attempt([&] { return OpenOwn(ccx, locations, dealer, open, hasFailed); }));
+    if (status.Failed()) FetchMessages(ccx);
+    RETURN_IF_FAILED(status);
+    ccx.Grid().Reduce(std::as_writable_bytes(std::span(hasFailed)), 1,
+                      [](const std::byte* from, std::byte* into, std::size_t count) {
+                        for (; count > 0; --count) *into++ |= *from++;
+                      });
+    if (std::ranges::count(hasFailed, 0) == std::ssize(hasFailed)) return {};
+    RETURN_IF_FAILED(dealer.Replace(hasFailed));
+  }
+}
+
+// Where no block tells how long a row is.
+std::int64_t ShortestRow(const qjVarList& columns) {
+  std::int64_t length = 8;
+  for (const qjVar& column : columns) length = std::max(length, (column.offset + column.length + 7) / 8 * 8);
+  return length;
+}
+
+}  // namespace
+
+Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& table,
+                 std::vector<BlockFile>& own) {
+  std::vector<std::byte> description;
+  BlockLocations locations;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AskHelper(ccx, path, description, locations); }));
+  Share(ccx.Grid(), description, locations);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Understand(description, table); }));
+  std::map<std::size_t, Descriptor> open;
+  RETURN_IF_FAILED(OpenAll(ccx, locations, open));
+
+  std::int64_t longest = 0;
+  const auto readHeads = [&]() -> Status {
+    for (auto& [copy, file] : open) {
+      RETURN_IF_FAILED(own.emplace_back().Open(std::move(file)));
+      longest = std::max(longest, static_cast<std::int64_t>(own.back().RecordLength()));
+      if (own.back().Has(BlockHead::kCompressed)) table.flags |= BlockHead::kCompressed;
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, readHeads));
+  longest = ccx.Grid().Maximum(longest);
+  const std::int64_t length = longest > 0 ? longest : ShortestRow(table.columns);
+  table.recordLength = static_cast<std::size_t>(length);
+  table.flags |= static_cast<std::uint32_t>(ccx.Grid().Maximum(table.flags));
+  const auto isOther = [&](const BlockFile& block) {
+    return std::cmp_not_equal(block.RecordLength(), length);
+  };
+  return Agreed(ccx, [&] {
+    return std::ranges::any_of(own, isOther) || !FitInto(table.columns, length) ? ZOLT_E_HDFS_890 : Status();
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,32 @@
+// Open files on their way from one process of a machine to another, over a socket that has a path.
+//
+// One side waits for the other and takes what that sends:
+//
+//   const Descriptor listener = fd_server_setup(path);  // the other side is told the path
+//   const Descriptor sender = fd_server_accept(listener);
+//   while (Descriptor file = recv_fd(sender)) ...
+//
+// All that fails gives an empty descriptor.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+
+#include "host/api/folder.h"
+
+namespace zolt {
+
+Descriptor fd_server_setup(const std::string& path);  // everybody may connect who knows the path
+Descriptor fd_server_accept(const Descriptor& listener);
+Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
+
+Descriptor fd_client_connect(const std::string& path);
+bool send_fd(const Descriptor& receiver, const Descriptor& file);
+
+// The user for whom the other side runs; -1 when the system doesn't tell.
+uid_t UserBehind(const Descriptor& connection);
+// The user who listens at a port of this machine; -1 when nobody does.
+uid_t UserAtPort(int port);
+
+}  // namespace zolt

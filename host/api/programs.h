@@ -1,0 +1,34 @@
+// Programs that run beside this process and speak with it.
+#pragma once
+
+#include <sys/types.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "host/api/sockets.h"
+
+namespace zolt {
+
+// It reads what is written to its stream, and what it prints is read there.
+class QJProgram {
+ public:
+  // The first word is the file of the program, which gets the others as they are: no shell looks at them.
+  // Null when the system can't start it.
+  static std::unique_ptr<QJProgram> Start(const std::vector<std::string>& words);
+
+  QJProgram(pid_t started, int stream) : process(started), socket(stream) {}
+  // Lets it read the end and waits for it. One that doesn't end by itself within seconds is killed.
+  ~QJProgram();
+  QJProgram(const QJProgram&) = delete;
+  QJProgram& operator=(const QJProgram&) = delete;
+
+  QJSocket& Stream() { return socket; }
+
+ private:
+  const pid_t process;
+  QJSocket socket;
+};
+
+}  // namespace zolt

@@ -1,0 +1,84 @@
+#include "host/api/programs.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+
+namespace zolt {
+namespace {
+
+// What the threads of a server do with signals is no business of other programs.
+class FreshSignals {
+ public:
+  FreshSignals() {
+    sigset_t none, usual;
+    sigemptyset(&none);
+    sigfillset(&usual);
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &usual);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  }
+  ~FreshSignals() { posix_spawnattr_destroy(&attributes); }
+  FreshSignals(const FreshSignals&) = delete;
+  FreshSignals& operator=(const FreshSignals&) = delete;
+
+  posix_spawnattr_t attributes;
+};
+
+class Streams {
+ public:
+  explicit Streams(int stream) {
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, stream, STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, stream, STDOUT_FILENO);
+  }
+  ~Streams() { posix_spawn_file_actions_destroy(&actions); }
+  Streams(const Streams&) = delete;
+  Streams& operator=(const Streams&) = delete;
+
+  posix_spawn_file_actions_t actions;
+};
+
+void Wait(pid_t process) {
+  constexpr int kPatience = 10'000;  // milliseconds
+  const int watch = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
+  pollfd ended{watch, POLLIN, 0};
+  if (watch < 0 || poll(&ended, 1, kPatience) != 1) kill(process, SIGKILL);
+  if (watch >= 0) close(watch);
+  while (waitpid(process, nullptr, 0) < 0 && errno == EINTR) {
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& words) {
+  std::vector<char*> arguments;
+  for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
+  arguments.push_back(nullptr);
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return nullptr;
+  const Streams streams(ends[1]);
+  const FreshSignals signals;
+  pid_t process;
+  const bool isStarted = posix_spawn(&process, arguments[0], &streams.actions, &signals.attributes,
+                                     arguments.data(), environ) == 0;
+  close(ends[1]);
+  if (isStarted) return std::make_unique<QJProgram>(process, ends[0]);
+  close(ends[0]);
+  return nullptr;
+}
+
+QJProgram::~QJProgram() {
+  socket.Shutdown();
+  Wait(process);
+}
+
+}  // namespace zolt

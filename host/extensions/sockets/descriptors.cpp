@@ -1,0 +1,136 @@
+#include "host/api/descriptors.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <optional>
+#include <sstream>
+
+namespace zolt {
+namespace {
+
+struct PathAddress {
+  sockaddr_un address{};
+  socklen_t length = 0;
+
+  const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&address); }
+};
+
+std::optional<PathAddress> AddressOf(const std::string& path) {
+  PathAddress result;
+  if (path.size() >= sizeof result.address.sun_path) return {};
+  result.address.sun_family = AF_UNIX;
+  path.copy(result.address.sun_path, path.size());
+  result.length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + path.size());
+  return result;
+}
+
+// Repeats what a signal has interrupted.
+template <typename Call>
+auto Insist(Call call) {
+  for (;;) {
+    const auto result = call();
+    if (result >= 0 || errno != EINTR) return result;
+  }
+}
+
+// A message with one descriptor: two bytes of no meaning, and the descriptor beside them.
+struct DescriptorMessage {
+  DescriptorMessage() {
+    message.msg_iov = &part;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = CMSG_LEN(sizeof(int));
+  }
+
+  char bytes[2] = {};
+  iovec part{bytes, sizeof bytes};
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
+  msghdr message{};
+};
+
+}  // namespace
+
+Descriptor fd_server_setup(const std::string& path) {
+  constexpr int kBacklog = 64;
+  const std::optional address = AddressOf(path);
+  Descriptor listener(address ? socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) : -1);
+  if (!listener) return listener;
+  unlink(path.c_str());
+  const int number = listener.Number();
+  if (Insist([&] { return bind(number, address->Get(), address->length); }) != 0) return Descriptor();
+  chmod(path.c_str(), 0777);
+  return Insist([&] { return listen(number, kBacklog); }) == 0 ? std::move(listener) : Descriptor();
+}
+
+Descriptor fd_server_accept(const Descriptor& listener) {
+  constexpr int kPatience = 30'000;  // milliseconds
+  pollfd client{listener.Number(), POLLIN, 0};
+  if (poll(&client, 1, kPatience) != 1) return Descriptor();
+  return Descriptor(Insist([&] { return accept4(listener.Number(), nullptr, nullptr, SOCK_CLOEXEC); }));
+}
+
+Descriptor recv_fd(const Descriptor& sender) {
+  DescriptorMessage got;
+  if (Insist([&] { return recvmsg(sender.Number(), &got.message, MSG_CMSG_CLOEXEC); }) <= 0)
+    return Descriptor();
+  const cmsghdr* const head = CMSG_FIRSTHDR(&got.message);
+  if (!head || head->cmsg_level != SOL_SOCKET || head->cmsg_type != SCM_RIGHTS) return Descriptor();
+  int number;
+  std::memcpy(&number, CMSG_DATA(head), sizeof number);
+  return Descriptor(number);
+}
+
+Descriptor fd_client_connect(const std::string& path) {
+  const std::optional address = AddressOf(path);
+  Descriptor connection(address ? socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) : -1);
+  if (!connection) return connection;
+  const auto reach = [&] { return connect(connection.Number(), address->Get(), address->length); };
+  return Insist(reach) == 0 ? std::move(connection) : Descriptor();
+}
+
+bool send_fd(const Descriptor& receiver, const Descriptor& file) {
+  DescriptorMessage sent;
+  cmsghdr* const head = CMSG_FIRSTHDR(&sent.message);
+  const int number = file.Number();
+  head->cmsg_level = SOL_SOCKET;
+  head->cmsg_type = SCM_RIGHTS;
+  head->cmsg_len = CMSG_LEN(sizeof number);
+  std::memcpy(CMSG_DATA(head), &number, sizeof number);
+  const auto send = [&] { return sendmsg(receiver.Number(), &sent.message, MSG_NOSIGNAL); };
+  return Insist(send) == sizeof sent.bytes;
+}
+
+uid_t UserBehind(const Descriptor& connection) {
+  ucred other{};
+  socklen_t length = sizeof other;
+  const bool isKnown = getsockopt(connection.Number(), SOL_SOCKET, SO_PEERCRED, &other, &length) == 0;
+  return isKnown ? other.uid : static_cast<uid_t>(-1);
+}
+
+uid_t UserAtPort(int port) {
+  constexpr int kListens = 0x0A;
+  for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+    std::ifstream lines(list);
+    std::string line;
+    std::getline(lines, line);  // the names of the columns
+    while (std::getline(lines, line)) {
+      // number: address:port address:port state queues timer retries user
+      std::istringstream fields(line);
+      std::string number, local, remote, state, queues, timer, retries;
+      uid_t user;
+      if (!(fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user)) continue;
+      const std::string ofPort = local.substr(local.rfind(':') + 1);
+      if (std::stoi(ofPort, nullptr, 16) == port && std::stoi(state, nullptr, 16) == kListens) return user;
+    }
+  }
+  return static_cast<uid_t>(-1);
+}
+
+}  // namespace zolt

@@ -1,0 +1,277 @@
+// A grid whose tables lie in Hadoop, for which hadoop/helper.cpp stands in.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "client/files.h"
+#include "client/load.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "host/api/descriptors.h"
+#include "request/action_codes.h"
+#include "server/records.h"
+#include "tests/row_lines.h"
+#include "tests/server/small_tables.h"
+#include "tests/server_program.h"
+
+namespace zolt {
+namespace {
+
+// The service of a data node, which opens its files for servers that may not.
+class DataNodeService {
+ public:
+  explicit DataNodeService(std::string itsFolder) : folder(std::move(itsFolder)) {
+    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+    std::ofstream(folder + "/service") << listener->Port();
+    thread = std::jthread([this](const std::stop_token& end) {
+      while (!end.stop_requested()) {
+        if (const auto client = listener->Accept(Milliseconds{100})) Serve(*client);
+      }
+    });
+  }
+  ~DataNodeService() { std::filesystem::remove(folder + "/service"); }
+
+  std::atomic<bool> onlyMakesLinks = false;
+  std::atomic<bool> loses = false;  // the first file that it is asked for
+  std::atomic<int> opened = 0;
+  std::atomic<int> linked = 0;
+
+ private:
+  void Serve(QJSocket& client) {
+    const auto read = [&] {
+      std::int32_t number = 0;
+      (void)client.ReadExactly(std::as_writable_bytes(std::span(&number, 1)));
+      return number;
+    };
+    const auto readText = [&] {
+      std::string text(static_cast<std::size_t>(read()), '\0');
+      (void)client.ReadExactly(std::as_writable_bytes(std::span(text)));
+      return text;
+    };
+    const auto write = [&](std::int32_t number) {
+      (void)client.WriteAll(std::as_bytes(std::span(&number, 1)));
+    };
+    const auto writeText = [&](const std::string& text) {
+      write(static_cast<std::int32_t>(text.size()));
+      (void)client.WriteAll(std::as_bytes(std::span(text)));
+    };
+    const std::int32_t command = read();
+    (void)read();
+    if (command == 19 && onlyMakesLinks) return write(1);
+    write(0);
+    (void)read();
+    const std::string target = readText();  // a socket, or the user for whom the links are
+    command == 19 ? (void)read() : (void)readText();
+    std::vector<std::string> names(static_cast<std::size_t>(read()));
+    for (std::string& name : names) name = folder + "/blocks/current/" + readText();
+    if (loses) names.front() += "lost";
+    if (command == 19) {
+      const Descriptor connection = fd_client_connect(target);
+      for (const std::string& name : names) {
+        if (const Descriptor file = OpenFile(name)) opened += send_fd(connection, file);
+      }
+    }
+    write(0);
+    write(1);
+    const std::string links = folder + "/links";
+    if (command == 17) {
+      std::filesystem::create_directories(links + "/deep");
+      writeText(links + "/deep:" + links);
+    }
+    write(0);
+    for (const std::string& name : names) {
+      const bool isThere = std::filesystem::exists(name);
+      if (command == 19) {
+        write(isThere);
+      } else {
+        const std::string link = links + "/deep/" + std::to_string(linked);
+        if (isThere) std::filesystem::create_hard_link(name, link);
+        writeText(isThere ? link : "");
+        linked += isThere;
+      }
+    }
+  }
+
+  const std::string folder;
+  std::unique_ptr<QJListener> listener;
+  std::jthread thread;
+};
+
+class Hadoop : public testing::Test {
+ protected:
+  Hadoop() {
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::filesystem::create_directories(folder + "/bin");
+    for (const char* const node : {"name", "data"}) {
+      const std::string script = folder + "/bin/start-" + node + "node-zolt-hadoop.sh";
+      std::ofstream(script) << "#!/bin/sh\nexec " << (programs / "hadoop_helper").string() << " \"$1\"\n";
+      std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+    }
+    std::filesystem::create_directories(home);
+    unsetenv("QJMPI_MAPRHDFSPREFIX");
+    setenv("QJMPI_DIR", folder.c_str(), true);
+    setenv("HADOOP_HOME", home.c_str(), true);
+    layout.AddNumVar(U"n");
+    layout.AddChrVar(U"text", 5);
+  }
+  ~Hadoop() override {
+    unsetenv("QJMPI_DIR");
+    unsetenv("HADOOP_HOME");
+    std::filesystem::remove_all(folder);
+  }
+
+  void Load(const ServerAddress& server, const UploadOptions& options) const {
+    TableUpload upload(server, "t", *layout.Columns(), options);
+    RowWriter rows(layout);
+    for (int i = 0; i < kRows; ++i) rows.Add(i / 3.0).Add(i % 5 == 0 ? "" : "x" + std::to_string(i % 7));
+    upload.Send(rows.Take());
+    upload.Finish();
+  }
+  std::vector<std::string> Rows(const ServerAddress& server, const std::string& table) const {
+    return RowLines(AskRows(server, {.rows = {table}, .order = {U"n"}}));
+  }
+
+  static constexpr int kRows = 20'000;
+  const std::string folder = testing::TempDir() + "hadoop_" + std::to_string(getpid());
+  const std::string home = folder + "/home;$(odd)";  // no shell may see it
+  RowLayout layout;
+};
+
+TEST_F(Hadoop, KeepsTablesInBlocks) {
+  const ServerProgram server(3);
+  const ServerAddress& address = server.Address();
+  const Secret password(std::as_bytes(std::span("geheim", 6)));
+  for (const bool isPartitioned : {false, true}) {
+    UploadOptions options{.recordLength = 16, .label = U"Zahlen"};
+    if (isPartitioned) options.partitionBy = Text(U"text\0", 5);
+    Load(address, options);
+    const auto expected = Rows(address, "t");
+    for (const int form : {0, 1, 2, 3}) {
+      SCOPED_TRACE(form);
+      const SaveRequest request{
+          .path = "/a/b",
+          .replace = form > 0,
+          .compress = (form & 1) != 0,
+          .password = Secret(form & 2 ? password.View() : std::span<const std::byte>())};
+      EXPECT_EQ(AskSave(address, {"t"}, request).rows, kRows);
+      EXPECT_EQ(AskLoad(address, "/a/b", Secret(request.password.View())), "A.B");
+      EXPECT_EQ(Rows(address, "A.B"), expected);
+      EXPECT_EQ(AskTable(address, "A.B").label, U"Zahlen");
+      EXPECT_EQ(AskTable(address, "A.B").partitionBy, options.partitionBy);
+      AskDrop(address, "A.B");
+    }
+    EXPECT_EQ(FailureOf([&] { (void)AskLoad(address, "/a/b"); }), ZOLT_E_HDFS_A11);
+    EXPECT_EQ(AskSave(address, {"t", U"n < 0"}, {.path = "/none"}).rows, 0);
+    EXPECT_EQ(AskNumRows(address, {AskLoad(address, "/none")}), 0);
+    AskDrop(address, "HADOOP.NONE");
+    std::filesystem::remove_all(home + "/names");
+    AskDrop(address, "t");
+  }
+}
+
+TEST_F(Hadoop, KeepsTextInWholeBlocks) {
+  const ServerProgram server(4);
+  Load(server.Address(), {.recordLength = 16});
+  (void)AskSave(server.Address(), {"t"}, {.path = "/text", .csv = true});
+  LoadCsv(server.Address(), home + "/names/%text.csv", "again");
+  EXPECT_EQ(Rows(server.Address(), "again"), Rows(server.Address(), "t"));
+}
+
+TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {
+  const ServerProgram server(3);
+  const ServerAddress& address = server.Address();
+  Load(address, {.recordLength = 16});
+  (void)AskSave(address, {"t"}, {.path = "/a/b"});
+  const auto load = [&] {
+    (void)AskLoad(address, "/a/b");
+    EXPECT_EQ(AskNumRows(address, {"A.B"}), kRows);
+    AskDrop(address, "A.B");
+  };
+  {
+    DataNodeService service(home);
+    load();
+    EXPECT_GT(service.opened, 0);
+    EXPECT_EQ(service.linked, 0);
+    service.onlyMakesLinks = true;
+    load();
+    EXPECT_EQ(service.linked, service.opened);
+    EXPECT_FALSE(std::filesystem::exists(home + "/links"));
+    service.loses = true;
+    EXPECT_EQ(FailureOf(load), ZOLT_E_HDFS_839);
+  }
+  std::ofstream(home + "/service") << 1;  // where nobody listens
+  try {
+    load();
+    ADD_FAILURE();
+  } catch (const RequestFailed& failed) {
+    EXPECT_EQ(failed.reply.status, ZOLT_E_HDFS_839);
+    EXPECT_TRUE(failed.reply.message.starts_with(U"Failed to connect to DataNode Service on "));
+  }
+  EXPECT_EQ(AskTables(address).size(), 1u);
+}
+
+TEST_F(Hadoop, MovesWhereAnAdministratorSays) {
+  const ServerProgram server(3);
+  const auto askPorts = [&] {
+    Connection connection(server.Address());
+    connection.Write(MakeHeader(action::serverInfo));
+    (void)connection.Read<std::int32_t>();
+    for (auto left = connection.Read<QJPLIM_SERVERINFO>().workerCount; left >= 0; --left) {
+      (void)connection.Read<std::string>(connection.Read<std::int32_t>());
+    }
+    return connection.Read<std::array<std::int32_t, 2>>();
+  };
+  EXPECT_THAT(askPorts(), testing::ElementsAre(8020, 50070));
+  Load(server.Address(), {.recordLength = 16});
+  const std::string next = home + "2";
+  std::filesystem::create_directories(next);
+  std::ofstream(next + "/refuse") << 18;
+  QJPLIM_SETPARM parameters{};
+  parameters.kind = QJPLIM_SETPARM::kHadoopHome;
+  parameters.textLength = static_cast<std::int32_t>(next.size());
+  Connection connection(server.Address());
+  connection.Write(MakeHeader(action::setParm));
+  connection.ProveRight();
+  connection.Write(parameters);
+  connection.WriteText(FromAscii(next));
+  connection.Expect();
+  EXPECT_THAT(askPorts(), testing::ElementsAre(0, 0));
+  (void)AskSave(server.Address(), {"t"}, {.path = "/a/b"});
+  EXPECT_TRUE(std::filesystem::exists(next + "/names/%a%b.ulbhdat"));
+}
+
+TEST_F(Hadoop, MayRefuse) {
+  const ServerProgram server(3);
+  const ServerAddress& address = server.Address();
+  Load(address, {.recordLength = 16});
+  const auto save = [&](bool compress = false) {
+    return FailureOf([&] { (void)AskSave(address, {"t"}, {.path = "/a/b", .compress = compress}); });
+  };
+  const auto load = [&] { return FailureOf([&] { (void)AskLoad(address, "/a/b"); }); };
+  const auto refuse = [&](int command) { std::ofstream(home + "/refuse") << command; };
+  refuse(1);
+  EXPECT_EQ(save(), ZOLT_E_HDFS_847);
+  refuse(9);
+  EXPECT_EQ(save(), ZOLT_E_HDFS_836);
+  refuse(18);
+  EXPECT_EQ(save(true), ZOLT_E_HDFS_85B);
+  EXPECT_TRUE(std::filesystem::is_empty(home + "/names"));  // no parts are left
+  refuse(0);
+  EXPECT_EQ(save(), Status());
+  EXPECT_EQ(save(), ZOLT_E_HDFS_836);  // there is one
+  refuse(6);
+  EXPECT_EQ(load(), ZOLT_E_HDFS_846);
+  refuse(0);
+  std::filesystem::remove_all(home + "/blocks");
+  EXPECT_EQ(load(), ZOLT_E_HDFS_839);
+  std::filesystem::remove_all(folder + "/bin");
+  EXPECT_EQ(load(), ZOLT_E_CONNECT_FAILED);
+  EXPECT_EQ(AskTables(address).size(), 1u);
+}
+
+}  // namespace
+}  // namespace zolt
