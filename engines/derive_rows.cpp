@@ -46,8 +46,8 @@ class DerivedRows final : public RowMaker {
   static std::int64_t FindLast(const RowSource& source, const Share& rows) {
     RowReader reader(source);
     std::int64_t found = -1;
-    for (const RowRun& run : std::views::reverse(rows)) {
-      if (reader.Open(run).Failed()) break;  // so will the pass
+    for (auto run = rows.rbegin(); run != rows.rend(); ++run) {
+      if (reader.Open(*run).Failed()) break;  // so will the pass
       while (const SelectedRows* some = reader.Next()) {
         if (some->Size() > 0) found = some->Number(some->Size() - 1);
       }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <thread>
 
 #include "client/files.h"
@@ -124,10 +125,10 @@ class Hadoop : public testing::Test {
     std::filesystem::remove_all(folder);
   }
 
-  void Load(const ServerAddress& server, const UploadOptions& options) const {
+  void Load(const ServerAddress& server, const UploadOptions& options, int count = kRows) const {
     TableUpload upload(server, "t", *layout.Columns(), options);
     RowWriter rows(layout);
-    for (int i = 0; i < kRows; ++i) rows.Add(i / 3.0).Add(i % 5 == 0 ? "" : "x" + std::to_string(i % 7));
+    for (int i = 0; i < count; ++i) rows.Add(i / 3.0).Add(i % 5 == 0 ? "" : "x" + std::to_string(i % 7));
     upload.Send(rows.Take());
     upload.Finish();
   }
@@ -173,12 +174,30 @@ TEST_F(Hadoop, KeepsTablesInBlocks) {
   }
 }
 
+// The last part aside. Where a worker has too little text for a block the next ones complete it.
 TEST_F(Hadoop, KeepsTextInWholeBlocks) {
+  constexpr int kBlock = 2 << 20;
   const ServerProgram server(4);
-  Load(server.Address(), {.recordLength = 16});
-  (void)AskSave(server.Address(), {"t"}, {.path = "/text", .csv = true});
-  LoadCsv(server.Address(), home + "/names/%text.csv", "again");
-  EXPECT_EQ(Rows(server.Address(), "again"), Rows(server.Address(), "t"));
+  for (const int count : {0, kRows, 30 * kRows}) {
+    SCOPED_TRACE(count);
+    Load(server.Address(), {.recordLength = 16}, count);
+    (void)AskSave(server.Address(), {"t"}, {.path = "/text", .replace = true, .csv = true});
+    std::ifstream parts(home + "/parts");
+    std::vector<int> sizes(std::istream_iterator<int>(parts), {});
+    ASSERT_FALSE(sizes.empty());
+    EXPECT_EQ(sizes.size() > 1, count > kRows);
+    sizes.pop_back();
+    for (const int size : sizes) EXPECT_EQ(size % kBlock, 0);
+    LoadCsv(server.Address(), home + "/names/%text.csv", "again");
+    const auto ask = [&](const std::string& table) {
+      std::vector<std::string> rows = RowLines(AskRows(server.Address(), {{table}}));
+      std::ranges::sort(rows);
+      return rows;
+    };
+    EXPECT_TRUE(ask("again") == ask("t"));
+    AskDrop(server.Address(), "again");
+    AskDrop(server.Address(), "t");
+  }
 }
 
 TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {

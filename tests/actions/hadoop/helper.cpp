@@ -4,7 +4,7 @@
 //
 // FOLDER has `blocks`, the disk of the only data node, and `names` with a list of its blocks for each file. A
 // file `refuse` there makes the helper refuse the command whose number it holds; `service` holds the port of
-// the data node's service.
+// the data node's service. `parts` tells what the last file was joined of.
 #include <unistd.h>
 
 #include <cstdint>
@@ -175,10 +175,10 @@ void JoinParts() {
   std::string path = TakeText();
   const bool isReplaced = TakeInt() & 1;
   Take(8);
-  std::string all, table;
+  std::string all, table, sizes;
   for (std::int32_t parts = TakeInt(); parts > 0; --parts) {
     const std::string part = TakeText();
-    TakeInt();
+    sizes += std::to_string(TakeInt()) + "\n";
     all += Content(Place(part));
     table = Content(Place(part + ".table"));
     std::filesystem::remove(folder + Place(part));
@@ -189,6 +189,7 @@ void JoinParts() {
     GiveInt(17);
     return GiveText("The file exists.");
   }
+  Write("/parts", sizes);
   Write(Place(path), all);
   if (!table.empty()) Write(Place(path + ".table"), table);
   GiveInt(0);
