@@ -87,7 +87,7 @@ class Groups {
   // The group that has the same keys as another one has in its first columns.
   GroupPlace Take(const GroupKeys& other, std::uint32_t group) {
     const std::size_t columns = partitions.front().keys.ColumnCount();
-    const std::size_t place = other.Hash(group, columns) % partitions.size();
+    const std::size_t place = other.PartitionOf(group, columns, partitions.size());
     auto& [keys, parts] = partitions[place];
     const std::uint32_t number = keys.Take(other, group);
     parts.Grow(keys.Size());

@@ -5,12 +5,7 @@
 namespace zolt {
 namespace {
 
-// Only the keys count.
-struct Seen {
-  void AddRow(const SelectedRows&, std::size_t) {}
-  void Merge(const Seen&) {}
-};
-using Values = Groups<PartPerGroup<Seen>>;
+using Values = Groups<KeysAlone>;
 
 // Adds the values that this process has to those of the groups that their keys begin with.
 Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColumn> keys,
@@ -69,7 +64,7 @@ Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
   for (std::size_t i = 0; i < places.size(); ++i) {
     Values values;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, i, groupBy); }));
-    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Seen>(), values, GroupsAt::TheirOwner));
+    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, KeysAlone(), values, GroupsAt::TheirOwner));
     while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
     RETURN_IF_FAILED(
         Agreed(ccx, [&] { return AddValues(ccx.Workers(), values, groupBy.keys, fresh, i, groups); }));

@@ -1,6 +1,9 @@
 // How many different values columns have in each group of rows, and how many rows miss them.
 #pragma once
 
+#include <algorithm>
+#include <span>
+
 #include "groups/scan_groups.h"
 
 namespace zolt {
@@ -10,6 +13,9 @@ struct ValueCounts {
   double missing = 0;
 
   void Add(double value) { missing += IsMissing(value); }
+  void Add(std::span<const double> values) {
+    missing += static_cast<double>(std::ranges::count_if(values, IsMissing));
+  }
   void Merge(const ValueCounts& other) {
     distinct += other.distinct;
     missing += other.missing;

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "groups/bytes.h"
-#include "tables/partitions.h"
 
 namespace zolt {
 
@@ -26,11 +25,16 @@ void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   const std::size_t width = columns.size(), count = rows.Size();
   if (width == 1) return columns[0].Find(rows, groups);
   if (width == 0) return void(std::fill_n(groups, count, AddGroup()));
-  std::uint64_t words[SelectedRows::kMost];
   for (std::size_t column = 0; column < width; ++column) {
     columns[column].Find(rows, groups);
     for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = groups[i];
   }
+  Combine(count, groups);
+}
+
+void GroupKeys::Combine(std::size_t count, std::uint32_t* groups) {
+  const std::size_t width = columns.size();
+  std::uint64_t words[SelectedRows::kMost];
   const auto keyOf = [&](std::size_t i) { return reinterpret_cast<const char*>(&levels[i * width]); };
   for (std::size_t i = 0; i < count; ++i) combinations.Fetch(words[i] = combinations.Word(keyOf(i)));
   for (std::size_t i = 0; i < count; ++i) {
@@ -50,14 +54,60 @@ std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
   return AddGroup();
 }
 
-std::uint32_t GroupKeys::Hash(std::uint32_t group, std::size_t columnCount) const {
-  const auto hashOf = [](std::string_view key) {
-    return getHash(key.data(), static_cast<std::int32_t>(key.size()), 0);
-  };
-  if (columnCount == 1) return hashOf(Text(group, 0));
-  std::string key;
-  for (std::size_t i = 0; i < columnCount; ++i) key += Text(group, i);
-  return hashOf(key);
+namespace {
+
+std::size_t Place(std::uint64_t hash, std::size_t partitions) { return (hash >> 32) * partitions >> 32; }
+
+}  // namespace
+
+std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
+                                   std::size_t partitions) const {
+  std::uint64_t hash = 0;
+  for (std::size_t i = 0; i < columnCount; ++i) hash = HashOfKey(columns[i].Identity(Level(group, i)), hash);
+  return Place(hash, partitions);
+}
+
+bool GroupKeys::CanWait() const {
+  return !columns.empty() &&
+         std::ranges::all_of(columns, [](const Levels& column) { return column.AreValues(); });
+}
+
+std::size_t GroupKeys::CopiedLength() const {
+  std::size_t length = 0;
+  for (const Levels& column : columns) length += column.RawLength();
+  return length;
+}
+
+void GroupKeys::Copy(const SelectedRows& rows, char* target, std::size_t partitions,
+                     std::uint16_t* ofRows) const {
+  const std::size_t stride = CopiedLength();
+  std::uint64_t hashes[SelectedRows::kMost] = {};
+  bool isMissing[SelectedRows::kMost] = {};
+  for (const Levels& column : columns) {
+    column.Copy(rows, target, stride, isMissing);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      hashes[i] = HashOfKey({target + i * stride, column.RawLength()}, hashes[i]);
+    }
+    target += column.RawLength();
+  }
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    ofRows[i] = isMissing[i] ? kNoPartition : static_cast<std::uint16_t>(Place(hashes[i], partitions));
+  }
+}
+
+void GroupKeys::FindCopied(const char* keys, std::size_t count, std::uint32_t* groups) {
+  const std::size_t stride = CopiedLength(), width = columns.size();
+  for (std::size_t many; count > 0; count -= many, keys += many * stride, groups += many) {
+    many = std::min(count, SelectedRows::kMost);
+    const char* values = keys;
+    for (std::size_t column = 0; column < width; ++column) {
+      columns[column].FindCopied(values, stride, many, groups);
+      values += columns[column].RawLength();
+      if (width == 1) break;
+      for (std::size_t i = 0; i < many; ++i) levels[i * width + column] = groups[i];
+    }
+    if (width > 1) Combine(many, groups);
+  }
 }
 
 void GroupKeys::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {

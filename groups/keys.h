@@ -11,6 +11,7 @@
 namespace zolt {
 
 inline constexpr std::uint32_t kNoGroup = Numbering::kNone;
+inline constexpr std::uint16_t kNoPartition = 0xFFFF;
 
 // Numbers the groups in the order in which they first come. Without columns all rows are one group.
 class GroupKeys {
@@ -30,15 +31,28 @@ class GroupKeys {
     return columns[column].Text(Level(group, column));
   }
 
-  // The same in all processes and for all that find the group, or one with the same first columns.
-  std::uint32_t Hash(std::uint32_t group, std::size_t columnCount) const;
-  std::uint32_t Hash(std::uint32_t group) const { return Hash(group, columns.size()); }
+  // In which of many partitions a group is: the same one in all processes and for all that find the group, or
+  // one with the same first columns.
+  std::size_t PartitionOf(std::uint32_t group, std::size_t columnCount, std::size_t partitions) const;
+  std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
+    return PartitionOf(group, columns.size(), partitions);
+  }
+
+  // Where values tell groups apart, the keys of rows can wait until those who have their partition find the
+  // groups.
+  bool CanWait() const;
+  std::size_t CopiedLength() const;  // bytes of a key
+  // Tells the partitions of rows, too: kNoPartition for one that misses a key.
+  void Copy(const SelectedRows& rows, char* target, std::size_t partitions, std::uint16_t* ofRows) const;
+  void FindCopied(const char* keys, std::size_t count, std::uint32_t* groups);
 
   // A group on its way to another process. Load takes it off the front: kNoGroup where there is none.
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   std::uint32_t Load(std::span<const std::byte>& bytes);
 
  private:
+  // The groups that have these `levels`, those of one row side by side.
+  void Combine(std::size_t count, std::uint32_t* groups);
   // The group that has these `levels`.
   std::uint32_t AddGroup() {
     if (columns.size() == 1) return levels[0];

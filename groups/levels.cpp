@@ -32,6 +32,14 @@ std::vector<std::string> LabelsOf(const Bins& bins) {
   return labels;
 }
 
+// There is one zero, and one missing value of each kind.
+void GatherNumbers(const SelectedRows& rows, const WhereColumn& place, double* values) {
+  rows.Gather(place, values);
+  for (double& value : std::span(values, rows.Size())) {
+    value = IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0;
+  }
+}
+
 }  // namespace
 
 Levels::Levels(const KeyColumn& itsColumn)
@@ -129,15 +137,33 @@ void Levels::FindTexts(const SelectedRows& rows, std::uint32_t* levels) {
       rows.Size(), [&](std::size_t i) { return ValueOf(rows, i); }, levels);
 }
 
-// There is one zero, and one missing value of each kind.
 void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
   double values[SelectedRows::kMost];
-  rows.Gather(column.place, values);
-  for (double& value : std::span(values, rows.Size())) {
-    value = IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0;
-  }
+  GatherNumbers(rows, column.place, values);
   FindValues(
       rows.Size(), [&](std::size_t i) { return reinterpret_cast<const char*>(&values[i]); }, levels);
+}
+
+void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const {
+  if (column.place.isText) {
+    for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
+      const char* const value = ValueOf(rows, i);
+      rawLength == 8 ? std::memcpy(target, value, 8) : std::memcpy(target, value, rawLength);
+      isMissing[i] |= !column.keepsMissing && *value == ' ' && IsMissingValue(value);
+    }
+    return;
+  }
+  double values[SelectedRows::kMost];
+  GatherNumbers(rows, column.place, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
+    std::memcpy(target, &values[i], sizeof values[i]);
+    isMissing[i] |= !column.keepsMissing && IsMissing(values[i]);
+  }
+}
+
+void Levels::FindCopied(const char* values, std::size_t stride, std::size_t count, std::uint32_t* levels) {
+  FindValues(
+      count, [=](std::size_t i) { return values + i * stride; }, levels);
 }
 
 template <typename ValueAt>

@@ -40,6 +40,11 @@ class Levels {
 
   // The levels of some rows: kNone for a value that is missing.
   void Find(const SelectedRows& rows, std::uint32_t* levels);
+  // Where values tell the levels apart, those of some rows can wait: copied to `target`, one every `stride`
+  // bytes. Rows that miss a value are marked.
+  void Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const;
+  void FindCopied(const char* values, std::size_t stride, std::size_t count, std::uint32_t* levels);
+
   // The same level here.
   std::uint32_t Take(const Levels& other, std::uint32_t level) {
     return Add(other.Identity(level).data(), other.Raw(level).data());
@@ -59,6 +64,9 @@ class Levels {
   double Number(std::uint32_t level) const;
   // Whether levels are ordered by their numbers, when their values count or when their texts do.
   bool IsByNumber(bool byValue) const { return column.bins || (byValue && !column.place.isText); }
+
+  // Whether values tell the levels apart, and not texts.
+  bool AreValues() const { return column.ShowsRaw(); }
 
   // What a level is known by: its text, or the number of its bin, which others may share the label of.
   std::string_view Identity(std::uint32_t level) const {

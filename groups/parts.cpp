@@ -11,7 +11,8 @@ void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* v
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const char* const text = (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
     const auto isBlank = [](char byte) { return byte == ' '; };
-    values[i] = column.length > 0 && std::all_of(text, text + column.length, isBlank) ? kMissing : 0;
+    values[i] =
+        column.length > 0 && *text == ' ' && std::all_of(text, text + column.length, isBlank) ? kMissing : 0;
   }
 }
 

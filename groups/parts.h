@@ -13,6 +13,7 @@
 // do better with many rows at once writes a class with the functions of these two.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <utility>
 #include <vector>
@@ -88,6 +89,25 @@ class PartPerGroup {
   std::vector<Part> parts;
 };
 
+// When only the keys count.
+class KeysAlone {
+ public:
+  std::size_t BytesPerGroup() const { return 0; }
+  void Grow(std::size_t) {}
+  KeysAlone Fresh() const { return {}; }
+  void Add(const SelectedRows&, const std::uint32_t*) {}
+  void Merge(std::uint32_t, const KeysAlone&, std::uint32_t) {}
+  void Save(std::uint32_t, std::vector<std::byte>&) const {}
+  Status Merge(std::uint32_t, std::span<const std::byte>&) { return {}; }
+
+  struct KeptValues {
+    std::size_t Bytes() const { return 0; }
+  };
+  template <typename ValuesOf>
+  void Keep(const SelectedRows&, const std::uint16_t*, ValuesOf) const {}
+  void Add(const KeptValues&, std::span<const std::uint32_t>) {}
+};
+
 // Texts have no number that could be added; they are 0 or missing.
 void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values);
 
@@ -100,44 +120,45 @@ class ColumnsPerGroup {
   void Grow(std::size_t groups) { statistics.resize(groups * columns.size()); }
   ColumnsPerGroup Fresh() const { return {columns}; }
 
-  // Rows that wait for those who have their groups. Where most groups have few rows, this takes less room and
-  // time than statistics that would have to be merged.
-  struct KeptRows {
-    std::vector<std::uint32_t> groups;
-    std::vector<double> values;  // those of a row side by side
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) {
+    double values[SelectedRows::kMost];
+    const bool isOnlyGroup = statistics.size() == columns.size() &&
+                             std::all_of(groups, groups + rows.Size(), [](auto i) { return i == 0; });
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      GatherValues(rows, columns[column], values);
+      if (isOnlyGroup) {
+        statistics[column].Add(std::span<const double>(values, rows.Size()));
+        continue;
+      }
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] != kNoGroup) statistics[groups[i] * columns.size() + column].Add(values[i]);
+      }
+    }
+  }
 
-    std::size_t Bytes() const { return groups.size() * sizeof groups[0] + values.size() * sizeof values[0]; }
+  // Rows that wait for those who have their groups: their values side by side. Where most groups have few
+  // rows, this takes less room and time than statistics that would have to be merged.
+  struct KeptValues {
+    std::vector<double> numbers;
+    std::size_t Bytes() const { return numbers.size() * sizeof numbers[0]; }
   };
-  // Deals rows by their groups.
-  void Keep(const SelectedRows& rows, const std::uint32_t* groups, const std::uint16_t* partitionOf,
-            std::span<KeptRows> partitions) const {
+  template <typename ValuesOf>
+  void Keep(const SelectedRows& rows, const std::uint16_t* partitionOf, ValuesOf valuesOf) const {
     std::vector<double> values(columns.size() * SelectedRows::kMost);
     for (std::size_t column = 0; column < columns.size(); ++column) {
       GatherValues(rows, columns[column], &values[column * SelectedRows::kMost]);
     }
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (groups[i] == kNoGroup) continue;
-      KeptRows& target = partitions[partitionOf[groups[i]]];
-      target.groups.push_back(groups[i]);
-      for (std::size_t at = i; at < values.size(); at += SelectedRows::kMost) {
-        target.values.push_back(values[at]);
-      }
+      if (partitionOf[i] == kNoPartition) continue;
+      std::vector<double>& target = valuesOf(partitionOf[i]).numbers;
+      for (std::size_t at = i; at < values.size(); at += SelectedRows::kMost) target.push_back(values[at]);
     }
   }
   // `groups` are their numbers here.
-  void Add(const KeptRows& rows, std::span<const std::uint32_t> groups) {
-    const double* value = rows.values.data();
+  void Add(const KeptValues& values, std::span<const std::uint32_t> groups) {
+    const double* number = values.numbers.data();
     for (const std::uint32_t group : groups) {
-      for (Statistic& statistic : (*this)[group]) statistic.Add(*value++);
-    }
-  }
-  void Add(const SelectedRows& rows, const std::uint32_t* groups) {
-    double values[SelectedRows::kMost];
-    for (std::size_t column = 0; column < columns.size(); ++column) {
-      GatherValues(rows, columns[column], values);
-      for (std::size_t i = 0; i < rows.Size(); ++i) {
-        if (groups[i] != kNoGroup) statistics[groups[i] * columns.size() + column].Add(values[i]);
-      }
+      for (Statistic& statistic : (*this)[group]) statistic.Add(*number++);
     }
   }
   void Merge(std::uint32_t mine, const ColumnsPerGroup& other, std::uint32_t theirs) {

@@ -18,17 +18,17 @@ namespace zolt {
 // Into pieces that are worth a worker's while, whatever the number of workers.
 std::vector<Share> CutForGroups(const RowSource& source);
 
-// Of parts that can add rows later.
+// Rows of one partition that wait. Some parts can't add rows later.
 template <typename Parts>
-struct KeptRowsOf {
-  struct Type {};
-  static constexpr bool kAreThere = false;
+struct KeptRows {
+  static constexpr bool kArePossible = false;
 };
 template <typename Parts>
-requires requires { typename Parts::KeptRows; }
-struct KeptRowsOf<Parts> {
-  using Type = typename Parts::KeptRows;
-  static constexpr bool kAreThere = true;
+requires requires { typename Parts::KeptValues; }
+struct KeptRows<Parts> {
+  static constexpr bool kArePossible = true;
+  KeptKeys keys;
+  typename Parts::KeptValues values;
 };
 
 template <typename Parts>
@@ -45,7 +45,7 @@ class GroupPass {
         readers(pool),
         workers(pool) {}
 
-  // `goesOn` is shown the groups of each worker now and then: the pass ends early when it doesn't like them.
+  // `goesOn` is shown some of the groups now and then: the pass ends early when it doesn't like them.
   template <typename GoesOn>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn) {
     for (next = 0; next < pieces.size();) {
@@ -61,6 +61,7 @@ class GroupPass {
                                [&](std::size_t i) { return MergeInto(result.partitions[i], i), Status(); }));
       bool isFine = true;
       workers.ForEach([&](const WorkerGroups& groups) { isFine &= goesOn(groups.Keys()); });
+      for (const ByGroup<Parts>& partition : result.partitions) isFine &= goesOn(partition.keys);
       if (!isFine) return {};
     }
     return {};
@@ -70,33 +71,35 @@ class GroupPass {
   static constexpr std::size_t kMostWaiting = std::size_t{128} << 20;  // bytes
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
-  static constexpr bool kCanKeep = KeptRowsOf<Parts>::kAreThere;
-  using KeptRows =
-      std::vector<typename KeptRowsOf<Parts>::Type>;  // by partition; none are kept of few groups
+  static constexpr bool kCanKeep = KeptRows<Parts>::kArePossible;
 
   struct Piece {
     WorkerGroups* worker;
     PieceGroups groups;
     Parts parts;
-    KeptRows kept;
+    std::vector<KeptRows<Parts>> kept;  // by partition; none of few groups
   };
   struct PieceInWork {
     WorkerGroups& worker;
     std::size_t partitions;
     Parts parts;
-    KeptRows kept{};
+    std::vector<KeptRows<Parts>> kept{};
     void Add(const SelectedRows& rows) {
-      std::uint32_t groups[SelectedRows::kMost];
       if constexpr (kCanKeep) {
-        if (worker.CountInPiece() >= kMostInPiece) {
-          kept.resize(partitions);
-          worker.FindHere(rows, groups);
-          return parts.Keep(rows, groups, worker.Partitions(), kept);
-        }
+        if (worker.CountInPiece() >= kMostInPiece) return Keep(rows);
       }
+      std::uint32_t groups[SelectedRows::kMost];
       worker.Find(rows, groups);
       parts.Grow(worker.CountInPiece());
       parts.Add(rows, groups);
+    }
+    void Keep(const SelectedRows& rows) {
+      kept.resize(partitions);
+      std::uint16_t ofRows[SelectedRows::kMost];
+      worker.Keep(
+          rows, [this](std::size_t i) -> KeptKeys& { return kept[i].keys; }, ofRows);
+      parts.Keep(
+          rows, ofRows, [this](std::size_t i) -> auto& { return kept[i].values; });
     }
   };
 
@@ -108,7 +111,7 @@ class GroupPass {
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       waiting += groups.CountInPiece() * piece.parts.BytesPerGroup();
       if constexpr (kCanKeep) {
-        for (const auto& rows : piece.kept) waiting += rows.Bytes();
+        for (const auto& rows : piece.kept) waiting += rows.keys.Bytes() + rows.values.Bytes();
       }
       found[i - first].emplace(
           Piece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
@@ -117,7 +120,7 @@ class GroupPass {
   }
 
   void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
-    for (const std::optional<Piece>& piece : found) {
+    for (std::optional<Piece>& piece : found) {
       if (!piece) return;
       for (const std::uint32_t number : piece->groups.Of(partition)) {
         const std::uint32_t mine = piece->worker->FindIn(target.keys, piece->groups.groups[number]);
@@ -125,18 +128,15 @@ class GroupPass {
         target.parts.Merge(mine, piece->parts, number);
       }
       if constexpr (kCanKeep) {
-        if (!piece->kept.empty()) AddKept(*piece->worker, piece->kept[partition], target);
+        if (!piece->kept.empty()) AddKept(*piece->worker, std::exchange(piece->kept[partition], {}), target);
       }
     }
   }
 
-  static void AddKept(WorkerGroups& worker, const typename KeptRowsOf<Parts>::Type& rows,
-                      ByGroup<Parts>& target) {
-    std::vector<std::uint32_t> groups;
-    groups.reserve(rows.groups.size());
-    for (const std::uint32_t group : rows.groups) groups.push_back(worker.FindIn(target.keys, group));
+  static void AddKept(WorkerGroups& worker, const KeptRows<Parts>& rows, ByGroup<Parts>& target) {
+    const std::vector<std::uint32_t> groups = worker.FindKept(rows.keys, target.keys);
     target.parts.Grow(target.keys.Size());
-    target.parts.Add(rows, groups);
+    target.parts.Add(rows.values, groups);
   }
 
   WorkerPool& pool;

@@ -70,21 +70,7 @@ Status ScorePerGroup::Merge(std::uint32_t group, std::span<const std::byte>& byt
   return {};
 }
 
-void ScorePerGroup::Keep(const SelectedRows& rows, const std::uint32_t* groups,
-                         const std::uint16_t* partitionOf, std::span<KeptRows> partitions) const {
-  double weights[SelectedRows::kMost], values[SelectedRows::kMost];
-  if (rule->weight) rows.Gather(*rule->weight, weights);
-  if (rule->value) rows.Gather(*rule->value, values);
-  for (std::size_t i = 0; i < rows.Size(); ++i) {
-    if (groups[i] == kNoGroup) continue;
-    KeptRows& target = partitions[partitionOf[groups[i]]];
-    target.groups.push_back(groups[i]);
-    if (rule->weight) target.weights.push_back(weights[i]);
-    if (rule->value) target.values.push_back(values[i]);
-  }
-}
-
-void ScorePerGroup::Add(const KeptRows& rows, std::span<const std::uint32_t> groups) {
+void ScorePerGroup::Add(const KeptValues& rows, std::span<const std::uint32_t> groups) {
   for (std::size_t i = 0; i < groups.size(); ++i) {
     rule->Add(rule->weight ? rows.weights[i] : 1, rule->value ? rows.values[i] : 0, scores[groups[i]]);
   }

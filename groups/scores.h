@@ -47,17 +47,22 @@ class ScorePerGroup {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
   const Score& operator[](std::uint32_t group) const { return scores[group]; }
 
-  struct KeptRows {
-    std::vector<std::uint32_t> groups;
+  struct KeptValues {
     std::vector<double> weights, values;  // only those that there are
-
-    std::size_t Bytes() const {
-      return groups.size() * sizeof groups[0] + (weights.size() + values.size()) * sizeof(double);
-    }
+    std::size_t Bytes() const { return (weights.size() + values.size()) * sizeof(double); }
   };
-  void Keep(const SelectedRows& rows, const std::uint32_t* groups, const std::uint16_t* partitionOf,
-            std::span<KeptRows> partitions) const;
-  void Add(const KeptRows& rows, std::span<const std::uint32_t> groups);
+  template <typename ValuesOf>
+  void Keep(const SelectedRows& rows, const std::uint16_t* partitionOf, ValuesOf valuesOf) const {
+    double weights[SelectedRows::kMost], values[SelectedRows::kMost];
+    if (rule->weight) rows.Gather(*rule->weight, weights);
+    if (rule->value) rows.Gather(*rule->value, values);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (partitionOf[i] == kNoPartition) continue;
+      if (rule->weight) valuesOf(partitionOf[i]).weights.push_back(weights[i]);
+      if (rule->value) valuesOf(partitionOf[i]).values.push_back(values[i]);
+    }
+  }
+  void Add(const KeptValues& rows, std::span<const std::uint32_t> groups);
 
  private:
   const ScoreRule* rule;

@@ -1,5 +1,6 @@
 #include "groups/worker_groups.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace zolt {
@@ -8,13 +9,29 @@ void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
   keys.Find(rows, groups);
   for (auto group = static_cast<std::uint32_t>(partitionOf.size()); group < keys.Size(); ++group) {
     const bool isWanted = !chosen || chosen->Have(keys, group);
-    partitionOf.push_back(isWanted ? static_cast<std::uint16_t>(keys.Hash(group) % partitionCount)
+    partitionOf.push_back(isWanted ? static_cast<std::uint16_t>(keys.PartitionOf(group, partitionCount))
                                    : kNoPartition);
   }
   if (!chosen) return;
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     if (groups[i] != kNoGroup && partitionOf[groups[i]] == kNoPartition) groups[i] = kNoGroup;
   }
+}
+
+std::vector<std::uint32_t> WorkerGroups::FindKept(const KeptKeys& kept, GroupKeys& partition) {
+  std::vector<std::uint32_t> found;
+  if (!kept.groups.empty()) {
+    found.reserve(kept.groups.size());
+    for (const std::uint32_t group : kept.groups) found.push_back(FindIn(partition, group));
+    return found;
+  }
+  const bool areWords = !kept.words.empty();
+  found.resize(areWords ? kept.words.size()
+                        : kept.values.size() / std::max<std::size_t>(partition.CopiedLength(), 1));
+  const char* const keysOfRows =
+      areWords ? reinterpret_cast<const char*>(kept.words.data()) : kept.values.data();
+  partition.FindCopied(keysOfRows, found.size(), found.data());
+  return found;
 }
 
 void WorkerGroups::Find(const SelectedRows& rows, std::uint32_t* groups) {

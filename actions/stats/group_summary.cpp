@@ -1,5 +1,7 @@
 #include "actions/stats/group_summary.h"
 
+#include <algorithm>
+
 #include "actions/stats/client_stats.h"
 #include "groups/answer.h"
 
@@ -22,6 +24,24 @@ constexpr struct {
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row) {
   const QJPLIM_VARINFO record = StatsForClient(column, stats);
   for (const auto& [name, value] : kTableColumns) row.Add(record.*value);
+}
+
+void FinishGroups(WorkerPool& pool, const std::vector<const qjVar*>& columns, const GroupSummary& summary,
+                  std::span<const GroupPlace> groups, std::vector<QJPLIM_VARINFO>& records) {
+  constexpr std::size_t kGroupsOfAJob = 512;
+  records.resize(groups.size() * columns.size());
+  const auto finish = [&](std::size_t job) {
+    const std::size_t begin = job * kGroupsOfAJob, end = std::min(begin + kGroupsOfAJob, groups.size());
+    for (std::size_t i = begin * columns.size(); i < end * columns.size(); ++i) {
+      const std::size_t column = i % columns.size();
+      records[i] = StatsForClient(*columns[column], summary.groups[groups[i / columns.size()]][column]);
+    }
+    return Status();
+  };
+  const std::size_t jobs = (groups.size() + kGroupsOfAJob - 1) / kGroupsOfAJob;
+  if (RunJobs(pool, jobs, jobs, finish).Ok()) return;
+  // An answer that has begun is finished whatever happens.
+  for (std::size_t job = 0; job < jobs; ++job) (void)finish(job);
 }
 
 }  // namespace
@@ -70,12 +90,18 @@ void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, c
     SendGroupByVarNames(ccx, summary.groupBy);
   }
   ccx.client.Write(static_cast<std::int32_t>(summary.order.size() * columns.size()));
-  for (const GroupPlace group : summary.order) {
-    const std::string key = KeyForClient(summary.groups.Keys(group), group.number);
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      QJPLIM_VARINFO record = StatsForClient(*columns[i], summary.groups[group][i]);
-      record.keyLength = static_cast<std::int32_t>(key.size());
-      ccx.client.Write(record);
+  // Some at a time, worked out by all workers.
+  constexpr std::size_t kMostRecords = 1 << 14;
+  const std::size_t step = std::max(kMostRecords / columns.size(), std::size_t{1});
+  std::vector<QJPLIM_VARINFO> records;
+  for (std::size_t first = 0; first < summary.order.size(); first += step) {
+    const auto groups = std::span(summary.order).subspan(first, std::min(step, summary.order.size() - first));
+    FinishGroups(ccx.Workers(), columns, summary, groups, records);
+    for (std::size_t i = 0; i < records.size(); ++i) {
+      const GroupPlace group = groups[i / columns.size()];
+      const std::string key = KeyForClient(summary.groups.Keys(group), group.number);
+      records[i].keyLength = static_cast<std::int32_t>(key.size());
+      ccx.client.Write(records[i]);
       ccx.client.WriteBytes(key);
       if (ccx.header.flags2 & flag2::firstRecordOnly) return;
     }
