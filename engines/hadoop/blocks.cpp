@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "engines/hadoop/access.h"
-#include "engines/hadoop/parts.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"
 
@@ -140,10 +139,7 @@ Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
   RETURN_IF_FAILED(dealer.Choose());
   for (;;) {
     std::vector<char> hasFailed(locations.replicas.size());
-    const Status status = ReconcileStatus(
-        ccx.Grid(), Attempt([&] { return OpenOwn(ccx, locations, dealer, open, hasFailed); }));
-    if (status.Failed()) FetchMessages(ccx);
-    RETURN_IF_FAILED(status);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenOwn(ccx, locations, dealer, open, hasFailed); }));
     ccx.Grid().Reduce(std::as_writable_bytes(std::span(hasFailed)), 1,
                       [](const std::byte* from, std::byte* into, std::size_t count) {
                         for (; count > 0; --count) *into++ |= *from++;

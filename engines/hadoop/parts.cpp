@@ -60,8 +60,7 @@ Status TablePart::End(HadoopPart& part) {
 
 Status JoinOrDelete(RequestContext& ccx, const HadoopFile& file, std::uint32_t flags, Status mine,
                     const HadoopPart& part) {
-  const Status written = ReconcileStatus(ccx.Grid(), mine);
-  if (written.Failed()) FetchMessages(ccx);
+  const Status written = ReconcileStatus(ccx, mine);
   const std::vector<HadoopPart> parts = GatherParts(ccx.Grid(), part);
   const auto finish = [&]() -> Status {
     if (!ccx.instance.TalksToClients()) return written;
@@ -77,16 +76,6 @@ Status JoinOrDelete(RequestContext& ccx, const HadoopFile& file, std::uint32_t f
     return status;
   };
   return Agreed(ccx, finish);
-}
-
-void FetchMessages(RequestContext& ccx) {
-  for (int rank = 0; rank < ccx.Grid().Size(); ++rank) {
-    Text words;
-    if (rank == ccx.Grid().Rank() && ccx.journal->HasMessages()) words = ccx.journal->Lines().front().text;
-    BroadcastWhole(ccx.Grid(), rank, words);
-    const bool isOthers = rank != ccx.Grid().Rank() && !words.empty();
-    if (isOthers && ccx.instance.TalksToClients()) ccx.journal->Message(StatusLevel::Error, words);
-  }
 }
 
 }  // namespace zolt

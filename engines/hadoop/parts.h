@@ -49,7 +49,4 @@ class TablePart {
 Status JoinOrDelete(RequestContext& ccx, const HadoopFile& file, std::uint32_t flags, Status mine,
                     const HadoopPart& part);
 
-// The first word that each other process has for the client. Collective.
-void FetchMessages(RequestContext& ccx);
-
 }  // namespace zolt

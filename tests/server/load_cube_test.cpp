@@ -205,6 +205,31 @@ TEST_F(LoadCubeTest, IsThereForServersOfAnySize) {
   }
 }
 
+TEST_F(LoadCubeTest, LeavesNothingWhereverAProcessFails) {
+  const std::string failure = folder + "/failure";
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_FORCE_FAILURE", FromAscii(failure)).Ok());
+  StartOn({"north", "south", "nobody", "east"});
+  for (const bool isByCell : {false, true}) {
+    WriteFiles(isByCell);
+    for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+      for (int step = 1;; ++step) {
+        SCOPED_TRACE("process " + std::to_string(rank) + ", step " + std::to_string(step));
+        std::ofstream(failure) << rank << ' ' << step << ' ' << ZOLT_E_NO_MEMORY.Code();
+        const Status status = FailureOf([&] { Load(isByCell); });
+        std::filesystem::remove(failure);
+        if (status.Ok()) {
+          EXPECT_GT(step, 5);
+          break;
+        }
+        ASSERT_EQ(status, ZOLT_E_NO_MEMORY);
+        ASSERT_TRUE(AskTables(address).empty());
+      }
+      ExpectCells();
+      AskDrop(address, "CUBE");
+    }
+  }
+}
+
 TEST_F(LoadCubeTest, RefusesFilesThatAreNotAsTheCubeSays) {
   StartOn({"north.example.org", "south", "nobody", "east"});
   for (const bool isByCell : {false, true}) {
