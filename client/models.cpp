@@ -5,6 +5,7 @@
 
 #include "client/results.h"
 #include "client/statistics.h"
+#include "numeric/likelihood/family.h"
 #include "request/action_codes.h"
 #include "runtime/text/strings.h"
 
@@ -26,11 +27,13 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
   FillField(parameters.weightVar, question.weight);
   FillField(parameters.freqVar, question.frequency);
   FillField(parameters.offsetVar, question.offset);
+  FillField(parameters.trialVar, question.trials);
   parameters.classVarsLength = static_cast<std::int32_t>(classes.size());
   parameters.idVarNamesLength = static_cast<std::int32_t>(ids.size());
   parameters.idVarCount = static_cast<std::int32_t>(question.ids.size());
   parameters.effectCount = static_cast<std::int32_t>(question.effects.size());
   if (!question.role.empty()) parameters.fitModelFlags |= parameters.kRole;
+  if (question.optimization) parameters.fitModelFlags |= parameters.kOptimization;
   connection.Write(parameters);
   connection.WriteText(classes);
   connection.WriteText(ids);
@@ -40,11 +43,14 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
     connection.Write(record);
     for (const Text& name : effect) connection.Write(NumberOf(columns, name));
   }
+  if (question.optimization) connection.Write(*question.optimization);
   if (!question.role.empty()) {
     std::array<QJChar, 36> role{};
     std::ranges::copy(question.role.substr(0, role.size()), role.begin());
     connection.Write(role);
   }
+  if (parameters.linkFunction == Link::kPower) connection.Write(question.linkPower);
+  if (parameters.distribution == Family::kT) connection.Write(question.tDegreesOfFreedom);
   connection.Write(question.parameterLimit);
 }
 

@@ -17,10 +17,13 @@ struct ModelQuestion {
   // Each the product of one column or of several. Texts and the columns of `classes` have levels.
   std::vector<std::vector<Text>> effects;
   std::vector<Text> classes{};
-  Text weight{}, frequency{}, offset{};
+  Text weight{}, frequency{}, offset{}, trials{};
   Text role{};                      // which rows are for validation
   std::vector<Text> ids{};          // columns that scored rows keep
   std::int32_t parameterLimit = 0;  // none
+  double linkPower = 1;             // of Link::kPower
+  double tDegreesOfFreedom = 3;     // of Family::kT
+  std::optional<QJPLIM_OPTIMIZE_PARMS> optimization{};
   // The rest as the record has it, such as flags; what is named above is filled in.
   QJPLIM_FITMODEL_PARMS parameters{};
 };

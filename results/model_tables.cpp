@@ -18,11 +18,6 @@ constexpr double kInfinite = skMissVal('I');
 
 std::string NumberText(double value) { return NumberToText(value, 12); }
 
-std::string_view TrimBlanks(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  return TrimRight(text);
-}
-
 Status DistributionText(std::int32_t distribution) {
   constexpr Status kTexts[] = {{},
                                ZOLT_T_SCORECODE_917,
@@ -112,6 +107,10 @@ std::optional<QJTable> ModelTables::Make(std::uint32_t kind) const {
 std::optional<QJTable> ModelTables::Make(std::uint32_t kind, std::size_t place) const {
   const FittedModel& model = models.models[place];
   switch (kind) {
+    case model_table::responseProfile: return ResponseProfile(model);
+    case model_table::iterHistory: return IterHistory(model);
+    case model_table::convergenceStatus: return ConvergenceStatus(model);
+    case model_table::globalTests: return GlobalTests(model);
     case model_table::dimensions: return Dimensions(model);
     case model_table::fitStatistics: return FitStatistics(model);
     case model_table::overallAnova: return OverallAnova(model);
@@ -200,6 +199,10 @@ QJTable ModelTables::Dimensions(const FittedModel& model) const {
     table.AddRow(ZOLT_T_MODELTAB_951, model.counts.used);
     table.AddRow(ZOLT_T_MODELTAB_952, model.counts.taken - model.counts.used);
   }
+  if (report.distribution == Family::kBinomial) {
+    table.AddRow(ZOLT_T_MODELTAB_8DB, model.likelihood.totals.events);
+    table.AddRow(ZOLT_T_MODELTAB_8DC, model.likelihood.totals.trials);
+  }
   return table;
 }
 
@@ -207,7 +210,10 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
   QJTable table = Begin(U"FitStatistics", model);
   table.AddColumns({{U"Descr", CellType::Character, U"Description"},
                     {Name(U"Value", U"NumValue"), CellType::Numeric, U"Value"}});
-  if (!design.IsLinear()) return table;
+  if (!design.IsLinear()) {
+    AddLikelihoodStatistics(model, table);
+    return table;
+  }
   const LinearFit& fit = model.fit;
   const OverallTest test(design, model);
   const auto n = static_cast<double>(model.counts.observationsUsed);
@@ -405,6 +411,11 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
                    test.probability, report.alpha, test.lower, test.upper,
                    inflation > 0 ? 1 / inflation : kMissing, inflation);
     }
+  }
+  const Family family{static_cast<Family::Kind>(report.distribution)};
+  if (!design.IsLinear() && family.HasScale()) {
+    table.AddRow(QJTable::Unset(), ZOLT_T_MODELTAB_929, model.likelihood.scale, model.likelihood.scaleError,
+                 kNothing, kNothing, report.alpha, kNothing, kNothing, kNothing, kNothing);
   }
   return table;
 }

@@ -1,6 +1,7 @@
 // The tables that tell of fitted models: one set for all groups of a request, and one for each of them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -9,6 +10,7 @@
 
 #include "engines/models/fitted_model.h"
 #include "host/api/results.h"
+#include "results/convergence.h"
 #include "results/layout.h"
 
 namespace zolt {
@@ -47,7 +49,15 @@ struct ModelReport {
   bool hasVarianceInflation = false;
   bool onlySelected = false;    // effects that were dropped have no rows
   bool hasCommonNames = false;  // columns of different tables that hold the same have one name
+  std::int32_t technique = 0;   // of the search for the best likelihood
+  SearchLimits limits{};
 };
+
+// Levels have the width of their format.
+inline std::string_view TrimBlanks(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return TrimRight(text);
+}
 
 class ModelTables {
  public:
@@ -81,7 +91,12 @@ class ModelTables {
   QJTable ModelInfo() const;
   std::optional<QJTable> ClassLevels() const;
   QJTable Dimensions(const FittedModel& model) const;
+  std::optional<QJTable> ResponseProfile(const FittedModel& model) const;
+  QJTable IterHistory(const FittedModel& model) const;
+  QJTable ConvergenceStatus(const FittedModel& model) const;
+  QJTable GlobalTests(const FittedModel& model) const;
   QJTable FitStatistics(const FittedModel& model) const;
+  void AddLikelihoodStatistics(const FittedModel& model, QJTable& table) const;
   QJTable OverallAnova(const FittedModel& model) const;
   std::optional<QJTable> ModelAnova(const FittedModel& model) const;
   std::optional<QJTable> Tests3(const FittedModel& model) const;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "host/api/language.h"
+#include "numeric/likelihood/family.h"
 #include "numeric/random/hash.h"
 #include "request/columns.h"
 #include "results/model_tables.h"
@@ -12,25 +13,6 @@
 namespace zolt {
 namespace {
 
-enum Distribution : std::int32_t {
-  kNone,
-  kNormal,
-  kPoisson,
-  kBinomial,
-  kBinary,
-  kGamma,
-  kInverseGaussian,
-  kNegativeBinomial,
-  kGeometric,
-  kExponential,
-  kBeta,
-  kGeneralizedPoisson,
-  kBetaBinomial,
-  kT,
-  kWeibull,
-  kFoldedNormal
-};
-enum Link : std::int32_t { kDefault, kIdentity, kLogit, kLog = 4, kPowerMinus2 = 8 };
 enum Role : std::int32_t { kEffect, kResponse, kTrials, kOffset, kWeight, kFrequency };
 
 constexpr std::size_t kLongestName = 64;  // of an effect, in characters
@@ -44,6 +26,7 @@ class ModelBuilder {
     RETURN_IF_FAILED(FindResponse());
     RETURN_IF_FAILED(AddClasses());
     if (!design.response) design.response = &Add(*response, kResponse, hasResponseLevels);
+    if (hasResponseLevels) RETURN_IF_FAILED(FormatResponse());
     RETURN_IF_FAILED(AddRoles());
     design.hasIntercept = !question.Has(question.kNoIntercept);
     design.usesMissing = question.Has(question.kUseMissing);
@@ -74,9 +57,20 @@ class ModelBuilder {
     if (name.empty()) return ZOLT_E_ASSESS_8D0;
     RETURN_IF_FAILED(FindColumn(ccx, name, response));
     const bool isText = response->type != qjVar::kNumeric;
-    if (isText) question.distribution = kBinary;
+    if (isText) question.distribution = Family::kBinary;
     hasResponseLevels =
-        isText || (question.distribution == kBinary && !question.Has(question.kAsGeneralized));
+        isText || (question.distribution == Family::kBinary && !question.Has(question.kAsGeneralized));
+    return {};
+  }
+
+  TextView FormatOf(std::int32_t number) const {
+    const auto format = std::ranges::find(formats, number, [](const auto& each) { return each.first; });
+    return format != formats.end() ? format->second : TextView();
+  }
+
+  Status FormatResponse() {
+    const Text format = Text(FormatOf(response->tag)) + U'\0';
+    question.responseLevels = FormatColumns({design.response}, format, true).front();
     return {};
   }
 
@@ -121,10 +115,10 @@ class ModelBuilder {
     if (!FieldText(question.trialVar).empty()) {
       if (design.response->type != qjVar::kNumeric) return ccx.journal->Report(ZOLT_E_MODEL_8D1);
       RETURN_IF_FAILED(AddRole(FieldText(question.trialVar), kTrials, design.trials));
-      question.distribution = kBinomial;
+      if (question.distribution != Family::kBetaBinomial) question.distribution = Family::kBinomial;
     }
     RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
-    if (question.distribution == kBinomial && !design.trials) return ZOLT_E_MODEL_8D2;
+    if (question.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_8D2;
     design.validation.fraction = question.validationFraction;
     design.validation.seed = static_cast<std::uint64_t>(question.validationSeed);
     design.validation.key =
@@ -181,9 +175,7 @@ class ModelBuilder {
   Status FormatClasses() {
     Text texts;
     for (const qjVar* const var : design.effects.ClassVars()) {
-      const auto format = std::ranges::find(formats, var->tag, [](const auto& each) { return each.first; });
-      if (format != formats.end()) texts += format->second;
-      texts += U'\0';
+      (texts += FormatOf(var->tag)) += U'\0';
     }
     for (const FormattedColumn& column : FormatColumns(design.effects.ClassVars(), texts, true)) {
       RETURN_IF_FAILED(design.classes.Add(ccx, column));
@@ -202,30 +194,15 @@ class ModelBuilder {
 };
 
 ModelKind KindOf(const FitQuestion& question, const ModelDesign& design) {
-  if (question.distribution == kNone) {
+  if (question.distribution == Family::kNone) {
     return design.classes.keys.empty() ? ModelKind::Linear : ModelKind::LinearWithClasses;
   }
-  const bool isLogistic = question.distribution == kBinomial || question.distribution == kBinary;
+  const bool isLogistic =
+      question.distribution == Family::kBinomial || question.distribution == Family::kBinary;
   if (isLogistic && !question.Has(question.kAsGeneralized)) return ModelKind::Logistic;
-  const bool isKnown = question.distribution > kNone && question.distribution <= kFoldedNormal;
+  const bool isKnown =
+      question.distribution > Family::kNone && question.distribution <= Family::kFoldedNormal;
   return isKnown ? ModelKind::Generalized : ModelKind::None;
-}
-
-Link UsualLink(std::int32_t distribution) {
-  switch (distribution) {
-    case kPoisson:
-    case kGamma:
-    case kNegativeBinomial:
-    case kGeometric:
-    case kExponential:
-    case kGeneralizedPoisson:
-    case kWeibull: return kLog;
-    case kBinary:
-    case kBeta:
-    case kBetaBinomial: return kLogit;
-    case kInverseGaussian: return kPowerMinus2;
-    default: return kIdentity;
-  }
 }
 
 std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& design) {
@@ -234,8 +211,8 @@ std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& desig
   const bool hasTests =
       hasClasses && !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
   const bool hasHistory = question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kHistory;
-  const bool isBinary = question.distribution == kBinary;
-  const bool isTested = question.distribution <= kBeta;
+  const bool isBinary = question.distribution == Family::kBinary;
+  const bool isTested = question.distribution <= Family::kBeta;
   const auto when = [](bool condition, std::uint32_t tables) { return condition ? tables : 0; };
 
   std::uint32_t usual = 0, impossible = 0;
@@ -285,8 +262,10 @@ void ChooseScores(FitQuestion& question, const ModelDesign& design) {
 Status BuildModel(RequestContext& ccx, FitQuestion& question, ModelDesign& design) {
   RETURN_IF_FAILED(ModelBuilder(ccx, question, design).Build());
   design.kind = KindOf(question, design);
-  if (question.distribution != kNone) question.fitModelFlags |= question.kChiSquareTests;
-  if (question.linkFunction == kDefault) question.linkFunction = UsualLink(question.distribution);
+  if (question.distribution != Family::kNone) question.fitModelFlags |= question.kChiSquareTests;
+  if (question.linkFunction == Link::kDefault) {
+    question.linkFunction = Family::UsualLink(static_cast<Family::Kind>(question.distribution));
+  }
   question.selectTables = ChooseTables(question, design);
   ChooseScores(question, design);
   return {};

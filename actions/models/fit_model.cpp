@@ -1,7 +1,7 @@
 // Fits a model to a column of a table, or one to each group of its rows, and tells what it has found in
 // tables.
 #include <array>
-#include <bit>
+#include <cmath>
 #include <utility>
 
 #include "actions/models/actions.h"
@@ -9,7 +9,9 @@
 #include "actions/models/kept_results.h"
 #include "actions/models/score_table.h"
 #include "engines/models/least_squares_models.h"
+#include "engines/models/likelihood_models.h"
 #include "engines/models/predictions.h"
+#include "engines/models/response_levels.h"
 #include "request/reply.h"
 #include "results/model_tables.h"
 #include "results/send.h"
@@ -23,9 +25,13 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
     ccx.journal->Message(StatusLevel::Error, Text(what));
     return ZOLT_E_INVALID_OPTION;
   };
-  if (!design.IsLinear()) return refuse(U"This server fits models by least squares only.");
+  if (design.kind == ModelKind::None)
+    return refuse(U"This server doesn't know the distribution of the model.");
   const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
   if (isListed) return refuse(U"This server reads no groups for models from a table.");
+  if (!design.IsLinear() && (question.Has(question.kScore) || design.validation.IsOn())) {
+    return refuse(U"This server scores and validates linear models only.");
+  }
   if (question.Has(question.kScoreCode)) return refuse(U"This server writes no score code for models.");
   return {};
 }
@@ -40,6 +46,36 @@ FitOptions OptionsOf(const FitQuestion& question) {
   return options;
 }
 
+LikelihoodOptions LikelihoodOf(const FitQuestion& question) {
+  const QJPLIM_OPTIMIZE_PARMS& wanted = question.optimization;
+  LikelihoodOptions options;
+  options.family = {static_cast<Family::Kind>(question.distribution),
+                    {static_cast<Link::Kind>(question.linkFunction), question.linkPower,
+                     std::remainder(question.linkPower - 1, 2) == 0 && question.linkPower > 0},
+                    question.tDegreesOfFreedom};
+  const auto choose = [](double asked, auto& limit) {
+    if (asked >= 0 && asked < 1e9) limit = static_cast<std::remove_reference_t<decltype(limit)>>(asked);
+  };
+  choose(wanted.gradientTolerance, options.limits.gradient);
+  choose(wanted.functionTolerance, options.limits.value);
+  choose(wanted.minimumIterations, options.limits.fewestSteps);
+  choose(wanted.maximumIterations, options.limits.mostSteps);
+  choose(wanted.maximumFunctionCalls, options.limits.mostEvaluations);
+  if (wanted.maximumCPUTime > 0) options.mostSeconds = wanted.maximumCPUTime;
+  options.isTotal = question.Has(question.kTotalLikelihood);
+  return options;
+}
+
+Status Fit(RequestContext& ccx, const FitQuestion& question, ModelDesign& design, FittedModels& fitted) {
+  const FitOptions options = OptionsOf(question);
+  if (design.IsLinear()) return FitLeastSquares(ccx, design, options, fitted);
+  if (question.responseLevels) {
+    const bool isLastEvent = question.Has(question.kKeepLevelOrder);
+    RETURN_IF_FAILED(FindResponseLevels(ccx, *question.responseLevels, isLastEvent, design));
+  }
+  return FitByLikelihood(ccx, design, options, LikelihoodOf(question), fitted);
+}
+
 ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
   ModelReport report;
   report.modelName = TextView(question.modelName, static_cast<std::size_t>(question.modelNameLength));
@@ -52,6 +88,10 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
   report.hasNormalTests = question.Has(question.kChiSquareTests);
   report.hasVarianceInflation = question.Has(question.kVarianceInflation);
   report.onlySelected = question.Has(question.kShowSelected);
+  report.technique = question.optimization.technique;
+  const LikelihoodOptions options = LikelihoodOf(question);
+  report.limits = {options.limits.value, options.limits.gradient, double(options.limits.mostSteps),
+                   double(options.limits.mostEvaluations), options.mostSeconds};
   report.hasCommonNames = ccx.header.flags2 & flag2::resultAsTable;
   return report;
 }
@@ -62,7 +102,7 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   RETURN_IF_FAILED(question.Complete(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
   RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
-  RETURN_IF_FAILED(FitLeastSquares(ccx, design, OptionsOf(question), fitted.emplace(design)));
+  RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));
 
   const bool isScored = question.Has(question.kScore), isValidated = design.validation.IsOn();
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "actions/models/wire.h"
@@ -27,6 +28,7 @@ struct FitQuestion : QJPLIM_FITMODEL_PARMS {
   double linkPower = 1;
   double tDegreesOfFreedom = 3;
   std::int32_t parameterLimit = std::numeric_limits<std::int32_t>::max();
+  std::optional<FormattedColumn> responseLevels;  // of a response that is one of two
 
   bool Has(Flag flag) const { return fitModelFlags & flag; }
 

@@ -30,13 +30,24 @@ struct ValidationSplit {
   bool IsOn() const { return role || fraction > 0; }
 };
 
+// Of a response that takes one of two values.
+struct ResponseLevels {
+  GroupKeys keys;                      // of its column alone
+  std::vector<std::uint32_t> order{};  // of the levels
+  std::vector<double> values{};        // by their numbers: 1 for the event
+
+  explicit ResponseLevels(std::span<const KeyColumn> column) : keys(column) {}
+  std::size_t Event() const { return values[order[0]] == 1 ? 0 : 1; }  // its place in the order
+};
+
 struct ModelDesign {
   ModelKind kind = ModelKind::None;
   bool hasIntercept = true;  // the first effect
   // Missing values are levels of their own, and the mean of its column stands for a missing number. Effects
   // from `indicators` on tell where that is so.
   bool usesMissing = false;
-  std::shared_ptr<const ColumnMeans> means{};  // null until they are known
+  std::shared_ptr<const ColumnMeans> means{};      // null until they are known
+  std::shared_ptr<const ResponseLevels> levels{};  // null for a response that counts as a number
   std::size_t indicators = 0;
 
   EffectModel effects;

@@ -10,8 +10,21 @@
 #include "host/api/missing.h"
 #include "numeric/linear/effect_tests.h"
 #include "numeric/linear/least_squares.h"
+#include "numeric/optimize/newton.h"
 
 namespace zolt {
+
+// Of models that aren't fitted by least squares.
+struct LikelihoodFit {
+  double logarithm = kMissing;  // of the likelihood, with its constant
+  double scale = 1;
+  double scaleError = kMissing;
+  NewtonSearch::End end = NewtonSearch::kNoValue;
+  std::vector<NewtonSearch::Step> steps;
+  LikelihoodTotals totals;  // what was known at the start
+
+  bool HasConverged() const { return end >= 0 && end != NewtonSearch::kRunning; }
+};
 
 struct FittedModel {
   RowCounts counts;
@@ -20,6 +33,7 @@ struct FittedModel {
   LinearFit fit;
   std::vector<HypothesisTest> tests;  // of the effects; missing degrees of freedom when one was too wide
   double validationSS = kMissing;     // of the errors of prediction
+  LikelihoodFit likelihood;
 
   // Of the errors.
   double DF() const {

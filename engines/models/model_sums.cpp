@@ -1,8 +1,10 @@
 #include "engines/models/model_sums.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <string_view>
 
 #include "groups/bytes.h"
@@ -50,9 +52,11 @@ void RowCounts::Merge(const RowCounts& other) {
 // Reads rows for one thread and adds them to groups.
 class ModelSums::Reader {
  public:
-  Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts, int process)
+  Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts, int process,
+         const LikelihoodPoints* itsPoints)
       : shifts(itsShifts),
-        plain(shifts.plain.size()),
+        points(itsPoints),
+        plain(shifts.plain.size() + (points && points->family.HasScale() ? 1 : 0)),
         countsRows(!design.frequency),
         rows(design, classColumns, process),
         products(static_cast<std::int32_t>(SelectedRows::kMost)),
@@ -66,9 +70,12 @@ class ModelSums::Reader {
  private:
   void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
   void MoveRows();
+  void Begin(ModelSums& sums);
+  void Linearize(ModelSums& sums);
   void AddClasses(std::vector<double>& target, std::size_t row);
 
   const Shifts shifts;
+  const LikelihoodPoints* const points;
   const std::size_t plain;
   const bool countsRows;  // each of them is one observation
   DesignRows rows;
@@ -81,16 +88,19 @@ class ModelSums::Reader {
   std::vector<DesignRows::Places> places;
   DesignRows::Column weights;
   std::vector<double> line;
+  std::optional<GroupKeys> pointKeys;
+  std::array<std::uint32_t, SelectedRows::kMost> pointOf;  // the rows that were read
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
-                     int process)
-    : stride(static_cast<std::size_t>(PackedRow(std::ssize(shifts.plain)))),
-      hasClasses(!columns.Effects().empty()) {
-  const std::int64_t most = std::ssize(shifts.plain) + columns.MostColumns();
+                     int process, const LikelihoodPoints* points)
+    : hasClasses(!columns.Effects().empty()), hasLikelihood(points != nullptr) {
+  const std::int64_t count = std::ssize(shifts.plain) + (points && points->family.HasScale() ? 1 : 0);
+  stride = static_cast<std::size_t>(PackedRow(count));
+  const std::int64_t most = count + columns.MostColumns();
   bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
-  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process] {
-    return std::make_unique<Reader>(design, columns, shifts, process);
+  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process, points] {
+    return std::make_unique<Reader>(design, columns, shifts, process, points);
   });
 }
 
@@ -100,6 +110,7 @@ ModelSums ModelSums::Fresh() const {
   fresh.stride = stride;
   fresh.bytesPerGroup = bytesPerGroup;
   fresh.hasClasses = hasClasses;
+  fresh.hasLikelihood = hasLikelihood;
   return fresh;
 }
 
@@ -107,6 +118,7 @@ void ModelSums::Grow(std::size_t count) {
   counts.resize(count);
   plain.resize(count * stride);
   if (hasClasses) classes.resize(count);
+  if (hasLikelihood) likelihoods.resize(count);
 }
 
 void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
@@ -115,9 +127,14 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
   rows.Read(some);
+  if (points && !points->isStart) {
+    if (!pointKeys) pointKeys = points->groups;
+    pointKeys->Find(some, pointOf.data());
+  }
   TakeRows(groupOf, sums);
   if (count == 0) return;
   MoveRows();
+  if (points) points->isStart ? Begin(sums) : Linearize(sums);
   const auto productsOf = [&](std::size_t row) { return &sums.plain[groupOfRow[row] * sums.stride]; };
   const auto length = static_cast<std::int32_t>(plain);
   const bool isOneGroup = std::all_of(groupOfRow.begin(), groupOfRow.begin() + count,
@@ -141,6 +158,17 @@ void ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, ModelSums& sums) 
   const auto isFirst = [&](std::uint32_t group) { return group == groupOf[0]; };
   const bool areAllUsed = std::all_of(values.flags.begin(), values.flags.begin() + size, std::logical_not());
   count = 0;
+  const auto isWanted = [&](std::size_t row) {  // in a model that is still to be fitted
+    return pointOf[row] < points->points.size() && !points->points[pointOf[row]].parameters.empty();
+  };
+  if (points && !points->isStart) {
+    for (std::uint16_t i = 0; i < size; ++i) {
+      if (groupOf[i] == kNoGroup || values.flags[i] != 0 || !isWanted(i)) continue;
+      taken[count] = i;
+      groupOfRow[count++] = groupOf[i];
+    }
+    return;
+  }
   if (countsRows && areAllUsed && size > 0 && groupOf[0] != kNoGroup &&
       std::all_of(groupOf, groupOf + size, isFirst)) {
     sums.counts[groupOf[0]].AddUsed(static_cast<std::int64_t>(size));
@@ -174,10 +202,64 @@ void ModelSums::Reader::MoveRows() {
     columns[0][i] = values.response[row] - values.offset[row] - shifts.plain[0];
     weights[i] = values.weight[row] * values.frequency[row];
   }
-  for (std::size_t i = 1; i < plain; ++i) move(rows.Plain()[i - 1], columns[i], shifts.plain[i]);
+  for (std::size_t i = 1; i < shifts.plain.size(); ++i) {
+    move(rows.Plain()[i - 1], columns[i], shifts.plain[i]);
+  }
   for (std::size_t i = 0; i < classes.size(); ++i) {
     move(rows.Classes()[i], classes[i], shifts.classes[i]);
     for (std::size_t k = 0; k < count; ++k) places[i][k] = rows.ClassPlaces()[i][taken[k]];
+  }
+}
+
+void ModelSums::Reader::Begin(ModelSums& sums) {
+  const RowValues& values = rows.values;
+  const Family& family = points->family;
+  if (family.HasScale()) columns.back().fill(0);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t row = taken[i];
+    const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
+    const double frequency = values.frequency[row], weight = its.weight * frequency;
+    LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
+    const bool isPossible = CheckResponseValue(family.kind, its.response).Ok();
+    if (!isPossible) ++totals.impossible;
+    WorkingResponse working{0, 0};
+    if (!isPossible || !GetPseudoData(family, its, working)) working = {0, 0};
+    columns[0][i] = working.response;
+    weights[i] = working.weight * weight;
+    totals.Merge({.constant = isPossible ? LikelihoodConstant(family, its) * frequency : 0,
+                  .weights = weight,
+                  .responses = its.response * weight,
+                  .events = its.response * frequency,
+                  .trials = its.trials * frequency,
+                  .weightedEvents = its.response * weight,
+                  .weightedTrials = its.trials * weight});
+  }
+}
+
+void ModelSums::Reader::Linearize(ModelSums& sums) {
+  constexpr double kFlat = 1e-14;  // where only rounding would tell the curvature
+  const RowValues& values = rows.values;
+  const Family& family = points->family;
+  const std::size_t explaining = shifts.plain.size();  // without the scale
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t row = taken[i];
+    const auto& [parameters, scale] = points->points[pointOf[row]];
+    double eta = values.offset[row];
+    for (std::size_t k = 1; k < explaining; ++k) eta += parameters[k] * columns[k][i];
+    for (std::size_t k = 0; k < classes.size(); ++k) {
+      eta += parameters[explaining + places[k][i]] * classes[k][i];
+    }
+    const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
+    const RowLikelihood found = LikelihoodOf(family, its, eta, scale);
+    const double frequency = values.frequency[row];
+    const double curvature =
+        std::abs(found.curvature) > kFlat ? -found.curvature : std::copysign(kFlat, -found.curvature);
+    columns[0][i] = found.slope / curvature;
+    weights[i] = curvature * frequency;
+    if (family.HasScale()) columns.back()[i] = -found.mixed / curvature;
+    sums.likelihoods[groupOfRow[i]].Merge({.value = found.value * frequency,
+                                           .scaleSlope = found.scaleSlope * frequency,
+                                           .scaleCurvature = found.scaleCurvature * frequency});
   }
 }
 
@@ -199,6 +281,7 @@ void ModelSums::Reader::AddClasses(std::vector<double>& target, std::size_t row)
 ModelSums::Group ModelSums::operator[](std::uint32_t group) const {
   Group found{counts[group], {plain.data() + group * stride, stride}, {}};
   if (hasClasses) found.classes = classes[group];
+  if (hasLikelihood) found.likelihood = likelihoods[group];
   return found;
 }
 
@@ -208,6 +291,7 @@ void ModelSums::Merge(std::uint32_t mine, const Group& other) {
     zvxy111(to, to, products.data(), std::ssize(products));
   };
   add(&plain[mine * stride], other.plain);
+  if (hasLikelihood) likelihoods[mine].Merge(other.likelihood);
   if (!hasClasses) return;
   std::vector<double>& its = classes[mine];
   if (its.size() < other.classes.size()) its.resize(other.classes.size());
@@ -217,6 +301,7 @@ void ModelSums::Merge(std::uint32_t mine, const Group& other) {
 void ModelSums::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
   const Group its = (*this)[group];
   Append(bytes, its.counts);
+  Append(bytes, its.likelihood);
   for (const std::span<const double> products : {its.plain, its.classes}) {
     Append(bytes, std::uint64_t{products.size()});
     Append(bytes, std::string_view(reinterpret_cast<const char*>(products.data()), products.size_bytes()));
@@ -225,12 +310,13 @@ void ModelSums::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
 
 Status ModelSums::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
   RowCounts itsCounts;
+  LikelihoodTotals itsLikelihood;
   std::vector<double> itsPlain, itsClasses;
-  if (!TakeValue(bytes, itsCounts) || !TakeValue(bytes, itsPlain) || !TakeValue(bytes, itsClasses) ||
-      itsPlain.size() != stride) {
+  if (!TakeValue(bytes, itsCounts) || !TakeValue(bytes, itsLikelihood) || !TakeValue(bytes, itsPlain) ||
+      !TakeValue(bytes, itsClasses) || itsPlain.size() != stride) {
     return ZOLT_E_INVALID_OPTION;
   }
-  Merge(group, {itsCounts, itsPlain, itsClasses});
+  Merge(group, {itsCounts, itsPlain, itsClasses, itsLikelihood});
   return {};
 }
 

@@ -8,6 +8,7 @@
 
 #include "engines/models/design_rows.h"
 #include "engines/models/idle_readers.h"
+#include "engines/models/likelihood_points.h"
 #include "numeric/linear/least_squares.h"
 
 namespace zolt {
@@ -40,6 +41,7 @@ class ModelSums {
     // columns follow as far as rows of the table have met them.
     std::span<const double> plain{};
     std::span<const double> classes{};
+    LikelihoodTotals likelihood{};
 
     double Product(std::size_t place) const {
       if (place < plain.size()) return plain[place];
@@ -47,7 +49,11 @@ class ModelSums {
     }
   };
 
-  ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts, int process);
+  // With `points`, which stay the caller's, responses and weights are those of the Newton step from there:
+  // products with the response are slopes of the likelihood, the others its curvature with the opposite sign.
+  // A scale has the last of the plain columns.
+  ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts, int process,
+            const LikelihoodPoints* points = nullptr);
 
   std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most
   void Grow(std::size_t count);
@@ -69,11 +75,13 @@ class ModelSums {
   std::size_t stride = 0;  // products of the plain columns
   std::size_t bytesPerGroup = 0;
   bool hasClasses = false;
+  bool hasLikelihood = false;
 
   // By the groups, which may be many.
   std::vector<RowCounts> counts;
   std::vector<double> plain;
   std::vector<std::vector<double>> classes;
+  std::vector<LikelihoodTotals> likelihoods;
 };
 
 // About the means of the columns, as far as the design can make up for them. The same in all processes.

@@ -58,6 +58,7 @@ RowValues::RowValues(const ModelDesign& itsDesign, int process)
   frequency.fill(1);
   trials.fill(1);
   offset.fill(0);
+  if (design.levels) levels = design.levels->keys;
 }
 
 void RowValues::Read(const SelectedRows& rows) {
@@ -67,8 +68,23 @@ void RowValues::Read(const SelectedRows& rows) {
     rows.Gather(places[var], continuous[var].data());
     if (!design.usesMissing) Flag(continuous[var], size, row_flag::noValue, flags.data());
   }
+  ReadResponse(rows);
   ReadWeights(rows);
   if (design.validation.IsOn()) Split(rows);
+}
+
+void RowValues::ReadResponse(const SelectedRows& rows) {
+  if (levels) {
+    std::array<std::uint32_t, SelectedRows::kMost> found;
+    levels->Find(rows, found.data());
+    const std::vector<double>& valueOf = design.levels->values;
+    for (std::size_t i = 0; i < size; ++i) {
+      response[i] = found[i] < valueOf.size() ? valueOf[found[i]] : kMissing;
+    }
+  } else if (design.response->type == qjVar::kNumeric) {
+    rows.Gather(PlaceOf(*design.response), response.data());
+  }
+  Flag(response, size, row_flag::noResponse, flags.data());
 }
 
 void RowValues::ReadWeights(const SelectedRows& rows) {
@@ -79,8 +95,6 @@ void RowValues::ReadWeights(const SelectedRows& rows) {
   read(design.frequency, frequency);
   read(design.trials, trials);
   read(design.offset, offset);
-  if (design.response->type == qjVar::kNumeric) read(design.response, response);
-  Flag(response, size, row_flag::noResponse, flags.data());
   if (!design.weight && !design.frequency && !design.trials && !design.offset) return;
   for (std::size_t i = 0; i < size; ++i) {
     const bool isWeighted = weight[i] > 0 && frequency[i] > 0 && !IsMissing(offset[i]);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engines/models/design.h"
@@ -39,6 +40,7 @@ class RowValues {
   std::array<std::uint8_t, SelectedRows::kMost> flags;
 
  private:
+  void ReadResponse(const SelectedRows& rows);
   void ReadWeights(const SelectedRows& rows);
   void Split(const SelectedRows& rows);
 
@@ -48,6 +50,7 @@ class RowValues {
   std::vector<WhereColumn> classes;
   std::size_t size = 0;
   std::vector<Column> continuous;
+  std::optional<GroupKeys> levels;  // of the response
 };
 
 }  // namespace zolt

@@ -182,7 +182,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   for (std::int32_t i = 0; i < n; ++i) {
     if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') Clear(fit, i);
   }
-  if (!problem.shifts.empty()) Unshifter(fit, problem.shifts).Run();
+  Unshift(fit, problem.shifts);
   if (fit.rank > 0 && problem.responseShift != 0) At(fit.matrix, n, 0) += problem.responseShift;
   // Of sums that are infinite nothing is known.
   const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
@@ -195,6 +195,10 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
 LinearFit FitLeastSquares(LeastSquaresProblem problem) {
   const ColumnRange all{0, problem.columns};
   return FitLeastSquares(std::move(problem), std::span(&all, 1));
+}
+
+void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts) {
+  if (!shifts.empty()) Unshifter(fit, shifts).Run();
 }
 
 }  // namespace zolt

@@ -67,4 +67,7 @@ struct LinearFit {
 LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRange> wanted);
 LinearFit FitLeastSquares(LeastSquaresProblem problem);
 
+// Turns the fit of columns that were shifted into that of the columns themselves.
+void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts);
+
 }  // namespace zolt

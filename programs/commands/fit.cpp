@@ -1,9 +1,11 @@
 // Models of a column by others.
 #include <cstdio>
+#include <map>
 #include <sstream>
 
 #include "client/models.h"
 #include "client/tables.h"
+#include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 #include "request/wire.h"
@@ -13,13 +15,32 @@ namespace zolt {
 namespace {
 
 struct FitQuestion : TableRows {
-  std::string model, weight, frequency;
+  std::string model, weight, frequency, offset, trials;
+  std::int32_t distribution = Family::kNone, link = Link::kDefault;
   std::vector<std::string> by, classes;
   std::string scores, results;  // tables to make
   double stayLevel = 0;
   bool noIntercept = false;
   bool useMissing = false;
 };
+
+const std::map<std::string, std::int32_t> kDistributions{{"normal", Family::kNormal},
+                                                         {"poisson", Family::kPoisson},
+                                                         {"binary", Family::kBinary},
+                                                         {"gamma", Family::kGamma},
+                                                         {"inverse-gaussian", Family::kInverseGaussian},
+                                                         {"negative-binomial", Family::kNegativeBinomial},
+                                                         {"geometric", Family::kGeometric},
+                                                         {"exponential", Family::kExponential},
+                                                         {"beta", Family::kBeta},
+                                                         {"generalized-poisson", Family::kGeneralizedPoisson},
+                                                         {"t", Family::kT},
+                                                         {"weibull", Family::kWeibull},
+                                                         {"folded-normal", Family::kFoldedNormal}};
+const std::map<std::string, std::int32_t> kLinks{{"identity", Link::kIdentity},    {"logit", Link::kLogit},
+                                                 {"probit", Link::kProbit},        {"log", Link::kLog},
+                                                 {"cloglog", Link::kCLogLog},      {"loglog", Link::kLogLog},
+                                                 {"reciprocal", Link::kReciprocal}};
 
 // price = size region size*region. Names that aren't plain words stand in quotes.
 void ReadModel(const std::string& model, ModelQuestion& question) {
@@ -78,9 +99,16 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   question.classes = Decode(arguments.classes);
   question.weight = Decode(arguments.weight);
   question.frequency = Decode(arguments.frequency);
+  question.offset = Decode(arguments.offset);
+  question.trials = Decode(arguments.trials);
   QJPLIM_FITMODEL_PARMS& record = question.parameters;
+  record.distribution = arguments.distribution;
+  record.linkFunction = arguments.link;
   using namespace model_table;
-  record.selectTables = dimensions | overallAnova | modelAnova | parameterEstimates;
+  record.selectTables = arguments.distribution == Family::kNone && arguments.trials.empty()
+                            ? dimensions | overallAnova | modelAnova | parameterEstimates
+                            : convergenceStatus | responseProfile | dimensions | fitStatistics | globalTests |
+                                  parameterEstimates | tests3;
   if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
   if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
   if (arguments.useMissing) record.fitModelFlags |= record.kUseMissing;
@@ -102,7 +130,8 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
 
 void AddFit(CLI::App& app, const ServerAddress& server) {
   const auto arguments = std::make_shared<FitQuestion>();
-  CLI::App* command = app.add_subcommand("fit", "Explain a column by others, by least squares");
+  CLI::App* command =
+      app.add_subcommand("fit", "Explain a column by others: by least squares, or as likely as can be");
   AddRows(*command, *arguments);
   command->add_option("model", arguments->model, "price = size region size*region")->required();
   command->add_option("--by", arguments->by, "Columns that make groups, each with a model of its own")
@@ -112,6 +141,12 @@ void AddFit(CLI::App& app, const ServerAddress& server) {
   command->add_option("--weight", arguments->weight, "Column of weights");
   command->add_option("--frequency", arguments->frequency,
                       "Column that tells how many observations a row stands for");
+  command->add_option("--offset", arguments->offset, "Column that is added to the linear predictor");
+  command->add_option("--trials", arguments->trials, "Column that tells out of how many the response counts");
+  command->add_option("--distribution", arguments->distribution, "Of the response, in place of least squares")
+      ->transform(CLI::CheckedTransformer(kDistributions, CLI::ignore_case));
+  command->add_option("--link", arguments->link, "Between the mean and the linear predictor")
+      ->transform(CLI::CheckedTransformer(kLinks, CLI::ignore_case));
   command->add_option("--select", arguments->stayLevel, "Drop what isn't significant at this level")
       ->check(CLI::Range(0.0, 1.0));
   command->add_flag(

@@ -1,0 +1,113 @@
+#include "engines/models/fit_design.h"
+
+#include <algorithm>
+
+#include "groups/scan_groups.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+// Before matrices of that size are made: each thread has one of its own.
+Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                 const ClassColumns& columns) {
+  const std::size_t plain = design.effects.Effects().size() - columns.Effects().size();
+  const std::int64_t size = static_cast<std::int64_t>(plain) + columns.MostColumns();
+  if (size > options.parameterLimit) {
+    return ccx.journal->Report(ZOLT_E_MODEL_9D8, {std::int64_t{options.parameterLimit}});
+  }
+  const double bytes = static_cast<double>(PackedRow(size + 1)) * sizeof(double);
+  return Agreed(ccx, [&] {
+    return TablesOf(ccx).Limit().CheckMemLimit(bytes * static_cast<double>(ccx.Workers().Size() + 1));
+  });
+}
+
+}  // namespace
+
+Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
+                  Shifts& shifts) {
+  RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
+  RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
+  if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
+  RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts));
+  // Selection may take away what makes up for them.
+  if (options.stayLevel) std::ranges::fill(shifts.classes, 0);
+  return {};
+}
+
+DesignColumns::DesignColumns(const ModelDesign& design, const Shifts& taken,
+                             const std::vector<ClassColumns::Cells>* cells) {
+  std::size_t nextPlain = 1, nextClass = 0;
+  const std::size_t plain = taken.plain.size();
+  const auto& effects = design.effects.Effects();
+  for (std::size_t effect = 0; effect < effects.size(); ++effect) {
+    ColumnRange range{static_cast<std::int32_t>(from.size()), 1};
+    double shift;
+    if (effects[effect]->classVars.empty()) {
+      shift = taken.plain[nextPlain];
+      from.push_back(nextPlain++);
+    } else {
+      const ColumnRange its = cells ? (*cells)[nextClass].columns : ColumnRange();
+      shift = taken.classes[nextClass++];
+      range.count = its.count;
+      for (std::int32_t i = its.first; i < its.End(); ++i)
+        from.push_back(plain + static_cast<std::size_t>(i));
+    }
+    const std::int32_t base = design.BaseOf(effect);
+    for (std::int32_t i = 0; i < range.count && shift != 0; ++i) {
+      shifts.push_back({range.first + i, ranges[static_cast<std::size_t>(base)].first + i, shift});
+    }
+    ranges.push_back(range);
+  }
+}
+
+std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns) {
+  std::vector<double> products;
+  products.reserve(static_cast<std::size_t>(PackedRow(std::ssize(columns))));
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    for (std::size_t j = 0; j <= i; ++j) {
+      const auto [low, high] = std::minmax(columns[i], columns[j]);
+      products.push_back(
+          sums.Product(static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(high))) + low));
+    }
+  }
+  return products;
+}
+
+std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model) {
+  std::vector<SelectableEffect> effects;
+  for (std::size_t i = 0; i < model.ranges.size(); ++i) {
+    effects.push_back({model.ranges[i], !IsIntercept(design, i)});
+  }
+  return effects;
+}
+
+void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model) {
+  const auto& effects = design.effects.Effects();
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    HypothesisTest& test = model.tests.emplace_back(HypothesisTest{0, kMissing});
+    if (!model.isIn[i]) continue;
+    if (model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
+    const bool isWanted = !IsIntercept(design, i) || options.testIntercept;
+    if (IsMissing(test.df) || !isWanted) continue;
+    std::vector<TestedEffect> standings;
+    for (std::size_t k = 0; k < effects.size(); ++k) {
+      if (!model.isIn[k]) continue;
+      const bool contains = EffectContainment(*effects[k], *effects[i]) == Containment::Contains;
+      standings.push_back({model.ranges[k], k == i     ? Standing::Tested
+                                            : contains ? Standing::Contains
+                                                       : Standing::Other});
+    }
+    test = TestHypothesis(model.fit, TypeIIIHypothesis(model.fit, standings));
+  }
+}
+
+std::vector<GroupPlace> OrderModels(const ModelDesign& design, const Groups<ModelSums>& sums,
+                                    FittedModels& fitted) {
+  const std::vector<GroupPlace> order = OrderGroups(sums, design.groups.orders);
+  for (const GroupPlace group : order) (void)fitted.groups.Take(sums.Keys(group), group.number);
+  fitted.models.resize(design.groups.keys.empty() ? 1 : order.size());
+  return order;
+}
+
+}  // namespace zolt

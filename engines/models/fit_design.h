@@ -1,0 +1,43 @@
+// What all fits of models have in common: columns of the design in their order, and tests of its effects.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "engines/models/fit_options.h"
+#include "engines/models/fitted_model.h"
+#include "groups/by_group.h"
+#include "numeric/linear/selection.h"
+
+namespace zolt {
+
+// Finds columns, means and shifts. Fails with ZOLT_E_MODEL_9D8, journaled, when there are too many columns.
+// Collective.
+Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
+                  Shifts& shifts);
+
+// Of one group.
+struct DesignColumns {
+  std::vector<ColumnRange> ranges;  // of the effects
+  std::vector<std::size_t> from;    // where sums have each column
+  std::vector<ColumnShift> shifts;
+
+  DesignColumns(const ModelDesign& design, const Shifts& taken,
+                const std::vector<ClassColumns::Cells>* cells);
+};
+
+// The products of some columns, packed.
+std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns);
+
+inline bool IsIntercept(const ModelDesign& design, std::size_t effect) {
+  return design.hasIntercept && effect == 0;
+}
+std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);
+void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model);
+
+// Gives each group a model, in the order of the groups. Without groups there is one, rows or none.
+std::vector<GroupPlace> OrderModels(const ModelDesign& design, const Groups<ModelSums>& sums,
+                                    FittedModels& fitted);
+
+}  // namespace zolt

@@ -1,0 +1,361 @@
+#include "engines/models/likelihood_models.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <utility>
+
+#include "engines/models/fit_design.h"
+#include "groups/bytes.h"
+#include "groups/scan_groups.h"
+#include "host/api/missing.h"
+#include "numeric/linear/selection.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+// The search for the parameters of one group.
+class GroupSearch {
+ public:
+  GroupSearch(const ModelDesign& itsDesign, const FitOptions& itsOptions,
+              const LikelihoodOptions& itsLikelihood, const Shifts& itsShifts,
+              const std::vector<ClassColumns::Cells>* cells, FittedModel& itsModel)
+      : design(itsDesign),
+        options(itsOptions),
+        likelihood(itsLikelihood),
+        plain(itsShifts.plain.size()),
+        columns(design, itsShifts, cells),
+        model(itsModel) {}
+
+  // From the sums of the start.
+  void Begin(const ModelSums::Group& sums) {
+    model.counts = sums.counts;
+    model.ranges = columns.ranges;
+    model.isIn.assign(model.ranges.size(), true);
+    model.likelihood.totals = sums.likelihood;
+    std::vector<std::size_t> from;
+    for (const std::size_t column : columns.from) from.push_back(PlaceInSums(column));
+    from.push_back(0);
+    start = {.columns = Count(), .products = ProductsOf(sums, from), .hasIntercept = design.hasIntercept};
+    FindStart();
+  }
+
+  bool IsRunning() const { return search && search->IsRunning(); }
+  void Stop(NewtonSearch::End why) {
+    if (IsRunning()) search->Stop(why);
+  }
+
+  LikelihoodPoint Point(std::size_t length) const {
+    if (!IsRunning()) return {};
+    LikelihoodPoint point{std::vector<double>(length), 1};
+    const std::vector<double>& parameters = search->Point();
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      point.parameters[columns.from[used[i]]] = parameters[i];
+    }
+    if (HasScale()) point.scale = parameters.back();
+    return point;
+  }
+
+  void Tell(const ModelSums::Group& sums) {
+    std::vector<std::size_t> from;
+    for (const std::size_t column : used) from.push_back(PlaceInSums(columns.from[column]));
+    if (HasScale()) from.push_back(plain);
+    from.push_back(0);
+    std::vector<double> products = ProductsOf(sums, from);
+    const std::size_t n = from.size() - 1;
+    const std::size_t last = static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(n)));
+    if (HasScale()) {
+      products[last - 1] = -sums.likelihood.scaleCurvature;
+      products[last + n - 1] = sums.likelihood.scaleSlope;
+    }
+    const double rows = Rows();
+    for (double& each : products) each /= rows;
+    std::vector<double> slopes;
+    for (std::size_t i = 0; i < n; ++i) slopes.push_back(-products[last + i]);
+    products.resize(last);
+    const double value = -(sums.likelihood.value + model.likelihood.totals.constant) / rows;
+    search->Tell(std::isfinite(value) ? value : kMissing, slopes, products);
+  }
+
+  // Whether the model has lost effects, so that it has to be fitted anew.
+  bool Select() {
+    if (!search || !search->HasConverged()) return false;
+    const std::vector<char> isIn = SelectEffects(Information(), SelectableEffects(design, model),
+                                                 static_cast<double>(model.counts.observationsUsed),
+                                                 *options.stayLevel, LogPOfChiSquare);
+    if (isIn == model.isIn) return false;
+    model.isIn = isIn;
+    FindStart();
+    return true;
+  }
+
+  void Finish() {
+    if (!search) {
+      model.fit = std::move(startFit);
+      return;
+    }
+    LikelihoodFit& found = model.likelihood;
+    found.end = search->HowItEnded();
+    found.steps = search->Steps();
+    if (found.HasConverged()) found.logarithm = -search->Value() * Rows();
+    LeastSquaresProblem problem = Information();
+    problem.hasIntercept = design.hasIntercept;
+    model.fit = FitLeastSquares(problem);
+    if (HasScale()) TakeScale();
+    const auto estimates = model.fit.matrix.begin() + PackedRow(Count());
+    std::fill_n(estimates, Count(), 0.0);
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      const auto column = static_cast<std::ptrdiff_t>(used[i]);
+      estimates[column] = search->Best()[i];
+      // What the likelihood can't tell has an estimate all the same, but no error.
+      if (model.fit.isEstimated[used[i]] != '1') model.fit.matrix[PackedRow(column) + column] = kMissing;
+    }
+    model.fit.isEstimated = startFit.isEstimated;
+    model.fit.explained = startFit.explained;
+    model.fit.rank = startFit.rank;
+    Unshift(model.fit, columns.shifts);
+    if (options.testEffects) TestEffects(design, options, model);
+  }
+
+ private:
+  bool HasScale() const { return likelihood.family.HasScale(); }
+  std::int32_t Count() const { return static_cast<std::int32_t>(columns.from.size()); }
+  // A scale stands between the plain columns and those of classes.
+  std::size_t PlaceInSums(std::size_t column) const {
+    return column + (HasScale() && column >= plain ? 1 : 0);
+  }
+  double Rows() const {
+    return likelihood.isTotal ? 1 : std::max(static_cast<double>(model.counts.observationsUsed), 1.0);
+  }
+
+  void FindStart() {
+    std::vector<ColumnRange> wanted;
+    for (std::size_t i = 0; i < model.ranges.size(); ++i) {
+      if (model.isIn[i]) wanted.push_back(model.ranges[i]);
+    }
+    startFit = FitLeastSquares(start, wanted);
+    used.clear();
+    std::vector<double> parameters;
+    for (std::size_t i = 0; i < startFit.isEstimated.size(); ++i) {
+      if (startFit.isEstimated[i] != '1') continue;
+      used.push_back(i);
+      parameters.push_back(startFit.Estimates()[i]);
+    }
+    if (used.empty()) return;
+    NewtonSearch::Limits limits = likelihood.limits;
+    if (HasScale()) {
+      const LikelihoodTotals& totals = model.likelihood.totals;
+      parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
+                                          totals.responses / totals.weights));
+      constexpr double kSmallest = 1e-8, kLargestShape = 1e8,
+                       kInfinite = std::numeric_limits<double>::infinity();
+      limits.lower.assign(parameters.size(), -kInfinite);
+      limits.upper.assign(parameters.size(), kInfinite);
+      limits.lower.back() = kSmallest;
+      if (likelihood.family.kind == Family::kGamma) limits.upper.back() = kLargestShape;
+      parameters.back() = std::clamp(parameters.back(), 2 * kSmallest, limits.upper.back());
+    }
+    search.emplace(std::move(parameters), std::move(limits));
+  }
+
+  // Least squares that have the estimates as their solution and the errors of these as theirs. The scale is
+  // the last column.
+  LeastSquaresProblem Information() const {
+    const std::vector<double>& hessian = search->Hessian();
+    const std::vector<double>& best = search->Best();
+    std::vector<std::size_t> places = used;
+    if (HasScale()) places.push_back(columns.from.size());
+    LeastSquaresProblem problem{.columns = Count() + (HasScale() ? 1 : 0), .products = {}};
+    problem.products.resize(static_cast<std::size_t>(PackedRow(problem.columns + 1)));
+    const auto at = [&](std::size_t i, std::size_t j) -> double& {
+      return problem.products[static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + j];
+    };
+    const std::size_t response = static_cast<std::size_t>(problem.columns);
+    for (std::size_t i = 0; i < places.size() && !hessian.empty(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) {
+        const double product =
+            Rows() * hessian[static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + j];
+        at(places[i], places[j]) = product;
+        at(response, places[i]) += product * best[j];
+        if (j < i) at(response, places[j]) += product * best[i];
+      }
+    }
+    for (std::size_t i = 0; i < places.size(); ++i)
+      at(response, response) += at(response, places[i]) * best[i];
+    return problem;
+  }
+
+  void TakeScale() {
+    LinearFit& fit = model.fit;
+    const std::int32_t place = Count();
+    const double variance = fit.Variance(place);
+    model.likelihood.scale = search->Best().back();
+    model.likelihood.scaleError = variance > 0 ? std::sqrt(variance) : kMissing;
+    fit.matrix.erase(fit.matrix.begin() + PackedRow(place + 1) + place);
+    fit.matrix.erase(fit.matrix.begin() + PackedRow(place), fit.matrix.begin() + PackedRow(place + 1));
+    fit.isEstimated.pop_back();
+    fit.variation.pop_back();
+    fit.columns = place;
+  }
+
+  const ModelDesign& design;
+  const FitOptions& options;
+  const LikelihoodOptions& likelihood;
+  const std::size_t plain;  // columns of the sums
+  const DesignColumns columns;
+  FittedModel& model;
+  LeastSquaresProblem start;
+  LinearFit startFit;             // of shifted columns
+  std::vector<std::size_t> used;  // columns that have a parameter
+  std::optional<NewtonSearch> search;
+};
+
+// Parameters on their way to the processes that have rows.
+struct SharedPoints {
+  LikelihoodPoints& to;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::uint32_t group = 0; group < to.points.size(); ++group) {
+      to.groups.Save(group, bytes);
+      Append(bytes, to.points[group].parameters);
+      Append(bytes, to.points[group].scale);
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    to.points.clear();
+    while (!bytes.empty()) {
+      LikelihoodPoint& point = to.points.emplace_back();
+      const bool isWhole = to.groups.Load(bytes) != kNoGroup && TakeValue(bytes, point.parameters) &&
+                           TakeValue(bytes, point.scale);
+      if (!isWhole) return ZOLT_E_INVALID_OPTION;
+    }
+    return {};
+  }
+};
+
+class LikelihoodFitter {
+ public:
+  LikelihoodFitter(RequestContext& request, ModelDesign& itsDesign, const FitOptions& itsOptions,
+                   const LikelihoodOptions& itsLikelihood, FittedModels& itsModels)
+      : ccx(request),
+        design(itsDesign),
+        options(itsOptions),
+        likelihood(itsLikelihood),
+        fitted(itsModels),
+        points{likelihood.family, true, GroupKeys(design.groups.keys)} {}
+
+  Status Run() {
+    RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
+    shifts.plain[0] = 0;  // it isn't the response that is explained
+    Groups<ModelSums> sums;
+    RETURN_IF_FAILED(Scan(sums));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
+    points.isStart = false;
+    RETURN_IF_FAILED(Search());
+    if (options.stayLevel) {
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Select(); }); }));
+      RETURN_IF_FAILED(Search());
+    }
+    return Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Finish(); }); });
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  bool IsRoot() const { return ccx.instance.TalksToClients(); }
+
+  Status Scan(Groups<ModelSums>& sums) {
+    return ScanGroups(ccx, design.groups,
+                      ModelSums(design, fitted.columns, shifts, ccx.Grid().Rank(), &points), sums);
+  }
+
+  Status Begin(const Groups<ModelSums>& sums) {
+    const std::vector<GroupPlace> order = OrderModels(design, sums, fitted);
+    const ModelSums::Group nothing;
+    for (std::size_t i = 0; i < fitted.models.size(); ++i) {
+      const ModelSums::Group its = order.empty() ? nothing : sums[order[i]];
+      constexpr double kNever = -1;  // is a response of no distribution that has limits
+      if (its.likelihood.impossible > 0) {
+        return ccx.journal->Report(CheckResponseValue(likelihood.family.kind, kNever));
+      }
+      searches.push_back(std::make_unique<GroupSearch>(design, options, likelihood, shifts, fitted.Cells(i),
+                                                       fitted.models[i]));
+      searches.back()->Begin(its);
+    }
+    points.groups = fitted.groups;
+    return {};
+  }
+
+  template <typename Work>
+  Status ForEachSearch(Work work) {
+    if (searches.empty()) return {};
+    std::atomic<std::size_t> next = 0;
+    return ccx.Workers().Run(std::min(searches.size(), ccx.Workers().Size()), [&](Worker& worker) -> Status {
+      for (std::size_t i; (i = next++) < searches.size() && !worker.MustStop();) work(*searches[i]);
+      return {};
+    });
+  }
+
+  // All groups take a step with each pass over the rows.
+  Status Search() {
+    const Clock::time_point begin = Clock::now();
+    for (;;) {
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return SetPoints(), Status(); }));
+      const bool isRunning =
+          std::ranges::any_of(points.points, [](const auto& each) { return !each.parameters.empty(); });
+      if (ccx.Grid().Maximum(isRunning) == 0) return {};
+      SharedPoints shared{points};
+      RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+      Groups<ModelSums> sums;
+      RETURN_IF_FAILED(Scan(sums));
+      const std::chrono::duration<double> taken = Clock::now() - begin;
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return Tell(sums, taken.count() > likelihood.mostSeconds); }));
+    }
+  }
+
+  void SetPoints() {
+    points.points.clear();
+    const std::size_t length = shifts.plain.size() + static_cast<std::size_t>(fitted.columns.MostColumns());
+    for (const auto& search : searches) points.points.push_back(search->Point(length));
+  }
+
+  Status Tell(const Groups<ModelSums>& sums, bool isLate) {
+    if (!IsRoot()) return {};
+    std::vector<std::optional<ModelSums::Group>> found(searches.size());
+    for (std::uint32_t partition = 0; partition < sums.partitions.size(); ++partition) {
+      for (std::uint32_t i = 0; i < sums.partitions[partition].keys.Size(); ++i) {
+        const GroupPlace place{partition, i};
+        found[fitted.groups.Take(sums.Keys(place), i)] = sums[place];
+      }
+    }
+    std::atomic<std::size_t> next = 0;
+    return ccx.Workers().Run(std::min(searches.size(), ccx.Workers().Size()), [&](Worker& worker) -> Status {
+      for (std::size_t i; (i = next++) < searches.size() && !worker.MustStop();) {
+        if (!searches[i]->IsRunning()) continue;
+        if (isLate) searches[i]->Stop(NewtonSearch::kTooLate);
+        if (searches[i]->IsRunning() && found[i]) searches[i]->Tell(*found[i]);
+      }
+      return {};
+    });
+  }
+
+  RequestContext& ccx;
+  ModelDesign& design;
+  const FitOptions& options;
+  const LikelihoodOptions& likelihood;
+  FittedModels& fitted;
+  Shifts shifts;
+  LikelihoodPoints points;
+  std::vector<std::unique_ptr<GroupSearch>> searches;  // by their models
+};
+
+}  // namespace
+
+Status FitByLikelihood(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
+                       const LikelihoodOptions& likelihood, FittedModels& fitted) {
+  return LikelihoodFitter(ccx, design, options, likelihood, fitted).Run();
+}
+
+}  // namespace zolt

@@ -1,0 +1,87 @@
+#include "engines/models/response_levels.h"
+
+#include "engines/models/idle_readers.h"
+#include "engines/models/row_values.h"
+#include "groups/scan_groups.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+struct Rows {
+  std::int64_t count = 0;
+  void Merge(const Rows& other) { count += other.count; }
+};
+
+// Counts rows that are in the fit.
+class RowsOfLevels : public PartPerGroup<Rows> {
+ public:
+  using Readers = std::shared_ptr<IdleReaders<RowValues>>;
+
+  explicit RowsOfLevels(Readers itsReaders = {}) : readers(std::move(itsReaders)) {}
+
+  RowsOfLevels Fresh() const { return RowsOfLevels(readers); }
+  void Add(const SelectedRows& rows, const std::uint32_t* levels) {
+    readers->Lend([&](RowValues& values) {
+      values.Read(rows);
+      values.CheckClasses(rows);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (levels[i] != kNoGroup && values.flags[i] == 0) ++(*this)[levels[i]].count;
+      }
+    });
+  }
+
+ private:
+  Readers readers;
+};
+
+struct SharedLevels {
+  ResponseLevels& levels;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (const std::uint32_t level : levels.order) levels.keys.Save(level, bytes);
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    while (!bytes.empty()) {
+      const std::uint32_t level = levels.keys.Load(bytes);
+      if (level == kNoGroup) return ZOLT_E_INVALID_OPTION;
+      levels.order.push_back(level);
+    }
+    return {};
+  }
+};
+
+}  // namespace
+
+Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, bool isLastEvent,
+                          ModelDesign& design) {
+  GroupBy column;
+  column.collator = TextOrder(ccx);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return column.Add(ccx, response); }));
+  const int process = ccx.Grid().Rank();
+  const auto readers = std::make_shared<IdleReaders<RowValues>>(
+      [&design, process] { return std::make_unique<RowValues>(design, process); });
+  Groups<RowsOfLevels> rows;
+  RETURN_IF_FAILED(ScanGroups(ccx, column, RowsOfLevels(readers), rows));
+
+  const auto levels = std::make_shared<ResponseLevels>(column.keys);
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    for (const GroupPlace level : OrderGroups(rows, column.orders)) {
+      if (rows[level].count > 0) levels->order.push_back(levels->keys.Take(rows.Keys(level), level.number));
+    }
+    const auto count = static_cast<std::int64_t>(levels->order.size());
+    if (count <= 2) return {};
+    return ccx.journal->Report(ZOLT_E_MODEL_912, {TextView(response.column->name), count});
+  }));
+  SharedLevels shared{*levels};
+  RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+  levels->values.assign(levels->keys.Size(), 0);
+  if (!levels->order.empty()) {
+    const bool isFirstEvent = !isLastEvent || levels->order.size() == 1;
+    levels->values[isFirstEvent ? levels->order.front() : levels->order.back()] = 1;
+  }
+  design.levels = levels;
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,305 @@
+#include "numeric/likelihood/family.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "host/api/missing.h"
+#include "numeric/distributions/gamma_function.h"
+#include "numeric/distributions/normal.h"
+#include "numeric/likelihood/jet.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kLogSqrtTwoPi = 0.9189385332046728;
+constexpr double kLogSqrtPi = 0.5723649429247002;
+constexpr double kLargestMean = 1.3407807929943e154;
+
+// As GuardedLog.
+template <int kVariables>
+Jet<kVariables> L(const Jet<kVariables>& x) {
+  if (x.value > kSmallMean) return Log(x);
+  return Jet<kVariables>::Chain(x, GuardedLog(x.value), 1 / kSmallMean, 0);
+}
+template <int kVariables>
+Jet<kVariables> Square(const Jet<kVariables>& x) {
+  return x * x;
+}
+
+template <typename Number>
+Number WithoutScale(const Family& family, const Observation& row, const Number& mu) {
+  const double y = row.response, w = row.weight, n = row.trials;
+  switch (family.kind) {
+    case Family::kPoisson: return w * (y * L(mu) - mu);
+    case Family::kBinomial: return w * (y * L(mu) + (n - y) * L(1 - mu));
+    case Family::kBinary: return w * L(y != 0 ? mu : 1 - mu);
+    case Family::kGeometric: return y * L(mu / w) - (y + w) * Log(1 + mu / w);
+    case Family::kExponential: return w * L(y * w / mu) - y * w / mu - GuardedLog(y) - zlgamma(w);
+    default: return kMissing;
+  }
+}
+
+template <typename Number>
+Number WithScale(const Family& family, const Observation& row, const Number& mu, const Number& phi) {
+  const double y = row.response, w = row.weight, n = row.trials;
+  switch (family.kind) {
+    case Family::kNormal: return -0.5 * (L(phi / w) + w * Square(y - mu) / phi);
+    case Family::kGamma: {
+      const Number a = phi * w, t = y * a / mu;
+      return a * L(t) - t - LogGamma(a);
+    }
+    case Family::kInverseGaussian: return -0.5 * (L(phi / w) + w * Square(y - mu) / (y * phi * Square(mu)));
+    case Family::kNegativeBinomial: {
+      const Number k = w / phi, m = mu / k;
+      return LogGamma(y + k) - LogGamma(k) + y * L(m) - (y + k) * Log(1 + m);
+    }
+    case Family::kBeta: {
+      const Number rho = phi / w, a = mu * rho, b = rho - a;
+      return LogGamma(rho) + (a - 1) * GuardedLog(y) + (b - 1) * GuardedLog1m(y) - LogGamma(a) - LogGamma(b);
+    }
+    case Family::kGeneralizedPoisson: {
+      const Number v = Exp(-phi) / w, theta = mu - (mu - y) * (1 - v);
+      return (y - 1) * L(theta) + L(mu * v) - theta;
+    }
+    case Family::kBetaBinomial: {
+      const Number a = mu * phi, b = phi - a;
+      return w * (LogGamma(y + a) + LogGamma(n - y + b) - LogGamma(n + phi) + LogGamma(phi) - LogGamma(a) -
+                  LogGamma(b));
+    }
+    case Family::kT: {
+      const double nu = family.tDF;
+      return -0.5 * L(phi * nu / w) - 0.5 * (nu + 1) * L(1 + w * Square(y - mu) / (nu * phi));
+    }
+    case Family::kWeibull: {
+      const Number z = L(y / mu) / phi;
+      return -w * ((phi - 1) * z + Exp(z) + L(mu * phi));
+    }
+    case Family::kFoldedNormal: {
+      const Number s = phi / w, a = -0.5 * Square(y - mu) / s, b = -0.5 * Square(y + mu) / s;
+      const bool isNear = a.value >= b.value;
+      const Number &large = isNear ? a : b, &small = isNear ? b : a;
+      return -kLogSqrtTwoPi - 0.5 * L(s) + large + Log(1 + Exp(small - large));
+    }
+    default: return kMissing;
+  }
+}
+
+// The most usual models by far.
+RowLikelihood LikelihoodOfLogit(const Observation& row, double eta) {
+  const double mu = InverseLink({Link::kLogit}, eta), n = row.trials, y = row.response, w = row.weight;
+  return {w * (y * GuardedLog(mu) + (n - y) * GuardedLog1m(mu)), w * (y - n * mu), -w * n * mu * (1 - mu)};
+}
+
+bool IsInRange(const Family& family, double mu, double scale) {
+  switch (family.kind) {
+    case Family::kNormal:
+    case Family::kT:
+    case Family::kFoldedNormal: return scale > 0;
+    case Family::kGamma:
+    case Family::kInverseGaussian:
+    case Family::kNegativeBinomial:
+    case Family::kWeibull: return scale > 0 && mu > 0;
+    case Family::kBeta:
+    case Family::kBetaBinomial: return scale > 0 && mu > 0 && mu < 1;
+    case Family::kGeneralizedPoisson:
+    case Family::kPoisson:
+    case Family::kGeometric:
+    case Family::kExponential: return mu > 0;
+    default: return mu >= 0 && mu <= 1;
+  }
+}
+
+}  // namespace
+
+Link::Kind Family::UsualLink(Kind kind) {
+  switch (kind) {
+    case kPoisson:
+    case kGamma:
+    case kNegativeBinomial:
+    case kGeometric:
+    case kExponential:
+    case kGeneralizedPoisson:
+    case kWeibull: return Link::kLog;
+    case kBinary:
+    case kBeta:
+    case kBetaBinomial: return Link::kLogit;
+    case kInverseGaussian: return Link::kPowerMinus2;
+    default: return Link::kIdentity;
+  }
+}
+
+bool Family::IsCanonical() const {
+  switch (kind) {
+    case kNormal: return link.kind == Link::kIdentity;
+    case kPoisson: return link.kind == Link::kLog;
+    case kBinomial:
+    case kBinary: return link.kind == Link::kLogit;
+    case kGamma: return link.kind == Link::kReciprocal;
+    default: return false;
+  }
+}
+
+bool Family::HasScale() const {
+  switch (kind) {
+    case kNone:
+    case kPoisson:
+    case kBinomial:
+    case kBinary:
+    case kGeometric:
+    case kExponential: return false;
+    default: return true;
+  }
+}
+
+double VarianceofDist(const Family& family, double mu, const double* scale, const double* trials) {
+  constexpr double kSmallest = 1.110223024625157e-13;
+  const double phi = scale ? *scale : 1;
+  const auto among = [&](double variance) {
+    return !trials ? variance : *trials > 0 ? variance / *trials : 0;
+  };
+  const auto variance = [&]() -> double {
+    switch (family.kind) {
+      case Family::kPoisson: return mu;
+      case Family::kBinomial: return among(mu * (1 - mu));
+      case Family::kBinary: return mu * (1 - mu);
+      case Family::kGamma: return mu * mu / phi;
+      case Family::kInverseGaussian: return mu * mu * mu * phi;
+      case Family::kNegativeBinomial: return mu + phi * mu * mu;
+      case Family::kGeometric: return mu + mu * mu;
+      case Family::kExponential: return mu * mu;
+      case Family::kBeta: return scale ? mu * (1 - mu) / (1 + phi) : mu * (1 - mu);
+      case Family::kGeneralizedPoisson: {
+        const double share = scale && phi > 0 ? GuardedExp(-2 * phi) : 1;
+        return share < kSmallest ? kMissing : mu / share;
+      }
+      case Family::kBetaBinomial: return among(mu * (1 - mu) * (trials ? 1 + (*trials - 1) / (1 + phi) : 1));
+      case Family::kT: return phi * (family.tDF > 2 ? family.tDF / (family.tDF - 2) : 1);
+      case Family::kWeibull: {  // of the scale, which the predictor gives
+        const double mean = GuardedExp(zlgamma(1 + phi));
+        return mu * mu * (GuardedExp(zlgamma(1 + 2 * phi)) - mean * mean);
+      }
+      case Family::kFoldedNormal: {  // of the normal distribution's mean
+        const double deviation = std::sqrt(phi),
+                     mean = deviation * std::sqrt(2 / 3.141592653589793) * GuardedExp(-mu * mu / (2 * phi)) +
+                            mu * (1 - 2 * zprbnrm(-mu / deviation));
+        return mu * mu + phi - mean * mean;
+      }
+      default: return phi;
+    }
+  }();
+  return std::abs(mu) < kLargestMean && std::isfinite(variance) ? variance : kMissing;
+}
+
+RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
+  constexpr RowLikelihood kImpossible{kMissing, 0, 0};
+  const bool isChance = family.kind == Family::kBinary || family.kind == Family::kBinomial;
+  if (isChance && family.link.kind == Link::kLogit) return LikelihoodOfLogit(row, eta);
+  const double mean = InverseLink(family.link, eta);
+  if (IsMissing(mean) || !IsInRange(family, mean, scale)) return kImpossible;
+  const double slope = DerMuDerLinp(family.link, mean, eta);
+  const double curvature = Der2MuDerLinp2(family.link, mean, eta);
+  if (!family.HasScale()) {
+    const Jet<1> predictor = Jet<1>::Variable(0, eta);
+    const Jet<1> mu = Jet<1>::Chain(predictor, isChance ? std::clamp(mean, kSmallMean, 1 - kSmallMean) : mean,
+                                    slope, curvature);
+    const Jet<1> found = WithoutScale(family, row, mu);
+    return {found.value, found.first[0], found.second[0]};
+  }
+  const Jet<2> predictor = Jet<2>::Variable(0, eta), phi = Jet<2>::Variable(1, scale);
+  const Jet<2> found = WithScale(family, row, Jet<2>::Chain(predictor, mean, slope, curvature), phi);
+  return {found.value, found.first[0], found.second[0], found.first[1], found.second[2], found.second[1]};
+}
+
+double LikelihoodConstant(const Family& family, const Observation& row) {
+  const double y = row.response, w = row.weight, n = row.trials;
+  switch (family.kind) {
+    case Family::kNormal: return -kLogSqrtTwoPi;
+    case Family::kPoisson: return -zlgamma(y + 1) * w;
+    case Family::kBinomial:
+    case Family::kBetaBinomial: return w * (zlgamma(n + 1) - zlgamma(y + 1) - zlgamma(n + 1 - y));
+    case Family::kGamma: return -GuardedLog(y);
+    case Family::kInverseGaussian: return -1.5 * std::log(y) - kLogSqrtTwoPi;
+    case Family::kNegativeBinomial:
+    case Family::kGeneralizedPoisson: return -zlgamma(y + 1);
+    case Family::kGeometric: return zlgamma(y + w) - zlgamma(y + 1) - zlgamma(w);
+    case Family::kT: return zlgamma((family.tDF + 1) / 2) - kLogSqrtPi - zlgamma(family.tDF / 2);
+    default: return 0;
+  }
+}
+
+bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse& working) {
+  constexpr double kNear0 = 1e-13, kNear1 = 0.9999999999999;
+  const double n = row.trials;
+  if (family.kind == Family::kWeibull) {  // least squares of logarithms
+    working = {GuardedLog(row.response) - row.offset, 1};
+    return family.link.kind == Link::kLog;
+  }
+  const bool isChance = family.kind == Family::kBinary || family.kind == Family::kBinomial;
+  const double adjustment = isChance ? 0.25 : 0.5, mean = row.response / n;
+  double start = mean;
+  switch (family.link.kind) {
+    case Link::kLogit:
+    case Link::kProbit:
+    case Link::kCLogLog:
+    case Link::kLogLog:
+      if (!(mean > kNear0 && mean < kNear1)) start = (row.response + adjustment) / (n + 2 * adjustment);
+      if (!(start > kNear0 && start < kNear1)) return false;
+      break;
+    case Link::kLog:
+    case Link::kReciprocal:
+    case Link::kPowerMinus2:
+      if (std::abs(mean) <= kNear0) start = (row.response + adjustment) / (n + adjustment);
+      break;
+    default: break;
+  }
+  const double eta = LinpFromInverseLink(family.link, start);
+  const double slope = DerMuDerLinp(family.link, start, eta);
+  double variance = VarianceofDist(family, start, nullptr, n != 1 ? &n : nullptr);
+  if (IsMissing(eta) || IsMissing(slope) || slope == 0 || IsMissing(variance)) return false;
+  if (std::abs(variance) < kNear0) variance = 2 * kNear0;
+  working = {(mean - start) / slope + eta - row.offset, slope * slope / variance};
+  return std::isfinite(working.response) && std::isfinite(working.weight);
+}
+
+double DetermineScale(const Family& family, double errorSS, double observations, double meanResponse) {
+  constexpr double kOfExtremeValues = 0.77969680123;  // sqrt(6) / pi
+  const double variance = errorSS / observations;
+  if (!family.HasScale() || !(variance > 0) || !std::isfinite(variance)) return 1;
+  switch (family.kind) {
+    case Family::kWeibull: return std::sqrt(variance) * kOfExtremeValues;
+    case Family::kGamma: return variance > kSmallMean ? 1 / variance : 1;
+    case Family::kBeta: {
+      const double eta = LinpFromInverseLink(family.link, meanResponse);
+      const double slope = DerMuDerLinp(family.link, meanResponse, eta);
+      const double precision = meanResponse * (1 - meanResponse) / (slope * variance) - 1;
+      return precision > 0 ? precision : variance;
+    }
+    case Family::kGeneralizedPoisson:
+      return variance > meanResponse && meanResponse > 0 ? 0.5 * std::log(variance / meanResponse) : variance;
+    default: return variance;
+  }
+}
+
+Status CheckResponseValue(Family::Kind kind, double response) {
+  constexpr double kTiny = 1.110223024625157e-13;
+  switch (kind) {
+    case Family::kPoisson:
+    case Family::kNegativeBinomial:
+    case Family::kGeometric:
+    case Family::kExponential:
+    case Family::kGeneralizedPoisson:
+    case Family::kFoldedNormal: return response < 0 ? ZOLT_E_9CF : Status();
+    case Family::kBinary: {
+      const bool isOne =
+          response >= 0.5 && std::abs(response - 1) <= kTiny * std::max(std::abs(response), 1.0);
+      return response == 0 || isOne || IsMissing(response) ? Status() : ZOLT_E_9CD;
+    }
+    case Family::kGamma:
+    case Family::kInverseGaussian:
+    case Family::kWeibull: return response <= 0 ? ZOLT_E_9CE : Status();
+    case Family::kBeta: return response <= 0 || response >= 1 ? ZOLT_E_9D0 : Status();
+    default: return {};
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,136 @@
+#include "numeric/optimize/newton.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/api/missing.h"
+#include "numeric/linear/solvers.h"
+#include "numeric/linear/sums.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kFirstRidge = 1e-3, kLargestRidge = 1e12;
+constexpr double kSingular = 1e-13;
+constexpr double kRounding = 1e-14;  // of the value
+
+std::size_t Diagonal(std::size_t i) {
+  return static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + i;
+}
+
+double SquareOf(const std::vector<double>& vector, const std::vector<double>& packed) {
+  double sum = 0;
+  for (std::size_t i = 0; i < vector.size(); ++i) {
+    double part = vector[i] * packed[Diagonal(i)] / 2;
+    for (std::size_t k = 0; k < i; ++k) part += vector[k] * packed[Diagonal(i) - i + k];
+    sum += 2 * vector[i] * part;
+  }
+  return sum;
+}
+
+}  // namespace
+
+NewtonSearch::NewtonSearch(std::vector<double> start, Limits itsLimits)
+    : limits(std::move(itsLimits)), trial(std::move(start)), best(trial) {}
+
+// At a bound that the function would like to pass.
+bool NewtonSearch::IsFixed(std::size_t i) const {
+  const bool isLow = !limits.lower.empty() && best[i] <= limits.lower[i] && bestGradient[i] > 0;
+  const bool isHigh = !limits.upper.empty() && best[i] >= limits.upper[i] && bestGradient[i] < 0;
+  return isLow || isHigh;
+}
+
+void NewtonSearch::Tell(double value, std::span<const double> gradient, std::span<const double> hessian) {
+  ++evaluations;
+  ++sinceStep;
+  const bool isFirst = std::isinf(bestValue);
+  const double slack = isFirst ? 0 : kRounding * std::abs(bestValue);
+  const bool hasAll = !IsMissing(value) && std::ranges::none_of(gradient, IsMissing);
+  if (!hasAll || value > bestValue + slack) {
+    if (isFirst) return Stop(kNoValue);
+    if (isLast) return Stop(kGradientConverged);  // nothing is left but rounding
+    return TurnDown();
+  }
+  const double change = isFirst ? kMissing : bestValue - value;
+  best = trial;
+  bestValue = value;
+  bestGradient.assign(gradient.begin(), gradient.end());
+  bestHessian.assign(hessian.begin(), hessian.end());
+  if (isFirst) firstHessian = bestHessian;
+  double largest = 0;
+  for (std::size_t i = 0; i < best.size(); ++i) {
+    if (!IsFixed(i)) largest = std::max(largest, std::abs(bestGradient[i]));
+  }
+  const auto number = static_cast<std::int32_t>(steps.size());
+  steps.push_back({number, std::exchange(sinceStep, 0), value, change, largest});
+  if (isLast) return Stop(kGradientConverged);
+  if (largest == 0) return Stop(kGradientConverged);
+  if (number >= limits.mostSteps) return Stop(kTooManySteps);
+
+  ridge = ridge > kFirstRidge ? ridge / 10 : 0;
+  FindStep();
+  if (!IsRunning() || number < limits.fewestSteps) return;
+  const double size = std::max(std::abs(value), std::numeric_limits<double>::min());
+  const bool isDone = ridge == 0 && gain <= limits.gradient * size;
+  if (FallsForEver(isDone ? 1e-1 : 1e-12)) {
+    Stop(kNoBottom);
+  } else if (isDone) {
+    isLast = true;  // the step is taken all the same: it squares what is left of the error
+  } else if (!isFirst && change <= limits.value * size) {
+    Stop(kValueConverged);
+  }
+}
+
+// Towards a bottom steps become ever shorter. Without one they don't, while there is less and less to gain.
+bool NewtonSearch::FallsForEver(double share) const {
+  return lastLength > 0 && length > lastLength / 4 && gain < share * length;
+}
+
+void NewtonSearch::TurnDown() {
+  ridge = std::max(10 * ridge, kFirstRidge);
+  if (ridge > kLargestRidge)
+    return Stop(gain <= 1e-4 * std::abs(bestValue) * limits.gradient ? kValueConverged : kNoBottom);
+  if (evaluations >= limits.mostEvaluations) return Stop(kTooManySteps);
+  FindStep();
+}
+
+void NewtonSearch::FindStep() {
+  const std::size_t n = best.size();
+  std::vector<double> factor;
+  for (;; ridge = std::max(10 * ridge, kFirstRidge)) {
+    if (ridge > kLargestRidge) return Stop(kNoBottom);
+    factor = bestHessian;
+    for (std::size_t i = 0; i < n; ++i) {
+      double& diagonal = factor[Diagonal(i)];
+      if (IsFixed(i)) {
+        std::fill_n(factor.begin() + PackedRow(static_cast<std::int64_t>(i)), i, 0.0);
+        for (std::size_t k = i + 1; k < n; ++k) factor[Diagonal(k) - k + i] = 0;
+        diagonal = 1;
+      }
+      diagonal += ridge * std::max(std::abs(diagonal), kSingular);
+    }
+    if (std::ranges::none_of(factor, IsMissing) &&
+        CholDec(factor.data(), static_cast<std::int64_t>(n), kSingular) == 0)
+      break;
+  }
+  step.resize(n);
+  for (std::size_t i = 0; i < n; ++i) step[i] = IsFixed(i) ? 0 : -bestGradient[i];
+  (void)CholSol(factor.data(), static_cast<std::int32_t>(n), step.data(), 3);
+  lastLength = std::exchange(length, SquareOf(step, firstHessian));
+  gain = 0;
+  for (std::size_t i = 0; i < n; ++i) {
+    gain -= step[i] * bestGradient[i];
+    trial[i] = best[i] + step[i];
+    // Where there is a bound, no step goes further than most of the way to it.
+    constexpr double kMostOfIt = 0.9;
+    if (!limits.lower.empty()) {
+      const double way = best[i] - limits.lower[i];
+      trial[i] = std::max(
+          trial[i], std::isfinite(way) ? std::max(best[i] - kMostOfIt * way, limits.lower[i]) : trial[i]);
+    }
+    if (!limits.upper.empty()) trial[i] = std::min(trial[i], limits.upper[i]);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,136 @@
+// What only models by maximum likelihood have to tell.
+#include <algorithm>
+#include <cmath>
+
+#include "host/api/messages.h"
+#include "host/api/missing.h"
+#include "numeric/distributions/chi_square.h"
+#include "results/model_tables.h"
+
+namespace zolt {
+namespace {
+
+bool IsBetween0And1(double share) {
+  constexpr double kTiny = 1e-12;
+  return share > kTiny && share < 1 - kTiny;
+}
+
+double XLogY(double x, double y) { return x == 0 ? 0 : x * std::log(y); }
+
+// -2 times the logarithm of the likelihood of the model without any effect but the intercept.
+double NullDeviance(const ModelDesign& design, const ModelReport& report, const LikelihoodTotals& totals) {
+  if (design.offset) return kMissing;
+  const double events = totals.weightedEvents, trials = totals.weightedTrials, others = trials - events;
+  const bool isBinomial = report.distribution == Family::kBinomial;
+  const double constant = isBinomial ? totals.constant : 0;
+  const auto withChance = [&](double chance) {
+    return -2 * (XLogY(events, chance) + XLogY(others, 1 - chance) + constant);
+  };
+  if (!(trials > 0)) return kMissing;
+  if (design.hasIntercept) {
+    const double share = events / trials;
+    return isBinomial || IsBetween0And1(share) ? withChance(share) : kMissing;
+  }
+  const double chance = InverseLink({static_cast<Link::Kind>(report.link)}, 0);
+  return chance > 0 && chance < 1 ? withChance(chance) : kMissing;
+}
+
+}  // namespace
+
+// Counts frequencies, whatever the weights.
+std::optional<QJTable> ModelTables::ResponseProfile(const FittedModel& model) const {
+  if (!design.levels) return {};
+  const ResponseLevels& its = *design.levels;
+  const bool isText = design.response->type != qjVar::kNumeric;
+  QJTable table = Begin(U"ResponseProfile", model);
+  table.AddColumns({{U"OrderedValue", CellType::Numeric, U"Ordered value"},
+                    {design.response->name, isText ? CellType::Character : CellType::Numeric},
+                    {Name(U"Count", U"NumValue"), CellType::Numeric, U"Frequency"}});
+  const LikelihoodTotals& totals = model.likelihood.totals;
+  for (std::size_t i = 0; i < its.order.size(); ++i) {
+    const Levels& known = its.keys.Column(0);
+    const double count = i == its.Event() ? totals.events : totals.trials - totals.events;
+    if (isText) {
+      table.AddRow(i + 1, known.Raw(its.order[i]), count);
+    } else {
+      table.AddRow(i + 1, known.Number(its.order[i]), count);
+    }
+  }
+  if (its.order.size() > 1) {
+    const std::string_view event = TrimBlanks(its.keys.Text(its.order[its.Event()], 0));
+    table.notes.push_back(RenderMessage(ZOLT_T_RESULTTAB_90A, {TextView(design.response->name), event}));
+  }
+  return table;
+}
+
+QJTable ModelTables::IterHistory(const FittedModel& model) const {
+  QJTable table = Begin(U"IterHistory", model);
+  table.AddColumns({{U"Iteration", CellType::Numeric, U"Iteration"},
+                    {U"Evaluations", CellType::Numeric, U"Evaluations"},
+                    {U"Objective", CellType::Numeric, U"Objective"},
+                    {U"Change", CellType::Numeric, U"Change"},
+                    {U"MaxGrad", CellType::Numeric, U"Largest gradient"}});
+  for (const auto& [number, evaluations, value, change, gradient] : model.likelihood.steps) {
+    table.AddRow(number, evaluations, value, change, gradient);
+  }
+  return table;
+}
+
+QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
+  QJTable table = Begin(U"ConvergenceStatus", model);
+  table.AddColumns({{Name(U"Reason", U"Descr"), CellType::Character, U"Reason"},
+                    {Name(U"Status", U"NumValue"), CellType::Numeric, U"Status"}});
+  const auto [reason, status] = ConvStatusMsg(model.likelihood.end, report.technique, report.limits);
+  table.AddRow(TextView(reason), status);
+  return table;
+}
+
+QJTable ModelTables::GlobalTests(const FittedModel& model) const {
+  constexpr double kRounding = 1.110223024625157e-13;
+  QJTable table = Begin(U"GlobalTests", model);
+  table.AddColumns({{Name(U"Test", U"Descr"), CellType::Character, U"Test"},
+                    {Name(U"ChiSq", U"TestStatistic"), CellType::Numeric, U"Chi-square"},
+                    {Name(U"DF", U"NumDF"), CellType::Numeric, U"DF"},
+                    {Name(U"ProbChiSq", U"Prob"), CellType::Numeric, U"Pr > chi-square"}});
+  const double deviance = -2 * model.likelihood.logarithm;
+  const double null = NullDeviance(design, report, model.likelihood.totals);
+  double chiSquare = null - deviance, df = kMissing;
+  if (chiSquare < 0) {
+    chiSquare = -chiSquare < kRounding * std::max(std::abs(null), std::abs(deviance)) ? 0 : kMissing;
+  }
+  if (!IsMissing(null) && !IsMissing(deviance)) {
+    df = IsMissing(chiSquare) ? 0 : model.fit.rank - (design.hasIntercept ? 1 : 0);
+  }
+  table.AddRow(ZOLT_T_RESULTTAB_90E, IsMissing(chiSquare) ? kMissing : chiSquare, df,
+               df > 0 ? zpgx2f(chiSquare, df) : kMissing);
+  return table;
+}
+
+void ModelTables::AddLikelihoodStatistics(const FittedModel& model, QJTable& table) const {
+  const LikelihoodFit& its = model.likelihood;
+  const Family family{static_cast<Family::Kind>(report.distribution)};
+  const auto n = static_cast<double>(model.counts.observationsUsed);
+  const double parameters = model.fit.rank + (family.HasScale() ? 1 : 0);
+  const double deviance = IsMissing(its.logarithm) ? kMissing : -2 * its.logarithm;
+  const auto criterion = [&](double penalty) { return IsMissing(deviance) ? kMissing : deviance + penalty; };
+  const double enough = std::max(n, parameters + 2);
+  table.AddRow(ZOLT_T_MODELTAB_90D, deviance);
+  table.AddRow(ZOLT_T_MODELTAB_900, criterion(2 * parameters));
+  table.AddRow(ZOLT_T_MODELTAB_901, criterion(2 * parameters * enough / (enough - 1 - parameters)));
+  table.AddRow(ZOLT_T_MODELTAB_90F, n > 0 ? criterion(parameters * std::log(n)) : kMissing);
+  if (design.kind != ModelKind::Logistic) return;
+
+  const double null = NullDeviance(design, report, its.totals);
+  const double rows = report.distribution == Family::kBinomial ? its.totals.trials : n;
+  double rSquare = kMissing, rescaled = kMissing;
+  constexpr double kNothing = 1.110223024625157e-12;
+  if (null - deviance > kNothing && rows > 0) {
+    rSquare = -std::expm1(-(null - deviance) / rows);
+    const double most = -std::expm1(-null / rows);
+    if (most > 0) rescaled = rSquare / most;
+  }
+  table.AddRow(ZOLT_T_MODELTAB_8FE, rSquare);
+  table.AddRow(ZOLT_T_MODELTAB_913, rescaled);
+}
+
+}  // namespace zolt

@@ -1,0 +1,244 @@
+// Models by maximum likelihood. What they are compared with was found by a search of its own with 50 digits;
+// for what R's glm, MASS::glm.nb and survival::survreg fit, it equals these.
+#include "numeric/likelihood/family.h"
+#include "tests/actions/models_fixture.h"
+#include "tests/server/small_tables.h"
+
+namespace zolt {
+namespace {
+
+class LikelihoodModelsTest : public ModelsTest {
+ protected:
+  void AddOutcomes() {
+    std::vector<Column> columns{{U"size", {}},  {U"x", {}},     {U"f", {}},      {U"w", {}},
+                                {U"o", {}},     {U"y", {}},     {U"amount", {}}, {U"count", {}},
+                                {U"event", {}}, {U"share", {}}, {U"tries", {}},  {U"hits", {}}};
+    for (int i = 0; i < 120; ++i) {
+      if (i % 4 == 1 && i % 3 == 2) continue;
+      const double size = i % 3, x = i * 37 % 23 / 4.0 - 2.5, noise = (i * 29 % 13 + 0.5) / 6.5;
+      const double tries = 3 + i % 5, away = noise - 1;
+      const double row[] = {
+          size,
+          x,
+          1.0 + i % 3,
+          1.0 + i % 4,
+          i % 5 / 8.0,
+          1 + 0.4 * x - 0.3 * size + 2 * away * std::abs(away),
+          std::floor(1000 * std::exp(0.5 + 0.2 * x + 0.1 * size) * (0.2 + noise * noise)) / 1000,
+          std::floor(std::exp(0.6 + 0.3 * x - 0.2 * size) * noise * 1.5),
+          i * 53 % 17 / 16.0 < 0.5 + 0.12 * x - 0.1 * size ? 1.0 : 0.0,
+          std::floor(1000 * (0.1 + 0.8 * (0.5 + noise * 0.25 + 0.04 * x) / 1.3)) / 1000 - 0.2,
+          tries,
+          std::floor(tries * std::clamp(0.1 + 0.35 * noise + 0.08 * x, 0.0, 0.99))};
+      for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+    }
+    AddTable("M", columns);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, LikelihoodModelsTest, kProcesses);
+
+struct Outcome {
+  Family::Kind family;
+  Link::Kind link;
+  Text response, weight, frequency, offset;
+  // Of the intercept, x, the first size and the scale; errors for all but the first.
+  double intercept, x, xError, size, sizeError, scale, scaleError, deviance;
+};
+
+ModelQuestion QuestionOf(const Outcome& outcome) {
+  ModelQuestion question{.response = outcome.response,
+                         .effects = {{U"x"}, {U"size"}},
+                         .classes = {U"size"},
+                         .weight = outcome.weight,
+                         .frequency = outcome.frequency,
+                         .offset = outcome.offset};
+  const bool hasTrials = outcome.family == Family::kBinomial || outcome.family == Family::kBetaBinomial;
+  if (hasTrials) question.trials = U"tries";
+  question.parameters.distribution = outcome.family;
+  question.parameters.linkFunction = outcome.link;
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+  return question;
+}
+
+constexpr double kNoScale = 0;
+const Outcome kOutcomes[] = {
+    {Family::kNormal, Link::kIdentity, U"y", U"", U"", U"", 0.44786229058949, 0.37791501385951,
+     0.050830825359444, 0.51574556146666, 0.21339552479721, 0.78006388750452, 0.10518379313362,
+     284.84473718951},
+    {Family::kNormal, Link::kLog, U"amount", U"", U"", U"", 1.1995175957628, 0.18901489971741,
+     0.050799793001505, -0.35451076729083, 0.19228453592668, 6.3171865287107, 0.85180925776228,
+     514.92661065372},
+    {Family::kPoisson, Link::kLog, U"count", U"", U"", U"", 0.35963742598292, 0.33911821562586,
+     0.04237154587212, 0.37595784191616, 0.168039284616, kNoScale, kNoScale, 387.72314631143},
+    {Family::kPoisson, Link::kLog, U"count", U"", U"f", U"o", 0.081184587971968, 0.35727690018859,
+     0.032072521879515, 0.36859716321243, 0.12510654676998, kNoScale, kNoScale, 716.93124375861},
+    {Family::kPoisson, Link::kLog, U"count", U"w", U"", U"", 0.39559816351036, 0.32360666257465,
+     0.02661916100868, 0.29639515093905, 0.103826748213, kNoScale, kNoScale, 986.48070288153},
+    {Family::kBinary, Link::kLogit, U"event", U"", U"", U"", -0.85075594503755, 0.43659463254397,
+     0.13179844226658, 1.0681519738929, 0.53397686152722, kNoScale, kNoScale, 135.02149887324},
+    {Family::kBinary, Link::kProbit, U"event", U"", U"", U"", -0.52988429427542, 0.27146959030294,
+     0.079061828204063, 0.66951369001341, 0.32274059431074, kNoScale, kNoScale, 134.81365924795},
+    {Family::kBinary, Link::kCLogLog, U"event", U"", U"", U"", -1.0458410204181, 0.32580126644099,
+     0.09583469467247, 0.77848358398628, 0.39022767260121, kNoScale, kNoScale, 134.84739787576},
+    {Family::kBinary, Link::kLogLog, U"event", U"", U"", U"", -0.17821423974484, 0.2983788519757,
+     0.086960412208869, 0.75918805282258, 0.3514808338741, kNoScale, kNoScale, 134.71189106689},
+    {Family::kBinary, Link::kLogit, U"event", U"w", U"", U"", -0.79402334140492, 0.45432128367807,
+     0.083598263401324, 1.1535663523565, 0.33311294026362, kNoScale, kNoScale, 340.113349509},
+    {Family::kBinomial, Link::kLogit, U"hits", U"", U"", U"", -0.68759827057575, 0.32342711103734,
+     0.05712199143223, 0.0044766647033262, 0.23257296508916, kNoScale, kNoScale, 309.08780701125},
+    {Family::kBinomial, Link::kProbit, U"hits", U"", U"", U"", -0.42406646324012, 0.19782777347806,
+     0.034340844071901, 0.0070903524540933, 0.14154015234226, kNoScale, kNoScale, 309.05888686126},
+    {Family::kBetaBinomial, Link::kLogit, U"hits", U"", U"", U"", -0.68766639925009, 0.32563580080731,
+     0.059903259718607, -0.002530453654154, 0.24312160159591, 47.05094475788, 67.907715737322,
+     308.53029577285},
+    {Family::kGamma, Link::kLog, U"amount", U"", U"", U"", 1.1577193886514, 0.18148758824652,
+     0.048128653571149, -0.25116755387607, 0.2013480848472, 1.4408016949884, 0.17632464179777,
+     443.49994746263},
+    {Family::kGamma, Link::kReciprocal, U"amount", U"", U"", U"", 0.32854307667531, -0.060426216593678,
+     0.016255400030772, 0.090457812352176, 0.062740089289946, 1.4421518937674, 0.17650254369513,
+     443.37487223056},
+    {Family::kGamma, Link::kLog, U"amount", U"", U"f", U"", 1.1530415131846, 0.19763117153693,
+     0.03446354818433, -0.24870015451943, 0.15690208915264, 1.4684906170047, 0.1302558171118, 860.7405662248},
+    {Family::kInverseGaussian, Link::kLog, U"amount", U"", U"", U"", 1.1313091118583, 0.18000718261986,
+     0.067972773443491, -0.20382845005046, 0.28141109715788, 0.47384441019714, 0.063893167236777,
+     450.13976860738},
+    {Family::kInverseGaussian, Link::kPowerMinus2, U"amount", U"", U"", U"", 0.12471736395273,
+     -0.038228284184769, 0.014775467684102, 0.048473255904766, 0.055016401989053, 0.47537384843089,
+     0.064099396646145, 450.49424630474},
+    {Family::kNegativeBinomial, Link::kLog, U"count", U"", U"", U"", 0.34010931199928, 0.34744875347421,
+     0.049525487236877, 0.39964447263382, 0.19658841268009, 0.14410836980111, 0.079752607138599,
+     382.21808449882},
+    {Family::kGeometric, Link::kLog, U"count", U"", U"", U"", 0.30571836975993, 0.35824272332839,
+     0.075364058130721, 0.43987660372, 0.3049571086654, kNoScale, kNoScale, 412.14189319517},
+    {Family::kExponential, Link::kLog, U"amount", U"", U"", U"", 1.1577193886514, 0.18148758824652,
+     0.057770458923523, -0.25116755387607, 0.24168495068743, kNoScale, kNoScale, 451.57438956134},
+    {Family::kGeneralizedPoisson, Link::kLog, U"count", U"", U"", U"", 0.38335602050026, 0.32897838500548,
+     0.046387365095538, 0.35890009780536, 0.18051533379999, 0.074969807706978, 0.082496545151521,
+     386.83398118251},
+    {Family::kBeta, Link::kLogit, U"share", U"", U"", U"", -0.55264962802497, 0.096035164620082,
+     0.021893363480769, -0.037040981833786, 0.091609395285142, 28.885769244911, 3.8337055119959,
+     -224.1734714293},
+    {Family::kT, Link::kIdentity, U"y", U"", U"", U"", 0.45015475923131, 0.37411998163773, 0.048087523089626,
+     0.53240471420139, 0.19641078281288, 0.44807451208436, 0.086272118118808, 291.48953472557},
+    {Family::kWeibull, Link::kLog, U"amount", U"", U"", U"", 1.2246280629324, 0.18473994755184,
+     0.045846378491639, -0.2419678795187, 0.19211781074116, 0.79441057853936, 0.060750169602239,
+     443.35941189207},
+    {Family::kFoldedNormal, Link::kIdentity, U"amount", U"", U"", U"", 2.5070005676243, 0.9028319253622,
+     0.24022011611396, -1.5296026944158, 1.0341789761753, 10.480530518634, 1.7613057012227, 454.0379886412},
+};
+
+TEST_P(LikelihoodModelsTest, FindsTheMostLikelyParameters) {
+  AddOutcomes();
+  constexpr double kDigits = 2e-7;
+  const auto expect = [](double found, double expected) {
+    EXPECT_NEAR(found, expected, std::abs(expected) * kDigits + 1e-9);
+  };
+  for (const Outcome& its : kOutcomes) {
+    SCOPED_TRACE(testing::Message() << "distribution " << its.family << ", link " << its.link);
+    const ModelAnswer answer = Fit(QuestionOf(its));
+    const auto estimate = [&](std::string_view name) {
+      return Cell(answer, U"ParameterEstimates", name, U"Estimate");
+    };
+    const auto error = [&](std::string_view name) {
+      return Cell(answer, U"ParameterEstimates", name, U"StdErr");
+    };
+    expect(estimate("Intercept"), its.intercept);
+    expect(estimate("x"), its.x);
+    expect(error("x"), its.xError);
+    expect(estimate("size      0"), its.size);
+    expect(error("size      0"), its.sizeError);
+    expect(Cell(answer, U"FitStatistics", "-2 log-likelihood", U"Value"), its.deviance);
+    if (its.scale == kNoScale) continue;
+    expect(estimate("Scale parameter"), its.scale);
+    expect(error("Scale parameter"), its.scaleError);
+  }
+}
+
+std::int32_t StatusOf(const ModelAnswer& answer, std::size_t group = 0) {
+  const QJTable* const table = answer.Find(U"ConvergenceStatus", group);
+  return table ? static_cast<std::int32_t>(table->Columns()[2].Numbers()[0]) : -1;
+}
+
+// The first of two values is what happens, unless the client says otherwise.
+TEST_P(LikelihoodModelsTest, ExplainsTheFirstOfTwoLevels) {
+  AddOutcomes();
+  ModelQuestion question{.response = U"event", .effects = {{U"x"}}, .frequency = U"f"};
+  question.parameters.distribution = Family::kBinary;
+  const ModelAnswer first = Fit(question);
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+  const ModelAnswer last = Fit(question);
+  const double slope = Cell(last, U"ParameterEstimates", "x", U"Estimate");
+  EXPECT_GT(slope, 0.1);
+  ExpectNear(Cell(first, U"ParameterEstimates", "x", U"Estimate"), -slope);
+  const QJTable& profile = *first.Find(U"ResponseProfile");
+  ASSERT_EQ(profile.Rows(), 2);
+  auto values = ReadNumbers(address, "M");
+  double counts[2] = {};
+  for (std::size_t i = 0; i < values[U"f"].size(); ++i) counts[values[U"event"][i] == 1] += values[U"f"][i];
+  for (const std::size_t level : {0, 1}) {
+    EXPECT_EQ(profile.Columns()[2].Numbers()[level], double(level));
+    EXPECT_EQ(profile.Columns()[3].Numbers()[level], counts[level]);
+  }
+
+  question.response = U"size";
+  EXPECT_EQ(FailureOf([&] { Fit(question); }), ZOLT_E_MODEL_912);
+}
+
+TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
+  const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
+  AddTable("M", {{U"x", x},
+                 {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
+                 {U"same", {1, 1, 1, 1, 1, 1, 1, 1}},
+                 {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}}});
+  ModelQuestion question{.response = U"mixed", .effects = {{U"x"}}};
+  question.parameters.distribution = Family::kBinary;
+  EXPECT_EQ(StatusOf(Fit(question)), 0);
+  QJPLIM_OPTIMIZE_PARMS& limits = question.optimization.emplace();
+  limits.technique = 4;
+  limits.maximumIterations = 1;
+  limits.maximumFunctionCalls = limits.functionTolerance = limits.gradientTolerance = kMissing;
+  EXPECT_EQ(StatusOf(Fit(question)), 2);
+  question.optimization.reset();
+  for (const Text& response : {Text(U"parted"), Text(U"same")}) {
+    question.response = response;
+    EXPECT_NE(StatusOf(Fit(question)), 0);
+  }
+}
+
+TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {
+  AddTable("M", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 0, -1, 2}}});
+  const std::pair<Family::Kind, Status> kRefused[] = {{Family::kPoisson, ZOLT_E_9CF},
+                                                      {Family::kGamma, ZOLT_E_9CE},
+                                                      {Family::kBeta, ZOLT_E_9D0},
+                                                      {Family::kBinomial, ZOLT_E_MODEL_8D2}};
+  for (const auto& [family, status] : kRefused) {
+    ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+    question.parameters.distribution = family;
+    EXPECT_EQ(FailureOf([&] { Fit(question); }), status) << family;
+  }
+}
+
+// As if each had been fitted alone.
+TEST_P(LikelihoodModelsTest, FitsEachGroup) {
+  AddOutcomes();
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"size"};
+  for (const Family::Kind family : {Family::kPoisson, Family::kGeometric}) {
+    ModelQuestion question{.response = U"count", .effects = {{U"x"}}, .offset = U"o"};
+    question.parameters.distribution = family;
+    const ModelAnswer together = Fit(question, rows);
+    ASSERT_EQ(together.groups.size(), 3u);
+    for (std::size_t size = 0; size < 3; ++size) {
+      const Text where = U"size = " + Text(1, U'0' + char32_t(size));
+      const ModelAnswer alone = Fit(question, {.table = "M", .where = where});
+      for (const TextView column : {U"Estimate", U"StdErr", U"Probz"}) {
+        const double expected = Cell(alone, U"ParameterEstimates", "x", column);
+        EXPECT_NEAR(Cell(together, U"ParameterEstimates", "x", column, size), expected,
+                    std::abs(expected) * 1e-7);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
