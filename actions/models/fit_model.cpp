@@ -29,9 +29,6 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
     return refuse(U"This server doesn't know the distribution of the model.");
   const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
   if (isListed) return refuse(U"This server reads no groups for models from a table.");
-  if (!design.IsLinear() && (question.Has(question.kScore) || design.validation.IsOn())) {
-    return refuse(U"This server scores and validates linear models only.");
-  }
   if (question.Has(question.kScoreCode)) return refuse(U"This server writes no score code for models.");
   return {};
 }
@@ -104,7 +101,7 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));
 
-  const bool isScored = question.Has(question.kScore), isValidated = design.validation.IsOn();
+  const bool isScored = question.Has(question.kScore), isValidated = design.IsLinear() && design.validation.IsOn();
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
   if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));

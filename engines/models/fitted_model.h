@@ -8,6 +8,7 @@
 #include "engines/models/class_columns.h"
 #include "engines/models/model_sums.h"
 #include "host/api/missing.h"
+#include "numeric/likelihood/family.h"
 #include "numeric/linear/effect_tests.h"
 #include "numeric/linear/least_squares.h"
 #include "numeric/optimize/newton.h"
@@ -58,6 +59,7 @@ struct FittedModels {
   ClassColumns columns;
   GroupKeys groups;  // one for each model, in their order
   std::vector<FittedModel> models{};
+  Family family{};  // of models by maximum likelihood
 };
 
 }  // namespace zolt

@@ -77,6 +77,7 @@ class GroupSearch {
     products.resize(last);
     const double value = -(sums.likelihood.value + model.likelihood.totals.constant) / rows;
     search->Tell(std::isfinite(value) ? value : kMissing, slopes, products);
+    if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   }
 
   // Whether the model has lost effects, so that it has to be fitted anew.
@@ -157,7 +158,21 @@ class GroupSearch {
       if (likelihood.family.kind == Family::kGamma) limits.upper.back() = kLargestShape;
       parameters.back() = std::clamp(parameters.back(), 2 * kSmallest, limits.upper.back());
     }
+    startLimits = limits;
     search.emplace(std::move(parameters), std::move(limits));
+  }
+
+  // No effect has a say there, so that all rows have a mean that is possible.
+  void StartFromMean() {
+    const LikelihoodTotals& totals = model.likelihood.totals;
+    const double all = design.trials ? totals.weightedTrials : totals.weights;
+    const double predictor = LinpFromInverseLink(likelihood.family.link, totals.responses / all);
+    if (isFromMean || !design.hasIntercept || IsMissing(predictor)) return;
+    isFromMean = true;
+    std::vector<double> parameters = search->Point();
+    std::fill_n(parameters.begin(), used.size(), 0.0);
+    parameters.front() = predictor;
+    search.emplace(std::move(parameters), startLimits);
   }
 
   // Least squares that have the estimates as their solution and the errors of these as theirs. The scale is
@@ -210,6 +225,8 @@ class GroupSearch {
   LinearFit startFit;             // of shifted columns
   std::vector<std::size_t> used;  // columns that have a parameter
   std::optional<NewtonSearch> search;
+  NewtonSearch::Limits startLimits;
+  bool isFromMean = false;
 };
 
 // Parameters on their way to the processes that have rows.
@@ -244,7 +261,9 @@ class LikelihoodFitter {
         options(itsOptions),
         likelihood(itsLikelihood),
         fitted(itsModels),
-        points{likelihood.family, true, GroupKeys(design.groups.keys)} {}
+        points{likelihood.family, true, GroupKeys(design.groups.keys)} {
+    fitted.family = likelihood.family;
+  }
 
   Status Run() {
     RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));

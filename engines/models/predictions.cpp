@@ -23,6 +23,7 @@ struct SharedModels {
       Append(bytes, model.ranges);
       Append(bytes, model.isIn);
       Append(bytes, model.fit.matrix);
+      Append(bytes, model.likelihood.scale);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
@@ -31,7 +32,8 @@ struct SharedModels {
       const bool isWhole = fitted.groups.Load(bytes) != kNoGroup && TakeValue(bytes, model.counts) &&
                            TakeValue(bytes, model.fit.columns) && TakeValue(bytes, model.fit.rank) &&
                            TakeValue(bytes, model.ranges) && TakeValue(bytes, model.isIn) &&
-                           TakeValue(bytes, model.fit.matrix) && !model.fit.matrix.empty();
+                           TakeValue(bytes, model.fit.matrix) && !model.fit.matrix.empty() &&
+                           TakeValue(bytes, model.likelihood.scale);
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
       model.fit.errorSS = model.fit.matrix.back();
     }

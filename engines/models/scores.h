@@ -23,7 +23,7 @@ inline constexpr std::array<ScoreStatistic, 24> kScoreStatistics{{
     {U"_DIFDEV_", 0x100000},  {U"_DIFCHISQ_", 0x200000}, {U"_CBAR_", 0x400000},   {U"_STDRESCHI_", 0x800000},
 }};
 
-// Scores rows of linear models. Serves one thread.
+// Serves one thread.
 class Scores {
  public:
   using Values = std::array<double, kScoreStatistics.size()>;  // missing where there is none
@@ -37,7 +37,12 @@ class Scores {
 
  private:
   double Quantile(std::size_t model);  // of t, for limits
+  void ScoreLinear(std::size_t row, Values& scores);
+  void ScoreLogistic(std::size_t row, Values& scores);
+  void ScoreGeneralized(std::size_t row, Values& scores);
+  Observation ObservationOf(std::size_t row) const;  // its response is a share of the trials
 
+  const ModelKind kind;
   const FittedModels& fitted;
   const std::uint32_t wanted;
   const double alpha;

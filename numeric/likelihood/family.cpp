@@ -236,21 +236,17 @@ bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse
   }
   const bool isChance = family.kind == Family::kBinary || family.kind == Family::kBinomial;
   const double adjustment = isChance ? 0.25 : 0.5, mean = row.response / n;
+  // Away from means that no row may have, or that no row would vary about.
+  const bool isShare = isChance || family.kind == Family::kBeta || family.kind == Family::kBetaBinomial;
+  const bool isLinkOfShares = family.link.kind == Link::kLogit || family.link.kind == Link::kProbit ||
+                              family.link.kind == Link::kCLogLog || family.link.kind == Link::kLogLog;
+  const bool isAnything = family.kind == Family::kNormal || family.kind == Family::kT;
   double start = mean;
-  switch (family.link.kind) {
-    case Link::kLogit:
-    case Link::kProbit:
-    case Link::kCLogLog:
-    case Link::kLogLog:
-      if (!(mean > kNear0 && mean < kNear1)) start = (row.response + adjustment) / (n + 2 * adjustment);
-      if (!(start > kNear0 && start < kNear1)) return false;
-      break;
-    case Link::kLog:
-    case Link::kReciprocal:
-    case Link::kPowerMinus2:
-      if (std::abs(mean) <= kNear0) start = (row.response + adjustment) / (n + adjustment);
-      break;
-    default: break;
+  if (isShare || isLinkOfShares) {
+    if (!(mean > kNear0 && mean < kNear1)) start = (row.response + adjustment) / (n + 2 * adjustment);
+    if (!(start > kNear0 && start < kNear1)) return false;
+  } else if (std::abs(mean) <= kNear0 && (!isAnything || family.link.kind != Link::kIdentity)) {
+    start = (row.response + adjustment) / (n + adjustment);
   }
   const double eta = LinpFromInverseLink(family.link, start);
   const double slope = DerMuDerLinp(family.link, start, eta);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr double kFirstRidge = 1e-3, kLargestRidge = 1e12;
 constexpr double kSingular = 1e-13;
-constexpr double kRounding = 1e-14;  // of the value
+constexpr double kNoise = 1e-14;  // of the value
 
 std::size_t Diagonal(std::size_t i) {
   return static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + i;
@@ -45,7 +45,7 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   ++evaluations;
   ++sinceStep;
   const bool isFirst = std::isinf(bestValue);
-  const double slack = isFirst ? 0 : kRounding * std::abs(bestValue);
+  const double slack = isFirst ? 0 : kNoise * std::abs(bestValue);
   const bool hasAll = !IsMissing(value) && std::ranges::none_of(gradient, IsMissing);
   if (!hasAll || value > bestValue + slack) {
     if (isFirst) return Stop(kNoValue);

@@ -62,6 +62,11 @@ ModelQuestion QuestionOf(const Outcome& outcome) {
 
 constexpr double kNoScale = 0;
 const Outcome kOutcomes[] = {
+    {Family::kPoisson, Link::kIdentity, U"count", U"", U"", U"", 1.6386769032953, 0.65104114192645,
+     0.071964925501158, 0.79910606744962, 0.29272100571111, kNoScale, kNoScale, 387.32512816192},
+    {Family::kBinomial, Link::kIdentity, U"hits", U"", U"", U"", 0.33953275567432, 0.071597944669576,
+     0.011574246292138, 0.011636971699766, 0.049381735705381, kNoScale, kNoScale, 308.99544989372},
+
     {Family::kNormal, Link::kIdentity, U"y", U"", U"", U"", 0.44786229058949, 0.37791501385951,
      0.050830825359444, 0.51574556146666, 0.21339552479721, 0.78006388750452, 0.10518379313362,
      284.84473718951},
@@ -215,6 +220,66 @@ TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {
     ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
     question.parameters.distribution = family;
     EXPECT_EQ(FailureOf([&] { Fit(question); }), status) << family;
+  }
+}
+
+// Compared with what R tells of its models.
+TEST_P(LikelihoodModelsTest, ScoresRows) {
+  AddOutcomes();
+  struct Score {
+    double amount;  // of a row; no other has the same
+    std::map<Text, double> values;
+  };
+  const struct {
+    Family::Kind family;
+    Text response, trials;
+    std::vector<Score> scores;
+  } cases[] = {{Family::kBinary,
+                U"event",
+                U"",
+                {{0.205,
+                  {{U"_PRED_", -0.8740905525045},
+                   {U"_STDP_", 0.4833528945445},
+                   {U"_ILINK_", 0.2944038565662},
+                   {U"_DEVRESID_", 1.563843209829},
+                   {U"_PEARSON_", 1.5481261688205},
+                   {U"_RESID_", 3.396694634587},
+                   {U"_LEVERAGE_", 0.04853201694751},
+                   {U"_STDRESCHI_", 1.5871181653951}}},
+                 {7.103, {{U"_DEVRESID_", -1.004228992514}, {U"_PEARSON_", -0.8097674174215}}}}},
+               {Family::kBinomial,
+                U"hits",
+                U"tries",
+                {{1.090,
+                  {{U"_PRED_", -0.3245382557308},
+                   {U"_STDP_", 0.1542216383094},
+                   {U"_DEVRESID_", -0.7087212791447},
+                   {U"_PEARSON_", -0.6872301665325},
+                   {U"_LEVERAGE_", 0.02316887440102},
+                   {U"_STDRESCHI_", -0.6953324060908}}},
+                 {7.103, {{U"_DEVRESID_", 1.9986071824203}, {U"_RESID_", 1.6445741116526}}}}},
+               {Family::kPoisson,
+                U"count",
+                U"",
+                {{1.090, {{U"_PRED_", 0.8521549122622}, {U"_PEARSON_", -0.8781736182030}}}}}};
+  for (const auto& [family, response, trials, scores] : cases) {
+    ModelQuestion question{
+        .response = response, .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}, .trials = trials};
+    question.parameters.distribution = family;
+    if (!trials.empty()) question.parameters.linkFunction = Link::kLogit;
+    question.parameters.fitModelFlags =
+        QJPLIM_FITMODEL_PARMS::kKeepLevelOrder | QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
+    question.parameters.scoreVarFlags = 0xFFFFFF;
+    auto found = ReadNumbers(address, Fit(question).kept.at(0));
+    for (const auto& [amount, values] : scores) {
+      const std::vector<double>& amounts = found[U"amount"];
+      const auto row = static_cast<std::size_t>(std::ranges::find(amounts, amount) - amounts.begin());
+      ASSERT_LT(row, amounts.size());
+      for (const auto& [name, value] : values) {
+        EXPECT_NEAR(found[name].at(row), value, std::abs(value) * 1e-7)
+            << family << CreateTranscoder(kUtf8)->Encode(name);
+      }
+    }
   }
 }
 
