@@ -34,6 +34,7 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
   parameters.effectCount = static_cast<std::int32_t>(question.effects.size());
   if (!question.role.empty()) parameters.fitModelFlags |= parameters.kRole;
   if (question.optimization) parameters.fitModelFlags |= parameters.kOptimization;
+  if (question.scoreCode) parameters.fitModelFlags |= parameters.kScoreCode;
   connection.Write(parameters);
   connection.WriteText(classes);
   connection.WriteText(ids);
@@ -51,6 +52,7 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
   }
   if (parameters.linkFunction == Link::kPower) connection.Write(question.linkPower);
   if (parameters.distribution == Family::kT) connection.Write(question.tDegreesOfFreedom);
+  if (question.scoreCode) connection.Write(*question.scoreCode);
   connection.Write(question.parameterLimit);
 }
 

@@ -24,6 +24,7 @@ struct ModelQuestion {
   double linkPower = 1;             // of Link::kPower
   double tDegreesOfFreedom = 3;     // of Family::kT
   std::optional<QJPLIM_OPTIMIZE_PARMS> optimization{};
+  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};  // the model is wanted as a program, too
   // The rest as the record has it, such as flags; what is named above is filled in.
   QJPLIM_FITMODEL_PARMS parameters{};
 };

@@ -8,6 +8,7 @@
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/statistics/parameter_test.h"
+#include "results/family_texts.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -17,40 +18,6 @@ constexpr double kNothing = skMissVal('_');  // where a column doesn't apply
 constexpr double kInfinite = skMissVal('I');
 
 std::string NumberText(double value) { return NumberToText(value, 12); }
-
-Status DistributionText(std::int32_t distribution) {
-  constexpr Status kTexts[] = {{},
-                               ZOLT_T_SCORECODE_917,
-                               ZOLT_T_SCORECODE_918,
-                               ZOLT_T_SCORECODE_8E4,
-                               ZOLT_T_SCORECODE_8E5,
-                               ZOLT_T_SCORECODE_919,
-                               ZOLT_T_SCORECODE_91A,
-                               ZOLT_T_SCORECODE_91B,
-                               ZOLT_T_SCORECODE_91C,
-                               ZOLT_T_SCORECODE_91D,
-                               ZOLT_T_SCORECODE_91E,
-                               ZOLT_T_SCORECODE_91F,
-                               ZOLT_T_SCORECODE_920,
-                               ZOLT_T_SCORECODE_921,
-                               ZOLT_T_MODELTAB_922,
-                               ZOLT_T_SCORECODE_923};
-  return distribution > 0 && distribution < std::ssize(kTexts) ? kTexts[distribution] : Status();
-}
-
-Status LinkText(std::int32_t link) {
-  constexpr Status kTexts[] = {{},
-                               ZOLT_T_SCORECODE_924,
-                               ZOLT_T_SCORECODE_8E8,
-                               ZOLT_T_SCORECODE_8E9,
-                               ZOLT_T_SCORECODE_925,
-                               ZOLT_T_SCORECODE_8EA,
-                               ZOLT_T_SCORECODE_8EB,
-                               ZOLT_T_SCORECODE_926,
-                               ZOLT_T_SCORECODE_927,
-                               ZOLT_T_SCORECODE_928};
-  return link > 0 && link < std::ssize(kTexts) ? kTexts[link] : Status();
-}
 
 double Divide(double sum, double df) { return !IsMissing(sum) && df > 0 ? sum / df : kMissing; }
 

@@ -13,6 +13,7 @@
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
 #include "request/reply.h"
+#include "results/model_program.h"
 #include "results/model_tables.h"
 #include "results/send.h"
 
@@ -20,7 +21,7 @@ namespace zolt {
 namespace {
 
 // What is still to come.
-Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+Status RefuseUnknown(RequestContext& ccx, const ModelDesign& design) {
   const auto refuse = [&](TextView what) {
     ccx.journal->Message(StatusLevel::Error, Text(what));
     return ZOLT_E_INVALID_OPTION;
@@ -29,7 +30,6 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
     return refuse(U"This server doesn't know the distribution of the model.");
   const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
   if (isListed) return refuse(U"This server reads no groups for models from a table.");
-  if (question.Has(question.kScoreCode)) return refuse(U"This server writes no score code for models.");
   return {};
 }
 
@@ -98,10 +98,11 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Complete(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
-  RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
+  RETURN_IF_FAILED(RefuseUnknown(ccx, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));
 
-  const bool isScored = question.Has(question.kScore), isValidated = design.IsLinear() && design.validation.IsOn();
+  const bool isScored = question.Has(question.kScore),
+             isValidated = design.IsLinear() && design.validation.IsOn();
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
   if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));
@@ -113,6 +114,30 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
     RETURN_IF_FAILED(KeepModels(ccx, question, design, *fitted, kept.emplace_back()));
   }
   return {};
+}
+
+template <typename Number>
+Number Within(Number value, Number least, Number most, Number usual) {
+  return value >= least && value <= most ? value : usual;
+}
+
+QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                     const FittedModels& fitted) {
+  constexpr std::uint32_t kLargestID = 999'999'999;
+  const QJPLIM_CODEGEN_PARMS& wanted = question.scoreCode;
+  ModelProgramOptions options;
+  ProgramLayout& layout = options.layout;
+  layout.lineLength = static_cast<std::size_t>(Within(wanted.lineSize, 64, 254, 72));
+  layout.indentation = static_cast<std::size_t>(Within(wanted.indentSize, 1, 10, 3));
+  layout.hasComments = wanted.flags & wanted.kComments;
+  layout.hasRowPerLine = wanted.flags & wanted.kRowPerLine;
+  options.numberWidth = Within(wanted.formatWidth, 1, 32, 20);
+  options.id = wanted.modelID <= kLargestID
+                   ? wanted.modelID
+                   : static_cast<std::uint32_t>(NewKey(ccx.instance.host) % kLargestID);
+  options.keepsBlanks = wanted.flags & wanted.kKeepBlanks;
+  options.wasSelected = question.Has(question.kSelect);
+  return ModelProgram(ccx, design, fitted, options).Write();
 }
 
 // All of them are shown to other requests, or none.
@@ -133,8 +158,10 @@ void SendTable(RequestContext& ccx, Make make) {
 }
 
 // Tables that can't be made leave an empty place, so that the client finds the others.
-void SendTables(RequestContext& ccx, const ModelTables& tables, const FittedModels& fitted,
-                std::uint32_t selected) {
+void SendTables(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
+                const ModelDesign& design, const FittedModels& fitted) {
+  const std::uint32_t selected = question.selectTables;
+  const bool hasProgram = question.Has(question.kScoreCode);
   const auto count = [&](const auto& kinds) {
     std::int32_t found = 0;
     for (const std::uint32_t kind : kinds) found += (selected & kind) != 0;
@@ -142,7 +169,7 @@ void SendTables(RequestContext& ccx, const ModelTables& tables, const FittedMode
   };
   const auto groups = static_cast<std::int32_t>(fitted.models.size());
   ccx.client.Write(std::array<std::int32_t, 5>{1, count(model_table::kOfRequest), groups,
-                                               count(model_table::kOfGroup), 0});
+                                               count(model_table::kOfGroup), hasProgram});
   for (const std::uint32_t kind : model_table::kOfRequest) {
     if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind); });
   }
@@ -154,6 +181,7 @@ void SendTables(RequestContext& ccx, const ModelTables& tables, const FittedMode
       if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind, i); });
     }
   }
+  if (hasProgram) SendTable(ccx, [&] { return WriteProgram(ccx, question, design, fitted); });
 }
 
 }  // namespace
@@ -171,8 +199,7 @@ Status FitModel(RequestContext& ccx) {
   if (ccx.header.flags2 & flag2::resultAsTable) {
     ccx.client.Write(std::array<std::int32_t, 5>{1, 0, 0, 0, 0});
   } else if (ccx.instance.TalksToClients()) {
-    SendTables(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), *fitted,
-               question.selectTables);
+    SendTables(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), question, design, *fitted);
   }
   ccx.client.Write(static_cast<std::int32_t>(kept.size()));
   for (const TemporaryTable& table : kept) SendOneTempTable(ccx, table);

@@ -22,6 +22,7 @@ struct FitQuestion : TableRows {
   double stayLevel = 0;
   bool noIntercept = false;
   bool useMissing = false;
+  bool wantsProgram = false;
 };
 
 const std::map<std::string, std::int32_t> kDistributions{{"normal", Family::kNormal},
@@ -114,6 +115,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   if (arguments.useMissing) record.fitModelFlags |= record.kUseMissing;
   if (!arguments.scores.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
   record.stayLevel = arguments.stayLevel;
+  if (arguments.wantsProgram) question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
 
   Selection rows = arguments.Selected();
   rows.by.columns = Decode(arguments.by);
@@ -122,6 +124,11 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   auto made = answer.kept.begin();
   for (const std::string& name : {arguments.scores, arguments.results}) {
     if (!name.empty()) AskPromote(server, *made++, name);
+  }
+  if (const QJTable* const program = answer.Find(U"CodeGen")) {
+    const std::string_view text = program->Columns()[0].Texts();
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    return;
   }
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
 }
@@ -156,6 +163,10 @@ void AddFit(CLI::App& app, const ServerAddress& server) {
   command->add_option("--scores", arguments->scores,
                       "Keep the rows with predictions and residuals as a table of this name");
   command->add_option("--results", arguments->results, "Keep the results as a table of this name");
+  command->add_flag(
+      "--code", arguments->wantsProgram,
+      "Print the model as a program that predicts the response, a formula for 'column', in place of "
+      "its tables");
   command->add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
   command->callback([&server, arguments] { Run(server, *arguments); });
 }

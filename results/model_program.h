@@ -1,0 +1,57 @@
+// Fitted models as a program that predicts the response in the rows of any table with the same columns.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "engines/models/fitted_model.h"
+#include "results/program_text.h"
+
+namespace zolt {
+
+struct ModelProgramOptions {
+  ProgramLayout layout;
+  int numberWidth = 20;
+  std::uint32_t id = 0;      // in the names of arrays and labels, so that programs can be joined
+  bool keepsBlanks = false;  // around the values of groups and classes
+  bool wasSelected = false;  // so that each group has effects of its own
+};
+
+class ModelProgram {
+ public:
+  ModelProgram(const RequestContext& request, const ModelDesign& itsDesign, const FittedModels& itsModels,
+               const ModelProgramOptions& itsOptions);
+
+  QJTable Write();
+
+ private:
+  struct Placed;  // an effect in the model of a group
+
+  std::string Encode(TextView text) const;
+  std::string NameOf(const qjVar& column) const;      // as the program reads it
+  std::string WorkNameOf(const qjVar& column) const;  // of its formatted value
+  std::string Quote(std::string_view value) const;    // of a group or a class, as the table has it
+  std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
+
+  void AddHeader();
+  void AddComputedColumns();
+  void AddVariables();
+  void AddFormattedValues(const char* title, const std::vector<FormattedColumn>& columns);
+  void AddMissingCheck(const FittedModel* model);
+  void AddGroup(std::size_t place);
+  void AddCondition(std::size_t place);
+  void AddEffect(const Placed& effect);
+  void AddLevels(const Placed& effect);
+  std::string PlacementOf(const Placed& effect, std::int32_t column) const;
+  void AddPrediction();
+
+  const RequestContext& ccx;
+  const ModelDesign& design;
+  const FittedModels& fitted;
+  const ModelProgramOptions options;
+  const std::string row, beta, label;
+  const std::string skip;  // leaves a row without prediction
+  ProgramText text;
+};
+
+}  // namespace zolt

@@ -1,0 +1,111 @@
+// Models as programs: what they predict is compared with the scores that the server gives itself.
+#include "numeric/likelihood/family.h"
+#include "tests/actions/models_fixture.h"
+
+namespace zolt {
+namespace {
+
+class ModelProgramsTest : public ModelsTest {
+ protected:
+  // Tells how many rows have a prediction.
+  int ExpectPredictions(ModelQuestion question, const Selection& rows = {"M"}, std::int32_t flags = 0) {
+    question.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
+    const bool isLinear = question.parameters.distribution == Family::kNone;
+    question.parameters.scoreVarFlags = isLinear ? 0x1 : 0x80;
+    question.scoreCode.emplace().flags = flags;
+    const ModelAnswer answer = Fit(question, rows);
+    const QJTable* const code = answer.Find(U"CodeGen");
+    if (!code) return ADD_FAILURE() << "no program", 0;
+    std::string program;
+    for (std::size_t i = 0; i < code->Rows(); ++i) (program += code->Columns()[0].TextAt(i)) += '\n';
+    SCOPED_TRACE(program);
+    const QJTable both = Collect(*OpenScores(address, {{answer.kept.at(0)},
+                                                       CreateTranscoder(kUtf8)->Decode(program),
+                                                       {isLinear ? U"_PRED_" : U"_ILINK_"}}));
+    if (both.Columns().size() != 2) return ADD_FAILURE() << "no predictions", 0;
+    int found = 0;
+    for (std::size_t i = 0; i < both.Rows(); ++i) {
+      const double predicted = both.Columns()[0].Numbers()[i], expected = both.Columns()[1].Numbers()[i];
+      EXPECT_EQ(IsMissing(predicted), IsMissing(expected)) << i;
+      if (IsMissing(expected)) continue;
+      EXPECT_NEAR(predicted, expected, 1e-14 * std::max(std::abs(expected), 1.0)) << i;
+      ++found;
+    }
+    return found;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, ModelProgramsTest, kProcesses);
+
+TEST_P(ModelProgramsTest, PredictWhatTheServerDoes) {
+  AddMeasures(true);
+  const std::vector<std::vector<Text>> effects{
+      {U"x"}, {U"size"}, {U"x", U"z"}, {U"z", U"size"}, {U"size", U"type"}};
+  const ModelQuestion linear{
+      .response = U"y", .effects = effects, .classes = {U"size", U"type"}, .offset = U"w"};
+  const int complete = ExpectPredictions(linear);
+  EXPECT_GT(complete, 30);
+  EXPECT_LT(complete, 50);
+  EXPECT_EQ(
+      ExpectPredictions(linear, {"M"}, QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kRowPerLine),
+      complete);
+  EXPECT_EQ(ExpectPredictions(linear, {"M"}, QJPLIM_CODEGEN_PARMS::kKeepBlanks), complete);
+
+  ModelQuestion withMissing = linear;
+  withMissing.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
+  EXPECT_EQ(ExpectPredictions(withMissing), 50);
+
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"type"};
+  ModelQuestion grouped{.response = U"y", .effects = {{U"x"}, {U"z"}, {U"x", U"size"}}, .classes = {U"size"}};
+  EXPECT_GT(ExpectPredictions(grouped, rows), 30);
+  grouped.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
+  EXPECT_GT(ExpectPredictions(grouped, rows), 30);
+  grouped.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kUseMissing;
+  rows.by.columns = {U"f", U"type"};
+  EXPECT_EQ(ExpectPredictions(grouped, rows), 50);
+}
+
+TEST_P(ModelProgramsTest, KnowTheLinks) {
+  AddMeasures();
+  const std::pair<Family::Kind, std::vector<Link::Kind>> kModels[] = {
+      {Family::kGamma, {Link::kLog, Link::kIdentity, Link::kReciprocal, Link::kPowerMinus2, Link::kPower}},
+      {Family::kBinary, {Link::kLogit, Link::kProbit, Link::kCLogLog, Link::kLogLog}}};
+  for (const auto& [family, links] : kModels) {
+    ModelQuestion question{.response = family == Family::kBinary ? U"type" : U"y",
+                           .effects = {{U"x"}, {U"z"}},
+                           .linkPower = 0.5};
+    question.parameters.distribution = family;
+    for (const Link::Kind link : links) {
+      SCOPED_TRACE(link);
+      question.parameters.linkFunction = link;
+      EXPECT_EQ(ExpectPredictions(question), 50);
+    }
+  }
+}
+
+// Neither names nor levels can change the program.
+TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
+  const Text kind = U"kind of 'pipe' */", length = U"net length";
+  RowLayout layout;
+  layout.AddChrVar(kind, 12);
+  layout.AddNumVar(length);
+  layout.AddNumVar(U"the price");
+  TableUpload upload(address, "M", *layout.Columns(), {.recordLength = std::int32_t(layout.RowLength())});
+  const std::string_view kinds[] = {"5\" (wide", "O'Neil", "a  b */ ;", "'';"};
+  for (int i = 0; i < 40; ++i) {
+    RowWriter writer(layout);
+    writer.Add(kinds[i % 4]);
+    writer.Add(i * 7 % 11);
+    writer.Add(i % 4 * 2.5 + i * 5 % 13);
+    upload.Send(writer.Take());
+  }
+  upload.Finish();
+  const ModelQuestion question{.response = U"the price", .effects = {{length}, {kind}, {length, kind}}};
+  EXPECT_EQ(ExpectPredictions(question, {"M"}, QJPLIM_CODEGEN_PARMS::kComments), 40);
+  Selection rows{.table = "M"};
+  rows.by.columns = {kind};
+  EXPECT_EQ(ExpectPredictions({.response = U"the price", .effects = {{length}}}, rows), 40);
+}
+
+}  // namespace
+}  // namespace zolt
