@@ -9,6 +9,7 @@
 
 #include "client/models.h"
 #include "client/tables.h"
+#include "numeric/likelihood/family.h"
 #include "results/model_tables.h"
 #include "server/server.h"
 #include "tables/columns/row_layout.h"
@@ -20,11 +21,12 @@ constexpr std::int64_t Mix(std::int64_t row, std::int64_t factor) {
   return (row * factor + 12345) % 1000003 * 48271 % 2147483647;
 }
 
-// Numbers between 0 and 1 in columns c1, c2, ..., behind a `group` of 100 rows each and a `class` of 5
-// levels.
+// Numbers between 0 and 1 in columns c1, c2, ..., behind a `group`, a `class` of 5 levels and an `event` that
+// depends on c2.
 struct TableShape {
   std::int64_t rows;
   int columns;
+  std::int64_t groups = 1;
 
   auto operator<=>(const TableShape&) const = default;
 };
@@ -45,16 +47,19 @@ class ModelServer {
     RowLayout layout;
     layout.AddNumVar(U"group");
     layout.AddNumVar(U"class");
+    layout.AddNumVar(U"event");
     for (int column = 1; column <= shape.columns; ++column) layout.AddNumVar(NameOf(column));
     const auto length = static_cast<std::int32_t>(layout.RowLength());
     TableUpload upload(address, "T", *layout.Columns(), {.recordLength = length});
     std::vector<double> rows;
     for (std::int64_t row = 0; row < shape.rows; ++row) {
-      rows.push_back(static_cast<double>(Mix(row, 7) % std::max<std::int64_t>(shape.rows / 100, 1)));
+      const auto number = [row](int column) {
+        return static_cast<double>(Mix(row, 11 + 2 * column) + 1) * 0x1p-31;
+      };
+      rows.push_back(static_cast<double>(Mix(row, 7) % shape.groups));
       rows.push_back(static_cast<double>(Mix(row, 11) % 5));
-      for (int column = 1; column <= shape.columns; ++column) {
-        rows.push_back(static_cast<double>(Mix(row, 11 + 2 * column)) * 0x1p-31);
-      }
+      rows.push_back(number(1) < 0.3 + 0.4 * number(2));
+      for (int column = 1; column <= shape.columns; ++column) rows.push_back(number(column));
       if (rows.size() < std::size_t{1} << 20 && row + 1 < shape.rows) continue;
       upload.Send(std::as_bytes(std::span(rows)));
       rows.clear();
@@ -73,16 +78,23 @@ class ModelServer {
   TableShape loaded{};
 };
 
-void Fit(benchmark::State& state, const TableShape& shape, int numbers, bool hasClass, bool byGroup) {
+struct Model {
+  int numbers;  // that explain the response
+  bool hasClass = false, byGroup = false;
+  Family::Kind distribution = Family::kNone;
+};
+
+void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
   static ModelServer server;
   Selection rows{.table = server.Load(shape)};
-  if (byGroup) rows.by.columns = {U"group"};
-  ModelQuestion question{.response = U"c1", .effects = {}};
-  for (int column = 2; column < 2 + numbers; ++column) question.effects.push_back({NameOf(column)});
-  if (hasClass) {
+  if (model.byGroup) rows.by.columns = {U"group"};
+  ModelQuestion question{.response = model.distribution == Family::kBinary ? U"event" : U"c1", .effects = {}};
+  for (int column = 2; column < 2 + model.numbers; ++column) question.effects.push_back({NameOf(column)});
+  if (model.hasClass) {
     question.effects.push_back({U"class"});
     question.classes = {U"class"};
   }
+  question.parameters.distribution = model.distribution;
   question.parameters.selectTables = model_table::parameterEstimates;
   for (auto _ : state) benchmark::DoNotOptimize(AskFitModel(server.address, rows, question));
 }
@@ -100,11 +112,16 @@ void DsyrkOf500Columns(benchmark::State& state) {
   void name(benchmark::State& state) { Fit(state, __VA_ARGS__); } \
   BENCHMARK(name)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond)
 
-MODEL(fit_9_columns_of_10000000_rows, {10'000'000, 5}, 4, true, false);
-MODEL(fit_100000_groups, {10'000'000, 5}, 4, false, true);
-MODEL(fit_500_columns_of_250000_rows, {250'000, 501}, 500, false, false);
+MODEL(fit_9_columns_of_10000000_rows, {10'000'000, 5}, {4, true});
+MODEL(fit_100000_groups, {10'000'000, 5, 100'000}, {4, false, true});
+MODEL(fit_500_columns_of_250000_rows, {250'000, 501}, {500});
 BENCHMARK(DsyrkOf500Columns)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
-MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, 2500, false, false);
+MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, {2500});
+
+MODEL(logistic_9_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, true, false, Family::kBinary});
+MODEL(logistic_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kBinary});
+MODEL(logistic_1000_groups, {1'000'000, 5, 1000}, {4, false, true, Family::kBinary});
+MODEL(gamma_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kGamma});
 
 }  // namespace
 }  // namespace zolt

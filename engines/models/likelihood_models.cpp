@@ -42,6 +42,18 @@ class GroupSearch {
     FindStart();
   }
 
+  double RowsPerParameter() const {
+    return static_cast<double>(model.counts.used) /
+           static_cast<double>(std::max<std::size_t>(used.size(), 1));
+  }
+  // With all rows, after a search that had some of them.
+  void Continue() {
+    if (!search) return;
+    if (!search->HasConverged()) return FindStart();
+    std::vector<double> parameters = search->Best();
+    search.emplace(std::move(parameters), startLimits);
+  }
+
   bool IsRunning() const { return search && search->IsRunning(); }
   void Stop(NewtonSearch::End why) {
     if (IsRunning()) search->Stop(why);
@@ -272,6 +284,13 @@ class LikelihoodFitter {
     RETURN_IF_FAILED(Scan(sums));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
     points.isStart = false;
+    if (ccx.Grid().Maximum(HasManyRows()) != 0) {
+      points.part = kPart;
+      RETURN_IF_FAILED(Search());
+      points.part = 1;
+      RETURN_IF_FAILED(
+          Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Continue(); }); }));
+    }
     RETURN_IF_FAILED(Search());
     if (options.stayLevel) {
       RETURN_IF_FAILED(Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Select(); }); }));
@@ -282,6 +301,16 @@ class LikelihoodFitter {
 
  private:
   using Clock = std::chrono::steady_clock;
+  static constexpr std::int64_t kPart = 16;
+
+  // So that a part of them leads near the best parameters: most steps need no others.
+  bool HasManyRows() const {
+    constexpr std::int64_t kMany = 100'000;
+    const auto hasMany = [](const auto& search) { return search->RowsPerParameter() > 100 * kPart; };
+    std::int64_t rows = 0;
+    for (const FittedModel& model : fitted.models) rows += model.counts.used;
+    return rows > kMany && !searches.empty() && std::ranges::all_of(searches, hasMany);
+  }
 
   bool IsRoot() const { return ccx.instance.TalksToClients(); }
 

@@ -9,6 +9,7 @@
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
+#include "numeric/likelihood/logistic.h"
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/vectors.h"
 #include "runtime/process/agree.h"
@@ -71,6 +72,7 @@ class ModelSums::Reader {
   void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
   void MoveRows();
   void Begin(ModelSums& sums);
+  void Predict();
   void Linearize(ModelSums& sums);
   void AddClasses(std::vector<double>& target, std::size_t row);
 
@@ -86,7 +88,7 @@ class ModelSums::Reader {
   std::array<std::uint32_t, SelectedRows::kMost> groupOfRow;
   std::vector<DesignRows::Column> columns, classes;
   std::vector<DesignRows::Places> places;
-  DesignRows::Column weights;
+  DesignRows::Column weights, predictors;
   std::vector<double> line;
   std::optional<GroupKeys> pointKeys;
   std::array<std::uint32_t, SelectedRows::kMost> pointOf;  // the rows that were read
@@ -126,6 +128,8 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
 }
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
+  constexpr std::int64_t kMost = SelectedRows::kMost;
+  if (points && some.Number(0) / kMost % points->part != 0) return;
   rows.Read(some);
   if (points && !points->isStart) {
     if (!pointKeys) pointKeys = points->groups;
@@ -236,30 +240,63 @@ void ModelSums::Reader::Begin(ModelSums& sums) {
   }
 }
 
+// The linear predictors of the rows, at the points of their groups.
+void ModelSums::Reader::Predict() {
+  const std::size_t explaining = shifts.plain.size();  // without the scale
+  for (std::size_t i = 0; i < count; ++i) predictors[i] = rows.values.offset[taken[i]];
+  const auto factor = [&](std::size_t i, std::size_t column) {
+    return points->points[pointOf[taken[i]]].parameters[column];
+  };
+  const bool isOnePoint = points->points.size() == 1;
+  for (std::size_t k = 1; k < explaining; ++k) {
+    const DesignRows::Column& column = columns[k];
+    if (isOnePoint) {
+      const double its = factor(0, k);
+      for (std::size_t i = 0; i < count; ++i) predictors[i] += its * column[i];
+    } else {
+      for (std::size_t i = 0; i < count; ++i) predictors[i] += factor(i, k) * column[i];
+    }
+  }
+  for (std::size_t k = 0; k < classes.size(); ++k) {
+    for (std::size_t i = 0; i < count; ++i) {
+      predictors[i] += factor(i, explaining + places[k][i]) * classes[k][i];
+    }
+  }
+}
+
 void ModelSums::Reader::Linearize(ModelSums& sums) {
   constexpr double kFlat = 1e-14;  // where only rounding would tell the curvature
   const RowValues& values = rows.values;
   const Family& family = points->family;
-  const std::size_t explaining = shifts.plain.size();  // without the scale
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::size_t row = taken[i];
-    const auto& [parameters, scale] = points->points[pointOf[row]];
-    double eta = values.offset[row];
-    for (std::size_t k = 1; k < explaining; ++k) eta += parameters[k] * columns[k][i];
-    for (std::size_t k = 0; k < classes.size(); ++k) {
-      eta += parameters[explaining + places[k][i]] * classes[k][i];
-    }
-    const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
-    const RowLikelihood found = LikelihoodOf(family, its, eta, scale);
-    const double frequency = values.frequency[row];
+  Predict();
+  const auto take = [&](std::size_t i, const RowLikelihood& found, double weight) {
     const double curvature =
         std::abs(found.curvature) > kFlat ? -found.curvature : std::copysign(kFlat, -found.curvature);
     columns[0][i] = found.slope / curvature;
-    weights[i] = curvature * frequency;
+    weights[i] = curvature * weight;
     if (family.HasScale()) columns.back()[i] = -found.mixed / curvature;
-    sums.likelihoods[groupOfRow[i]].Merge({.value = found.value * frequency,
-                                           .scaleSlope = found.scaleSlope * frequency,
-                                           .scaleCurvature = found.scaleCurvature * frequency});
+    LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
+    totals.value += found.value * weight;
+    totals.scaleSlope += found.scaleSlope * weight;
+    totals.scaleCurvature += found.scaleCurvature * weight;
+  };
+  if (family.IsLogistic()) {
+    DesignRows::Column events, trials, likelihoods, slopes, curvatures;
+    for (std::size_t i = 0; i < count; ++i) events[i] = values.response[taken[i]];
+    for (std::size_t i = 0; i < count; ++i) trials[i] = values.trials[taken[i]];
+    FindLogistic(predictors.data(), events.data(), trials.data(), count, likelihoods.data(), slopes.data(),
+                 curvatures.data());
+    // Weights hold what rows count for.
+    for (std::size_t i = 0; i < count; ++i) {
+      take(i, {likelihoods[i], slopes[i], curvatures[i]}, weights[i]);
+    }
+    return;
+  }
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t row = taken[i];
+    const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
+    const double scale = points->points[pointOf[row]].scale;
+    take(i, LikelihoodOf(family, its, predictors[i], scale), values.frequency[row]);
   }
 }
 

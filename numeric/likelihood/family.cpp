@@ -7,6 +7,7 @@
 #include "numeric/distributions/gamma_function.h"
 #include "numeric/distributions/normal.h"
 #include "numeric/likelihood/jet.h"
+#include "numeric/likelihood/logistic.h"
 
 namespace zolt {
 namespace {
@@ -84,10 +85,10 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
   }
 }
 
-// The most usual models by far.
-RowLikelihood LikelihoodOfLogit(const Observation& row, double eta) {
-  const double mu = InverseLink({Link::kLogit}, eta), n = row.trials, y = row.response, w = row.weight;
-  return {w * (y * GuardedLog(mu) + (n - y) * GuardedLog1m(mu)), w * (y - n * mu), -w * n * mu * (1 - mu)};
+RowLikelihood LogisticLikelihoodOf(const Observation& row, double eta) {
+  RowLikelihood found{};
+  FindLogistic(&eta, &row.response, &row.trials, 1, &found.value, &found.slope, &found.curvature);
+  return {row.weight * found.value, row.weight * found.slope, row.weight * found.curvature};
 }
 
 bool IsInRange(const Family& family, double mu, double scale) {
@@ -125,17 +126,6 @@ Link::Kind Family::UsualLink(Kind kind) {
     case kBetaBinomial: return Link::kLogit;
     case kInverseGaussian: return Link::kPowerMinus2;
     default: return Link::kIdentity;
-  }
-}
-
-bool Family::IsCanonical() const {
-  switch (kind) {
-    case kNormal: return link.kind == Link::kIdentity;
-    case kPoisson: return link.kind == Link::kLog;
-    case kBinomial:
-    case kBinary: return link.kind == Link::kLogit;
-    case kGamma: return link.kind == Link::kReciprocal;
-    default: return false;
   }
 }
 
@@ -193,7 +183,7 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
 RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
   constexpr RowLikelihood kImpossible{kMissing, 0, 0};
   const bool isChance = family.kind == Family::kBinary || family.kind == Family::kBinomial;
-  if (isChance && family.link.kind == Link::kLogit) return LikelihoodOfLogit(row, eta);
+  if (family.IsLogistic()) return LogisticLikelihoodOf(row, eta);
   const double mean = InverseLink(family.link, eta);
   if (IsMissing(mean) || !IsInRange(family, mean, scale)) return kImpossible;
   const double slope = DerMuDerLinp(family.link, mean, eta);

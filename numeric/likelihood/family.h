@@ -34,8 +34,7 @@ struct Family {
   double tDF = 3;  // of kT
 
   static Link::Kind UsualLink(Kind kind);
-  // Whether the link makes the predictor the natural parameter.
-  bool IsCanonical() const;
+  bool IsLogistic() const { return (kind == kBinary || kind == kBinomial) && link.kind == Link::kLogit; }
   // Whether it has a parameter of its own beside the mean: a shape for gamma, the inverse shape for Weibull,
   // a precision for beta, squared scales for normal and t.
   bool HasScale() const;
