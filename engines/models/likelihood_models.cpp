@@ -283,20 +283,20 @@ class LikelihoodFitter {
     Groups<ModelSums> sums;
     RETURN_IF_FAILED(Scan(sums));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
+    RETURN_IF_FAILED(ForEachSearch([](GroupSearch&, std::size_t) {}));
     points.isStart = false;
     if (ccx.Grid().Maximum(HasManyRows()) != 0) {
       points.part = kPart;
       RETURN_IF_FAILED(Search());
       points.part = 1;
-      RETURN_IF_FAILED(
-          Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Continue(); }); }));
+      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Continue(); }));
     }
     RETURN_IF_FAILED(Search());
     if (options.stayLevel) {
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Select(); }); }));
+      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Select(); }));
       RETURN_IF_FAILED(Search());
     }
-    return Agreed(ccx, [&] { return ForEachSearch([](GroupSearch& each) { each.Finish(); }); });
+    return ForEachSearch([](GroupSearch& each, std::size_t) { each.Finish(); });
   }
 
  private:
@@ -336,12 +336,21 @@ class LikelihoodFitter {
     return {};
   }
 
+  // Only the process that talks to the client has some. Collective.
   template <typename Work>
   Status ForEachSearch(Work work) {
-    if (searches.empty()) return {};
-    std::atomic<std::size_t> next = 0;
-    return ccx.Workers().Run(std::min(searches.size(), ccx.Workers().Size()), [&](Worker& worker) -> Status {
-      for (std::size_t i; (i = next++) < searches.size() && !worker.MustStop();) work(*searches[i]);
+    return Agreed(ccx, [&]() -> Status {
+      std::atomic<std::size_t> next = 0;
+      const std::size_t workers = std::min(searches.size(), ccx.Workers().Size());
+      if (workers > 0) {
+        RETURN_IF_FAILED(ccx.Workers().Run(workers, [&](Worker& worker) -> Status {
+          for (std::size_t i; (i = next++) < searches.size() && !worker.MustStop();) work(*searches[i], i);
+          return {};
+        }));
+      }
+      points.points.clear();
+      const std::size_t length = shifts.plain.size() + static_cast<std::size_t>(fitted.columns.MostColumns());
+      for (const auto& search : searches) points.points.push_back(search->Point(length));
       return {};
     });
   }
@@ -350,43 +359,27 @@ class LikelihoodFitter {
   Status Search() {
     const Clock::time_point begin = Clock::now();
     for (;;) {
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return SetPoints(), Status(); }));
-      const bool isRunning =
-          std::ranges::any_of(points.points, [](const auto& each) { return !each.parameters.empty(); });
-      if (ccx.Grid().Maximum(isRunning) == 0) return {};
       SharedPoints shared{points};
       RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+      const auto isWanted = [](const LikelihoodPoint& each) { return !each.parameters.empty(); };
+      if (std::ranges::none_of(points.points, isWanted)) return {};
       Groups<ModelSums> sums;
       RETURN_IF_FAILED(Scan(sums));
       const std::chrono::duration<double> taken = Clock::now() - begin;
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return Tell(sums, taken.count() > likelihood.mostSeconds); }));
-    }
-  }
-
-  void SetPoints() {
-    points.points.clear();
-    const std::size_t length = shifts.plain.size() + static_cast<std::size_t>(fitted.columns.MostColumns());
-    for (const auto& search : searches) points.points.push_back(search->Point(length));
-  }
-
-  Status Tell(const Groups<ModelSums>& sums, bool isLate) {
-    if (!IsRoot()) return {};
-    std::vector<std::optional<ModelSums::Group>> found(searches.size());
-    for (std::uint32_t partition = 0; partition < sums.partitions.size(); ++partition) {
-      for (std::uint32_t i = 0; i < sums.partitions[partition].keys.Size(); ++i) {
-        const GroupPlace place{partition, i};
-        found[fitted.groups.Take(sums.Keys(place), i)] = sums[place];
+      const bool isLate = taken.count() > likelihood.mostSeconds;
+      std::vector<std::optional<ModelSums::Group>> found(searches.size());
+      for (std::uint32_t partition = 0; IsRoot() && partition < sums.partitions.size(); ++partition) {
+        for (std::uint32_t i = 0; i < sums.partitions[partition].keys.Size(); ++i) {
+          const GroupPlace place{partition, i};
+          found[fitted.groups.Take(sums.Keys(place), i)] = sums[place];
+        }
       }
+      RETURN_IF_FAILED(ForEachSearch([&](GroupSearch& each, std::size_t i) {
+        if (isLate) each.Stop(NewtonSearch::kTooLate);
+        if (!found[i]) each.Stop(NewtonSearch::kNoValue);  // a part of the rows may have none of a group's
+        if (each.IsRunning()) each.Tell(*found[i]);
+      }));
     }
-    std::atomic<std::size_t> next = 0;
-    return ccx.Workers().Run(std::min(searches.size(), ccx.Workers().Size()), [&](Worker& worker) -> Status {
-      for (std::size_t i; (i = next++) < searches.size() && !worker.MustStop();) {
-        if (!searches[i]->IsRunning()) continue;
-        if (isLate) searches[i]->Stop(NewtonSearch::kTooLate);
-        if (searches[i]->IsRunning() && found[i]) searches[i]->Tell(*found[i]);
-      }
-      return {};
-    });
   }
 
   RequestContext& ccx;

@@ -165,8 +165,8 @@ void AddFit(CLI::App& app, const ServerAddress& server) {
   command->add_option("--results", arguments->results, "Keep the results as a table of this name");
   command->add_flag(
       "--code", arguments->wantsProgram,
-      "Print the model as a program that predicts the response, a formula for 'column', in place of "
-      "its tables");
+      "Print the model as a program that predicts the response, a formula for 'column', in place "
+      "of its tables");
   command->add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
   command->callback([&server, arguments] { Run(server, *arguments); });
 }
