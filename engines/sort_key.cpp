@@ -1,7 +1,6 @@
 #include "engines/sort_key.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -10,18 +9,10 @@
 namespace zolt {
 namespace {
 
-// Ascending with the value: missing values by kind, then -infinity to infinity.
-std::uint64_t OrderOf(double value) {
-  constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
-  if (IsMissing(value)) return static_cast<std::uint64_t>(MissingRank(value));
-  const auto bits = std::bit_cast<std::uint64_t>(value + 0.0);  // -0 is 0
-  return bits & kSign ? ~bits : bits | kSign;
-}
-
 void WriteNumber(const char* from, std::string& key) {
   double value;
   std::memcpy(&value, from, sizeof value);
-  const std::uint64_t bytes = __builtin_bswap64(OrderOf(value));
+  const std::uint64_t bytes = __builtin_bswap64(OrderWord(value));
   key.append(reinterpret_cast<const char*>(&bytes), sizeof bytes);
 }
 

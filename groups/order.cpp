@@ -16,13 +16,7 @@ struct Entry {
   std::uint32_t level;
 };
 
-// In the order of CompareNumbers.
-std::uint64_t Beginning(double number) {
-  if (IsMissing(number)) return static_cast<std::uint64_t>(MissingRank(number));
-  constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
-  const auto bits = std::bit_cast<std::uint64_t>(number + 0.0);  // one zero
-  return bits & kSign ? ~bits : bits | kSign;
-}
+std::uint64_t Beginning(double number) { return OrderWord(number); }
 
 // In the order of CompareBytes.
 std::uint64_t Beginning(std::string_view text) {

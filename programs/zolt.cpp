@@ -32,12 +32,14 @@ int main(int argc, char** argv) {
       ->check(CLI::Range(1, 65535).description(""));
   app.fallthrough();  // these options may stand behind the command, too
   zolt::AddAppend(app, server);
+  zolt::AddBoxPlot(app, server);
   zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);
   zolt::AddCompress(app, server);
   zolt::AddCorrelation(app, server);
   zolt::AddCount(app, server);
   zolt::AddCrossTab(app, server);
+  zolt::AddDensity(app, server);
   zolt::AddDistinct(app, server);
   zolt::AddDrop(app, server);
   zolt::AddExport(app, server);
@@ -47,9 +49,11 @@ int main(int argc, char** argv) {
   zolt::AddGroups(app, server);
   zolt::AddHandOver(app, server);
   zolt::AddHead(app, server);
+  zolt::AddHistogram(app, server);
   zolt::AddImport(app, server);
   zolt::AddInfo(app, server);
   zolt::AddLoad(app, server);
+  zolt::AddPercentiles(app, server);
   zolt::AddRegression(app, server);
   zolt::AddSave(app, server);
   zolt::AddScatter(app, server);

@@ -116,6 +116,7 @@ inline constexpr std::uint32_t readByGeneral = 0x20;
 inline constexpr std::uint32_t noJournal = 0x40;
 inline constexpr std::uint32_t firstWithOthers = 0x100;  // pairs of columns all have the first one
 inline constexpr std::uint32_t keepMissing = 0x80;       // missing values form groups and levels
+inline constexpr std::uint32_t withOutliers = 0x200;     // in a box plot
 inline constexpr std::uint32_t withoutEmpty = 0x4000;    // levels and cells that no row has
 inline constexpr std::uint32_t computedColumns = 0x8000;
 inline constexpr std::uint32_t orderBy = 0x10000;
@@ -128,12 +129,14 @@ inline constexpr std::uint32_t keepLogFiles = 0x10000000;
 inline constexpr std::uint32_t byPartition = 0x20000000;
 }  // namespace flag
 
-namespace flag2 {  // QJPLIM_ACTION::flags2
+namespace flag2 {                                // QJPLIM_ACTION::flags2
+inline constexpr std::uint32_t exactBins = 0x1;  // that begin at the smallest value
 inline constexpr std::uint32_t partitionKey = 0x2;
 inline constexpr std::uint32_t probeClient = 0x4;
 inline constexpr std::uint32_t wholePartitions = 0x8;
-inline constexpr std::uint32_t measures = 0x20;  // of association
-inline constexpr std::uint32_t tests = 0x40;     // of independence
+inline constexpr std::uint32_t noUnitBins = 0x10;  // one for each value, when there are few whole ones
+inline constexpr std::uint32_t measures = 0x20;    // of association
+inline constexpr std::uint32_t tests = 0x40;       // of independence
 inline constexpr std::uint32_t firstRecordOnly = 0x80;
 inline constexpr std::uint32_t clientLocale = 0x200;
 inline constexpr std::uint32_t resultAsTable = 0x400;  // a temporary one, whose name the client gets

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "actions/changes/actions.h"
+#include "actions/distributions/actions.h"
 #include "actions/files/actions.h"
 #include "actions/groups/actions.h"
 #include "actions/models/actions.h"
@@ -34,17 +35,23 @@ constexpr Action kActions[] = {
     {action::terminate, "Terminate", Free, Terminate},
     {action::tableInfo, "TableInfo", FreeWithoutBody, TableInfo, TableUse::Look, FromGeneral},
     {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral, GivesTable::OfGroups},
+    {action::histogram, "Histogram", Counted, Histogram, TableUse::Read, FromGeneral},
     {action::frequency, "Frequency", Counted, Frequency, TableUse::Read, FromGeneral},
     {action::regression, "Regression", Counted, Regression, TableUse::Read, FromGeneral},
     {action::correlation, "Correlation", Counted, Correlation, TableUse::Read, FromGeneral},
     {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
     {action::fetchRows, "FetchRows", Counted, FetchRows, TableUse::Read},
     {action::scatterPlot, "ScatterPlot", Counted, ScatterPlot, TableUse::Read, FromGeneral},
+    {action::kernelDensityEstimation, "KernelDensityEstimation", Counted, KernelDensityEstimation,
+     TableUse::Read, FromGeneral},
     {action::scatterPlotMatrix, "ScatterPlotMatrix", Counted, ScatterPlotMatrix, TableUse::Read, FromGeneral},
     {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
     {action::regCorr, "RegCorr", Counted, RegCorr, TableUse::Read, FromGeneral},
     {action::distinctCount, "DistinctCount", Counted, DistinctCount, TableUse::Read, FromGeneral,
      GivesTable::OfGroups},
+    {action::boxPlot, "BoxPlot", Counted, BoxPlot, TableUse::Read, FromGeneral},
+    {action::percentiles, "Percentiles", Counted, GetPercentiles, TableUse::Read, FromGeneral,
+     GivesTable::Always},
     {action::computedColumn, "ComputedColumn", Counted, ComputedColumn, TableUse::Change, FromGeneral},
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},
     {action::addSortOrder, "AddSortOrder", Counted, AddSortOrder, TableUse::Read, FromGeneral},

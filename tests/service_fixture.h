@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -15,6 +16,18 @@
 #include "tests/server_program.h"
 
 namespace zolt {
+
+// Asks for something that must fail, and gives what the server says.
+template <typename Ask>
+StatusReply Failure(const Ask& ask) {
+  try {
+    ask();
+  } catch (const RequestFailed& failure) {
+    return failure.reply;
+  }
+  ADD_FAILURE() << "was done";
+  return {};
+}
 
 class ServiceTest : public testing::TestWithParam<int> {
  protected:
@@ -43,10 +56,13 @@ class ServiceTest : public testing::TestWithParam<int> {
     for (const Column& column : columns) layout.AddNumVar(column.name);
     const auto length = static_cast<std::int32_t>(layout.RowLength());
     TableUpload upload(address, name, *layout.Columns(), {.recordLength = length});
-    for (std::size_t row = 0; row < columns.front().values.size(); ++row) {
+    const std::size_t count = columns.front().values.size(), most = count / 16 + 1;
+    for (std::size_t begin = 0; begin < count; begin += most) {
       RowWriter writer(layout);
-      writer.Add("");
-      for (const Column& column : columns) writer.Add(column.values[row]);
+      for (std::size_t row = begin; row < std::min(begin + most, count); ++row) {
+        writer.Add("");
+        for (const Column& column : columns) writer.Add(column.values[row]);
+      }
       upload.Send(writer.Take());
     }
     upload.Finish();

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "client/distributions.h"
 #include "client/groups.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -94,6 +95,7 @@ const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}}}; }
 const Selection kBy100 = By(U"k1"), kBy100000 = By(U"k2");
 const std::vector<Text> kV3{U"v3"}, kK2AndV6{U"k2", U"v6"};
+const std::vector<double> kPercentages{1, 5, 10, 25, 50, 75, 90, 95, 99};
 
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
@@ -119,6 +121,9 @@ QUESTION(distinct, AskDistinct(server, kAll, kK2AndV6));
 QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));
 QUESTION(top_10_by_sum,
          AskTop(server, kAll, {.columns = {U"k2"}, .ranking = {Ranking::Statistic, {}, U"v3"}}));
+QUESTION(percentiles, AskPercentiles(server, kAll, kV3, kPercentages));
+QUESTION(percentiles_by_100000, AskPercentiles(server, kBy100000, kV3));
+QUESTION(histogram, AskHistogram(server, kAll, {.column = U"v3"}));
 QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
 QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));
 QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));

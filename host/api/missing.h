@@ -52,4 +52,17 @@ inline int CompareNumbers(double a, double b) {
   return (difference > 0) - (difference < 0);
 }
 
+// The same order for the words of numbers. -0 is 0.
+inline std::uint64_t OrderWord(double value) {
+  constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
+  if (IsMissing(value)) return static_cast<std::uint64_t>(MissingRank(value));
+  const auto bits = std::bit_cast<std::uint64_t>(value + 0.0);
+  return bits & kSign ? ~bits : bits | kSign;
+}
+// Of a number that isn't missing.
+constexpr double NumberOfWord(std::uint64_t word) {
+  constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
+  return std::bit_cast<double>(word & kSign ? word & ~kSign : ~word);
+}
+
 }  // namespace zolt

@@ -12,12 +12,14 @@
 namespace zolt {
 
 void AddAppend(CLI::App& app, const ServerAddress& server);
+void AddBoxPlot(CLI::App& app, const ServerAddress& server);
 void AddColumn(CLI::App& app, const ServerAddress& server);
 void AddColumns(CLI::App& app, const ServerAddress& server);
 void AddCompress(CLI::App& app, const ServerAddress& server);
 void AddCorrelation(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddCrossTab(CLI::App& app, const ServerAddress& server);
+void AddDensity(CLI::App& app, const ServerAddress& server);
 void AddDistinct(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddExport(CLI::App& app, const ServerAddress& server);
@@ -27,9 +29,11 @@ void AddFrequency(CLI::App& app, const ServerAddress& server);
 void AddGroups(CLI::App& app, const ServerAddress& server);
 void AddHandOver(CLI::App& app, const ServerAddress& server);
 void AddHead(CLI::App& app, const ServerAddress& server);
+void AddHistogram(CLI::App& app, const ServerAddress& server);
 void AddImport(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
+void AddPercentiles(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
 void AddSave(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "host/api/language.h"
+#include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
@@ -25,16 +26,6 @@ std::string Percent(double share) {
   char text[16];
   std::snprintf(text, sizeof text, "%.1f", share * 100);
   return text;
-}
-
-// As long as the share of the longest one, in eighths of a character.
-std::string Bar(double share) {
-  constexpr const char* kParts[] = {"", "▏", "▎", "▍", "▌", "▋", "▊", "▉"};
-  constexpr int kWidth = 30;
-  const auto eighths = static_cast<std::size_t>(std::lround(share * kWidth * 8));
-  std::string bar;
-  for (std::size_t i = 0; i < eighths / 8; ++i) bar += "█";
-  return bar + kParts[eighths % 8];
 }
 
 void PrintLevels(const ColumnLevels& column) {

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-const std::map<std::string, std::int32_t> kStatistics{
+const std::map<std::string, std::int32_t> kRankingStatistics{
     {"count", 0x1}, {"sum", 0x8}, {"mean", 0x10}, {"min", 0x8000}, {"max", 0x10000}};
 
 struct GroupsArguments {
@@ -28,7 +28,7 @@ struct GroupsArguments {
   bool areSmallest = false;
 
   Ranking Scores() const {
-    if (!score.empty()) return {Ranking::Statistic, {}, Decode(score), kStatistics.at(statistic)};
+    if (!score.empty()) return {Ranking::Statistic, {}, Decode(score), kRankingStatistics.at(statistic)};
     return {.by = byRows ? Ranking::Rows : Ranking::Value};
   }
   Selection Rows() const { return {.table = table, .where = Decode(where), .by = {.columns = Decode(by)}}; }
@@ -37,7 +37,7 @@ struct GroupsArguments {
 void AddRanking(CLI::App& command, GroupsArguments& arguments) {
   command.add_option("--by", arguments.score, "Rank by this column instead of the number of rows");
   command.add_option("--statistic", arguments.statistic, "Of that column")
-      ->check(CLI::IsMember(kStatistics))
+      ->check(CLI::IsMember(kRankingStatistics))
       ->capture_default_str();
   command.add_option("--count", arguments.count, "How many to show")
       ->check(CLI::Range(1, 1'000'000).description(""))

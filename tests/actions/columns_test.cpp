@@ -14,18 +14,6 @@
 namespace zolt {
 namespace {
 
-// Asks for something that must fail, and gives what the server says.
-template <typename Ask>
-StatusReply Failure(const Ask& ask) {
-  try {
-    ask();
-  } catch (const RequestFailed& failure) {
-    return failure.reply;
-  }
-  ADD_FAILURE() << "was done";
-  return {};
-}
-
 class ColumnsTest : public ActionsTest {
  protected:
   ColumnsTest() {

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "actions/distributions/wire.h"
 #include "actions/files/wire.h"
 #include "actions/groups/wire.h"
 #include "actions/models/wire.h"
@@ -18,6 +19,7 @@
 #include "actions/stats/wire.h"
 #include "client/administration.h"
 #include "client/tables.h"
+#include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
 #include "request/tables.h"
@@ -52,6 +54,11 @@ struct Smallest {
 // The header names x and y as well.
 const Smallest kSmallest[] = {
     {action::summary, Says(QJPLIM_SUMMARY_PARMS{})},
+    {action::histogram, Says(QJPLIM_HISTOGRAM_PARMS{.var = U"x", .xMin = kMissing, .xMax = kMissing})},
+    {action::kernelDensityEstimation,
+     Says(QJPLIM_KDE_PARMS{.var = U"x", .lowerBound = kMissing, .upperBound = kMissing})},
+    {action::boxPlot, Says(QJPLIM_BOXPLOT_PARMS{.outlierBins = 2})},
+    {action::percentiles, Says(QJPLIM_PERCENTILE_PARMS{})},
     {action::frequency, Says(QJPLIM_FREQ_PARMS{.varNameCount = 1, .varNameChars = 2}, U'x', U'\0')},
     {action::regression},
     {action::correlation, Says(QJPLIM_CORR_PARMS{})},

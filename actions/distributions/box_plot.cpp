@@ -1,0 +1,291 @@
+// Boxes from the first to the third quartile, whiskers that reach as far as 1.5 times the height of the box,
+// and what lies beyond them.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "actions/distributions/actions.h"
+#include "actions/distributions/wire.h"
+#include "engines/percentiles.h"
+#include "engines/series.h"
+#include "groups/answer.h"
+#include "groups/bytes.h"
+#include "groups/group_table.h"
+#include "numeric/statistics/binning.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "request/tables.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kMostOutliers = 1'000'000;  // of one side, or bins for them
+
+struct BoxPlotQuestion : QJPLIM_BOXPLOT_PARMS {
+  std::vector<const qjVar*> columns;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_BOXPLOT_PARMS>(*this);
+    list.Check(std::min(outlierBins, outlierLimit) >= 0 &&
+               std::max(outlierBins, outlierLimit) <= kMostOutliers);
+    list.NumericColumns(columns, varNameChars, varNameCount);
+    list.Item("OutlierBins=", outlierBins);
+    list.Item("OutlierLimit=", outlierLimit);
+  }
+};
+
+// Where the whiskers of a series end, and the outliers next to them.
+struct Whiskers {
+  double lowFence, highFence;
+  double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
+  double lowOutlier = std::numeric_limits<double>::lowest(), highOutlier = std::numeric_limits<double>::max();
+
+  void Add(double value) {
+    if (value >= lowFence) low = std::min(low, value);
+    if (value < lowFence) lowOutlier = std::max(lowOutlier, value);
+    if (value <= highFence) high = std::max(high, value);
+    if (value > highFence) highOutlier = std::min(highOutlier, value);
+  }
+  void Merge(const Whiskers& other) {
+    low = std::min(low, other.low);
+    high = std::max(high, other.high);
+    lowOutlier = std::max(lowOutlier, other.lowOutlier);
+    highOutlier = std::min(highOutlier, other.highOutlier);
+  }
+};
+struct AllWhiskers {
+  std::vector<Whiskers> of;  // each series
+
+  void Add(std::size_t series, double value) { of[series].Add(value); }
+  void Merge(const AllWhiskers& other) {
+    for (std::size_t i = 0; i < of.size(); ++i) of[i].Merge(other.of[i]);
+  }
+};
+
+// The outliers on one side of a series: in bins, and one by one as long as they are few.
+struct Outliers {
+  Bins bins{.count = 0};   // none without outliers
+  double edge = kMissing;  // that of the box's side
+  std::vector<double> counts{};
+  std::vector<double> values{};
+  bool areMany = false;  // and no values any more
+
+  void Add(double value, std::size_t most) {
+    if (!counts.empty()) ++counts[static_cast<std::size_t>(bins.Find(value))];
+    Take({&value, 1}, most);
+  }
+  void Take(std::span<const double> others, std::size_t most) {
+    areMany |= values.size() + others.size() > most;
+    if (areMany) return values.clear();
+    values.insert(values.end(), others.begin(), others.end());
+  }
+  void Merge(const Outliers& other, std::size_t most) {
+    std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+    areMany |= other.areMany;
+    Take(other.values, most);
+  }
+};
+struct AllOutliers {
+  std::size_t most;                               // to be listed of one side
+  std::vector<std::pair<Outliers, Outliers>> of;  // each series, low and high ones
+
+  void Add(std::size_t series, double value) {
+    auto& [low, high] = of[series];
+    if (value <= low.edge) low.Add(value, most);
+    if (value >= high.edge) high.Add(value, most);
+  }
+  void Merge(const AllOutliers& other) {
+    for (std::size_t i = 0; i < of.size(); ++i) {
+      of[i].first.Merge(other.of[i].first, most);
+      of[i].second.Merge(other.of[i].second, most);
+    }
+  }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (const auto& [low, high] : of) {
+      for (const Outliers* const side : {&low, &high}) {
+        Append(bytes, side->counts);
+        Append(bytes, side->values);
+        Append(bytes, side->areMany);
+      }
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    for (auto& [low, high] : of) {
+      for (Outliers* const side : {&low, &high}) {
+        Outliers other;
+        const bool isWhole = TakeValue(bytes, other.counts) && TakeValue(bytes, other.values) &&
+                             TakeValue(bytes, other.areMany);
+        if (!isWhole || other.counts.size() != side->counts.size()) return ZOLT_E_INVALID_OPTION;
+        side->Merge(other, most);
+      }
+    }
+    return {};
+  }
+};
+
+struct BoxPlotAnswer {
+  GroupBy groupBy;
+  Percentiles found;
+  std::vector<Whiskers> whiskers;  // of each series
+  bool withOutliers = false;
+  AllOutliers outliers{};
+};
+
+Whiskers FencesOf(const double* quartiles) {
+  const double reach = 1.5 * (quartiles[2] - quartiles[0]);
+  return {quartiles[0] - reach, quartiles[2] + reach};
+}
+
+// So many bins from one end to the other, the first one beginning at the end.
+Status SetOutlierBins(double from, double to, std::int32_t count, Outliers& side) {
+  if (count == 0) return {};
+  if (from == to) {
+    from -= jitter(from);
+    to += jitter(to);
+  }
+  const double range = to - from;
+  double width = range / count;
+  if (width * count < range) width = (range + jitter(range)) / count;
+  side.counts.resize(static_cast<std::size_t>(count));
+  return SetBinning({.minimum = from,
+                     .maximum = to,
+                     .count = count,
+                     .width = width,
+                     .anchor = from,
+                     .alignment = BinAlignment::LowerEdge},
+                    side.bins);
+}
+
+Status FindOutliers(RequestContext& ccx, const BoxPlotQuestion& question, SeriesScan& scan,
+                    BoxPlotAnswer& answer) {
+  AllOutliers& outliers = answer.outliers;
+  outliers.most = static_cast<std::size_t>(question.outlierLimit);
+  const auto prepare = [&]() -> Status {
+    const std::size_t series = answer.whiskers.size(), workers = ccx.Workers().Size() + 1;
+    const double each = 2.0 * (sizeof(Outliers) + sizeof(double) * static_cast<double>(question.outlierBins));
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(each * static_cast<double>(series * workers)));
+    outliers.of.resize(series);
+    for (std::size_t i = 0; i < series; ++i) {
+      const Whiskers& whiskers = answer.whiskers[i];
+      const SummaryStats& stats = answer.found.stats[i];
+      auto& [low, high] = outliers.of[i];
+      if (stats.n > 0 && stats.min < whiskers.low) {
+        low.edge = whiskers.lowOutlier;
+        RETURN_IF_FAILED(SetOutlierBins(stats.min, low.edge, question.outlierBins, low));
+      }
+      if (stats.n > 0 && stats.max > whiskers.high) {
+        high.edge = whiskers.highOutlier;
+        RETURN_IF_FAILED(SetOutlierBins(high.edge, stats.max, question.outlierBins, high));
+      }
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  RETURN_IF_FAILED(scan.Run(outliers));
+  return MergeObjects(ccx.Grid(), outliers);
+}
+
+Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPlotAnswer& answer) {
+  constexpr std::int32_t kUsualBins = 10;
+  RETURN_IF_FAILED(question.Read());
+  if (ccx.header.flags & flag::withOutliers && question.outlierBins == 0) question.outlierBins = kUsualBins;
+  answer.withOutliers = question.outlierBins > 0 || question.outlierLimit > 0;
+  RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
+  constexpr double kQuartiles[] = {25, 50, 75};
+  Percentiles& found = answer.found;
+  RETURN_IF_FAILED(FindPercentiles(ccx, answer.groupBy, question.columns, kQuartiles, found));
+
+  AllWhiskers whiskers;
+  bool isAnyBeyond = false;
+  for (std::size_t i = 0; i < found.stats.size(); ++i) {
+    const Whiskers fences = whiskers.of.emplace_back(FencesOf(&found.values[3 * i]));
+    isAnyBeyond |= found.stats[i].min < fences.lowFence || found.stats[i].max > fences.highFence;
+  }
+  const std::vector<WhereColumn> places = PlacesOf(question.columns);
+  SeriesScan scan(ccx, found.groups, places);
+  if (isAnyBeyond) {
+    RETURN_IF_FAILED(scan.Run(whiskers));
+    MergeOverGrid(ccx.Grid(), std::span(whiskers.of));
+  } else {
+    for (std::size_t i = 0; i < found.stats.size(); ++i) {
+      whiskers.of[i].low = found.stats[i].min;
+      whiskers.of[i].high = found.stats[i].max;
+    }
+  }
+  answer.whiskers = std::move(whiskers.of);
+  return answer.withOutliers ? FindOutliers(ccx, question, scan, answer) : Status();
+}
+
+double StandardDeviation(const SummaryStats& stats) {
+  if (stats.n == 1) return 0;
+  return FinishSimpleStats(stats).std;
+}
+
+// The side's part of a record; returns what follows the record.
+std::span<const double> DescribeOutliers(const Outliers& side, std::int32_t listed, double end, double& edge,
+                                         double& width, std::int32_t& count) {
+  const bool isListed = listed > 0 && !side.areMany;
+  const std::vector<double>& values = isListed ? side.values : side.counts;
+  edge = isListed ? kMissing : IsMissing(side.edge) ? end : side.edge;
+  width = isListed ? kMissing : side.bins.count > 0 ? side.bins.width : 0;
+  count = static_cast<std::int32_t>(values.size());
+  return values;
+}
+
+void Send(RequestContext& ccx, const BoxPlotQuestion& question, BoxPlotAnswer& answer) {
+  const Percentiles& found = answer.found;
+  ccx.client.Write(static_cast<std::int32_t>(found.stats.size()));
+  for (std::size_t series = 0; series < found.stats.size(); ++series) {
+    const auto group = static_cast<std::uint32_t>(series / question.columns.size());
+    const std::string key = KeyForClient(found.groups, group);
+    const SummaryStats& stats = found.stats[series];
+    const Whiskers& whiskers = answer.whiskers[series];
+    const bool hasValues = stats.n > 0;
+    QJPLIM_BOXPLOT record{};
+    record.nameLength = FillField(record.name, question.columns[series % question.columns.size()]->name);
+    record.keyLength = static_cast<std::int32_t>(key.size());
+    std::copy_n(&found.values[3 * series], 3, record.quartiles);
+    record.mean = hasValues ? stats.sum / stats.n : kMissing;
+    record.lowWhisker = hasValues ? whiskers.low : kMissing;
+    record.highWhisker = hasValues ? whiskers.high : kMissing;
+    record.n = stats.n;
+    record.std = StandardDeviation(stats);
+    record.min = hasValues ? stats.min : kMissing;
+    record.max = hasValues ? stats.max : kMissing;
+    std::span<const double> low, high;
+    if (answer.withOutliers) {
+      auto& sides = answer.outliers.of[series];
+      for (Outliers* const side : {&sides.first, &sides.second}) {
+        std::ranges::sort(side->values);
+        if (side->counts.empty()) side->counts.resize(static_cast<std::size_t>(question.outlierBins));
+      }
+      low = DescribeOutliers(sides.first, question.outlierLimit, record.min, record.lowEdge, record.lowWidth,
+                             record.lowCount);
+      high = DescribeOutliers(sides.second, question.outlierLimit, record.max, record.highEdge,
+                              record.highWidth, record.highCount);
+    }
+    ccx.client.Write(record);
+    ccx.client.Write(std::as_bytes(low));
+    ccx.client.Write(std::as_bytes(high));
+    ccx.client.WriteBytes(key);
+  }
+}
+
+}  // namespace
+
+Status BoxPlot(RequestContext& ccx) {
+  Parameters<BoxPlotQuestion> question(ccx);
+  BoxPlotAnswer answer;
+  const Status status = Answer(ccx, Compute(ccx, question, answer));
+  if (status.Failed()) {
+    ccx.client.Write(std::int32_t{0});
+  } else {
+    Send(ccx, question, answer);
+  }
+  return status;
+}
+
+}  // namespace zolt

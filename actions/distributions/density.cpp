@@ -1,0 +1,220 @@
+// The density of a column's values, as a smooth curve.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "actions/distributions/actions.h"
+#include "actions/distributions/wire.h"
+#include "engines/percentiles.h"
+#include "numeric/distributions/kernel_density.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+struct DensityQuestion : QJPLIM_KDE_PARMS {
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_KDE_PARMS>(*this);
+    if (bandWidth > 0) list.Item("BandWidth=", bandWidth);
+    list.Item("KernelType=", kernelType);
+    list.Item("Lowerbound=", lowerBound);
+    list.Item("Npoints=", points);
+    if (scale > 0) list.Item("Scale=", scale);
+    list.Item("Upperbound=", upperBound);
+    list.Item("Var=", var);
+    if (varId > 0) list.Item("Varid=", varId);
+  }
+};
+
+struct Kernel {
+  std::int32_t code;  // of zkerfit
+  double bandWidth;   // the best one for normal data
+  double reach;       // in bandwidths, beyond which little is left
+  double width;       // as far as it must not come back from the other end of the grid
+  double variance, roughness;
+};
+constexpr Kernel kKernels[] = {
+    {1, 0.78520352, 2.5, 3, 1, 0.28209479177387814},
+    {2, 1.9096135, 1, 1, 1.0 / 6, 2.0 / 3},
+    {3, 1.738287, 1, 1, 0.2, 0.6},
+};
+
+// On which the density is estimated. The last point is followed by the first one, a period later.
+struct DensityGrid {
+  double low, high;
+  std::int64_t points;
+  double bandWidth;
+  double outputLow, outputHigh;
+
+  double Step() const { return (high - low) / static_cast<double>(points); }
+  double At(std::size_t i) const { return low + static_cast<double>(i) * Step(); }
+};
+
+struct Curve {
+  QJPLIM_KDE record{};
+  std::vector<double> x, y;
+};
+
+// Shares each value between its two neighbours on the grid.
+struct GridMasses {
+  WhereColumn column;
+  DensityGrid grid;
+  std::vector<double> masses;
+
+  void Add(const SelectedRows& rows) {
+    double values[SelectedRows::kMost];
+    rows.Gather(column, values);
+    const double step = grid.Step();
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const double place = (values[i] - grid.low) / step;
+      if (!(place >= 0 && place < static_cast<double>(grid.points - 1))) continue;
+      const auto left = static_cast<std::size_t>(place);
+      const double share = place - static_cast<double>(left);
+      masses[left] += 1 - share;
+      masses[left + 1] += share;
+    }
+  }
+  void Merge(const GridMasses& other) {
+    std::ranges::transform(masses, other.masses, masses.begin(), std::plus());
+  }
+  void MergeOver(Communicator& communicator) { AddOverGrid(communicator, masses); }
+};
+
+std::int32_t PointsFor(std::int32_t wanted) {
+  constexpr std::uint32_t kLeast = 8, kMost = 512;
+  const auto points = static_cast<std::uint32_t>(wanted);
+  return wanted == 0 ? kMost : static_cast<std::int32_t>(std::bit_floor(std::clamp(points, kLeast, kMost)));
+}
+
+DensityGrid ChooseGrid(const DensityQuestion& question, const Kernel& kernel, const SummaryStats& stats,
+                       double scale) {
+  double range = stats.max - stats.min, pad = range / 2;
+  if (!(scale > 0)) scale = range;
+  if (!(range > 0)) range = pad = scale = std::max(std::abs(stats.min), 1.0);
+  std::int64_t points = std::clamp(question.points / 2, 8, 256), most = points / 4;
+  DensityGrid grid{.low = stats.min - pad,
+                   .high = stats.max + pad,
+                   .points = points,
+                   .bandWidth = question.bandWidth * scale / std::pow(stats.n, 0.2),
+                   .outputLow = 0,
+                   .outputHigh = 0};
+  if (kernel.width * grid.bandWidth > pad) {
+    grid.low -= range;
+    grid.high += range;
+    if (points <= question.points / 2) {
+      most = points * 3 / 4;
+      grid.points *= 2;
+    }
+  }
+  const double beyond =
+      std::min(std::ceil(kernel.reach * grid.bandWidth / grid.Step()), static_cast<double>(most - 1));
+  grid.outputLow = std::min(question.lowerBound, stats.min - beyond * grid.Step());
+  grid.outputHigh = std::max(question.upperBound, stats.max + beyond * grid.Step());
+  return grid;
+}
+
+Status EstimateDensity(RequestContext& ccx, const Kernel& kernel, const qjVar& column,
+                       const DensityGrid& grid, std::vector<double>& density) {
+  const auto size = static_cast<std::size_t>(grid.points);
+  GridMasses found{PlaceOf(column), grid, std::vector<double>(size)};
+  RETURN_IF_FAILED(ScanRows(ccx, found));
+  std::vector<double> places, transform(size);
+  for (std::size_t i = 0; i < size; ++i) places.push_back(grid.At(i));
+  density.resize(size);
+  const bool isDone = zkerset(places.data(), nullptr, found.masses.data(), grid.points, nullptr,
+                              transform.data(), grid.low, grid.high, grid.points) == 0 &&
+                      zkerfit(kernel.code, 0, transform.data(), density.data(), grid.points, grid.bandWidth,
+                              grid.low, grid.high) == 0;
+  return isDone ? Status() : QJ_E_FAILURE_009;
+}
+
+// What lies between the ends that are wanted, with a point at each of them.
+void CutCurve(const DensityGrid& grid, const std::vector<double>& density, Curve& curve) {
+  const double low = std::max(grid.outputLow, grid.low), high = std::min(grid.outputHigh, grid.high);
+  const auto addBetween = [&](double x, std::size_t right) {
+    const double share = (x - grid.At(right - 1)) / grid.Step();
+    curve.x.push_back(x);
+    curve.y.push_back(density[right - 1] + share * (density[right] - density[right - 1]));
+  };
+  std::size_t i = 0;
+  while (i < density.size() && grid.At(i) <= low) ++i;
+  if (i > 0 && i < density.size()) addBetween(low, i);
+  for (; i < density.size() && grid.At(i) < high; ++i) {
+    curve.x.push_back(grid.At(i));
+    curve.y.push_back(density[i]);
+  }
+  if (i > 0 && i < density.size()) addBetween(high, i);
+}
+
+double ErrorOf(const Kernel& kernel, double bandWidth, double n, double scale, double range) {
+  if (!(scale > 0)) scale = range > 0 ? range : 1 / std::pow(n, 0.2);
+  return (kernel.roughness / bandWidth + std::pow(bandWidth * bandWidth * kernel.variance, 2) * 0.236278331) /
+         (std::pow(n, 0.8) * scale);
+}
+
+Status Compute(RequestContext& ccx, Parameters<DensityQuestion>& question, Curve& curve) {
+  RETURN_IF_FAILED(question.Read());
+  if (question.points < 0) {
+    return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{question.points}, TextView(U"nPoints")});
+  }
+  std::vector<const qjVar*> columns(1);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumn(ccx, FieldText(question.var), columns[0]); }));
+  const qjVar& column = *columns[0];
+  if (column.type == qjVar::kCharacter) return ccx.journal->Report(ZOLT_E_INVALID_OPTION);
+  const bool isKnown = question.kernelType >= 0 && question.kernelType < std::ssize(kKernels);
+  const Kernel& kernel = kKernels[isKnown ? question.kernelType : 0];
+  question.points = PointsFor(question.points);
+  if (!(question.bandWidth > 0)) question.bandWidth = kernel.bandWidth;
+  if (!(question.countWidth > 0)) question.countWidth = 1;
+
+  constexpr double kQuartiles[] = {25, 75};
+  GroupBy all;
+  Percentiles found;
+  RETURN_IF_FAILED(FindPercentiles(ccx, all, columns, kQuartiles, found));
+  const SummaryStats& stats = found.stats[0];
+  QJPLIM_KDE& record = curve.record;
+  FillField(record.name, column.name);
+  record.columnId = column.tag;
+  record.n = static_cast<std::int64_t>(stats.n);
+  record.scale = record.error = kMissing;
+  if (stats.n == 0) return {};
+  record.scale = found.values[1] - found.values[0];
+  if (IsMissing(question.lowerBound)) question.lowerBound = stats.min;
+  if (IsMissing(question.upperBound)) question.upperBound = stats.max;
+  question.upperBound = std::max(question.upperBound, question.lowerBound);
+
+  const DensityGrid grid = ChooseGrid(question, kernel, stats, record.scale);
+  std::vector<double> density;
+  RETURN_IF_FAILED(EstimateDensity(ccx, kernel, column, grid, density));
+  record.error = ErrorOf(kernel, question.bandWidth, stats.n, record.scale, stats.max - stats.min);
+  CutCurve(grid, density, curve);
+  if (curve.x.empty()) return ZOLT_E_INVALID_ARGUMENT;
+  const double unit = question.scale == question.kCounts    ? stats.n
+                      : question.scale == question.kPercent ? 100
+                                                            : 1;
+  for (double& y : curve.y) y *= unit * question.countWidth;
+  record.points = static_cast<std::int32_t>(curve.x.size());
+  const auto lastBelow = std::ranges::upper_bound(curve.x, stats.min);
+  record.minIndex = static_cast<std::int32_t>(std::max<std::ptrdiff_t>(lastBelow - curve.x.begin() - 1, 0));
+  const auto firstAbove = std::ranges::lower_bound(curve.x, stats.max);
+  record.maxIndex = firstAbove == curve.x.end() ? 0 : static_cast<std::int32_t>(firstAbove - curve.x.begin());
+  return {};
+}
+
+}  // namespace
+
+Status KernelDensityEstimation(RequestContext& ccx) {
+  Parameters<DensityQuestion> question(ccx);
+  Curve curve;
+  const Status status = Answer(ccx, Compute(ccx, question, curve));
+  ccx.client.Write(std::int32_t{status.Ok()});
+  if (status.Failed()) return status;
+  ccx.client.Write(curve.record);
+  ccx.client.Write(std::as_bytes(std::span(curve.x)));
+  ccx.client.Write(std::as_bytes(std::span(curve.y)));
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,118 @@
+// Percentiles of numeric columns, in all rows or in each group of them.
+#include <algorithm>
+#include <limits>
+
+#include "actions/distributions/actions.h"
+#include "actions/distributions/wire.h"
+#include "engines/percentiles.h"
+#include "groups/answer.h"
+#include "groups/group_table.h"
+#include "groups/result_table.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+
+namespace zolt {
+namespace {
+
+struct PercentilesQuestion : QJPLIM_PERCENTILE_PARMS {
+  std::vector<const qjVar*> columns;
+  std::vector<double> percentages;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_PERCENTILE_PARMS>(*this);
+    list.NumericColumns(columns, varNameChars, varNameCount);
+    list.Item("MaxIter=", maxIterations);
+    list.Item("Tolerance=", tolerance);
+    list.Elements("Percentiles=", percentages, percentileCount);
+  }
+};
+
+struct PercentilesAnswer {
+  GroupBy groupBy;
+  Percentiles found;
+  TemporaryTable table;
+};
+
+Status Tabulate(RequestContext& ccx, const PercentilesQuestion& question, PercentilesAnswer& answer) {
+  // Every process knows all groups and writes some of them.
+  Communicator& grid = ccx.Grid();
+  const auto writers = static_cast<std::uint32_t>(std::max(grid.Size() - 1, 1));
+  GroupKeys mine(answer.groupBy.keys);
+  std::vector<std::uint32_t> numbers;
+  for (std::uint32_t group = 0; group < answer.found.groups.Size(); ++group) {
+    if (answer.found.groups.Hash(group) % writers != static_cast<std::uint32_t>(grid.Rank())) continue;
+    (void)mine.Take(answer.found.groups, group);
+    numbers.push_back(group);
+  }
+  RowLayout layout;
+  AddKeyColumns(answer.groupBy, layout);
+  const std::vector<std::string> names = AddNameColumn(ccx, question.columns, layout);
+  for (const TextView name : {U"_Pctl_", U"_Value_", U"_Converged_"}) layout.AddNumVar(name);
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    const std::size_t count = question.percentages.size();
+    const double* value = &answer.found.values[numbers[group.number] * names.size() * count];
+    for (const std::string& name : names) {
+      for (const double percentage : question.percentages) {
+        rows.Add().Add(name).Add(percentage).Add(*value++).Add(1);
+      }
+    }
+  };
+  return MakeGroupTable(ccx, answer.groupBy, {&mine}, layout, write, answer.table);
+}
+
+Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, PercentilesAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  if (question.percentages.empty()) question.percentages = {25, 50, 75};
+  const auto isOne = [](double percentage) { return percentage >= 0 && percentage <= 100; };
+  if (!std::ranges::all_of(question.percentages, isOne)) return ccx.journal->Report(ZOLT_E_SUMMARY_83B);
+  RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
+  RETURN_IF_FAILED(
+      FindPercentiles(ccx, answer.groupBy, question.columns, question.percentages, answer.found));
+  if (ccx.header.flags2 & flag2::resultAsTable) return Tabulate(ccx, question, answer);
+  constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();
+  return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status();
+}
+
+void Send(RequestContext& ccx, const PercentilesQuestion& question, const PercentilesAnswer& answer) {
+  if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
+    SendGroupByVarNames(ccx, answer.groupBy);
+  }
+  const GroupKeys& groups = answer.found.groups;
+  ccx.client.Write(static_cast<std::int32_t>(answer.found.values.size()));
+  auto value = answer.found.values.begin();
+  for (std::uint32_t group = 0; group < groups.Size(); ++group) {
+    const std::string key = KeyForClient(groups, group);
+    for (const qjVar* const column : question.columns) {
+      QJPLIM_PERCENTILE record{};
+      record.nameLength = FillField(record.name, column->name);
+      record.isSettled = 1;
+      record.keyLength = static_cast<std::int32_t>(key.size());
+      for (const double percentage : question.percentages) {
+        record.percentage = percentage;
+        record.value = *value++;
+        ccx.client.Write(record);
+        ccx.client.WriteBytes(key);
+        if (ccx.header.flags2 & flag2::firstRecordOnly) return;
+      }
+    }
+  }
+}
+
+}  // namespace
+
+Status GetPercentiles(RequestContext& ccx) {
+  Parameters<PercentilesQuestion> question(ccx);
+  PercentilesAnswer answer;
+  Status status = Compute(ccx, question, answer);
+  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
+  if (ccx.answered) return status;
+  status = Answer(ccx, status);
+  if (status.Failed()) {
+    ccx.client.Write(std::int32_t{0});
+  } else {
+    Send(ccx, question, answer);
+  }
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,139 @@
+// Records of the actions that show distributions, as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+struct QJPLIM_PERCENTILE_PARMS {
+  Slot reserved;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+  double tolerance;           // this and the next are for servers that only come near a percentile
+  std::int32_t maxIterations;
+  std::int32_t percentileCount;  // 0: the quartiles
+  Slot percentiles;
+};
+static_assert(sizeof(QJPLIM_PERCENTILE_PARMS) == 40);
+static_assert(offsetof(QJPLIM_PERCENTILE_PARMS, percentileCount) == 28);
+
+struct QJPLIM_PERCENTILE {
+  QJChar name[36];
+  std::int32_t nameLength;
+  std::int32_t reserved1;
+  double percentage;
+  double value;
+  std::int32_t isSettled;
+  std::int32_t keyLength;  // bytes of the group's key, which follow the record
+  Slot key;
+};
+static_assert(sizeof(QJPLIM_PERCENTILE) == 184);
+static_assert(offsetof(QJPLIM_PERCENTILE, isSettled) == 168);
+
+struct QJPLIM_BOXPLOT_PARMS {
+  Slot reserved;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+  std::int32_t outlierBins;   // on either side
+  std::int32_t outlierLimit;  // as many are listed; more are shown in bins
+};
+static_assert(sizeof(QJPLIM_BOXPLOT_PARMS) == 24);
+
+// Followed by the low and the high outliers, or their numbers in bins, and the group's key.
+struct QJPLIM_BOXPLOT {
+  QJChar name[36];
+  std::int32_t nameLength;
+  std::int32_t keyLength;
+  Slot key;
+  double quartiles[3];
+  double mean;
+  double lowWhisker, highWhisker;
+  double lowEdge, highEdge;    // the outliers next to the box, where they are in bins
+  double lowWidth, highWidth;  // of these
+  double n, std, min, max;
+  std::int32_t lowCount, highCount;
+  Slot low, high;
+};
+static_assert(sizeof(QJPLIM_BOXPLOT) == 296);
+static_assert(offsetof(QJPLIM_BOXPLOT, lowCount) == 272);
+
+struct QJPLIM_HISTOGRAM_PARMS {
+  static constexpr std::int32_t kEqualCounts = 0x1;  // of rows in the bins
+  static constexpr std::int32_t kEdgesFollow = 0x2;
+  static constexpr std::int32_t kOptionsFollow = 0x4;
+  static constexpr std::int32_t kRoundDown = 0x10;
+  static constexpr std::int32_t kRoundToNearest = 0x20;
+
+  QJChar var[36];
+  std::int32_t varId;
+  std::int32_t reserved1;
+  double xMin, xMax;  // missing: of the values
+  double binWidth;
+  std::int64_t rows;
+  std::int32_t histogramFlags;
+  std::int32_t binCount;
+  std::int32_t scaleType;
+  std::int32_t boundType;  // other than 0: bins are closed on the right
+  std::int32_t midType;    // a BinAlignment
+  std::int32_t reserved2;
+  Slot edges;
+};
+static_assert(sizeof(QJPLIM_HISTOGRAM_PARMS) == 216);
+static_assert(offsetof(QJPLIM_HISTOGRAM_PARMS, histogramFlags) == 184);
+
+struct HistogramOptions {
+  std::int32_t outlierBins;  // whether outliers have bins of their own
+  std::int32_t dropEmptyBins;
+  double roundingUnit;  // of edges
+};
+static_assert(sizeof(HistogramOptions) == 16);
+
+struct QJPLIM_HISTOGRAM_DENSE {
+  QJChar name[36];
+  std::int32_t reserved1;
+  std::int32_t reserved2;
+  double lower, midpoint, upper;
+  double percent;
+  double count;
+};
+static_assert(sizeof(QJPLIM_HISTOGRAM_DENSE) == 192);
+
+struct QJPLIM_KDE_PARMS {
+  static constexpr std::int32_t kPercent = 0;  // in scale; others are shares of 1
+  static constexpr std::int32_t kCounts = 1;
+
+  QJChar var[36];
+  std::int32_t varId;
+  std::int32_t kernelType;  // 0 normal, 1 triangular, 2 quadratic
+  std::int32_t scale;
+  std::int32_t reserved1;
+  double bandWidth;  // in terms of the range between the quartiles; 0: the best one for normal data
+  double reserved2;
+  double lowerBound, upperBound;  // missing: of the values
+  double countWidth;              // to which counts and percentages refer
+  std::int32_t points;
+  std::int32_t reserved3;
+};
+static_assert(sizeof(QJPLIM_KDE_PARMS) == 208);
+static_assert(offsetof(QJPLIM_KDE_PARMS, points) == 200);
+
+// Followed by the places of the points and the densities there.
+struct QJPLIM_KDE {
+  QJChar name[36];
+  std::int32_t columnId;
+  std::int32_t reserved1;
+  std::int64_t n;
+  std::int32_t points;
+  std::int32_t reserved2;
+  Slot x, y;
+  double error;  // the mean integrated squared one, for many values
+  double scale;  // the range between the quartiles
+  std::int32_t minIndex, maxIndex;
+};
+static_assert(sizeof(QJPLIM_KDE) == 208);
+static_assert(offsetof(QJPLIM_KDE, error) == 184);
+
+}  // namespace zolt

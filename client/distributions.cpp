@@ -1,0 +1,110 @@
+#include "client/distributions.h"
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+Connection SendPercentiles(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                           std::span<const double> percentages) {
+  const Text names = JoinNames(columns);
+  QJPLIM_PERCENTILE_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.percentileCount = static_cast<std::int32_t>(percentages.size());
+  Connection connection(server);
+  Ask(connection, action::percentiles, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Write(std::as_bytes(percentages));
+  connection.Expect();
+  return connection;
+}
+
+}  // namespace
+
+std::vector<PercentileInGroup> AskPercentiles(const ServerAddress& server, const Selection& rows,
+                                              std::span<const Text> columns,
+                                              std::span<const double> percentages) {
+  Connection connection = SendPercentiles(server, rows, columns, percentages);
+  if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
+  std::vector<PercentileInGroup> found(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (auto& [keys, column, percentage, value] : found) {
+    const auto record = connection.Read<QJPLIM_PERCENTILE>();
+    keys = SplitKeys(connection.Read<std::string>(record.keyLength));
+    column = FieldText(record.name);
+    percentage = record.percentage;
+    value = record.value;
+  }
+  return found;
+}
+
+std::string AskPercentileTable(const ServerAddress& server, const Selection& rows,
+                               std::span<const Text> columns, std::span<const double> percentages) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = SendPercentiles(server, wanted, columns, percentages);
+  return ReadTableName(connection);
+}
+
+std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                            std::int32_t listed, std::int32_t bins) {
+  const Text names = JoinNames(columns);
+  QJPLIM_BOXPLOT_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.outlierBins = bins;
+  parameters.outlierLimit = listed;
+  Connection connection(server);
+  Ask(connection, action::boxPlot, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Expect();
+  std::vector<Box> boxes(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (auto& [keys, record, low, high] : boxes) {
+    record = connection.Read<QJPLIM_BOXPLOT>();
+    low = connection.Read<std::vector<double>>(record.lowCount);
+    high = connection.Read<std::vector<double>>(record.highCount);
+    keys = SplitKeys(connection.Read<std::string>(record.keyLength));
+  }
+  return boxes;
+}
+
+std::vector<QJPLIM_HISTOGRAM_DENSE> AskHistogram(const ServerAddress& server, const Selection& rows,
+                                                 const HistogramWanted& question) {
+  QJPLIM_HISTOGRAM_PARMS parameters{};
+  FillField(parameters.var, question.column);
+  parameters.xMin = question.lowest;
+  parameters.xMax = question.highest;
+  parameters.binWidth = question.width;
+  parameters.histogramFlags = question.rounding | parameters.kOptionsFollow |
+                              (question.haveEqualCounts ? parameters.kEqualCounts : 0) |
+                              (question.edges.empty() ? 0 : parameters.kEdgesFollow);
+  parameters.binCount =
+      question.edges.empty() ? question.bins : static_cast<std::int32_t>(question.edges.size());
+  parameters.boundType = question.isRightClosed;
+  parameters.midType = static_cast<std::int32_t>(question.alignment);
+  Connection connection(server);
+  Ask(connection, action::histogram, rows);
+  connection.Write(parameters);
+  connection.Write(std::as_bytes(std::span(question.edges)));
+  connection.Write(question.options);
+  connection.Expect();
+  return connection.Read<std::vector<QJPLIM_HISTOGRAM_DENSE>>(connection.Read<std::int32_t>());
+}
+
+Density AskDensity(const ServerAddress& server, const Selection& rows, const QJPLIM_KDE_PARMS& question) {
+  Connection connection(server);
+  Ask(connection, action::kernelDensityEstimation, rows);
+  connection.Write(question);
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();
+  Density density{};
+  density.record = connection.Read<QJPLIM_KDE>();
+  density.x = connection.Read<std::vector<double>>(density.record.points);
+  density.y = connection.Read<std::vector<double>>(density.record.points);
+  return density;
+}
+
+}  // namespace zolt

@@ -1,0 +1,354 @@
+#include "engines/percentiles.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <numeric>
+
+#include "engines/series.h"
+#include "groups/scan_groups.h"
+#include "request/columns.h"
+#include "request/tables.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+// Where a percentile stands among sorted values: at one place, or between two neighbours.
+struct Ranks {
+  std::int64_t lower, upper;
+};
+
+Ranks RanksOf(double percentage, std::int64_t count) {
+  constexpr double kRounding = 1.110223024625157e-13;  // a share so close to a whole number is one
+  const double share = percentage / 100 * static_cast<double>(count), whole = std::round(share);
+  const bool isWhole = std::abs(share - whole) <= share * kRounding;
+  const auto below = static_cast<std::int64_t>(isWhole ? whole : std::floor(share));
+  const std::int64_t upper = std::min(below, count - 1);
+  return {isWhole && below > 0 ? below - 1 : upper, upper};
+}
+
+// Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
+// from pass to pass, by what is counted in their cells; the values of those that have few are kept and
+// sorted.
+class PlaceSearch {
+ public:
+  PlaceSearch(RequestContext& request, std::span<const WhereColumn> columns, std::span<const double> wanted,
+              Percentiles& percentiles)
+      : ccx(request), percentages(wanted), found(percentiles), scan(request, found.groups, columns) {
+    byPlace.resize(wanted.size());
+    std::iota(byPlace.begin(), byPlace.end(), std::size_t{0});
+    std::ranges::sort(byPlace, {}, [&](std::size_t i) { return wanted[i]; });
+  }
+
+  Status Run() {
+    const std::size_t slots = 2 * percentages.size();
+    const auto begin = [&]() -> Status {
+      const std::size_t bytes = found.stats.size() * slots * sizeof(double);
+      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(2 * static_cast<double>(bytes)));
+      ends.assign(found.stats.size() * slots, kMissing);
+      for (std::size_t series = 0; series < found.stats.size(); ++series) {
+        const SummaryStats& stats = found.stats[series];
+        if (stats.n > 0)
+          Open({.series = series,
+                .low = OrderWord(stats.min),
+                .high = OrderWord(stats.max),
+                .below = 0,
+                .count = static_cast<std::int64_t>(stats.n)});
+      }
+      return {};
+    };
+    RETURN_IF_FAILED(Agreed(ccx, begin));
+    while (!waiting.empty()) RETURN_IF_FAILED(Narrow());
+    Communicator& grid = ccx.Grid();
+    if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
+    for (std::size_t i = 0; i < ends.size(); i += 2) {
+      found.values.push_back(ends[i] == ends[i + 1] ? ends[i] : std::midpoint(ends[i], ends[i + 1]));
+    }
+    return {};
+  }
+
+ private:
+  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that are kept
+  static constexpr std::size_t kMostKept = 1 << 24;   // of all intervals, in one pass
+  static constexpr std::size_t kMostCells = 1 << 20;  // in one pass
+  static constexpr std::size_t kMostCellsOfOne = 1 << 16;
+
+  // The words from `low` to `high`, in which places are wanted.
+  struct Interval {
+    std::size_t series;
+    std::uint64_t low, high;
+    std::int64_t below;  // values of the series before it
+    std::int64_t count;
+    bool isCounted = false;  // in cells of 2^shift words; otherwise its values are kept
+    int shift = 0;
+    std::size_t first = 0;  // cell, or place of the kept values
+  };
+
+  struct Cells {
+    PlaceSearch& search;
+    std::vector<std::uint64_t> counts;
+
+    void Fetch(std::size_t series) const {
+      if (search.isWhole) __builtin_prefetch(&search.rooms[series], 1);
+    }
+    void Add(std::size_t series, double value) {
+      if (search.isWhole) return search.Keep(series, value);
+      const std::uint64_t word = OrderWord(value);
+      for (std::size_t i = search.firstOf[series]; i < search.firstOf[series + 1]; ++i) {
+        const Interval& interval = search.open[i];
+        if (word < interval.low) return;
+        if (word > interval.high) continue;
+        if (interval.isCounted) {
+          ++counts[interval.first + ((word - interval.low) >> interval.shift)];
+        } else {
+          search.Keep(i, value);
+        }
+        return;
+      }
+    }
+    void Merge(const Cells& other) {
+      std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+    }
+  };
+
+  // For the kept values of an interval.
+  struct Room {
+    std::atomic<std::uint32_t> next = 0;
+    std::uint32_t end = 0;
+  };
+  Room& RoomOf(std::size_t interval) { return rooms[isWhole ? open[interval].series : interval]; }
+  std::span<double> KeptOf(std::size_t interval) {
+    const std::size_t first = open[interval].first,
+                      end = std::min(RoomOf(interval).next.load(), RoomOf(interval).end);
+    return std::span(kept).subspan(first, end - first);
+  }
+  void Keep(std::size_t room, double value) {
+    const std::uint32_t place = rooms[room].next.fetch_add(1, std::memory_order_relaxed);
+    if (place < rooms[room].end) kept[place] = value;  // a clause may choose other rows each time
+  }
+
+  // Calls visit(slot, place) for the places that are wanted from `begin` to `end`, in ascending order.
+  template <typename Visit>
+  void ForEachWanted(std::size_t series, std::int64_t begin, std::int64_t end, Visit visit) const {
+    const auto count = static_cast<std::int64_t>(found.stats[series].n);
+    const auto isBefore = [&](std::size_t i) { return RanksOf(percentages[i], count).upper < begin; };
+    for (auto i = std::ranges::partition_point(byPlace, isBefore); i != byPlace.end(); ++i) {
+      const auto [lower, upper] = RanksOf(percentages[*i], count);
+      if (lower >= end) return;
+      if (lower >= begin) visit(2 * *i, lower);
+      if (upper < end) visit(2 * *i + 1, upper);
+    }
+  }
+
+  double& EndAt(std::size_t series, std::size_t slot) { return ends[series * 2 * percentages.size() + slot]; }
+
+  void Open(const Interval& interval) {
+    bool isWanted = false;
+    const bool isKnown = interval.low == interval.high;
+    ForEachWanted(interval.series, interval.below, interval.below + interval.count,
+                  [&](std::size_t slot, std::int64_t) {
+                    isWanted = true;
+                    if (isKnown) EndAt(interval.series, slot) = NumberOfWord(interval.low);
+                  });
+    if (isWanted && !isKnown) waiting.push_back(interval);
+  }
+
+  // Chooses intervals for the next pass, in the order of their series, and gives them room.
+  Status Plan() {
+    const auto isLarge = [](const Interval& interval) { return interval.count > kFew; };
+    const auto large = static_cast<std::size_t>(std::ranges::count_if(waiting, isLarge));
+    const std::size_t cellsOfOne = std::bit_floor(
+        std::clamp<std::size_t>(kMostCells / std::max<std::size_t>(large, 1), 64, kMostCellsOfOne));
+    std::size_t cells = 0, values = 0;
+    std::vector<Interval> later;
+    open.clear();
+    for (Interval& interval : waiting) {
+      interval.isCounted = isLarge(interval);
+      std::size_t& used = interval.isCounted ? cells : values;
+      if (used >= (interval.isCounted ? kMostCells : kMostKept)) {
+        later.push_back(interval);
+        continue;
+      }
+      const auto bits = static_cast<int>(std::bit_width(interval.high - interval.low));
+      interval.shift = std::max(bits - static_cast<int>(std::bit_width(cellsOfOne)) + 1, 0);
+      interval.first = std::exchange(
+          used, used + (interval.isCounted ? cellsOfOne : static_cast<std::size_t>(interval.count)));
+      open.push_back(interval);
+    }
+    waiting = std::move(later);
+    cellCount = cells;
+    firstOf.assign(found.stats.size() + 1, 0);
+    for (const Interval& interval : open) ++firstOf[interval.series + 1];
+    std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(values * sizeof(double))));
+    kept.assign(values, kMissing);
+    isWhole = std::ranges::all_of(open, [&](const Interval& interval) {
+      return !interval.isCounted && static_cast<double>(interval.count) == found.stats[interval.series].n;
+    });
+    rooms = std::vector<Room>(isWhole ? found.stats.size() : open.size());
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      if (open[i].isCounted) continue;
+      RoomOf(i).next = static_cast<std::uint32_t>(open[i].first);
+      RoomOf(i).end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
+    }
+    return {};
+  }
+
+  Status Narrow() {
+    Cells cells{*this, {}};
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      const Status status = Plan();
+      cells.counts.resize(cellCount);
+      return status;
+    }));
+    RETURN_IF_FAILED(scan.Run(cells));
+    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(SendKept());
+    std::vector<double> counts(cells.counts.begin(), cells.counts.end());
+    AddOverGrid(ccx.Grid(), counts);
+    return Agreed(ccx, [&] {
+      for (const Interval& interval : open) {
+        if (interval.isCounted) Divide(interval, counts);
+      }
+      std::ranges::sort(waiting, {}, [](const Interval& each) { return std::pair(each.series, each.low); });
+      return SortKept();
+    });
+  }
+
+  void Divide(const Interval& interval, const std::vector<double>& counts) {
+    std::int64_t below = interval.below;
+    const std::int64_t end = interval.below + interval.count;
+    for (std::uint64_t low = interval.low, cell = interval.first; below < end; ++cell) {
+      const std::uint64_t high = std::min(interval.high, low + ((std::uint64_t{1} << interval.shift) - 1));
+      const auto count = static_cast<std::int64_t>(counts[cell]);
+      if (count > 0) Open({interval.series, low, high, std::exchange(below, below + count), count});
+      if (high == interval.high) return;
+      low = high + 1;
+    }
+  }
+
+  // To the General, which looks at them.
+  Status SendKept() {
+    PartitionMail mail;
+    Communicator& grid = ccx.Grid();
+    const int general = grid.Size() - 1;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      mail.out.resize(static_cast<std::size_t>(grid.Size()));
+      if (grid.Rank() == general) return Status();
+      std::vector<std::byte> bytes;
+      for (std::size_t i = 0; i < open.size(); ++i) {
+        if (open[i].isCounted) continue;
+        const auto values = std::as_bytes(KeptOf(i));
+        Append(bytes, std::uint64_t{values.size() / sizeof(double)});
+        bytes.insert(bytes.end(), values.begin(), values.end());
+      }
+      mail.out[static_cast<std::size_t>(general)].push_back({0, std::move(bytes)});
+      return Status();
+    }));
+    RETURN_IF_FAILED(mail.Exchange(grid, 1));
+    return Agreed(ccx, [&]() -> Status {
+      for (std::span<const std::byte> bytes : mail.in[0]) {
+        for (std::size_t i = 0; i < open.size(); ++i) {
+          if (open[i].isCounted) continue;
+          std::uint64_t count;
+          if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+          for (double value; count > 0; --count) {
+            if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
+            Keep(isWhole ? open[i].series : i, value);
+          }
+        }
+      }
+      return {};
+    });
+  }
+
+  Status SortKept() {
+    constexpr std::size_t kWorthAWorker = 4096;  // values
+    if (kept.empty() || !ccx.instance.TalksToClients()) return {};
+    return RunJobs(ccx.Workers(), open.size(), kept.size() / kWorthAWorker, [&](std::size_t i) {
+      const Interval& interval = open[i];
+      if (interval.isCounted) return Status();
+      const std::span<double> values = KeptOf(i);
+      const auto begin = values.begin(), end = values.end();
+      auto next = begin;  // all before it are no larger than all behind it
+      ForEachWanted(interval.series, interval.below, interval.below + interval.count,
+                    [&](std::size_t slot, std::int64_t place) {
+                      const auto at = begin + (place - interval.below);
+                      if (at >= end) return;
+                      if (at >= next) {
+                        std::nth_element(next, at, end);
+                        next = at + 1;
+                      }
+                      EndAt(interval.series, slot) = *at;
+                    });
+      return Status();
+    });
+  }
+
+  RequestContext& ccx;
+  const std::span<const double> percentages;
+  std::vector<std::size_t> byPlace;  // the percentages in ascending order
+  Percentiles& found;
+  SeriesScan scan;
+  std::vector<double> ends;  // the two values of each percentile, by series
+
+  std::vector<Interval> waiting;
+  std::vector<Interval> open;        // those of a series in their order, like the next ones for one pass
+  std::vector<std::size_t> firstOf;  // open interval of each series
+  std::size_t cellCount = 0;
+  std::vector<double> kept;
+  bool isWhole = false;     // each open interval is a whole series, whose number is that of the room
+  std::vector<Room> rooms;  // otherwise by open interval
+};
+
+// The groups of the General, for all processes.
+struct KnownSeries {
+  Percentiles& found;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    const std::size_t columns = found.groups.Size() > 0 ? found.stats.size() / found.groups.Size() : 0;
+    for (std::uint32_t group = 0; group < found.groups.Size(); ++group) {
+      found.groups.Save(group, bytes);
+      for (std::size_t i = 0; i < columns; ++i) Append(bytes, found.stats[group * columns + i]);
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    while (!bytes.empty()) {
+      if (found.groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+      for (std::size_t i = 0; i < columnCount; ++i) {
+        if (!TakeValue(bytes, found.stats.emplace_back())) return ZOLT_E_INVALID_OPTION;
+      }
+    }
+    return {};
+  }
+  std::size_t columnCount;
+};
+
+}  // namespace
+
+Status FindPercentiles(RequestContext& ccx, GroupBy& groupBy, const std::vector<const qjVar*>& columns,
+                       std::span<const double> percentages, Percentiles& found) {
+  const std::vector<WhereColumn> places = PlacesOf(columns);
+  Groups<ColumnsPerGroup<SummaryStats>> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ColumnsPerGroup<SummaryStats>(places), groups));
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    found.groups = GroupKeys(groupBy.keys);
+    for (const GroupPlace group : OrderGroups(groups, groupBy.orders)) {
+      (void)found.groups.Take(groups.Keys(group), group.number);
+      const std::span<const SummaryStats> stats = std::as_const(groups)[group];
+      found.stats.insert(found.stats.end(), stats.begin(), stats.end());
+    }
+    if (groupBy.keys.empty() && found.groups.Size() == 0 && ccx.instance.TalksToClients()) {
+      std::span<const std::byte> noKeys;
+      (void)found.groups.Load(noKeys);
+      found.stats.resize(columns.size());
+    }
+    return Status();
+  }));
+  groups = {};
+  KnownSeries known{found, columns.size()};
+  RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
+  return PlaceSearch(ccx, places, percentages, found).Run();
+}
+
+}  // namespace zolt

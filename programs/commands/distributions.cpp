@@ -1,0 +1,171 @@
+// How the values of columns are distributed, as numbers and as pictures.
+#include "client/distributions.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "programs/commands/bar.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+struct DistributionQuestion : TableRows {
+  std::vector<std::string> columns, by;
+
+  Selection Grouped() const {
+    Selection rows = Selected();
+    rows.by.columns = Decode(by);
+    return rows;
+  }
+};
+
+CLI::App* AddDistribution(CLI::App& app, const char* name, const char* help, DistributionQuestion& question) {
+  CLI::App* command = app.add_subcommand(name, help);
+  AddRows(*command, question);
+  command->add_option("columns", question.columns, "All numeric columns by default");
+  command->add_option("--by", question.by, "For each value of these columns")->delimiter(',');
+  return command;
+}
+
+std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
+  std::vector<Heading> headings;
+  for (const std::string& column : by) headings.push_back({column});
+  headings.push_back({"Column"});
+  return headings;
+}
+
+std::vector<std::string> KeyCells(const std::vector<std::string>& keys, TextView column) {
+  std::vector<std::string> cells;
+  for (const std::string& key : keys) cells.push_back(Trimmed(key));
+  cells.push_back(Encode(column));
+  return cells;
+}
+
+// A box with its whiskers, on a line from the smallest to the largest value of all.
+std::string DrawBox(const QJPLIM_BOXPLOT& box, double low, double high) {
+  constexpr int kWidth = 50;
+  if (IsMissing(box.quartiles[0])) return "";
+  const auto placeOf = [&](double value) {
+    return high > low ? static_cast<int>(std::lround((value - low) / (high - low) * (kWidth - 1))) : 0;
+  };
+  std::string line;
+  for (int i = 0; i < kWidth; ++i) {
+    const bool isBox = i >= placeOf(box.quartiles[0]) && i <= placeOf(box.quartiles[2]);
+    const bool isWhisker = i >= placeOf(box.lowWhisker) && i <= placeOf(box.highWhisker);
+    const bool isOutlier = (box.min < box.lowWhisker && i == placeOf(box.min)) ||
+                           (box.max > box.highWhisker && i == placeOf(box.max));
+    line += i == placeOf(box.quartiles[1]) ? "┃" : isBox ? "█" : isWhisker ? "─" : isOutlier ? "·" : " ";
+  }
+  return line;
+}
+
+}  // namespace
+
+void AddPercentiles(CLI::App& app, const ServerAddress& server) {
+  struct Question : DistributionQuestion {
+    std::vector<double> at{0, 25, 50, 75, 100};
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = AddDistribution(app, "percentiles", "Percentiles of numeric columns", *question);
+  command->add_option("--at", question->at, "Which ones")
+      ->delimiter(',')
+      ->check(CLI::Range(0.0, 100.0))
+      ->capture_default_str();
+  command->callback([&server, question] {
+    std::vector<Heading> headings = KeyHeadings(question->by);
+    for (const double percentage : question->at)
+      headings.push_back({NumberText(percentage) + " %", kNumbers});
+    TextTable table(headings);
+    const auto found = AskPercentiles(server, question->Grouped(), Decode(question->columns), question->at);
+    for (std::size_t i = 0; i < found.size(); i += question->at.size()) {
+      std::vector<std::string> cells = KeyCells(found[i].keys, found[i].column);
+      for (std::size_t j = 0; j < question->at.size(); ++j) cells.push_back(NumberText(found[i + j].value));
+      table.AddRow(cells);
+    }
+    table.Print();
+  });
+}
+
+void AddBoxPlot(CLI::App& app, const ServerAddress& server) {
+  const auto question = std::make_shared<DistributionQuestion>();
+  CLI::App* command =
+      AddDistribution(app, "boxplot", "Draw boxes around the middle half of the values", *question);
+  command->callback([&server, question] {
+    std::vector<Heading> headings = KeyHeadings(question->by);
+    headings.insert(headings.end(),
+                    {{"Minimum", kNumbers}, {""}, {"Maximum", kNumbers}, {"Median", kNumbers}});
+    TextTable table(headings);
+    const std::vector<Box> boxes = AskBoxPlot(server, question->Grouped(), Decode(question->columns));
+    for (const Box& box : boxes) {
+      // Boxes of one column have one scale.
+      double low = box.record.min, high = box.record.max;
+      for (const Box& other : boxes) {
+        if (FieldText(other.record.name) != FieldText(box.record.name)) continue;
+        low = std::fmin(low, other.record.min);
+        high = std::fmax(high, other.record.max);
+      }
+      std::vector<std::string> cells = KeyCells(box.keys, FieldText(box.record.name));
+      cells.insert(cells.end(), {NumberText(low), DrawBox(box.record, low, high), NumberText(high),
+                                 NumberText(box.record.quartiles[1])});
+      table.AddRow(cells);
+    }
+    table.Print();
+  });
+}
+
+void AddHistogram(CLI::App& app, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::string column;
+    int bins = 0;
+    bool haveEqualCounts = false;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("histogram", "Count the rows in intervals of a column");
+  AddRows(*command, *question);
+  command->add_option("column", question->column)->required();
+  command->add_option("--bins", question->bins, "How many intervals")->check(CLI::Range(1, 1000));
+  command->add_flag("--equal", question->haveEqualCounts, "With about as many rows in each")->needs("--bins");
+  command->callback([&server, question] {
+    const auto bins = AskHistogram(server, question->Selected(),
+                                   {.column = Decode(question->column),
+                                    .bins = question->bins,
+                                    .haveEqualCounts = question->haveEqualCounts});
+    double most = 1;
+    for (const auto& bin : bins) most = std::max(most, bin.count);
+    TextTable table({{"From", kNumbers}, {"To", kNumbers}, {"Rows", kNumbers}, {""}});
+    for (const auto& bin : bins) {
+      table.AddRow(
+          {NumberText(bin.lower), NumberText(bin.upper), NumberText(bin.count), Bar(bin.count / most)});
+    }
+    table.Print();
+  });
+}
+
+void AddDensity(CLI::App& app, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::string column;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("density", "Draw the density of a column's values as a curve");
+  AddRows(*command, *question);
+  command->add_option("column", question->column)->required();
+  command->callback([&server, question] {
+    QJPLIM_KDE_PARMS parameters{};
+    FillField(parameters.var, Decode(question->column));
+    parameters.scale = 2;  // shares
+    parameters.lowerBound = parameters.upperBound = kMissing;
+    parameters.points = 64;
+    const Density density = AskDensity(server, question->Selected(), parameters);
+    const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
+    TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, {""}});
+    for (std::size_t i = 0; i < density.x.size(); ++i) {
+      table.AddRow({NumberText(density.x[i]), NumberText(density.y[i]), Bar(density.y[i] / most)});
+    }
+    table.Print();
+  });
+}
+
+}  // namespace zolt
