@@ -64,6 +64,30 @@ std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count) {
   return tables;
 }
 
+Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
+                            const AssessmentQuestion& question) {
+  const Text names = JoinNames(question.predictions);
+  std::string events;
+  for (const std::string& event : question.events) (events += event) += '\0';
+  QJPLIM_ASSESS_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(question.predictions.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.cutStep = question.cutStep;
+  parameters.binCount = question.bins;
+  FillField(parameters.yVarName, question.target);
+  FillField(parameters.yFormat, question.format);
+  parameters.eventCount = static_cast<std::int32_t>(question.events.size());
+  parameters.eventBytes = static_cast<std::int32_t>(events.size());
+  Connection connection(server);
+  Ask(connection, action::assess, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Write(std::as_bytes(std::span(events)));
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();
+  return connection;
+}
+
 }  // namespace
 
 const QJTable* ModelAnswer::Find(TextView name, std::size_t group) const {
@@ -95,6 +119,26 @@ ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, cons
     answer.kept.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
   }
   return answer;
+}
+
+std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
+                                   const AssessmentQuestion& question) {
+  Connection connection = AskForAssessment(server, rows, question);
+  const auto counts = connection.Read<std::array<std::int32_t, 4>>();
+  return ReadTables(connection, counts[0]);
+}
+
+std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
+                                             const AssessmentQuestion& question) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = AskForAssessment(server, wanted, question);
+  (void)connection.Read<std::array<std::int32_t, 4>>();
+  std::vector<std::string> names;
+  for (auto count = connection.Read<std::int32_t>(); count > 0; --count) {
+    names.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
+  }
+  return names;
 }
 
 }  // namespace zolt

@@ -45,4 +45,20 @@ struct ModelAnswer {
 
 ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question);
 
+// How well columns of predictions explain a target.
+struct AssessmentQuestion {
+  std::vector<Text> predictions;
+  Text target;
+  std::vector<std::string> events{};  // its values that are predicted; none when it is a number
+  Text format{};                      // in which they are written
+  std::int32_t bins = 0;
+  double cutStep = 0;
+};
+// LIFTInfo and ROCInfo, or LIFTRegInfo for a number.
+std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
+                                   const AssessmentQuestion& question);
+// The same as temporary tables, for the first event. Returns their names.
+std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
+                                             const AssessmentQuestion& question);
+
 }  // namespace zolt

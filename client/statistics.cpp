@@ -30,6 +30,48 @@ Connection AskForSummary(const ServerAddress& server, const Selection& rows, std
   return connection;
 }
 
+std::vector<GroupStatistics> ReadGroups(Connection& connection, std::span<const Text> columns) {
+  std::vector<GroupStatistics> groups;
+  const auto isFirstColumn = [&](const QJPLIM_VARINFO& record) {
+    if (groups.empty()) return true;
+    const auto& begun = groups.back().columns;  // several groups may have the same text
+    return columns.empty() ? FieldText(record.name) == FieldText(begun.front().name)
+                           : begun.size() == columns.size();
+  };
+  const auto count = connection.Read<std::int32_t>();
+  for (std::int32_t i = 0; i < count; ++i) {
+    const auto record = connection.Read<QJPLIM_VARINFO>();
+    const auto key = connection.Read<std::string>(record.keyLength);
+    if (isFirstColumn(record)) groups.push_back({SplitKeys(key), {}});
+    groups.back().columns.push_back(record);
+  }
+  return groups;
+}
+
+Connection AskForMDSummary(const ServerAddress& server, const Selection& rows,
+                           std::span<const GroupingSet> sets, std::span<const Text> columns) {
+  const Text names = JoinNames(columns);
+  QJPLIM_MDSUMMARY_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.setCount = static_cast<std::int32_t>(sets.size());
+  Connection connection(server);
+  Ask(connection, action::mdSummary, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  for (const GroupingSet& set : sets) {
+    const Text keys = JoinNames(set.columns), formats = JoinNames(set.formats);
+    QJPLIM_GROUPBY_SET record{};
+    record.varNameChars = static_cast<std::int32_t>(keys.size());
+    record.formatNameChars = static_cast<std::int32_t>(formats.size());
+    record.whereChars = static_cast<std::int32_t>(set.where.size());
+    connection.Write(record);
+    connection.WriteText(keys + formats + set.where);
+  }
+  connection.Expect();
+  return connection;
+}
+
 }  // namespace
 
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {
@@ -61,21 +103,24 @@ std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const 
                                              std::span<const Text> columns) {
   Connection connection = AskForSummary(server, rows, columns, 0);
   if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
-  std::vector<GroupStatistics> groups;
-  const auto isFirstColumn = [&](const QJPLIM_VARINFO& record) {
-    if (groups.empty()) return true;
-    const auto& begun = groups.back().columns;  // several groups may have the same text
-    return columns.empty() ? FieldText(record.name) == FieldText(begun.front().name)
-                           : begun.size() == columns.size();
-  };
-  const auto count = connection.Read<std::int32_t>();
-  for (std::int32_t i = 0; i < count; ++i) {
-    const auto record = connection.Read<QJPLIM_VARINFO>();
-    const auto key = connection.Read<std::string>(record.keyLength);
-    if (isFirstColumn(record)) groups.push_back({SplitKeys(key), {}});
-    groups.back().columns.push_back(record);
-  }
-  return groups;
+  return ReadGroups(connection, columns);
+}
+
+std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& server, const Selection& rows,
+                                                       std::span<const GroupingSet> sets,
+                                                       std::span<const Text> columns) {
+  Connection connection = AskForMDSummary(server, rows, sets, columns);
+  std::vector<std::vector<GroupStatistics>> found(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (auto& groups : found) groups = ReadGroups(connection, columns);
+  return found;
+}
+
+std::string AskMDSummaryTable(const ServerAddress& server, const Selection& rows,
+                              std::span<const GroupingSet> sets, std::span<const Text> columns) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = AskForMDSummary(server, wanted, sets, columns);
+  return ReadTableName(connection);
 }
 
 std::string AskSummaryTable(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,

@@ -32,6 +32,17 @@ std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const 
 enum class SummaryRows { OfColumns, OfGroups };
 std::string AskSummaryTable(const ServerAddress& server, const Selection& rows,
                             std::span<const Text> columns = {}, SummaryRows form = SummaryRows::OfColumns);
+// Groupings of the same rows, each with a clause of its own. Answered one after the other.
+struct GroupingSet {
+  std::vector<Text> columns{}, formats{};
+  Text where{};
+};
+std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& server, const Selection& rows,
+                                                       std::span<const GroupingSet> sets,
+                                                       std::span<const Text> columns = {});
+// The same as one temporary table. Returns its name.
+std::string AskMDSummaryTable(const ServerAddress& server, const Selection& rows,
+                              std::span<const GroupingSet> sets, std::span<const Text> columns = {});
 // The bins of the first columns may have other ends than their values; missing ones don't count.
 std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,
                                                 std::span<const Text> columns = {},

@@ -28,7 +28,7 @@ struct SharedLayout {
 
 }  // namespace
 
-GroupRows::GroupRows(const GroupTable& itsTable, RowDealer& itsDealer)
+RowsByGroup::RowsByGroup(const GroupTable& itsTable, RowDealer& itsDealer)
     : table(itsTable), dealer(itsDealer), fresh(table.layout.RowLength()) {
   for (const qjVar& column : *table.layout.Columns()) {
     const auto field = fresh.begin() + column.offset;
@@ -40,7 +40,7 @@ GroupRows::GroupRows(const GroupTable& itsTable, RowDealer& itsDealer)
   }
 }
 
-std::byte* GroupRows::Add(std::uint32_t group, std::size_t count) {
+std::byte* RowsByGroup::Add(std::uint32_t group, std::size_t count) {
   if (rows.size() >= kMostAtOnce) Deal();
   const std::size_t before = rows.size();
   for (std::size_t i = 0; i < count; ++i) {
@@ -50,7 +50,7 @@ std::byte* GroupRows::Add(std::uint32_t group, std::size_t count) {
   return rows.data() + before;
 }
 
-void GroupRows::Deal() {
+void RowsByGroup::Deal() {
   if (status.Ok() && !rows.empty()) status = dealer.Add(rows);
   rows.clear();
 }
@@ -73,7 +73,7 @@ void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
   }
 }
 
-Status GroupTable::Make(RequestContext& ccx, const std::function<void(GroupRows&)>& write,
+Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
                         TemporaryTable& made) {
   SharedLayout shared{layout};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
@@ -90,7 +90,7 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(GroupRows&
     if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
     RowDealer dealer(ccx.Grid(), table, {}, RowDealer::Order::Kept);
     return Attempt([&] {
-      GroupRows rows(*this, dealer);
+      RowsByGroup rows(*this, dealer);
       write(rows);
       rows.Deal();
       return rows.status;

@@ -4,7 +4,7 @@
 //
 //   GroupTable table(groupBy, fitted.groups);
 //   const std::int32_t n = table.layout.AddNumVar(U"N").offset;
-//   return table.Make(ccx, [&](GroupRows& rows) {
+//   return table.Make(ccx, [&](RowsByGroup& rows) {
 //     for (std::uint32_t group = 0; group < counts.size(); ++group)
 //       std::memcpy(rows.Add(group, 1) + n, &counts[group], sizeof(double));
 //   }, made);
@@ -23,7 +23,7 @@ namespace zolt {
 
 class GroupTable;
 
-class GroupRows {
+class RowsByGroup {
  public:
   // Room for some rows of a group: their numbers are missing and their texts blank, but for the values of the
   // group. Valid until the next call.
@@ -32,7 +32,7 @@ class GroupRows {
  private:
   friend class GroupTable;
 
-  GroupRows(const GroupTable& itsTable, RowDealer& itsDealer);
+  RowsByGroup(const GroupTable& itsTable, RowDealer& itsDealer);
   void Deal();
 
   const GroupTable& table;
@@ -50,10 +50,10 @@ class GroupTable {
   RowLayout layout;  // begins with the columns of the groups
 
   // `write` is called where the client is talked to, whose layout holds. Collective.
-  Status Make(RequestContext& ccx, const std::function<void(GroupRows&)>& write, TemporaryTable& made);
+  Status Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write, TemporaryTable& made);
 
  private:
-  friend class GroupRows;
+  friend class RowsByGroup;
 
   void WriteGroup(std::uint32_t group, std::byte* row) const;
 

@@ -19,11 +19,18 @@ struct Ranks {
   std::int64_t lower, upper;
 };
 
-Ranks RanksOf(double percentage, std::int64_t count) {
-  constexpr double kRounding = 1.110223024625157e-13;  // a share so close to a whole number is one
-  const double share = percentage / 100 * static_cast<double>(count), whole = std::round(share);
-  const bool isWhole = std::abs(share - whole) <= share * kRounding;
-  const auto below = static_cast<std::int64_t>(isWhole ? whole : std::floor(share));
+Ranks RanksOf(const Cuts& cuts, std::size_t cut, std::int64_t count) {
+  std::int64_t below;
+  bool isWhole = true;
+  if (cuts.parts > 0) {
+    const std::int64_t ofPart = (count + cuts.parts - 1) / cuts.parts;
+    below = std::max(count - static_cast<std::int64_t>(cut + 1) * ofPart, std::int64_t{0});
+  } else {
+    constexpr double kTolerance = 1.110223024625157e-13;  // a share so close to a whole number is one
+    const double share = cuts.percentages[cut] / 100 * static_cast<double>(count), whole = std::round(share);
+    isWhole = std::abs(share - whole) <= share * kTolerance;
+    below = static_cast<std::int64_t>(isWhole ? whole : std::floor(share));
+  }
   const std::int64_t upper = std::min(below, count - 1);
   return {isWhole && below > 0 ? below - 1 : upper, upper};
 }
@@ -33,16 +40,20 @@ Ranks RanksOf(double percentage, std::int64_t count) {
 // sorted.
 class PlaceSearch {
  public:
-  PlaceSearch(RequestContext& request, std::span<const WhereColumn> columns, std::span<const double> wanted,
-              Percentiles& percentiles)
-      : ccx(request), percentages(wanted), found(percentiles), scan(request, found.groups, columns) {
-    byPlace.resize(wanted.size());
+  PlaceSearch(RequestContext& request, const Work& work, std::span<const WhereColumn> columns,
+              const Cuts& wanted, Percentiles& percentiles)
+      : ccx(request), cuts(wanted), found(percentiles), scan(request, work, found.groups, columns) {
+    byPlace.resize(cuts.Count());
     std::iota(byPlace.begin(), byPlace.end(), std::size_t{0});
-    std::ranges::sort(byPlace, {}, [&](std::size_t i) { return wanted[i]; });
+    if (cuts.parts > 0) {
+      std::ranges::reverse(byPlace);
+    } else {
+      std::ranges::sort(byPlace, {}, [&](std::size_t i) { return cuts.percentages[i]; });
+    }
   }
 
   Status Run() {
-    const std::size_t slots = 2 * percentages.size();
+    const std::size_t slots = 2 * cuts.Count();
     const auto begin = [&]() -> Status {
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
       RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(2 * static_cast<double>(bytes)));
@@ -132,16 +143,16 @@ class PlaceSearch {
   template <typename Visit>
   void ForEachWanted(std::size_t series, std::int64_t begin, std::int64_t end, Visit visit) const {
     const auto count = static_cast<std::int64_t>(found.stats[series].n);
-    const auto isBefore = [&](std::size_t i) { return RanksOf(percentages[i], count).upper < begin; };
+    const auto isBefore = [&](std::size_t i) { return RanksOf(cuts, i, count).upper < begin; };
     for (auto i = std::ranges::partition_point(byPlace, isBefore); i != byPlace.end(); ++i) {
-      const auto [lower, upper] = RanksOf(percentages[*i], count);
+      const auto [lower, upper] = RanksOf(cuts, *i, count);
       if (lower >= end) return;
       if (lower >= begin) visit(2 * *i, lower);
       if (upper < end) visit(2 * *i + 1, upper);
     }
   }
 
-  double& EndAt(std::size_t series, std::size_t slot) { return ends[series * 2 * percentages.size() + slot]; }
+  double& EndAt(std::size_t series, std::size_t slot) { return ends[series * 2 * cuts.Count() + slot]; }
 
   void Open(const Interval& interval) {
     bool isWanted = false;
@@ -286,8 +297,8 @@ class PlaceSearch {
   }
 
   RequestContext& ccx;
-  const std::span<const double> percentages;
-  std::vector<std::size_t> byPlace;  // the percentages in ascending order
+  const Cuts cuts;
+  std::vector<std::size_t> byPlace;  // the cuts in ascending order
   Percentiles& found;
   SeriesScan scan;
   std::vector<double> ends;  // the two values of each percentile, by series
@@ -326,11 +337,12 @@ struct KnownSeries {
 
 }  // namespace
 
-Status FindPercentiles(RequestContext& ccx, GroupBy& groupBy, const std::vector<const qjVar*>& columns,
-                       std::span<const double> percentages, Percentiles& found) {
+Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found) {
   const std::vector<WhereColumn> places = PlacesOf(columns);
   Groups<ColumnsPerGroup<SummaryStats>> groups;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ColumnsPerGroup<SummaryStats>(places), groups));
+  RETURN_IF_FAILED(
+      ScanGroups(ccx, work, groupBy, ColumnsPerGroup<SummaryStats>(places), groups, GroupsAt::General));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.groups = GroupKeys(groupBy.keys);
     for (const GroupPlace group : OrderGroups(groups, groupBy.orders)) {
@@ -348,7 +360,16 @@ Status FindPercentiles(RequestContext& ccx, GroupBy& groupBy, const std::vector<
   groups = {};
   KnownSeries known{found, columns.size()};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
-  return PlaceSearch(ccx, places, percentages, found).Run();
+  return PlaceSearch(ccx, work, places, cuts, found).Run();
+}
+
+OwnGroups::OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all) : keys(groupBy.keys) {
+  const auto writers = static_cast<std::uint32_t>(std::max(ccx.Grid().Size() - 1, 1));
+  for (std::uint32_t group = 0; group < all.Size(); ++group) {
+    if (group % writers != static_cast<std::uint32_t>(ccx.Grid().Rank())) continue;
+    (void)keys.Take(all, group);
+    numbers.push_back(group);
+  }
 }
 
 }  // namespace zolt

@@ -12,15 +12,33 @@
 
 namespace zolt {
 
+// Where values are wanted in a series.
+struct Cuts {
+  std::span<const double> percentages{};  // between 0 and 100, in any order
+  // Or the boundaries between so many parts, from the one with the largest values on. All have the same
+  // number of values, rounded up, but for the last ones.
+  std::int32_t parts = 0;
+
+  std::size_t Count() const { return parts > 0 ? static_cast<std::size_t>(parts) - 1 : percentages.size(); }
+};
+
 struct Percentiles {
   GroupKeys groups{{}};             // in the order that the request asks for; one without keys for all rows
   std::vector<SummaryStats> stats;  // of each column in the first group, then in the second, ...
-  std::vector<double> values;       // for each of these one a percentage; missing where it has no values
+  std::vector<double> values;       // for each of these one a cut; missing where it has no values
 };
 
-// `percentages` lie between 0 and 100, in any order. Fails as ScanGroups does. Collective; all processes get
-// the same.
-Status FindPercentiles(RequestContext& ccx, GroupBy& groupBy, const std::vector<const qjVar*>& columns,
-                       std::span<const double> percentages, Percentiles& found);
+// Fails as ScanGroups does. Collective; all processes get the same.
+Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found);
+
+// Groups that all processes know, dealt among those that hold rows: what each of them is to write into a
+// table.
+struct OwnGroups {
+  OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all);
+
+  GroupKeys keys;
+  std::vector<std::uint32_t> numbers;  // among all groups
+};
 
 }  // namespace zolt

@@ -7,7 +7,7 @@
 //     void Merge(const Largest& other);
 //   };
 //
-//   SeriesScan scan(ccx, groups, columns);
+//   SeriesScan scan(ccx, ccx.work, groups, columns);
 //   RETURN_IF_FAILED(scan.Run(largest));
 //
 // Where series are many, a Fetch(series) may bring what Add is going to need closer. Each worker has one
@@ -57,8 +57,9 @@ class SeriesReader {
 class SeriesScan {
  public:
   // The groups and the columns are the caller's.
-  SeriesScan(RequestContext& request, const GroupKeys& known, std::span<const WhereColumn> itsColumns)
-      : ccx(request), groups(known), columns(itsColumns) {}
+  SeriesScan(RequestContext& request, const Work& work, const GroupKeys& known,
+             std::span<const WhereColumn> itsColumns)
+      : ccx(request), groups(known), columns(itsColumns), rows(request, work) {}
 
   // Each process gets what is in its own rows.
   template <typename Found>
@@ -92,7 +93,7 @@ class SeriesScan {
   RequestContext& ccx;
   const GroupKeys& groups;
   const std::span<const WhereColumn> columns;
-  RowScan rows{ccx};
+  RowScan rows;
   PerWorker<SeriesReader> readers{ccx.Workers()};
 };
 

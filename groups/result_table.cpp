@@ -83,13 +83,16 @@ std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vec
   return names;
 }
 
+void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, std::size_t column,
+            RowWriter& row) {
+  const Levels& levels = keys.Column(column);
+  const std::uint32_t level = keys.Level(group, column);
+  AddRaw(groupBy.keys[column], levels, level, row);
+  row.Add(levels.Text(level));
+}
+
 RowWriter& GroupRows::Add() {
-  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-    const Levels& levels = keys->Column(i);
-    const std::uint32_t level = keys->Level(number, i);
-    AddRaw(groupBy.keys[i], levels, level, rows);
-    rows.Add(levels.Text(level));
-  }
+  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) AddKey(groupBy, *keys, number, i, rows);
   return rows;
 }
 

@@ -23,6 +23,10 @@ namespace zolt {
 // For each key the smallest value that it stands for, and its text: `year` and `year_f`.
 void AddKeyColumns(const GroupBy& groupBy, RowLayout& layout);
 
+// One key of a group in those two columns.
+void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, std::size_t column,
+            RowWriter& row);
+
 // The column `_Column_`, for tables with a row for each column that the action works on. Returns what stands
 // there: the names in the encoding of the table.
 std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vector<const qjVar*>& columns,

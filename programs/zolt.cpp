@@ -32,6 +32,7 @@ int main(int argc, char** argv) {
       ->check(CLI::Range(1, 65535).description(""));
   app.fallthrough();  // these options may stand behind the command, too
   zolt::AddAppend(app, server);
+  zolt::AddAssess(app, server);
   zolt::AddBoxPlot(app, server);
   zolt::AddColumn(app, server);
   zolt::AddColumns(app, server);

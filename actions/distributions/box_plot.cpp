@@ -196,7 +196,7 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPl
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   constexpr double kQuartiles[] = {25, 50, 75};
   Percentiles& found = answer.found;
-  RETURN_IF_FAILED(FindPercentiles(ccx, answer.groupBy, question.columns, kQuartiles, found));
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {kQuartiles}, found));
 
   AllWhiskers whiskers;
   bool isAnyBeyond = false;
@@ -205,7 +205,7 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPl
     isAnyBeyond |= found.stats[i].min < fences.lowFence || found.stats[i].max > fences.highFence;
   }
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
-  SeriesScan scan(ccx, found.groups, places);
+  SeriesScan scan(ccx, ccx.work, found.groups, places);
   if (isAnyBeyond) {
     RETURN_IF_FAILED(scan.Run(whiskers));
     MergeOverGrid(ccx.Grid(), std::span(whiskers.of));

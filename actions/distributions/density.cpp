@@ -172,7 +172,7 @@ Status Compute(RequestContext& ccx, Parameters<DensityQuestion>& question, Curve
   constexpr double kQuartiles[] = {25, 75};
   GroupBy all;
   Percentiles found;
-  RETURN_IF_FAILED(FindPercentiles(ccx, all, columns, kQuartiles, found));
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {kQuartiles}, found));
   const SummaryStats& stats = found.stats[0];
   QJPLIM_KDE& record = curve.record;
   FillField(record.name, column.name);

@@ -181,7 +181,7 @@ class HistogramMaker {
     for (std::int32_t i = 1; i < question.binCount; ++i) percentages.push_back(100.0 * i / question.binCount);
     GroupBy all;
     Percentiles found;
-    RETURN_IF_FAILED(FindPercentiles(ccx, all, columns, percentages, found));
+    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {percentages}, found));
     const SummaryStats& stats = found.stats[0];
     if (stats.n == 0) return {};
     answer.edges = std::move(found.values);
@@ -223,7 +223,7 @@ class HistogramMaker {
     constexpr double kQuartiles[] = {25, 75};
     GroupBy all;
     Percentiles found;
-    RETURN_IF_FAILED(FindPercentiles(ccx, all, columns, kQuartiles, found));
+    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {kQuartiles}, found));
     if (found.stats[0].n == 0) return {};
     if (IsMissing(question.xMin)) question.xMin = found.stats[0].min;
     if (IsMissing(question.xMax)) question.xMax = found.stats[0].max;

@@ -34,30 +34,21 @@ struct PercentilesAnswer {
 };
 
 Status Tabulate(RequestContext& ccx, const PercentilesQuestion& question, PercentilesAnswer& answer) {
-  // Every process knows all groups and writes some of them.
-  Communicator& grid = ccx.Grid();
-  const auto writers = static_cast<std::uint32_t>(std::max(grid.Size() - 1, 1));
-  GroupKeys mine(answer.groupBy.keys);
-  std::vector<std::uint32_t> numbers;
-  for (std::uint32_t group = 0; group < answer.found.groups.Size(); ++group) {
-    if (answer.found.groups.Hash(group) % writers != static_cast<std::uint32_t>(grid.Rank())) continue;
-    (void)mine.Take(answer.found.groups, group);
-    numbers.push_back(group);
-  }
+  const OwnGroups mine(ccx, answer.groupBy, answer.found.groups);
   RowLayout layout;
   AddKeyColumns(answer.groupBy, layout);
   const std::vector<std::string> names = AddNameColumn(ccx, question.columns, layout);
   for (const TextView name : {U"_Pctl_", U"_Value_", U"_Converged_"}) layout.AddNumVar(name);
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const std::size_t count = question.percentages.size();
-    const double* value = &answer.found.values[numbers[group.number] * names.size() * count];
+    const double* value = &answer.found.values[mine.numbers[group.number] * names.size() * count];
     for (const std::string& name : names) {
       for (const double percentage : question.percentages) {
         rows.Add().Add(name).Add(percentage).Add(*value++).Add(1);
       }
     }
   };
-  return MakeGroupTable(ccx, answer.groupBy, {&mine}, layout, write, answer.table);
+  return MakeGroupTable(ccx, answer.groupBy, {&mine.keys}, layout, write, answer.table);
 }
 
 Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, PercentilesAnswer& answer) {
@@ -67,7 +58,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   if (!std::ranges::all_of(question.percentages, isOne)) return ccx.journal->Report(ZOLT_E_SUMMARY_83B);
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   RETURN_IF_FAILED(
-      FindPercentiles(ccx, answer.groupBy, question.columns, question.percentages, answer.found));
+      FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages}, answer.found));
   if (ccx.header.flags2 & flag2::resultAsTable) return Tabulate(ccx, question, answer);
   constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();
   return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status();

@@ -5,6 +5,7 @@
 
 namespace zolt {
 
+Status Assess(RequestContext& ccx);
 Status FitModel(RequestContext& ccx);
 
 }  // namespace zolt

@@ -56,7 +56,7 @@ Status KeepResults(RequestContext& ccx, const FitQuestion& question, const Model
     stack.AddColumns(table.layout);
     return Status();
   }));
-  const auto write = [&](GroupRows& rows) {
+  const auto write = [&](RowsByGroup& rows) {
     ForEachTable(*tables, models, question.selectTables, [&](std::uint32_t group, const QJTable& each) {
       if (each.Rows() > 0) stack.Write(each, rows.Add(group, each.Rows()), table.layout.RowLength());
     });
@@ -74,7 +74,7 @@ Status KeepModels(RequestContext& ccx, const FitQuestion& question, const ModelD
   const auto handleAt = table.layout.AddChrVar(U"_Blob_", 18).offset;
 
   std::unordered_map<std::string, std::vector<std::byte>> models;
-  const auto write = [&](GroupRows& rows) {
+  const auto write = [&](RowsByGroup& rows) {
     const StoredModels store(design, fitted, question.testColumnLimit);
     for (std::uint32_t group = 0; group < fitted.models.size(); ++group) {
       std::vector<std::byte> model = store.Write(group);

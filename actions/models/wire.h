@@ -121,4 +121,24 @@ struct QJPLIM_CODEGEN_PARMS {
 };
 static_assert(sizeof(QJPLIM_CODEGEN_PARMS) == 56);
 
+struct QJPLIM_ASSESS_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // of the predictions; 0: all numeric columns
+  std::int32_t assessFlags;
+  std::int32_t reserved1;
+  double tolerance;
+  double cutStep;
+  std::int32_t maxIterations;
+  std::int32_t binCount;
+  QJChar yVarName[36];
+  QJChar yFormat[36];
+  Slot events;
+  std::int32_t eventCount;  // 0: the target is a number
+  std::int32_t eventBytes;
+  std::int32_t reserved2[10];
+};
+static_assert(sizeof(QJPLIM_ASSESS_PARMS) == 392);
+static_assert(offsetof(QJPLIM_ASSESS_PARMS, eventCount) == 344);
+
 }  // namespace zolt

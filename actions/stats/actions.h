@@ -9,6 +9,7 @@ Status ColumnInfo(RequestContext& ccx);
 Status Correlation(RequestContext& ccx);
 Status CrossTab(RequestContext& ccx);
 Status Frequency(RequestContext& ccx);
+Status MDSummary(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);
 Status RegCorr(RequestContext& ccx);
 Status Regression(RequestContext& ccx);

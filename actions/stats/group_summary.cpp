@@ -21,6 +21,12 @@ constexpr struct {
     {U"_T_", &QJPLIM_VARINFO::t},       {U"_PRT_", &QJPLIM_VARINFO::prT},
 };
 
+}  // namespace
+
+void AddStatistics(RowLayout& layout, TextView suffix) {
+  for (const auto& [name, value] : kTableColumns) layout.AddNumVar(Text(name).append(suffix));
+}
+
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row) {
   const QJPLIM_VARINFO record = StatsForClient(column, stats);
   for (const auto& [name, value] : kTableColumns) row.Add(record.*value);
@@ -43,8 +49,6 @@ void FinishGroups(WorkerPool& pool, const std::vector<const qjVar*>& columns, co
   // An answer that has begun is finished whatever happens.
   for (std::size_t job = 0; job < jobs; ++job) (void)finish(job);
 }
-
-}  // namespace
 
 Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
                        GroupSummary& summary) {
@@ -72,8 +76,7 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
   const std::vector<std::string> names =
       isWide ? std::vector<std::string>() : AddNameColumn(ccx, columns, layout);
   for (std::size_t i = 0; i < (isWide ? columns.size() : 1); ++i) {
-    const Text suffix = isWide ? columns[i]->name : Text();
-    for (const auto& [name, value] : kTableColumns) layout.AddNumVar(Text(name) + suffix);
+    AddStatistics(layout, isWide ? TextView(columns[i]->name) : TextView());
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     RowWriter* row = isWide ? &rows.Add() : nullptr;
@@ -89,6 +92,11 @@ void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, c
   if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
     SendGroupByVarNames(ccx, summary.groupBy);
   }
+  SendGroupRecords(ccx, columns, summary);
+}
+
+void SendGroupRecords(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                      const GroupSummary& summary) {
   ccx.client.Write(static_cast<std::int32_t>(summary.order.size() * columns.size()));
   // Some at a time, worked out by all workers.
   constexpr std::size_t kMostRecords = 1 << 14;

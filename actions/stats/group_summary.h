@@ -24,6 +24,14 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
                       TemporaryTable& made);
 
+// The columns of such a table, and what stands there.
+void AddStatistics(RowLayout& layout, TextView suffix = {});
+void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row);
+
+// The records of the groups behind their number; SendGroups tells the names of the keys before if the client
+// expects them.
+void SendGroupRecords(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                      const GroupSummary& summary);
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary);
 
 }  // namespace zolt

@@ -39,6 +39,28 @@ struct QJPLIM_VARINFO {
 static_assert(sizeof(QJPLIM_VARINFO) == 280);
 static_assert(offsetof(QJPLIM_VARINFO, prT) == 256);
 
+struct QJPLIM_MDSUMMARY_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+  std::int32_t setCount;      // 0: one without groups
+  std::int32_t reserved;
+  Slot sets;
+};
+static_assert(sizeof(QJPLIM_MDSUMMARY_PARMS) == 32);
+
+// Columns by which rows are grouped, and which rows. Three texts follow: names, formats and the clause.
+struct QJPLIM_GROUPBY_SET {
+  Slot varNames;
+  std::int32_t varNameCount;  // 0: to be counted
+  std::int32_t varNameChars;
+  Slot formatNames;
+  std::int32_t formatNameChars;
+  std::int32_t whereChars;
+  Slot where;
+};
+static_assert(sizeof(QJPLIM_GROUPBY_SET) == 40);
+
 struct QJPLIM_VARINFO_12BIN {
   QJChar name[36];
   std::int32_t nameLength;

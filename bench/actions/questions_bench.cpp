@@ -9,6 +9,7 @@
 
 #include "client/distributions.h"
 #include "client/groups.h"
+#include "client/models.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -90,6 +91,7 @@ void Ask(benchmark::State& state, Question question) {
 
 const Selection kAll{"T"};
 const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
+const Selection kShare{"T", {}, {U"p"}, U"p = v3 / 100"};
 const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
 Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}}}; }
@@ -123,6 +125,8 @@ QUESTION(top_10_by_sum,
          AskTop(server, kAll, {.columns = {U"k2"}, .ranking = {Ranking::Statistic, {}, U"v3"}}));
 QUESTION(percentiles, AskPercentiles(server, kAll, kV3, kPercentages));
 QUESTION(percentiles_by_100000, AskPercentiles(server, kBy100000, kV3));
+QUESTION(assess_100_cut_offs,
+         AskAssessment(server, kShare, {.predictions = {U"p"}, .target = U"v1", .events = {"1"}}));
 QUESTION(histogram, AskHistogram(server, kAll, {.column = U"v3"}));
 QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
 QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));

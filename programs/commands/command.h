@@ -12,6 +12,7 @@
 namespace zolt {
 
 void AddAppend(CLI::App& app, const ServerAddress& server);
+void AddAssess(CLI::App& app, const ServerAddress& server);
 void AddBoxPlot(CLI::App& app, const ServerAddress& server);
 void AddColumn(CLI::App& app, const ServerAddress& server);
 void AddColumns(CLI::App& app, const ServerAddress& server);

@@ -75,6 +75,8 @@ const Smallest kSmallest[] = {
      1},
     {action::sortOrderInfo},
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
+    {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},
+    {action::assess, Says(QJPLIM_ASSESS_PARMS{.yVarName = U"y"})},
     {action::score, Says(QJPLIM_SCORE_PARMS{.programChars = 4}, std::array{U'z', U'=', U'x', U';'})},
     {action::saveTable, Says(QJPLIM_SAVE_PARMS{.path = U"t", .replace = 1, .fullPath = 1}, FileKeyHead{}),
      true},

@@ -1,0 +1,487 @@
+// How well columns of predictions explain a target: whether one of its values comes, or how large it is.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "actions/models/actions.h"
+#include "actions/models/wire.h"
+#include "engines/percentiles.h"
+#include "groups/group_table.h"
+#include "groups/result_table.h"
+#include "numeric/statistics/assessment.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "request/tables.h"
+#include "results/layout.h"
+#include "results/send.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kMostBins = 100'000;
+
+struct AssessQuestion : QJPLIM_ASSESS_PARMS {
+  std::vector<const qjVar*> predictions;
+  std::vector<std::string> events;
+  std::string eventText;  // of all of them, as it came
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_ASSESS_PARMS>(*this);
+    list.Check(eventCount >= 0 && binCount <= kMostBins);
+    list.NumericColumns(predictions, varNameChars, varNameCount);
+    list.Item("assessFlags=", assessFlags);
+    list.Item("Tolerance=", tolerance);
+    list.Item("CutStep=", cutStep);
+    list.Item("MaxIterations=", maxIterations);
+    list.Item("NumBins=", binCount);
+    list.Item("yVarName=", yVarName);
+    list.Item("yFormat=", yFormat);
+    if (eventCount > 0) list.Elements("event=", eventText, eventBytes);
+  }
+};
+
+// What is counted, and by what.
+struct Assessment {
+  Work work;  // rows that have a value in every column that counts
+  GroupBy groupBy;
+  GroupBy target;  // its levels; none when it is a number
+  const qjVar* y = nullptr;
+  std::vector<WhereColumn> places;  // of the predictions
+  std::int32_t bins = 0;
+  std::vector<double> cutOffs;
+  Percentiles found;  // the boundaries of the bins
+
+  std::size_t Segments() const { return 2 * static_cast<std::size_t>(bins); }
+  std::span<const double> BoundariesOf(std::size_t series) const {
+    const auto count = static_cast<std::size_t>(bins - 1);
+    return std::span(found.values).subspan(series * count, count);
+  }
+  // Of a prediction among the boundaries, which descend.
+  std::size_t SegmentOf(std::size_t series, double prediction) const {
+    const std::span<const double> boundaries = BoundariesOf(series);
+    const auto next = std::ranges::lower_bound(boundaries, prediction, std::greater());
+    const auto place = static_cast<std::size_t>(next - boundaries.begin());
+    return 2 * place + (next != boundaries.end() && *next == prediction);
+  }
+  std::size_t IntervalOf(double prediction) const {
+    return static_cast<std::size_t>(std::ranges::upper_bound(cutOffs, prediction) - cutOffs.begin());
+  }
+};
+
+// Finds which event the rows are, for one worker: as many as there are stands for none.
+class EventFinder {
+ public:
+  EventFinder(const KeyColumn& target, std::span<const std::string> itsEvents)
+      : levels(target), events(itsEvents) {}
+
+  void Find(const SelectedRows& rows, std::uint32_t* found) {
+    levels.Find(rows, found);
+    while (eventOf.size() < levels.Size()) {
+      eventOf.push_back(EventOf(levels.Text(static_cast<std::uint32_t>(eventOf.size()))));
+    }
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      found[i] = found[i] < eventOf.size() ? eventOf[found[i]] : static_cast<std::uint32_t>(events.size());
+    }
+  }
+
+ private:
+  static std::string_view Trimmed(std::string_view text) {
+    text = TrimRight(text);
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+  }
+  std::uint32_t EventOf(std::string_view text) const {
+    const auto isSame = [&](std::string_view event) { return Trimmed(event) == Trimmed(text); };
+    return static_cast<std::uint32_t>(std::ranges::find_if(events, isSame) - events.begin());
+  }
+
+  Levels levels;
+  const std::span<const std::string> events;
+  std::vector<std::uint32_t> eventOf;
+};
+
+// For each series, and each event in it and none: its rows by segment, then by the cut-offs between which
+// they lie.
+struct EventCounts {
+  struct Finder {
+    GroupKeys groups;
+    EventFinder events;
+  };
+
+  const Assessment& of;
+  std::span<const std::string> events;
+  PerWorker<Finder>& finders;
+  std::vector<double> counts{};
+  Finder* finder = nullptr;
+
+  std::size_t PerEvent() const { return of.Segments() + of.cutOffs.size() + 1; }
+  std::size_t PerSeries() const { return (events.size() + 1) * PerEvent(); }
+  std::span<const double> RowsOf(std::size_t series, std::size_t event) const {
+    return std::span(counts).subspan(series * PerSeries() + event * PerEvent(), PerEvent());
+  }
+
+  void Begin(Worker& worker) {
+    finder = &finders.Of(worker, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
+  }
+  void Add(const SelectedRows& rows) {
+    std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost];
+    double values[SelectedRows::kMost];
+    finder->groups.Find(rows, groups);
+    finder->events.Find(rows, eventOf);
+    for (std::size_t column = 0; column < of.places.size(); ++column) {
+      rows.Gather(of.places[column], values);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] >= of.found.groups.Size()) continue;
+        const std::size_t series = groups[i] * of.places.size() + column;
+        double* const target = &counts[series * PerSeries() + eventOf[i] * PerEvent()];
+        ++target[of.SegmentOf(series, values[i])];
+        ++target[of.Segments() + of.IntervalOf(values[i])];
+      }
+    }
+  }
+  void Merge(const EventCounts& other) {
+    std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+  }
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, counts); }
+};
+
+// The rows of each series by segment, for a target that is a number.
+struct ValueSums {
+  const Assessment& of;
+  PerWorker<GroupKeys>& keys;
+  std::vector<PredictedRows> segments{};
+  GroupKeys* finder = nullptr;
+
+  std::span<const PredictedRows> Of(std::size_t series) const {
+    return std::span(segments).subspan(series * of.Segments(), of.Segments());
+  }
+
+  void Begin(Worker& worker) { finder = &keys.Of(worker, of.found.groups); }
+  void Add(const SelectedRows& rows) {
+    std::uint32_t groups[SelectedRows::kMost];
+    double values[SelectedRows::kMost], targets[SelectedRows::kMost];
+    finder->Find(rows, groups);
+    rows.Gather(PlaceOf(*of.y), targets);
+    for (std::size_t column = 0; column < of.places.size(); ++column) {
+      rows.Gather(of.places[column], values);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] >= of.found.groups.Size()) continue;
+        const std::size_t series = groups[i] * of.places.size() + column;
+        PredictedRows& segment = segments[series * of.Segments() + of.SegmentOf(series, values[i])];
+        ++segment.rows;
+        segment.prediction.Add(values[i]);
+        segment.target.Add(targets[i]);
+      }
+    }
+  }
+  void Merge(const ValueSums& other) {
+    for (std::size_t i = 0; i < segments.size(); ++i) segments[i].Merge(other.segments[i]);
+  }
+  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(segments)); }
+};
+
+// Fewer copies of many counts.
+Cut CutFor(std::size_t count) {
+  constexpr std::size_t kMany = 1 << 20;
+  return count > kMany ? Cut{.mostPieces = 8} : Cut{};
+}
+
+template <typename Element>
+Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& elements) {
+  return Agreed(ccx, [&] {
+    const double bytes = static_cast<double>(count) * sizeof(Element);
+    const Status status =
+        TablesOf(ccx).Limit().CheckMemLimit(bytes * static_cast<double>(ccx.Workers().Size() + 2));
+    if (status.Ok()) elements.resize(count);
+    return status;
+  });
+}
+
+// A column's name as programs write it when it may be anything.
+Text Quoted(TextView name) {
+  Text quoted = U"'";
+  for (const QJChar character : name) quoted.append(character == U'\'' ? 2 : 1, character);
+  return quoted += U"'n";
+}
+
+// The boundaries of bins and what is counted in them come from the same rows: those without a missing value.
+Status ChooseCompleteRows(RequestContext& ccx, const std::vector<const qjVar*>& columns, Work& work) {
+  work = ccx.work;
+  Text clause;
+  for (const qjVar* const column : columns) {
+    clause += (clause.empty() ? U"not missing(" : U" and not missing(") + Quoted(column->name) + U")";
+  }
+  if (clause.empty()) return {};
+  const Text& asked = ccx.work.where;
+  return ChooseRows(ccx, work, asked.empty() ? clause : U"(" + asked + U") AND (" + clause + U")");
+}
+
+Status SetDefaults(AssessQuestion& question) {
+  constexpr std::int32_t kUsualBins = 20;
+  constexpr double kUsualStep = 0.01, kLeastStep = 1e-6;
+  if (question.binCount < 2) question.binCount = kUsualBins;
+  if (!(question.cutStep > 0 && question.cutStep < 1)) question.cutStep = kUsualStep;
+  if (question.cutStep < kLeastStep) return ZOLT_E_NO_MEMORY;
+  for (std::string_view rest = question.eventText; !rest.empty();) {
+    question.events.emplace_back(rest.substr(0, rest.find('\0')));
+    rest.remove_prefix(std::min(question.events.back().size() + 1, rest.size()));
+  }
+  if (std::cmp_less(question.events.size(), question.eventCount)) return ZOLT_E_INVALID_OPTION;
+  question.events.resize(static_cast<std::size_t>(question.eventCount));
+  return {};
+}
+
+Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assessment) {
+  RETURN_IF_FAILED(SetDefaults(question));
+  const TextView name = FieldText(question.yVarName);
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_ASSESS_8D0);
+  assessment.bins = question.binCount;
+  assessment.places = PlacesOf(question.predictions);
+  std::vector<const qjVar*> complete = question.predictions;
+  if (question.events.empty()) {
+    RETURN_IF_FAILED(FindNumericColumn(ccx, name, assessment.y));
+    complete.push_back(assessment.y);
+  } else {
+    RETURN_IF_FAILED(FindColumn(ccx, name, assessment.y));
+    const Text format(FieldText(question.yFormat));
+    RETURN_IF_FAILED(
+        assessment.target.AddTexts(ccx, FormatColumns({assessment.y}, format + U'\0', true).front()));
+    assessment.target.keys.front().keepsMissing = true;
+    assessment.cutOffs = CutOffs(question.cutStep);
+  }
+  return ChooseCompleteRows(ccx, complete, assessment.work);
+}
+
+// The rows of tables, for each group that `keys` has.
+class AssessTables {
+ public:
+  AssessTables(const RequestContext& request, const AssessQuestion& itsQuestion,
+               const Assessment& itsAssessment, const EventCounts& itsCounts, const ValueSums& itsSums)
+      : ccx(request), question(itsQuestion), of(itsAssessment), counts(itsCounts), sums(itsSums) {}
+
+  // Calls write(column, event, numbers) for each row of a group's table.
+  template <typename Write>
+  void ForEachLift(std::size_t group, std::size_t events, Write write) const {
+    ForEach(group, events, [&](std::size_t series, const qjVar& column, std::size_t event) {
+      std::vector<double> rows(of.Segments());
+      for (std::size_t i = 0; i <= question.events.size(); ++i) {
+        const auto found = counts.RowsOf(series, i).first(rows.size());
+        std::ranges::transform(rows, found, rows.begin(), std::plus());
+      }
+      const auto bins = ComputeAssessLift(rows, counts.RowsOf(series, event).first(rows.size()), of.bins);
+      for (std::size_t i = 0; i < bins.size(); ++i) {
+        const LiftBin& b = bins[i];
+        write(column, event,
+              std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.events, b.eventsBest, b.resp,
+                         b.respBest, b.lift, b.liftBest, b.cumResp, b.cumRespBest, b.cumLift, b.cumLiftBest,
+                         b.pctResp, b.pctRespBest, b.cumPctResp, b.cumPctRespBest, b.gain, b.gainBest});
+      }
+    });
+  }
+  template <typename Write>
+  void ForEachRoc(std::size_t group, std::size_t events, Write write) const {
+    ForEach(group, events, [&](std::size_t series, const qjVar& column, std::size_t event) {
+      std::vector<double> others(of.cutOffs.size() + 1);
+      for (std::size_t i = 0; i <= question.events.size(); ++i) {
+        if (i == event) continue;
+        std::ranges::transform(others, counts.RowsOf(series, i).subspan(of.Segments()), others.begin(),
+                               std::plus());
+      }
+      const Roc roc =
+          ComputeAssessROC(counts.RowsOf(series, event).subspan(of.Segments()), others, of.cutOffs);
+      for (const RocPoint& p : roc.points) {
+        write(column, event,
+              std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
+                         p.fdr, p.f1, roc.c, roc.gini, roc.gamma, roc.tau});
+      }
+    });
+  }
+  template <typename Write>
+  void ForEachLiftReg(std::size_t group, std::size_t, Write write) const {
+    ForEach(group, 1, [&](std::size_t series, const qjVar& column, std::size_t) {
+      const auto bins = ComputeAssessLiftReg(sums.Of(series), of.bins);
+      for (std::size_t i = 0; i < bins.size(); ++i) {
+        const LiftRegBin& b = bins[i];
+        write(column, std::size_t{0},
+              std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.meanP, b.minP, b.maxP, b.meanT,
+                         b.minT, b.maxT});
+      }
+    });
+  }
+
+ private:
+  template <typename Visit>
+  void ForEach(std::size_t group, std::size_t events, Visit visit) const {
+    for (std::size_t i = 0; i < question.predictions.size(); ++i) {
+      for (std::size_t event = 0; event < events; ++event) {
+        visit(group * question.predictions.size() + i, *question.predictions[i], event);
+      }
+    }
+  }
+  // Where a bin ends.
+  double ValueOf(std::size_t series, std::size_t bin, std::size_t bins) const {
+    return bin + 1 < bins ? of.BoundariesOf(series)[bin] : of.found.stats[series].min;
+  }
+
+  const RequestContext& ccx;
+  const AssessQuestion& question;
+  const Assessment& of;
+  const EventCounts& counts;
+  const ValueSums& sums;
+};
+
+struct TableKind {
+  TextView name;
+  bool hasEvents;
+  std::vector<TextView> columns;
+};
+const TableKind kLift{U"LIFTInfo",
+                      true,
+                      {U"Depth", U"Value", U"NObs", U"NEvents", U"NEventsBest", U"Resp", U"RespBest", U"Lift",
+                       U"LiftBest", U"CumResp", U"CumRespBest", U"CumLift", U"CumLiftBest", U"PctResp",
+                       U"PctRespBest", U"CumPctResp", U"CumPctRespBest", U"Gain", U"GainBest"}};
+const TableKind kRoc{U"ROCInfo",
+                     true,
+                     {U"CutOff", U"TP", U"FP", U"FN", U"TN", U"Sensitivity", U"Specificity", U"KS", U"FPR",
+                      U"ACC", U"FDR", U"F1", U"C", U"Gini", U"Gamma", U"Tau"}};
+const TableKind kLiftReg{
+    U"LIFTRegInfo",
+    false,
+    {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}};
+
+// In temporary tables.
+Text ColumnName(TextView name) {
+  constexpr std::pair<TextView, TextView> kOthers[] = {
+      {U"CutOff", U"Cutoff"}, {U"Gini", U"GINI"}, {U"Gamma", U"GAMMA"}, {U"Tau", U"TAU"},
+      {U"meanP", U"MeanP"},   {U"minP", U"MinP"}, {U"maxP", U"MaxP"},   {U"meanT", U"MeanT"},
+      {U"minT", U"MinT"},     {U"maxT", U"MaxT"}};
+  for (const auto& [from, to] : kOthers) {
+    if (name == from) name = to;
+  }
+  return (Text(U"_") += name) += U'_';
+}
+
+template <typename ForEach>
+QJTable MakeTable(const RequestContext& ccx, const AssessQuestion& question, const Assessment& of,
+                  const TableKind& kind, ForEach forEach) {
+  const GroupKeys& groups = of.found.groups;
+  const auto originOf = [&](std::uint32_t group) {
+    RowOrigin origin;
+    for (std::size_t i = 0; i < of.groupBy.keys.size(); ++i) {
+      const bool isThere = group < groups.Size();
+      origin.groups.push_back({of.groupBy.columns[i].column->name, isThere ? groups.Text(group, i) : ""});
+    }
+    return origin;
+  };
+  QJTable table = MakeQJTab(ccx, kind.name, originOf(0));
+  std::vector<cDesc> columns{{U"Column", CellType::Character}};
+  if (kind.hasEvents) columns.push_back({U"Event", CellType::Character});
+  for (const TextView name : kind.columns) columns.push_back({name});
+  table.AddColumns(columns);
+  for (std::uint32_t group = 0; group < groups.Size(); ++group) {
+    AddSourceAndKey(ccx, originOf(group), table);
+    forEach(group, question.events.size(), [&](const qjVar& column, std::size_t event, const auto& numbers) {
+      table.Add(TextView(column.name));
+      if (kind.hasEvents) table.Add(std::string_view(question.events[event]));
+      for (const double number : numbers) table.Add(number);
+      table.EndRow();
+    });
+  }
+  return table;
+}
+
+// Of the first event alone.
+template <typename ForEach>
+Status KeepTable(RequestContext& ccx, const AssessQuestion& question, const Assessment& of,
+                 const TableKind& kind, ForEach forEach, TemporaryTable& made) {
+  const OwnGroups mine(ccx, of.groupBy, of.found.groups);
+  RowLayout layout;
+  AddKeyColumns(of.groupBy, layout);
+  const std::vector<std::string> names = AddNameColumn(ccx, question.predictions, layout);
+  if (kind.hasEvents) {
+    layout.AddChrVar(U"_Event_",
+                     static_cast<std::int64_t>(std::max<std::size_t>(question.events[0].size(), 1)));
+  }
+  for (const TextView name : kind.columns) layout.AddNumVar(ColumnName(name));
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    forEach(mine.numbers[group.number], 1, [&](const qjVar& column, std::size_t event, const auto& numbers) {
+      const auto place = std::ranges::find(question.predictions, &column) - question.predictions.begin();
+      RowWriter& row = rows.Add().Add(names[static_cast<std::size_t>(place)]);
+      if (kind.hasEvents) row.Add(question.events[event]);
+      for (const double number : numbers) row.Add(number);
+    });
+  };
+  return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, made);
+}
+
+struct AssessAnswer {
+  std::vector<QJTable> tables;
+  std::vector<TemporaryTable> kept;
+};
+
+Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, AssessAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  Assessment assessment;
+  RETURN_IF_FAILED(SetupGroupBy(ccx, assessment.groupBy));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, question, assessment); }));
+  const Cuts cuts{.parts = assessment.bins};
+  RETURN_IF_FAILED(FindPercentiles(ccx, assessment.work, assessment.groupBy, question.predictions, cuts,
+                                   assessment.found));
+  const std::size_t series = assessment.found.stats.size();
+  PerWorker<EventCounts::Finder> finders(ccx.Workers());
+  PerWorker<GroupKeys> keys(ccx.Workers());
+  EventCounts counts{assessment, question.events, finders};
+  ValueSums sums{assessment, keys};
+  const bool hasEvents = !question.events.empty();
+  if (hasEvents) {
+    RETURN_IF_FAILED(MakeRoom(ccx, series * counts.PerSeries(), counts.counts));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(counts.counts.size())).Run(counts));
+  } else {
+    RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.Segments(), sums.segments));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(14 * sums.segments.size())).Run(sums));
+  }
+
+  const AssessTables tables(ccx, question, assessment, counts, sums);
+  const auto lift = [&](auto... arguments) { tables.ForEachLift(arguments...); };
+  const auto roc = [&](auto... arguments) { tables.ForEachRoc(arguments...); };
+  const auto liftReg = [&](auto... arguments) { tables.ForEachLiftReg(arguments...); };
+  if (ccx.header.flags2 & flag2::resultAsTable) {
+    if (!hasEvents)
+      return KeepTable(ccx, question, assessment, kLiftReg, liftReg, answer.kept.emplace_back());
+    RETURN_IF_FAILED(KeepTable(ccx, question, assessment, kLift, lift, answer.kept.emplace_back()));
+    return KeepTable(ccx, question, assessment, kRoc, roc, answer.kept.emplace_back());
+  }
+  return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
+    if (hasEvents) {
+      answer.tables.push_back(MakeTable(ccx, question, assessment, kLift, lift));
+      answer.tables.push_back(MakeTable(ccx, question, assessment, kRoc, roc));
+    } else {
+      answer.tables.push_back(MakeTable(ccx, question, assessment, kLiftReg, liftReg));
+    }
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status Assess(RequestContext& ccx) {
+  Parameters<AssessQuestion> question(ccx);
+  AssessAnswer answer;
+  Status status = Compute(ccx, question, answer);
+  for (TemporaryTable& table : answer.kept) status = CheckTempTablePreSend(ccx, status, table);
+  status = Answer(ccx, status);
+  ccx.client.Write(std::int32_t{status.Ok()});
+  if (status.Ok()) {
+    ccx.client.Write(std::array<std::int32_t, 4>{static_cast<std::int32_t>(answer.tables.size())});
+    for (const QJTable& table : answer.tables) SendQJTabTable(ccx, &table);
+    ccx.client.Write(static_cast<std::int32_t>(answer.kept.size()));
+    for (const TemporaryTable& table : answer.kept) SendOneTempTable(ccx, table);
+  }
+  if (answer.kept.empty()) return status;
+  KeepFirst(status, ccx.client.Flush());
+  for (TemporaryTable& table : answer.kept) status = CheckTempTablePostSend(ccx, status, table);
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,203 @@
+// Statistics of the same columns for several groupings of the rows, each with a clause of its own.
+#include <algorithm>
+
+#include "actions/stats/actions.h"
+#include "actions/stats/group_summary.h"
+#include "actions/stats/wire.h"
+#include "host/api/missing.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kMostSets = 1000;
+
+struct GroupBySet {
+  QJPLIM_GROUPBY_SET record;
+  Text names, formats, where;
+
+  // As the log shows it: NULs between names are commas there.
+  Text Shown() const {
+    Text shown;
+    const auto add = [&](TextView key, Text value) {
+      while (value.ends_with(U'\0')) value.pop_back();
+      std::ranges::replace(value, U'\0', U',');
+      if (!value.empty()) (shown += key) += value;
+    };
+    add(U" GroupByVarNames=", names);
+    add(U" GroupByFormatNames=", formats);
+    add(U" WhereClause=", where);
+    return shown;
+  }
+};
+
+struct MDSummaryQuestion : QJPLIM_MDSUMMARY_PARMS {
+  std::vector<const qjVar*> columns;
+  std::vector<GroupBySet> sets;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_MDSUMMARY_PARMS>(*this);
+    list.NumericColumns(columns, varNameChars, varNameCount);
+    if (!list.Check(setCount >= 0 && setCount <= kMostSets)) return;
+    sets.resize(static_cast<std::size_t>(std::max(setCount, 1)));
+    for (std::int32_t i = 0; i < setCount; ++i) {
+      GroupBySet& set = sets[static_cast<std::size_t>(i)];
+      list.Record(set.record);
+      list.Elements(set.names, set.record.varNameChars);
+      list.Elements(set.formats, set.record.formatNameChars);
+      list.Elements(set.where, set.record.whereChars);
+      list.Item("GroupBySet-" + std::to_string(i) + "=", set.Shown());
+    }
+  }
+};
+
+struct MDSummaryAnswer {
+  std::vector<GroupSummary> sets;
+  TemporaryTable table;
+};
+
+// What both clauses choose.
+Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, Work& work) {
+  work = ccx.work;
+  if (set.where.empty()) return {};
+  // Alone, so that neither can change what the other one means.
+  std::shared_ptr<const WhereClause> alone;
+  RETURN_IF_FAILED(SetupWhere(ccx, work, set.where, alone));
+  const Text& both = ccx.work.where;
+  return ChooseRows(ccx, work, both.empty() ? set.where : U"(" + both + U") AND (" + set.where + U")");
+}
+
+Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) {
+  ReadLimits(ccx.header, groupBy);
+  groupBy.mergeLimit = 0;
+  groupBy.collator = TextOrder(ccx);
+  std::vector<const qjVar*> columns;
+  for (TextView names = set.names; !names.empty();) {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, TakeName(names), column));
+    columns.push_back(column);
+  }
+  RETURN_IF_FAILED(KeepNamed(columns, set.record.varNameCount));
+  for (const FormattedColumn& column : FormatColumns(columns, set.formats, true)) {
+    RETURN_IF_FAILED(groupBy.Add(ccx, column));
+  }
+  return {};
+}
+
+// The keys of all sets, each column once, and how wide its texts are.
+struct KeyColumns {
+  struct Key {
+    const FormattedColumn* column;
+    std::int32_t width;
+  };
+  std::vector<Key> keys;
+
+  explicit KeyColumns(const std::vector<GroupSummary>& sets) {
+    for (const GroupSummary& set : sets) {
+      for (std::size_t i = 0; i < set.groupBy.keys.size(); ++i) {
+        const auto width = static_cast<std::int32_t>(Levels(set.groupBy.keys[i]).Width());
+        const FormattedColumn& column = set.groupBy.columns[i];
+        const auto known =
+            std::ranges::find(keys, column.column, [](const Key& key) { return key.column->column; });
+        if (known == keys.end()) {
+          keys.push_back({&column, width});
+        } else {
+          known->width = std::max(known->width, width);
+        }
+      }
+    }
+  }
+
+  void AddTo(RowLayout& layout) const {
+    for (const auto& [column, width] : keys) {
+      layout.AddRawVar(*column->column, column->format);
+      layout.AddFormattedVar(*column->column, {.name = U"$", .width = width, .w = width});
+    }
+  }
+
+  // Those that the set doesn't group by are missing.
+  void Write(const GroupSummary& set, GroupPlace group, RowWriter& row) const {
+    for (const Key& key : keys) {
+      const auto& mine = set.groupBy.columns;
+      const auto found = std::ranges::find(mine, key.column->column, &FormattedColumn::column);
+      if (found != mine.end()) {
+        AddKey(set.groupBy, set.groups.Keys(group), group.number,
+               static_cast<std::size_t>(found - mine.begin()), row);
+      } else if (key.column->column->type == qjVar::kCharacter) {
+        row.Add("").Add("");
+      } else {
+        row.Add(kMissing).Add("");
+      }
+    }
+  }
+};
+
+Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, MDSummaryAnswer& answer) {
+  const KeyColumns keys(answer.sets);
+  RowLayout layout;
+  keys.AddTo(layout);
+  const std::vector<std::string> names = AddNameColumn(ccx, columns, layout);
+  AddStatistics(layout);
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, answer.table));
+  return Agreed(ccx, [&]() -> Status {
+    TableFile& file = *answer.table.table->file;
+    for (const GroupSummary& set : answer.sets) {
+      const std::vector<GroupPlace> order = OrderGroups(set.groups, set.groupBy.orders);
+      RowWriter rows(layout);
+      for (const GroupPlace group : order) {
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+          keys.Write(set, group, rows);
+          rows.Add(names[i]);
+          WriteStatistics(*columns[i], set.groups[group][i], rows);
+        }
+      }
+      const std::vector<std::byte> bytes = rows.Take();
+      if (bytes.empty()) continue;
+      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
+      file.ShareBlock(file.MakeBlock(bytes));
+    }
+    return {};
+  });
+}
+
+Status Compute(RequestContext& ccx, Parameters<MDSummaryQuestion>& question, MDSummaryAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  const bool isTable = ccx.header.flags2 & flag2::resultAsTable && ccx.header.Level() >= 2;
+  answer.sets.resize(question.sets.size());
+  for (std::size_t i = 0; i < question.sets.size(); ++i) {
+    GroupSummary& summary = answer.sets[i];
+    summary.places = PlacesOf(question.columns);
+    Work work;
+    const auto prepare = [&] {
+      const Status status = ChooseRowsOf(ccx, question.sets[i], work);
+      return status.Ok() ? ReadGroups(ccx, question.sets[i], summary.groupBy) : status;
+    };
+    RETURN_IF_FAILED(Agreed(ccx, prepare));
+    RETURN_IF_FAILED(ScanGroups(ccx, work, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places),
+                                summary.groups, isTable ? GroupsAt::TheirOwner : GroupsAt::General));
+    if (isTable) continue;
+    summary.order = OrderGroups(summary.groups, summary.groupBy.orders);
+    const auto most = static_cast<std::size_t>(std::max(ccx.header.resultLimit, 0));
+    if (most > 0 && summary.order.size() > most) summary.order.resize(most);
+  }
+  return isTable ? Tabulate(ccx, question.columns, answer) : Status();
+}
+
+}  // namespace
+
+Status MDSummary(RequestContext& ccx) {
+  Parameters<MDSummaryQuestion> question(ccx);
+  MDSummaryAnswer answer;
+  Status status = Compute(ccx, question, answer);
+  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
+  if (ccx.answered) return status;
+  status = Answer(ccx, status);
+  if (status.Failed()) answer.sets.clear();
+  ccx.client.Write(static_cast<std::int32_t>(answer.sets.size()));
+  for (const GroupSummary& set : answer.sets) SendGroupRecords(ccx, question.columns, set);
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,47 @@
+#include <cstdio>
+
+#include "client/models.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+
+void AddAssess(CLI::App& app, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::string target;
+    std::vector<std::string> predictions, events, by;
+    int bins = 10;
+    double step = 0.1;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = app.add_subcommand("assess", "Tell how well columns of predictions explain a target");
+  AddRows(*command, *question);
+  command->add_option("target", question->target)->required();
+  command->add_option("predictions", question->predictions)->required();
+  command
+      ->add_option("--event", question->events, "Value of the target that is predicted; without, a number is")
+      ->delimiter(',');
+  command->add_option("--by", question->by, "For each value of these columns")->delimiter(',');
+  command->add_option("--bins", question->bins, "Of about as many rows")
+      ->check(CLI::Range(2, 1000).description(""))
+      ->capture_default_str();
+  command->add_option("--step", question->step, "Between the cut-offs of predictions")
+      ->check(CLI::Range(0.001, 0.5).description(""))
+      ->capture_default_str();
+  command->callback([&server, question] {
+    Selection rows = question->Selected();
+    rows.by.columns = Decode(question->by);
+    const std::vector<QJTable> tables = AskAssessment(server, rows,
+                                                      {.predictions = Decode(question->predictions),
+                                                       .target = Decode(question->target),
+                                                       .events = question->events,
+                                                       .bins = question->bins,
+                                                       .cutStep = question->step});
+    for (const QJTable& table : tables) {
+      if (&table != tables.data()) std::puts("");
+      Print(table, 1);
+    }
+  });
+}
+
+}  // namespace zolt

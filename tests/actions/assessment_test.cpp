@@ -1,0 +1,187 @@
+// Many groupings in one question, and how well predictions explain a target.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "client/models.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "tests/row_lines.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+class AssessmentTest : public ServiceTest {
+ protected:
+  static std::vector<double> Numbers(const QJTable& table, TextView name) {
+    for (const QJTabColumn& column : table.Columns()) {
+      if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
+    }
+    ADD_FAILURE() << "There is no such column.";
+    return {};
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, AssessmentTest, kProcesses);
+
+TEST_P(AssessmentTest, GroupingsAreAnsweredAsIfAskedOneByOne) {
+  std::mt19937 random(3);
+  std::vector<double> a, b, x;
+  for (int i = 0; i < 5000; ++i) {
+    a.push_back(random() % 20 ? random() % 7 : kMissing);
+    b.push_back(random() % 40);
+    x.push_back(random() % 9 ? static_cast<double>(random() % 1000) / 8 : kMissing);
+  }
+  AddTable("T", {{U"a", a}, {U"b", b}, {U"x", x}});
+  const Text columns[] = {U"x", U"b"};
+  const GroupingSet sets[] = {{{U"a"}, {}, U"x > 20 or b = 3"}, {{U"b", U"a"}, {U"F8."}, {}}, {}};
+  const auto found = AskMDSummary(address, {"T", U"b < 35"}, sets, columns);
+  ASSERT_THAT(found, SizeIs(3));
+  const Selection alone[] = {{"T", U"b < 35 and (x > 20 or b = 3)"}, {"T", U"b < 35"}, {"T", U"b < 35"}};
+  for (std::size_t i = 0; i < 3; ++i) {
+    Selection rows = alone[i];
+    rows.by.columns = sets[i].columns;
+    rows.by.formats = sets[i].formats;
+    const auto expected = AskGroupSummary(address, rows, columns);
+    ASSERT_EQ(found[i].size(), expected.size());
+    for (std::size_t group = 0; group < expected.size(); ++group) {
+      EXPECT_EQ(found[i][group].keys, expected[group].keys);
+      for (std::size_t column = 0; column < 2; ++column) {
+        EXPECT_EQ(found[i][group].columns[column].n, expected[group].columns[column].n);
+        EXPECT_NEAR(found[i][group].columns[column].sum, expected[group].columns[column].sum, 1e-6);
+      }
+    }
+  }
+  const std::string table = AskMDSummaryTable(address, {"T", U"b < 35"}, sets, columns);
+  const auto lines = found[0].size() + found[1].size() + found[2].size();
+  EXPECT_EQ(AskNumRows(address, {table}), static_cast<std::int64_t>(2 * lines));
+  EXPECT_EQ(AskNumRows(address, {table, U"missing(a) and missing(b) and _column_ = 'x'"}), 1);
+}
+
+TEST_P(AssessmentTest, GroupingsCannotChangeEachOthersClauses) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  const GroupingSet wrong[] = {{{}, {}, U"x = 1) or (x = 2"}};
+  EXPECT_EQ(Failure([&] { AskMDSummary(address, {"T", U"x > 2"}, wrong); }).status, ZOLT_E_WHERE_INVALID);
+  const GroupingSet unknown[] = {{{U"y"}, {}, {}}};
+  EXPECT_EQ(Failure([&] { AskMDSummary(address, {"T"}, unknown); }).status, ZOLT_E_VAR_NOT_FOUND);
+}
+
+TEST_P(AssessmentTest, CurvesAreThoseOfPlainCounts) {
+  std::mt19937 random(8);
+  std::vector<double> target, p;
+  for (int i = 0; i < 3000; ++i) {
+    const double chance = static_cast<double>(random() % 101) / 100;  // with ties, and at the cut-offs
+    p.push_back(random() % 30 ? chance : kMissing);
+    target.push_back(random() % 100 < 100 * chance ? 1 : 0);
+  }
+  AddTable("T", {{U"y", target}, {U"p", p}});
+  const auto tables = AskAssessment(address, {"T"}, {.predictions = {U"p"}, .target = U"y", .events = {"1"}});
+  ASSERT_THAT(tables, SizeIs(2));
+  EXPECT_EQ(tables[0].Name(), U"LIFTInfo");
+  const QJTable& roc = tables[1];
+  const auto cutOffs = Numbers(roc, U"CutOff"), tp = Numbers(roc, U"TP"), fp = Numbers(roc, U"FP"),
+             specificity = Numbers(roc, U"Specificity");
+  ASSERT_THAT(cutOffs, SizeIs(100));
+  double rows = 0, events = 0;
+  for (std::size_t i = 0; i < p.size(); ++i) {
+    rows += !IsMissing(p[i]);
+    events += !IsMissing(p[i]) && target[i] == 1;
+  }
+  for (std::size_t k = 0; k < 100; k += 7) {
+    double truly = 0, falsely = 0;
+    for (std::size_t i = 0; i < p.size(); ++i) {
+      if (p[i] >= cutOffs[k]) (target[i] == 1 ? truly : falsely) += 1;
+    }
+    EXPECT_EQ(tp[k], truly);
+    EXPECT_EQ(fp[k], falsely);
+    EXPECT_DOUBLE_EQ(specificity[k], (rows - events - falsely) / (rows - events));
+  }
+  // Pairs of an event and another row, by the intervals in which their predictions lie.
+  double score = 0;
+  for (std::size_t i = 0; i < p.size(); ++i) {
+    for (std::size_t j = 0; j < p.size(); ++j) {
+      if (IsMissing(p[i]) || IsMissing(p[j]) || target[i] != 1 || target[j] != 0) continue;
+      const auto interval = [&](double x) { return std::ranges::upper_bound(cutOffs, x) - cutOffs.begin(); };
+      const auto difference = interval(p[i]) - interval(p[j]);
+      score += difference > 0 ? 1 : difference == 0 ? 0.5 : 0;
+    }
+  }
+  EXPECT_NEAR(Numbers(roc, U"C")[0], score / events / (rows - events), 1e-12);
+
+  const auto inBin = Numbers(tables[0], U"NObs"), eventsInBin = Numbers(tables[0], U"NEvents");
+  EXPECT_THAT(inBin, SizeIs(20));
+  EXPECT_EQ(std::accumulate(inBin.begin(), inBin.end(), 0.0), rows);
+  EXPECT_NEAR(std::accumulate(eventsInBin.begin(), eventsInBin.end(), 0.0), events, 1e-9);
+}
+
+TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
+  std::vector<double> p, y;
+  for (int i = 0; i < 81; ++i) {
+    p.push_back(i / 100.0 + 0.005);  // between the cut-offs
+    y.push_back(i >= 72);
+  }
+  AddTable("T", {{U"p", p}, {U"y", y}});
+  const AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 10};
+  const std::vector<QJTable> tables = AskAssessment(address, {"T"}, question);
+  EXPECT_THAT(Numbers(tables[0], U"NObs"), ElementsAre(9, 9, 9, 9, 9, 9, 9, 9, 9, 0));
+  EXPECT_THAT(Numbers(tables[0], U"NEvents"), ElementsAre(9, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+  EXPECT_EQ(Numbers(tables[0], U"Lift")[0], 10);
+  EXPECT_EQ(Numbers(tables[0], U"CumLift")[9], 1);
+  EXPECT_NEAR(Numbers(tables[0], U"Value")[0], 0.72, 1e-12);
+  EXPECT_EQ(Numbers(tables[0], U"Value")[9], 0.005);
+  for (const TextView perfect : {U"C", U"Gini", U"Gamma"}) EXPECT_EQ(Numbers(tables[1], perfect)[0], 1);
+  const auto best = Numbers(tables[1], U"KS");
+  EXPECT_EQ(std::ranges::find(best, 1) - best.begin(), 72);
+
+  const std::vector<std::string> kept = AskAssessmentTables(address, {"T"}, question);
+  ASSERT_THAT(kept, SizeIs(2));
+  EXPECT_EQ(AskNumRows(address, {kept[0]}), 10);
+  EXPECT_EQ(AskNumRows(address, {kept[1], U"_tp_ = 9 and _c_ = 1"}), 73);
+}
+
+TEST_P(AssessmentTest, PredictionsOfNumbersHaveMeansInEachBinAndGroup) {
+  AddTable("T", {{U"g", {1, 1, 1, 1, 2, 2, 2, 2, 2}},
+                 {U"p", {4, 3, 2, 1, 10, 10, 10, kMissing, 5}},
+                 {U"y", {40, 30, 20, 10, 1, 2, 3, 100, kMissing}}});
+  Selection rows{.table = "T"};
+  rows.by.columns = {U"g"};
+  const auto tables = AskAssessment(address, rows, {.predictions = {U"p"}, .target = U"y", .bins = 2});
+  ASSERT_THAT(tables, SizeIs(1));
+  EXPECT_EQ(tables[0].Name(), U"LIFTRegInfo");
+  EXPECT_THAT(Numbers(tables[0], U"NObs"), ElementsAre(2, 2, 2, 1));
+  EXPECT_THAT(Numbers(tables[0], U"meanP"), ElementsAre(3.5, 1.5, 10, 10));
+  EXPECT_THAT(Numbers(tables[0], U"meanT"), ElementsAre(35, 15, 2, 2));
+  EXPECT_THAT(Numbers(tables[0], U"maxT"), ElementsAre(40, 20, 3, 3));
+}
+
+TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
+  AddTable("T", {{U"p", {0.9, 0.2, 0.8, 0.1}}, {U"day", {0, 1, 0, 400}}});
+  const auto tables = AskAssessment(address, {"T"},
+                                    {.predictions = {U"p"},
+                                     .target = U"day",
+                                     .events = {"1960", "1961", "never"},
+                                     .format = U"YEAR4.",
+                                     .bins = 2,
+                                     .cutStep = 0.5});
+  EXPECT_THAT(Numbers(tables[1], U"TP"), ElementsAre(3, 2, 1, 0, 0, 0));
+  EXPECT_THAT(Numbers(tables[1], U"FP"), ElementsAre(1, 0, 3, 2, 4, 2));
+}
+
+TEST_P(AssessmentTest, TargetsMustBeThereAndFit) {
+  AddTable("T", {{U"p", {1, 2}}});
+  const auto ask = [&](const AssessmentQuestion& question) {
+    return Failure([&] { AskAssessment(address, {"T"}, question); }).status;
+  };
+  EXPECT_EQ(ask({.predictions = {U"p"}, .target = {}}), ZOLT_E_ASSESS_8D0);
+  EXPECT_EQ(ask({.predictions = {U"p"}, .target = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC_819);
+  EXPECT_EQ(ask({.predictions = {U"p"}, .target = U"none"}), ZOLT_E_VAR_NOT_FOUND);
+}
+
+}  // namespace
+}  // namespace zolt
