@@ -10,26 +10,35 @@ namespace zolt {
 namespace {
 
 constexpr int kDealTag = 0;
-constexpr std::int64_t kNoMore = -1;                           // in the place of a number of bytes
-constexpr std::size_t kMostForOwners = std::size_t{64} << 20;  // bytes
+constexpr std::int64_t kNoMore = -1;                          // in the place of a number of bytes
+constexpr std::size_t kMostForOwners = std::size_t{8} << 20;  // bytes
 
 std::size_t HomeOf(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
 }
 
+using Choices = std::vector<std::uint16_t>;  // workers, one for each row
+
 // Rows that lie one after the other, sorted by the workers that they go to.
-std::vector<RowMemory> SortRows(const std::byte* rows, std::size_t rowLength, std::size_t workers,
-                                std::span<const std::size_t> chosen) {
-  std::vector<std::size_t> sizes(workers);
+Status SortRows(const std::byte* rows, std::size_t rowLength, const Choices& chosen, const MemoryLimit& limit,
+                std::span<RowMemory> hands) {
+  constexpr std::size_t kMuch = std::size_t{1} << 20;
+  std::vector<std::size_t> sizes(hands.size());
   for (const std::size_t worker : chosen) sizes[worker] += rowLength;
-  std::vector<RowMemory> hands;
   std::vector<std::byte*> ends;
-  for (const std::size_t size : sizes) ends.push_back(hands.emplace_back(size).data());
+  for (std::size_t worker = 0; worker < hands.size(); ++worker) {
+    if (sizes[worker] < kMuch) {
+      hands[worker] = RowMemory(sizes[worker]);
+    } else {
+      RETURN_IF_FAILED(limit.Take(sizes[worker], hands[worker]));
+    }
+    ends.push_back(hands[worker].data());
+  }
   for (std::size_t i = 0; i < chosen.size(); ++i) {
     std::byte*& end = ends[chosen[i]];
     end = std::copy_n(rows + i * rowLength, rowLength, end);
   }
-  return hands;
+  return {};
 }
 
 }  // namespace
@@ -97,9 +106,13 @@ Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
 Status RowDealer::Add(std::span<const std::byte> rows) {
   if (KeepsRows()) return file.AddBufToFile(rows);
   const std::size_t rowLength = file.RowLength();
-  std::vector<std::size_t> chosen(rows.size() / rowLength);
-  for (std::size_t i = 0; i < chosen.size(); ++i) chosen[i] = Choose(rows.data() + i * rowLength);
-  return Deal(SortRows(rows.data(), rowLength, workers, chosen));
+  Choices chosen(rows.size() / rowLength);
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
+    chosen[i] = static_cast<std::uint16_t>(Choose(rows.data() + i * rowLength));
+  }
+  std::vector<RowMemory> hands(workers);
+  RETURN_IF_FAILED(SortRows(rows.data(), rowLength, chosen, file.Limit(), hands));
+  return Deal(hands);
 }
 
 std::size_t RowDealer::Choose(const std::byte* row) {
@@ -166,12 +179,11 @@ Status SendHome(Communicator& grid, const ServerTable& table, std::shared_ptr<Ta
     RETURN_IF_FAILED(Agreed(grid, [&] {
       if (turn >= rows->Blocks().size()) return Status();
       const FileBlock& block = *rows->Blocks()[turn].block;
-      std::vector<std::size_t> chosen(static_cast<std::size_t>(block.rows));
+      Choices chosen(static_cast<std::size_t>(block.rows));
       for (std::size_t i = 0; i < chosen.size(); ++i) {
-        chosen[i] = owners.Of(block.stored.data() + i * rowLength);
+        chosen[i] = static_cast<std::uint16_t>(owners.Of(block.stored.data() + i * rowLength));
       }
-      hands = SortRows(block.stored.data(), rowLength, workers, chosen);
-      return Status();
+      return SortRows(block.stored.data(), rowLength, chosen, rows->Limit(), hands);
     }));
     for (std::size_t worker = 0; worker < workers; ++worker) {
       sizes[worker] = static_cast<std::int64_t>(hands[worker].size());

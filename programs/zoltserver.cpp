@@ -1,8 +1,11 @@
 // Hosts a server until it is asked to end. Under mpiexec it is a process of a grid.
+#include <malloc.h>
+#include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <CLI/CLI.hpp>
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -40,6 +43,20 @@ void AllowManyDescriptors() {
   if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return;
   descriptors.rlim_cur = descriptors.rlim_max;
   (void)setrlimit(RLIMIT_NOFILE, &descriptors);
+}
+
+// Limits of memory count addresses, and usually a thread gets 8 MB of them for its stack and more for what it
+// allocates: a few hundred idle clients would leave no room for rows.
+void UseFewAddresses() {
+  mallopt(M_ARENA_MAX, static_cast<int>(2 * std::max(std::thread::hardware_concurrency(), 1u)));
+#ifndef __SANITIZE_ADDRESS__  // which makes frames several times larger
+  constexpr std::size_t kStack = std::size_t{1} << 20;
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, kStack);
+  pthread_setattr_default_np(&attributes);
+  pthread_attr_destroy(&attributes);
+#endif
 }
 
 // Everybody writes modes in octal digits, not everybody with a 0 in front.
@@ -87,6 +104,7 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files) {
   std::signal(SIGPIPE, SIG_IGN);  // nobody has to read our messages
   std::signal(SIGXFSZ, SIG_IGN);  // a log that may not grow is no reason to end
   AllowManyDescriptors();
+  UseFewAddresses();
 
   const auto host = CreateHostHandle();
   host->Journal().Attach([](const JournalLine& line) {

@@ -83,7 +83,7 @@ bool MakesTable(std::int32_t asked) {
 Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view asked) {
   if (granted == asked) return {};
   std::string known(asked);
-  UpperCaseText(known, ccx.instance.transcoder.Id());
+  SettleTableName(known, ccx.instance.transcoder.Id());
   SharedTable table;
   if (TablesOf(ccx).list.Find(known, table) == ZOLT_E_TABLE_NOT_FOUND) return ZOLT_E_TABLE_NOT_FOUND;
   if (table && table->encoding->Id() != kUtf8 &&

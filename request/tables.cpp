@@ -85,7 +85,7 @@ void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable tab
 
 std::string NewName(const RequestContext& ccx) {
   std::string name(ccx.header.SecondName());
-  UpperCaseText(name, ccx.instance.transcoder.Id());
+  SettleTableName(name, ccx.instance.transcoder.Id());
   return name;
 }
 

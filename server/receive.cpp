@@ -67,7 +67,7 @@ Status ReadTables(RequestContext& ccx) {
   RETURN_IF_FAILED(ccx.client.Read(tables.parameters));
   RETURN_IF_FAILED(ccx.client.Read(tables.formatNames, parameters.formatNamesLength));
   RETURN_IF_FAILED(ReadNames(ccx.client, tables.names, parameters.namesLength));
-  for (std::string& name : tables.names) UpperCaseText(name, ccx.instance.transcoder.Id());
+  for (std::string& name : tables.names) SettleTableName(name, ccx.instance.transcoder.Id());
   return KeepNamed(tables.names, parameters.nameCount);
 }
 

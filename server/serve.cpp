@@ -32,7 +32,7 @@ bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
 void NormalizeTableName(RequestContext& ccx) {
   if (ccx.header.action == action::directZolt) return;
   const std::size_t length = ccx.header.TableName().size();
-  UpperCaseText(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
+  SettleTableName(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
 }
 
 // Some clients feed every worker of a grid themselves: they say what they want when all processes are there.

@@ -29,14 +29,19 @@ struct UploadedTable {
   Text orderBy;
 };
 
-Status ReadColumns(ClientLink& client, qjVarList& columns) {
+Status ReadColumns(RequestContext& ccx, qjVarList& columns) {
+  ClientLink& client = ccx.client;
   std::int64_t length;
   std::vector<std::byte> blob;
   RETURN_IF_FAILED(client.Read(length));
   RETURN_IF_FAILED(client.Read(blob, length));
-  auto list = zqjvCreateVarListFromBlob(blob);
-  if (!list) return ZOLT_E_INVALID_OPTION;
-  columns = std::move(*list);
+  const auto unpack = [&]() -> Status {
+    auto list = zqjvCreateVarListFromBlob(blob);
+    if (!list) return ZOLT_E_INVALID_OPTION;
+    columns = std::move(*list);
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, unpack); }));
   // A second list may follow, which nobody asks for.
   RETURN_IF_FAILED(client.Read(length));
   return client.Read(blob, length);
@@ -48,8 +53,9 @@ Status ReadText(ClientLink& client, Text& text) {
   return client.Read(text, length);
 }
 
-Status ReadDefinition(ClientLink& client, UploadedTable& table) {
-  RETURN_IF_FAILED(ReadColumns(client, table.columns));
+Status ReadDefinition(RequestContext& ccx, UploadedTable& table) {
+  ClientLink& client = ccx.client;
+  RETURN_IF_FAILED(ReadColumns(ccx, table.columns));
   RETURN_IF_FAILED(client.Read(table.encoding));
   RETURN_IF_FAILED(client.Read(table.recordLength));
   RETURN_IF_FAILED(client.Read(table.flags));
@@ -183,9 +189,10 @@ Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable&
 
 Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
   UploadedTable definition;
-  RETURN_IF_FAILED(ReadDefinition(ccx.client, definition));
+  RETURN_IF_FAILED(ReadDefinition(ccx, definition));
   const bool isPartitioned = !definition.partitionBy.empty();
-  const Status status = Agreed(ccx, [&] { return Define(ccx, definition, table); });
+  const auto define = [&] { return Define(ccx, definition, table); };
+  const Status status = Agreed(ccx, [&] { return Supervise(ccx, define); });
   if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for it
   RETURN_IF_FAILED(status);
 

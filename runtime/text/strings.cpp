@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <random>
 
-#include "host/api/language.h"
-
 namespace zolt {
 
 void ReplaceNonCharacters(std::span<QJChar> text) {
@@ -13,6 +11,18 @@ void ReplaceNonCharacters(std::span<QJChar> text) {
   for (QJChar& c : text) {
     if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = kReplacement;
   }
+}
+
+void SettleTableName(std::span<char> name, EncodingId encoding) {
+  const Transcoder& transcoder = *CreateTranscoder(encoding);
+  for (std::string_view rest(name.data(), name.size()); !rest.empty();) {
+    const std::string_view from = rest;
+    const QJChar character = transcoder.Next(rest);
+    const std::string_view bytes = from.substr(0, from.size() - rest.size());
+    const bool isOne = character < 0x80 || transcoder.Encode({&character, 1}) == bytes;
+    if (!isOne) std::ranges::fill(name.subspan(name.size() - from.size(), bytes.size()), '?');
+  }
+  UpperCaseText(name, encoding);
 }
 
 bool IsSpace(QJChar character) {

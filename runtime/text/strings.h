@@ -5,12 +5,16 @@
 #include <span>
 #include <unordered_set>
 
+#include "host/api/language.h"
 #include "host/api/text.h"
 
 namespace zolt {
 
 // Puts U+FFFD in the place of numbers that are no characters, which strict readers wouldn't take.
 void ReplaceNonCharacters(std::span<QJChar> text);
+
+// Changes a name to the one by which a table is known: in upper case, with "?" for what is no character.
+void SettleTableName(std::span<char> name, EncodingId encoding);
 
 bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
 

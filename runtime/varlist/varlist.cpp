@@ -4,6 +4,7 @@
 #include <iterator>
 #include <tuple>
 
+#include "host/api/interruption.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -46,6 +47,8 @@ bool hasSameFormatVV(const qjVar& a, const qjVar& b) {
 }
 
 const qjVar& qjVarList::AddVar(qjVar var) {
+  constexpr std::size_t kMany = 4096;  // which take some memory
+  if (vars.size() % kMany == kMany - 1) CheckInterruption(2 * kMany * sizeof(Entry));
   for (Text* const text : {&var.name, &var.label, &var.format}) ReplaceNonCharacters(*text);
   const qjVar* const namesake =
       namesakes == Namesakes::Replace ? FindVar({.name = var.name, .role = var.role}) : nullptr;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/text/strings.h"
+
 namespace zolt {
 namespace {
 
@@ -9,7 +11,7 @@ constexpr std::string_view kExtension = ".ulbhdat";
 
 std::string WithPoints(std::string name, EncodingId encoding) {
   std::ranges::replace(name, '/', '.');
-  UpperCaseText(name, encoding);
+  SettleTableName(name, encoding);
   return name;
 }
 

@@ -87,6 +87,10 @@ TEST_P(StrangersTest, NameTablesAndColumnsInCharacters) {
   connection.Expect();
   EXPECT_EQ(AskTable(address, "T").label, U"\uFFFD\uFFFD");
   EXPECT_EQ(FieldText(AskColumnInfo(address, "T").at(0).record.name), U"\uFFFD\uFFFDc");
+
+  const std::string name = "caf\xC3\xA9\xFF\xC3";
+  Load(name);
+  EXPECT_EQ(AskTable(address, name).name, "CAF\xC3\x89??");
 }
 
 // A reader has room for a piece of the rows, however many a client has packed into a few bytes.
