@@ -4,6 +4,8 @@
 #include <random>
 #include <stdexcept>
 
+#include "groups/bytes.h"
+
 namespace zolt {
 namespace {
 
@@ -41,6 +43,8 @@ std::uint32_t Numbering::Add(std::uint64_t word, const char* value) {
 }
 
 void Numbering::Grow() {
+  AskForRoom(slots, slots.size() + 1);
+  AskForRoom(values, values.capacity() + 1);
   std::vector<Slot> more(slots.size() * 2);
   const std::size_t newMask = more.size() - 1;
   for (const Slot& slot : slots) {

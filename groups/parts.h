@@ -67,7 +67,10 @@ class PartPerGroup {
   PartPerGroup(Part asItBegins = {}) : fresh(std::move(asItBegins)) {}
 
   std::size_t BytesPerGroup() const { return sizeof(Part); }
-  void Grow(std::size_t groups) { parts.resize(groups, fresh); }
+  void Grow(std::size_t groups) {
+    AskForRoom(parts, groups);
+    parts.resize(groups, fresh);
+  }
   PartPerGroup Fresh() const { return {fresh}; }
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
@@ -117,7 +120,10 @@ class ColumnsPerGroup {
   ColumnsPerGroup(std::span<const WhereColumn> itsColumns) : columns(itsColumns) {}  // the caller's
 
   std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }
-  void Grow(std::size_t groups) { statistics.resize(groups * columns.size()); }
+  void Grow(std::size_t groups) {
+    AskForRoom(statistics, groups * columns.size());
+    statistics.resize(groups * columns.size());
+  }
   ColumnsPerGroup Fresh() const { return {columns}; }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {

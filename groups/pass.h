@@ -69,6 +69,7 @@ class GroupPass {
 
  private:
   static constexpr std::size_t kMostWaiting = std::size_t{128} << 20;  // bytes
+  static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
   static constexpr bool kCanKeep = KeptRows<Parts>::kArePossible;
@@ -109,10 +110,12 @@ class GroupPass {
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{groups, partitions, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
-      waiting += groups.CountInPiece() * piece.parts.BytesPerGroup();
+      std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
       if constexpr (kCanKeep) {
-        for (const auto& rows : piece.kept) waiting += rows.keys.Bytes() + rows.values.Bytes();
+        for (const auto& rows : piece.kept) bytes += rows.keys.Bytes() + rows.values.Bytes();
       }
+      waiting += bytes;
+      if (bytes >= kMuch) CheckInterruption(bytes);  // the next one will take as much
       found[i - first].emplace(
           Piece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
     }

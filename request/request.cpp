@@ -20,6 +20,10 @@ std::size_t ThreadCount(const ServerOptions& options) {
   return std::max(wanted, 1u);
 }
 
+MemoryLimit LimitOf(const RequestContext& ccx) {
+  return {ccx.instance.memoryPercent, ccx.instance.virtualBytes};
+}
+
 // What the client is to hear, for the process that talks to him: only the one that has failed knows what was
 // wrong there. Collective.
 void PassOnMessage(RequestContext& ccx, Status mine, Status agreed) {
@@ -48,8 +52,9 @@ RequestContext::~RequestContext() { changing.reset(); }
 WorkerPool& RequestContext::Workers() {
   client.AwaitAnswer();
   if (!workers) {
-    workers = std::make_unique<WorkerPool>(instance.threads, ThreadCount(instance.options),
-                                           [this] { return CheckPatience(*this); });
+    workers = std::make_unique<WorkerPool>(
+        instance.threads, ThreadCount(instance.options), [this] { return CheckPatience(*this); },
+        [this](std::size_t bytes) { return LimitOf(*this).CheckMemLimit(static_cast<double>(bytes)); });
   }
   return *workers;
 }
@@ -79,7 +84,7 @@ Status CheckClient(const RequestContext& ccx) {
 }
 
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
-  const MemoryLimit limit{ccx.instance.memoryPercent, ccx.instance.virtualBytes};
+  const MemoryLimit limit = LimitOf(ccx);
   const Interruption interruption([&](std::size_t bytes) {
     RETURN_IF_FAILED(CheckPatience(ccx));
     return bytes > 0 ? limit.CheckMemLimit(static_cast<double>(bytes)) : Status();

@@ -4,6 +4,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -28,6 +30,31 @@ std::string ReadReport(const char* path) {
   std::ifstream file(path);
   return {std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
 }
+
+// Memory that somebody has just been admitted to take counts as used until it is.
+class Promises {
+ public:
+  bool Admit(double bytes, double used, double limit) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kMoment{100};
+    const std::lock_guard guard(lock);
+    if (Clock::now() - begin > kMoment || limit != limitThen) {
+      begin = Clock::now();
+      limitThen = limit;
+      usedThen = used;
+      promised = 0;
+    }
+    const double taken = std::max(used - usedThen, 0.0);
+    if (used + std::max(promised - taken, 0.0) + bytes >= limit) return false;
+    promised += bytes;
+    return true;
+  }
+
+ private:
+  std::mutex lock;
+  std::chrono::steady_clock::time_point begin{};
+  double limitThen = 0, usedThen = 0, promised = 0;
+};
 
 std::byte* Allocate(std::size_t bytes) {
   if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
@@ -65,10 +92,12 @@ void GiveBackPieces(std::size_t count) {
 void GiveBackMemory() { malloc_trim(0); }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
+  static Promises ofProcess, ofMachine;
   if (virtualBytes > 0) {
     const std::string report = ReadReport("/proc/self/status");
     const double used = ReadKibibytes(report, "VmSize:");
-    if (report.empty() || (used >= 0 && used * 1024 + bytes >= virtualBytes)) return ZOLT_E_MEMORY_LIMIT;
+    const bool refused = report.empty() || (used >= 0 && !ofProcess.Admit(bytes, used * 1024, virtualBytes));
+    if (refused) return ZOLT_E_MEMORY_LIMIT;
   }
   if (percent <= 0 || percent >= 100) return {};
 
@@ -76,13 +105,11 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
   const auto kibibytes = [&](const char* label) { return std::max(ReadKibibytes(report, label), 0.0); };
   const double total = kibibytes("MemTotal:");
   const double used = total - kibibytes("MemFree:") - kibibytes("Cached:") - kibibytes("SReclaimable:");
-  const bool refused = report.empty() || percent / 100 <= (used * 1024 + bytes) / (total * 1024);
-  return refused ? ZOLT_E_MEMORY_LIMIT : Status();
+  const bool admitted = !report.empty() && ofMachine.Admit(bytes, used * 1024, total * 1024 * percent / 100);
+  return admitted ? Status() : ZOLT_E_MEMORY_LIMIT;
 }
 
 Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {
-  static std::mutex asking;
-  const std::lock_guard guard(asking);
   RETURN_IF_FAILED(CheckMemLimit(static_cast<double>(bytes)));
   memory = RowMemory(bytes);
   return {};

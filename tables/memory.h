@@ -52,10 +52,10 @@ struct MemoryLimit {
   double percent = 75;      // of the machine's memory; 0 and from 100 on no limit
   double virtualBytes = 0;  // of the process; 0 is no limit
 
-  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. Nothing is reserved: two threads that ask at
-  // once may both be admitted.
+  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. What others have just been admitted to take
+  // counts, too.
   Status CheckMemLimit(double bytes) const;
-  // Takes the memory before anybody else can ask. Throws std::bad_alloc when the system has none.
+  // Asks, and throws std::bad_alloc when the system has none.
   Status Take(std::size_t bytes, RowMemory& memory) const;
 };
 

@@ -27,10 +27,11 @@ std::int64_t CoarseMilliseconds() {
 
 }  // namespace
 
-WorkerPool::WorkerPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch)
+WorkerPool::WorkerPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch, Room itsRoom)
     : cache(threads),
       size(itsSize),
       watch(std::move(itsWatch)),
+      room(std::move(itsRoom)),
       nextWatch(CoarseMilliseconds() + kWatchEvery.count()) {
   for (std::size_t index = 1; index < size; ++index) {
     jobs.emplace_back([this, index] {
@@ -41,10 +42,13 @@ WorkerPool::WorkerPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch
 }
 
 WorkerPool::WorkerPool(Worker& worker)
-    : WorkerPool(worker.pool.cache, 1, [&worker] {
-        (void)worker.MustStop();
-        return Status(worker.pool.failure);
-      }) {}
+    : WorkerPool(
+          worker.pool.cache, 1,
+          [&worker] {
+            (void)worker.MustStop();
+            return Status(worker.pool.failure);
+          },
+          worker.pool.room) {}
 
 void WorkerPool::Release() {
   cache.Return(std::move(helpers));
@@ -75,8 +79,10 @@ Status WorkerPool::RunAlone(std::size_t count, const Task& task) {
 
 void WorkerPool::Work(std::size_t index) {
   Worker worker(*this, index);
-  const Interruption interruption(
-      [&](std::size_t) { return worker.MustStop() ? Status(failure) : Status(); });
+  const Interruption interruption([&](std::size_t bytes) {
+    if (worker.MustStop()) return Status(failure);
+    return bytes > 0 && room ? room(bytes) : Status();
+  });
   cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
   // Those who stay don't wait for those who have gone.
   if (IsComplete(present.fetch_sub(kPresent, std::memory_order_acq_rel) - kPresent)) GoOn();

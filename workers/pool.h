@@ -57,8 +57,10 @@ class WorkerPool {
   using Task = std::function<Status(Worker&)>;
   // Tells why the request should stop, if it should. Asked several times a second, on the request's thread.
   using Watch = std::function<Status()>;
+  // Tells whether a task may take that many bytes when it calls CheckInterruption. Asked by any worker.
+  using Room = std::function<Status(std::size_t bytes)>;
 
-  WorkerPool(ThreadCache& threads, std::size_t size, Watch watch = {});
+  WorkerPool(ThreadCache& threads, std::size_t size, Watch watch = {}, Room room = {});
   // Of one worker, on its thread. Its passes stop when that worker must.
   explicit WorkerPool(Worker& worker);
   ~WorkerPool() { Release(); }
@@ -90,6 +92,7 @@ class WorkerPool {
   ThreadCache& cache;
   const std::size_t size;
   const Watch watch;
+  const Room room;
   ThreadCache::Helpers helpers;
   std::vector<std::function<void()>> jobs;
 

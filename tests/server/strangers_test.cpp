@@ -157,6 +157,50 @@ TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
   EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
 }
 
+// A grid can be told how many addresses its processes may have.
+TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
+  if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer has taken its addresses already.";
+#endif
+  const auto limit = [this](double mebibytes) {
+    QJPLIM_SETPARM parameters{};
+    parameters.kind = QJPLIM_SETPARM::kVirtualMemory;
+    parameters.value = mebibytes;
+    Connection connection = Ask(MakeHeader(action::setParm));
+    connection.ProveRight();
+    connection.Write(parameters);
+    connection.Expect();
+  };
+  constexpr std::size_t kGroups = 4'000'000, kColumns = 2'000'000;
+  std::vector<std::array<double, 2>> rows(kGroups);
+  for (std::size_t row = 0; row < kGroups; ++row) rows[row] = {static_cast<double>(row), 0};
+  TableUpload upload = Begin("T");
+  upload.Send(std::as_bytes(std::span(rows)));
+  upload.Finish();
+
+  std::vector<std::byte> list = OneColumn(U"x");
+  const auto column = std::vector(list.begin() + 44, list.end());
+  while (list.size() < 44 + kColumns * column.size()) list.insert(list.end(), column.begin(), column.end());
+  const std::int64_t size = std::ssize(list);
+  const auto count = static_cast<std::int32_t>(kColumns);
+  std::memcpy(&list.at(24), &size, sizeof size);
+  std::memcpy(&list.at(32), &count, sizeof count);
+
+  std::int64_t most = 0;
+  for (const pid_t member : Members()) most = std::max(most, Look(member, "VmSize:"));
+  limit(static_cast<double>(most) / 1024 + 400);
+  EXPECT_EQ(FailureOf([&] {
+              AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}});
+            }),
+            ZOLT_E_MEMORY_LIMIT);
+  AskDrop(address, "T");
+  Connection wide = BeginRows(list, 0);
+  wide.EndWriting();
+  EXPECT_EQ(wide.ReadStatus().status, ZOLT_E_MEMORY_LIMIT);
+  limit(0);
+}
+
 // Neither by promises nor by texts that nobody has asked for.
 TEST_P(StrangersTest, HoldLittleMemoryTogether) {
   std::vector<MemoryPeak> peaks;
