@@ -5,10 +5,12 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <fstream>
 #include <numeric>
 
 #include "tables/columns/row_layout.h"
+#include "tables/saved/block_file.h"
 #include "tables/saved/block_writer.h"
 #include "tables/saved/passwords.h"
 #include "tables/saved/row_area.h"
@@ -111,6 +113,41 @@ TEST_F(SavedFiles, BearEveryDamage) {
         ASSERT_TRUE(form == 0 || found == rows) << form << " at " << place;
       }
       ASSERT_TRUE(file.WriteAt(place, std::span(&old, 1)).Ok());
+    }
+  }
+}
+
+// Hadoop has blocks as files by themselves, with a shorter header and perhaps something behind the rows.
+TEST_F(SavedFiles, AreTheSameInHadoop) {
+  for (const std::uint32_t form : kForms) {
+    Write(form);
+    std::vector<std::byte> block(4096);
+    const Descriptor file(open(path.c_str(), O_RDWR));
+    ASSERT_TRUE(file.ReadAt(0, block).Ok());
+    const BlockHead head = [&] {
+      BlockHead first;
+      std::memcpy(&first, block.data(), sizeof first);
+      return first;
+    }();
+    const bool isEncrypted = form & BlockHead::kEncrypted;
+    const auto end =
+        static_cast<std::int64_t>(isEncrypted ? head.headerLength + head.usedBytes : head.usedBytes);
+    const auto read = [&](std::vector<std::byte>& found) -> Status {
+      BlockFile some;
+      RETURN_IF_FAILED(some.Open(OpenFile(path)));
+      RETURN_IF_FAILED(some.CheckSecret(key));
+      TableFile target(some.RecordLength(), {.percent = 100});
+      RETURN_IF_FAILED(some.Read(key, Sums::Check, target));
+      const TableFile::Place& place = target.Blocks()[0];
+      found.assign(place.block->stored.data(), place.block->stored.data() + place.block->bytes);
+      return {};
+    };
+    std::vector<std::byte> found;
+    ASSERT_TRUE(read(found).Ok());
+    EXPECT_TRUE(std::ranges::equal(found, std::span(rows).first(rows.size() / 3)));
+    for (std::int64_t size = end - 1; size >= 0; --size) {
+      ASSERT_EQ(truncate(path.c_str(), size), 0);
+      ASSERT_TRUE(read(found).Failed()) << form << ", " << size << " of " << end;
     }
   }
 }
