@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/formats.h"
@@ -14,6 +15,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLongestKey = std::size_t{1} << 20;
+constexpr std::size_t kEffort = 10;  // of a look at a row or a key
 
 double NumberAt(const std::byte* row, const qjVar& column) {
   double value;
@@ -39,10 +41,12 @@ Status FindGroups(const TableFile& source, const PartitionKey& key, Groups& grou
   std::unordered_map<std::string, std::uint32_t> known;
   std::string raw, last;
   std::uint32_t current = 0;
+  Effort effort;
   groups.ofRows.reserve(static_cast<std::size_t>(source.LocalRows()));
   for (const TableFile::Place& place : source.Blocks()) {
     const std::byte* row = place.block->stored.data();
     for (std::int64_t i = 0; i < place.block->rows; ++i, row += source.RowLength()) {
+      effort.Spend(kEffort);
       raw.clear();
       key.AppendRaw(row, raw);
       if (known.empty() || raw != last) {
@@ -67,8 +71,12 @@ Status FindGroups(const TableFile& source, const PartitionKey& key, Groups& grou
 std::vector<Partition> MakePartitions(Groups& groups) {
   std::vector<std::uint32_t> sorted(groups.keys.size()), partitionOf(groups.keys.size());
   std::iota(sorted.begin(), sorted.end(), 0u);
+  Effort effort;
   std::ranges::sort(
-      sorted, {}, [&](std::uint32_t group) -> const auto& { return groups.keys[group]; });
+      sorted, {}, [&](std::uint32_t group) -> const auto& {
+        effort.Spend(kEffort);
+        return groups.keys[group];
+      });
   std::vector<Partition> partitions;
   for (const std::uint32_t group : sorted) {
     std::string& key = groups.keys[group];
@@ -124,9 +132,15 @@ Status GroupRows(const TableFile& source, const PartitionKey& key, const RowOrde
   Rows rows = ArrangeRows(source, groups.ofRows, index.partitions);
   groups = {};
   auto begin = rows.begin();
+  Effort effort;
+  const auto isBefore = [&](const std::byte* a, const std::byte* b) {
+    effort.Spend(kEffort);
+    return order(a, b);
+  };
   for (Partition& partition : index.partitions) {
+    effort.Spend(10 * kEffort);
     const auto end = begin + partition.rows;
-    if (order.IsNeeded()) std::stable_sort(begin, end, std::cref(order));
+    if (order.IsNeeded()) std::stable_sort(begin, end, isBefore);
     partition.firstBlock = target.Blocks().size();
     RETURN_IF_FAILED(AddRows({begin, end}, target));
     partition.blockCount = target.Blocks().size() - partition.firstBlock;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 
 #include "host/api/export.h"
@@ -37,5 +38,24 @@ class Interruption {
 
 // Throws Interrupted. Where nobody can be asked the work goes on. A few nanoseconds, as a rule.
 void CheckInterruption(std::size_t bytes = 0);
+
+// How much a loop has done since it last asked. What counts is time: a step of 1 takes some nanoseconds.
+class Effort {
+ public:
+  void Spend(std::size_t amount) {
+    left -= static_cast<std::int64_t>(amount);
+    if (left < 0) [[unlikely]]
+      Ask();
+  }
+
+ private:
+  void Ask() {
+    left = kStretch;
+    CheckInterruption();
+  }
+
+  static constexpr std::int64_t kStretch = 50'000;  // a millisecond, as a rule
+  std::int64_t left = kStretch;
+};
 
 }  // namespace zolt

@@ -418,6 +418,13 @@ TEST_F(GridTablesTest, ServesOthersWhileTheWorkersWaitForAClient) {
   other.Expect();
 }
 
+TEST_F(GridTablesTest, TakesNoLongTextsFromStrangersThatConnectToTheWorkers) {
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "ROWS");
+  header.whereLength = 1 << 24;
+  DirectClient stranger(address, header);
+  EXPECT_EQ(stranger.general.ReadStatus().status, ZOLT_E_NO_MEMORY);
+}
+
 // Workers wait for a few of them at a time.
 TEST_F(GridTablesTest, LetsHonestClientsPassSilentOnes) {
   RowLayout layout;

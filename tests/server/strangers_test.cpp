@@ -196,7 +196,6 @@ TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
             ZOLT_E_MEMORY_LIMIT);
   AskDrop(address, "T");
   Connection wide = BeginRows(list, 0);
-  wide.EndWriting();
   EXPECT_EQ(wide.ReadStatus().status, ZOLT_E_MEMORY_LIMIT);
   limit(0);
 }

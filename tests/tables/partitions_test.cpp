@@ -8,6 +8,7 @@
 #include <random>
 #include <set>
 
+#include "host/api/interruption.h"
 #include "tables/append.h"
 #include "tables/columns/row_layout.h"
 
@@ -93,6 +94,12 @@ TEST_F(Partitions, OrderTheirRows) {
   EXPECT_EQ(Sales("x"), (Values{3, 3, 2, 2, 1, 1}));
   ASSERT_TRUE(Group({U"region\0", 7}, {U"+month\0", 7}).Ok());
   EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
+}
+
+TEST_F(Partitions, AreNotMadeForNobody) {
+  for (int row = 0; row < 10'000; ++row) Add("x", row, row);
+  const Interruption interruption([](std::size_t) { return ZOLT_E_TIMEOUT; });
+  EXPECT_THROW((void)Group({U"month\0", 6}), Interrupted);
 }
 
 // In the order, a sign in front of a name isn't part of it.
