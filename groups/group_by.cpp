@@ -65,6 +65,8 @@ Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
 }
 
 Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+  const bool isChosen = ccx.body.groups && !ccx.body.groups->tableName.empty();
+  if (isChosen) return ZOLT_E_INVALID_OPTION;  // better than an answer about other groups
   std::vector<const qjVar*> columns;
   Text formats;
   RETURN_IF_FAILED(FindColumns(ccx, columns, formats));

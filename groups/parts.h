@@ -106,6 +106,7 @@ class KeysAlone {
   struct KeptValues {
     std::size_t Bytes() const { return 0; }
   };
+  void Reserve(KeptValues&, std::size_t) const {}
   template <typename ValuesOf>
   void Keep(const SelectedRows&, const std::uint16_t*, ValuesOf) const {}
   void Add(const KeptValues&, std::span<const std::uint32_t>) {}
@@ -148,6 +149,7 @@ class ColumnsPerGroup {
     std::vector<double> numbers;
     std::size_t Bytes() const { return numbers.size() * sizeof numbers[0]; }
   };
+  void Reserve(KeptValues& kept, std::size_t rows) const { kept.numbers.reserve(rows * columns.size()); }
   template <typename ValuesOf>
   void Keep(const SelectedRows& rows, const std::uint16_t* partitionOf, ValuesOf valuesOf) const {
     std::vector<double> values(columns.size() * SelectedRows::kMost);

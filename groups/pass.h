@@ -83,6 +83,7 @@ class GroupPass {
   struct PieceInWork {
     WorkerGroups& worker;
     std::size_t partitions;
+    std::size_t rowCount;
     Parts parts;
     std::vector<KeptRows<Parts>> kept{};
     void Add(const SelectedRows& rows) {
@@ -95,12 +96,21 @@ class GroupPass {
       parts.Add(rows, groups);
     }
     void Keep(const SelectedRows& rows) {
-      kept.resize(partitions);
+      if (kept.empty()) BeginKeeping();
       std::uint16_t ofRows[SelectedRows::kMost];
       worker.Keep(
           rows, [this](std::size_t i) -> KeptKeys& { return kept[i].keys; }, ofRows);
       parts.Keep(
           rows, ofRows, [this](std::size_t i) -> auto& { return kept[i].values; });
+    }
+    // Most of a piece's rows will come, and about as many for each partition.
+    void BeginKeeping() {
+      const std::size_t rows = rowCount / partitions * 9 / 8;
+      kept.resize(partitions);
+      for (auto& [keys, values] : kept) {
+        worker.Reserve(keys, rows);
+        parts.Reserve(values, rows);
+      }
     }
   };
 
@@ -108,7 +118,7 @@ class GroupPass {
     RowReader& reader = readers.Of(worker, source);
     WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
-      PieceInWork piece{groups, partitions, fresh.Fresh()};
+      PieceInWork piece{groups, partitions, RowsIn(pieces[i]), fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
       if constexpr (kCanKeep) {
@@ -120,6 +130,12 @@ class GroupPass {
           Piece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
     }
     return {};
+  }
+
+  static std::size_t RowsIn(const Share& piece) {
+    std::int64_t rows = 0;
+    for (const RowRun& run : piece) rows += run.end - run.begin;
+    return static_cast<std::size_t>(rows);
   }
 
   void MergeInto(ByGroup<Parts>& target, std::size_t partition) {

@@ -51,6 +51,10 @@ class ScorePerGroup {
     std::vector<double> weights, values;  // only those that there are
     std::size_t Bytes() const { return (weights.size() + values.size()) * sizeof(double); }
   };
+  void Reserve(KeptValues& kept, std::size_t rows) const {
+    if (rule->weight) kept.weights.reserve(rows);
+    if (rule->value) kept.values.reserve(rows);
+  }
   template <typename ValuesOf>
   void Keep(const SelectedRows& rows, const std::uint16_t* partitionOf, ValuesOf valuesOf) const {
     double weights[SelectedRows::kMost], values[SelectedRows::kMost];

@@ -18,6 +18,12 @@ void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
   }
 }
 
+void WorkerGroups::Reserve(KeptKeys& kept, std::size_t rows) const {
+  if (chosen || !keys.CanWait()) return kept.groups.reserve(rows);
+  const std::size_t length = keys.CopiedLength();
+  length == sizeof kept.words[0] ? kept.words.reserve(rows) : kept.values.reserve(rows * length);
+}
+
 std::vector<std::uint32_t> WorkerGroups::FindKept(const KeptKeys& kept, GroupKeys& partition) {
   std::vector<std::uint32_t> found;
   if (!kept.groups.empty()) {

@@ -40,6 +40,7 @@ class WorkerGroups {
 
   const GroupKeys& Keys() const { return keys; }
 
+  void Reserve(KeptKeys& kept, std::size_t rows) const;
   // Keeps the keys of some rows, and tells their partitions: kNoPartition for a row that belongs to no group.
   template <typename KeysOf>
   void Keep(const SelectedRows& rows, KeysOf keysOf, std::uint16_t* ofRows);

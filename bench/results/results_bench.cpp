@@ -1,12 +1,11 @@
 // A result table of 1 million rows by 20 columns, built and sent to a client that reads all of it.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 #include <sys/socket.h>
 
 #include <array>
-#include <fstream>
 #include <thread>
 
+#include "bench/memory_peak.h"
 #include "results/send.h"
 
 namespace zolt {
@@ -14,16 +13,6 @@ namespace {
 
 constexpr std::size_t kRows = 1'000'000;
 constexpr std::size_t kNumbers = 18;
-
-// Of the process, in bytes.
-double ReadMemory(const std::string& label) {
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;) {
-    double kibibytes;
-    if (word == label && status >> kibibytes) return kibibytes * 1024;
-  }
-  return 0;
-}
 
 QJTable Build() {
   std::vector<std::string> names;
@@ -74,9 +63,7 @@ void BuildAndSendTable(benchmark::State& state) {
   double growth = 0;
   std::size_t sent = 0;
   for (auto _ : state) {
-    malloc_trim(0);
-    std::ofstream("/proc/self/clear_refs") << 5;  // forgets the peak
-    const double before = ReadMemory("VmRSS:");
+    const MemoryPeak memory;
     std::array<int, 2> ends;
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends.data()) != 0) return state.SkipWithError("no sockets");
     Client client(ends[1]);
@@ -88,7 +75,7 @@ void BuildAndSendTable(benchmark::State& state) {
       if (link.Flush().Failed()) return state.SkipWithError("not sent");
     }
     sent = client.Finish();
-    growth = std::max(growth, ReadMemory("VmHWM:") - before);
+    growth = std::max(growth, memory.Growth());
   }
   state.SetItemsProcessed(state.iterations() * kRows);
   state.counters["sent"] = benchmark::Counter(static_cast<double>(sent), {}, benchmark::Counter::kIs1024);
