@@ -39,6 +39,7 @@ std::vector<GroupStatistics> ReadGroups(Connection& connection, std::span<const 
                            : begun.size() == columns.size();
   };
   const auto count = connection.Read<std::int32_t>();
+  if (!columns.empty()) groups.reserve(static_cast<std::size_t>(count) / columns.size());
   for (std::int32_t i = 0; i < count; ++i) {
     const auto record = connection.Read<QJPLIM_VARINFO>();
     const auto key = connection.Read<std::string>(record.keyLength);

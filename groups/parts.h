@@ -164,9 +164,11 @@ class ColumnsPerGroup {
   }
   // `groups` are their numbers here.
   void Add(const KeptValues& values, std::span<const std::uint32_t> groups) {
+    constexpr std::size_t kAhead = 8;
     const double* number = values.numbers.data();
-    for (const std::uint32_t group : groups) {
-      for (Statistic& statistic : (*this)[group]) statistic.Add(*number++);
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+      if (i + kAhead < groups.size()) __builtin_prefetch((*this)[groups[i + kAhead]].data(), 1);
+      for (Statistic& statistic : (*this)[groups[i]]) statistic.Add(*number++);
     }
   }
   void Merge(std::uint32_t mine, const ColumnsPerGroup& other, std::uint32_t theirs) {

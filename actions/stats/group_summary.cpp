@@ -1,6 +1,7 @@
 #include "actions/stats/group_summary.h"
 
 #include <algorithm>
+#include <array>
 
 #include "actions/stats/client_stats.h"
 #include "groups/answer.h"
@@ -32,22 +33,23 @@ void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& 
   for (const auto& [name, value] : kTableColumns) row.Add(record.*value);
 }
 
-void FinishGroups(WorkerPool& pool, const std::vector<const qjVar*>& columns, const GroupSummary& summary,
-                  std::span<const GroupPlace> groups, std::vector<QJPLIM_VARINFO>& records) {
-  constexpr std::size_t kGroupsOfAJob = 512;
-  records.resize(groups.size() * columns.size());
-  const auto finish = [&](std::size_t job) {
-    const std::size_t begin = job * kGroupsOfAJob, end = std::min(begin + kGroupsOfAJob, groups.size());
-    for (std::size_t i = begin * columns.size(); i < end * columns.size(); ++i) {
-      const std::size_t column = i % columns.size();
-      records[i] = StatsForClient(*columns[column], summary.groups[groups[i / columns.size()]][column]);
+// A record for each column, each followed by the key.
+std::vector<std::byte> RecordsOf(const std::vector<const qjVar*>& columns, const GroupSummary& summary,
+                                 std::span<const GroupPlace> groups) {
+  constexpr std::size_t kAhead = 8;  // groups whose statistics are on their way from memory
+  std::vector<std::byte> bytes;
+  bytes.reserve(groups.size() * columns.size() * (sizeof(QJPLIM_VARINFO) + 32));
+  for (std::size_t i = 0; i < groups.size(); ++i) {
+    if (i + kAhead < groups.size()) __builtin_prefetch(summary.groups[groups[i + kAhead]].data());
+    const std::string key = KeyForClient(summary.groups.Keys(groups[i]), groups[i].number);
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      QJPLIM_VARINFO record = StatsForClient(*columns[column], summary.groups[groups[i]][column]);
+      record.keyLength = static_cast<std::int32_t>(key.size());
+      Append(bytes, record);
+      Append(bytes, std::string_view(key));
     }
-    return Status();
-  };
-  const std::size_t jobs = (groups.size() + kGroupsOfAJob - 1) / kGroupsOfAJob;
-  if (RunJobs(pool, jobs, jobs, finish).Ok()) return;
-  // An answer that has begun is finished whatever happens.
-  for (std::size_t job = 0; job < jobs; ++job) (void)finish(job);
+  }
+  return bytes;
 }
 
 Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
@@ -98,21 +100,29 @@ void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, c
 void SendGroupRecords(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                       const GroupSummary& summary) {
   ccx.client.Write(static_cast<std::int32_t>(summary.order.size() * columns.size()));
+  if (ccx.header.flags2 & flag2::firstRecordOnly) {
+    const auto first = std::span(summary.order).first(std::min<std::size_t>(summary.order.size(), 1));
+    const std::vector<std::byte> records = RecordsOf(columns, summary, first);
+    return ccx.client.Write(std::span(records).first(records.size() / columns.size()));
+  }
   // Some at a time, worked out by all workers.
-  constexpr std::size_t kMostRecords = 1 << 14;
-  const std::size_t step = std::max(kMostRecords / columns.size(), std::size_t{1});
-  std::vector<QJPLIM_VARINFO> records;
-  for (std::size_t first = 0; first < summary.order.size(); first += step) {
-    const auto groups = std::span(summary.order).subspan(first, std::min(step, summary.order.size() - first));
-    FinishGroups(ccx.Workers(), columns, summary, groups, records);
-    for (std::size_t i = 0; i < records.size(); ++i) {
-      const GroupPlace group = groups[i / columns.size()];
-      const std::string key = KeyForClient(summary.groups.Keys(group), group.number);
-      records[i].keyLength = static_cast<std::int32_t>(key.size());
-      ccx.client.Write(records[i]);
-      ccx.client.WriteBytes(key);
-      if (ccx.header.flags2 & flag2::firstRecordOnly) return;
+  constexpr std::size_t kJobs = 64;
+  const std::size_t groupsOfAJob = std::max(std::size_t{512} / columns.size(), std::size_t{1});
+  for (std::span<const GroupPlace> left = summary.order; !left.empty();) {
+    std::array<std::vector<std::byte>, kJobs> records;
+    const auto some = left.first(std::min(left.size(), kJobs * groupsOfAJob));
+    const auto work = [&](std::size_t job) {
+      const std::size_t begin = std::min(job * groupsOfAJob, some.size());
+      records[job] =
+          RecordsOf(columns, summary, some.subspan(begin, std::min(groupsOfAJob, some.size() - begin)));
+      return Status();
+    };
+    const std::size_t jobs = (some.size() + groupsOfAJob - 1) / groupsOfAJob;
+    if (RunJobs(ccx.Workers(), jobs, jobs, work).Failed()) {  // an answer that has begun is finished
+      for (std::size_t job = 0; job < jobs; ++job) (void)work(job);
     }
+    for (const std::vector<std::byte>& bytes : records) ccx.client.Write(bytes);
+    left = left.subspan(some.size());
   }
 }
 

@@ -111,7 +111,7 @@ std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
   void name(benchmark::State& state) {                           \
     Ask(state, [](const ServerAddress& server) { return ask; }); \
   }                                                              \
-  BENCHMARK(name)->UseRealTime()->Unit(benchmark::kMillisecond)
+  BENCHMARK(name)->UseRealTime()->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond)
 
 QUESTION(count_where, AskNumRows(server, kSome));
 QUESTION(count_where_computed, AskNumRows(server, kComputed));
