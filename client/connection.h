@@ -69,7 +69,7 @@ class Connection {
     return record;
   }
   template <typename Container>
-  Container Read(std::int32_t count) {
+  Container Read(std::int64_t count) {
     if (count < 0) throw ConnectionLost("No server speaks like this.");
     Container elements(static_cast<std::size_t>(count), typename Container::value_type{});
     Read(std::as_writable_bytes(std::span(elements)));

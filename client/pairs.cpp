@@ -116,4 +116,76 @@ std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const S
   return ReadPlots(connection);
 }
 
+PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                    TextView category, TextView format) {
+  const Text names = JoinNames(columns), formats = format.empty() ? Text() : JoinNames({{Text(format)}});
+  QJPLIM_SCATTERPLOTREAL_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  FillField(parameters.category, category);
+  QJPLIM_MULTITABLE options{};
+  options.formatNamesLength = static_cast<std::int32_t>(formats.size());
+  Connection connection(server);
+  Ask(connection, MakeHeader(action::realScatterPlot, rows.table), rows, &options, formats);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // that there are results
+  PointRows answer{connection.Read<QJPLIM_SCATTERPLOTREAL>(), {}, {}};
+  answer.names = connection.Read<Text>(answer.head.nameChars);
+  answer.rows = connection.Read<std::string>(std::int64_t{answer.head.rows} * answer.head.rowLength);
+  return answer;
+}
+
+LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const LinesQuestion& question,
+                     std::int64_t clientLevel) {
+  const Text names = JoinNames(question.columns);
+  QJPLIM_PARALLELCOORDINATES_PARMS parameters{};
+  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  parameters.bins = question.bins;
+  parameters.leastRows = question.leastRows;
+  parameters.mostRows = question.mostRows;
+  parameters.wantsLineRows = question.withRows;
+  parameters.wantsLevelRows = question.withLevels;
+  parameters.mostLines = question.mostLines;
+  QJPLIM_ACTION header = MakeHeader(action::parallelCoord, rows.table);
+  header.clientLevel = clientLevel;
+  Connection connection(server);
+  Ask(connection, header, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Expect();
+  LinesAnswer answer;
+  if (connection.Read<std::int32_t>() == 0) return answer;
+  answer.head = connection.Read<QJPLIM_PARALLELCOORDINATES>();
+  const std::int64_t columns = answer.head.columns;
+  answer.places = connection.Read<std::vector<std::int32_t>>(answer.head.lines * columns);
+  const auto minima = connection.Read<std::vector<double>>(columns);
+  const auto maxima = connection.Read<std::vector<double>>(columns);
+  std::vector<std::int64_t> fewest(question.columns.size()), most = fewest;
+  if (answer.head.hasLineRows) answer.rows = connection.Read<std::vector<std::int64_t>>(answer.head.lines);
+  if (answer.head.hasLevelRows) {
+    const std::int64_t levels = clientLevel < 2 ? answer.head.bins * columns : answer.head.leastRows;
+    answer.levelRows = connection.Read<std::vector<std::int64_t>>(levels);
+    fewest = connection.Read<std::vector<std::int64_t>>(columns);
+    most = connection.Read<std::vector<std::int64_t>>(columns);
+  }
+  const auto widths = connection.Read<std::vector<std::int32_t>>(columns);
+  const auto types = connection.Read<std::vector<std::int32_t>>(columns);
+  const auto counts = connection.Read<std::vector<std::int32_t>>(columns);
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    LinesAnswer::Axis& axis = answer.axes.emplace_back();
+    axis.lowest = minima[i];
+    axis.highest = maxima[i];
+    axis.type = types[i];
+    axis.fewestRows = fewest[i];
+    axis.mostRows = most[i];
+    for (int level = 0; level < counts[i]; ++level) {
+      axis.levels.push_back(connection.Read<std::string>(widths[i]));
+    }
+  }
+  return answer;
+}
+
 }  // namespace zolt

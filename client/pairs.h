@@ -52,4 +52,38 @@ std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selecti
 std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
                                             std::span<const Text> columns, const ScatterQuestion& question);
 
+// The rows themselves, without those that have no value in any of the columns.
+struct PointRows {
+  QJPLIM_SCATTERPLOTREAL head;
+  Text names;        // each ended by a NUL, that of the category last
+  std::string rows;  // one after the other
+};
+PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::span<const Text> columns = {},
+                    TextView category = {}, TextView format = {});
+
+// Rows as lines through an axis for each column.
+struct LinesQuestion {
+  std::vector<Text> columns{};
+  std::int32_t bins = 0;                      // of columns with more values; 0: the server chooses
+  std::int64_t leastRows = 0, mostRows = 0;   // of a line; 0: any number
+  bool withRows = false, withLevels = false;  // how many rows each line has, and each level
+  std::int32_t mostLines = 0;                 // 0: all
+};
+struct LinesAnswer {
+  struct Axis {
+    double lowest, highest;
+    std::vector<std::string> levels;    // none: bins
+    std::int32_t type;                  // 1: levels are doubles
+    std::int64_t fewestRows, mostRows;  // of a level or a bin
+  };
+  QJPLIM_PARALLELCOORDINATES head{};
+  std::vector<Axis> axes{};
+  std::vector<std::int32_t> places{};  // line by line, one for each axis: a level or a bin
+  std::vector<std::int64_t> rows{};
+  std::vector<std::int64_t> levelRows{};  // axis by axis
+};
+// Nothing when there are no lines, or too many.
+LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const LinesQuestion& question,
+                     std::int64_t clientLevel = 2);
+
 }  // namespace zolt

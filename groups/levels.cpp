@@ -92,7 +92,11 @@ std::uint32_t Levels::Learn(std::uint64_t word, const char* value) {
 
 void Levels::Write(const char* value) {
   const std::string_view bytes(value, rawLength);
-  if (column.format) {
+  if (column.isExact) {
+    double number = NumberAt(value);
+    number = IsMissing(number) ? MissingOfRank(MissingRank(number)) : number + 0.0;  // one zero
+    std::memcpy(text.data(), &number, sizeof number);
+  } else if (column.format) {
     column.place.isText ? column.format->Write(bytes, text) : column.format->Write(NumberAt(value), text);
   } else if (column.place.isText) {
     std::ranges::fill(std::ranges::copy(bytes.substr(0, text.size()), text.begin()).out, text.end(), ' ');

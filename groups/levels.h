@@ -20,6 +20,7 @@ struct KeyColumn {
   std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
+  bool isExact = false;                    // levels are numbers themselves, not texts, and 8 bytes wide
   std::optional<Bins> bins{};              // numbers fall into intervals
   bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.

@@ -59,6 +59,7 @@ class Numbering {
       if (slot.word == word && (length <= 8 || IsAt(slot.number, value))) return slot.number;
     }
   }
+  std::uint32_t Find(std::string_view value) const { return Find(Word(value.data()), value.data()); }
   // Of a value that isn't known yet.
   std::uint32_t Add(std::uint64_t word, const char* value);
 

@@ -11,6 +11,8 @@ Status CrossTab(RequestContext& ccx);
 Status Frequency(RequestContext& ccx);
 Status MDSummary(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);
+Status ParallelCoord(RequestContext& ccx);
+Status RealScatterPlot(RequestContext& ccx);
 Status RegCorr(RequestContext& ccx);
 Status Regression(RequestContext& ccx);
 Status ScatterPlot(RequestContext& ccx);

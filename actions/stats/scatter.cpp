@@ -11,6 +11,7 @@
 #include "actions/stats/wire.h"
 #include "engines/curves.h"
 #include "engines/min_max.h"
+#include "groups/list_levels.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "tables/table.h"
@@ -26,7 +27,7 @@ struct Axis {
   double lowest = kMissing, highest = kMissing;
   KeyColumn key{};
   LevelOrder order{};
-  std::vector<std::string> levels{};  // their texts, in their order
+  LevelList levels{};
 
   bool HasLevels() const { return hasFormat || column.column->measure == 1; }
 };
@@ -69,19 +70,13 @@ Status FindStyle(RequestContext& ccx, TextView category, TextView weight, std::i
 // Collective.
 Status FindLevels(RequestContext& ccx, Axis& axis) {
   GroupBy groupBy;
-  Groups<PartPerGroup<RowCount>> found;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, axis.column); }));
   if (axis.hasFormat) groupBy.mergeLimit = std::max(ccx.header.subAction, 0);
   groupBy.binCount = std::max(ccx.header.mergeBins, 1);
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+  RETURN_IF_FAILED(ListLevels(ccx, groupBy, axis.levels));
   axis.key = groupBy.keys.front();
   axis.order = groupBy.orders.front();
-  return Agreed(ccx, [&] {
-    for (const GroupPlace group : OrderGroups(found, groupBy.orders)) {
-      axis.levels.emplace_back(found.Text(group, 0));
-    }
-    return Status();
-  });
+  return {};
 }
 
 // Lays bins over the values, or over what the client wants to see of them. False for a column without values.
@@ -113,28 +108,12 @@ Status PrepareAxis(RequestContext& ccx, Axis& axis, bool& hasValues) {
 }
 
 // Where the level or the bin of a cell stands on its axis.
-class AxisPlaces {
- public:
-  explicit AxisPlaces(const Axis& itsAxis) : axis(itsAxis) {
-    for (const std::string& level : axis.levels)
-      places.emplace(level, static_cast<std::int32_t>(places.size()));
-  }
-
-  std::int32_t LevelOf(const Groups<CrossTabCells>& cells, GroupPlace cell, std::size_t key) const {
-    const auto found = places.find(std::string(cells.Text(cell, key)));
-    return found == places.end() ? 0 : found->second;
-  }
-  double Of(const Groups<CrossTabCells>& cells, GroupPlace cell, std::size_t key) const {
-    if (axis.HasLevels()) return LevelOf(cells, cell, key);
-    const GroupKeys& keys = cells.Keys(cell);
-    return axis.key.bins->Anchor(
-        static_cast<std::int64_t>(keys.Column(key).Number(keys.Level(cell.number, key))));
-  }
-
- private:
-  const Axis& axis;
-  std::unordered_map<std::string, std::int32_t> places;
-};
+double PlaceOn(const Axis& axis, const Groups<CrossTabCells>& cells, GroupPlace cell, std::size_t key) {
+  const GroupKeys& keys = cells.Keys(cell);
+  if (axis.HasLevels()) return axis.levels.PlaceOf(keys, cell.number, key);
+  return axis.key.bins->Anchor(
+      static_cast<std::int64_t>(keys.Column(key).Number(keys.Level(cell.number, key))));
+}
 
 // Collective.
 Status FindPoints(RequestContext& ccx, const Style& style, std::int64_t limit, Plot& plot) {
@@ -152,17 +131,15 @@ Status FindPoints(RequestContext& ccx, const Style& style, std::int64_t limit, P
       style.weight ? std::optional(PlaceOf(*style.weight)) : std::nullopt;
   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, CrossTabCells(weight), cells));
   return Agreed(ccx, [&] {
-    const AxisPlaces y(*plot.y), x(*plot.x);
-    const std::optional<AxisPlaces> category =
-        style.category ? std::optional<AxisPlaces>(*style.category) : std::nullopt;
     for (const GroupPlace cell : OrderGroups(cells, groupBy.orders)) {
       if (cells[cell].n == 0) continue;
       QJPLIM_POINT& point = plot.points.emplace_back();
-      point.y = y.Of(cells, cell, 0);
-      point.x = x.Of(cells, cell, 1);
+      point.y = PlaceOn(*plot.y, cells, cell, 0);
+      point.x = PlaceOn(*plot.x, cells, cell, 1);
       point.value =
           style.weight ? StatisticOf(FinishSimpleStats(cells[cell]), style.aggregator) : cells[cell].n;
-      if (category) point.category = category->LevelOf(cells, cell, 2);
+      if (style.category)
+        point.category = static_cast<std::int32_t>(PlaceOn(*style.category, cells, cell, 2));
     }
     return Status();
   });
@@ -189,12 +166,12 @@ Status FitLines(RequestContext& ccx, const Style& style, std::vector<Plot>& plot
 
 std::int32_t LevelBytes(const Axis& axis) {
   std::size_t bytes = 0;
-  for (const std::string& level : axis.levels) bytes += level.size() + 1;
+  for (const std::string& level : axis.levels.texts) bytes += level.size() + 1;
   return static_cast<std::int32_t>(bytes);
 }
 
 void WriteLevels(ClientLink& client, const Axis& axis) {
-  for (const std::string& level : axis.levels) {
+  for (const std::string& level : axis.levels.texts) {
     client.WriteBytes(level);
     client.Write('\0');
   }
@@ -211,7 +188,7 @@ void WritePlot(ClientLink& client, const Plot& plot, bool withLevelsOfY) {
     width = hasBins ? axis.key.bins->width : 1;
     bins = hasBins          ? static_cast<std::int32_t>(axis.key.bins->count)
            : axis.hasFormat ? 0
-                            : static_cast<std::int32_t>(axis.levels.size());
+                            : static_cast<std::int32_t>(axis.levels.Size());
   };
   describe(*plot.y, record.yAnchor, record.yWidth, record.yBins);
   describe(*plot.x, record.xAnchor, record.xWidth, record.xBins);

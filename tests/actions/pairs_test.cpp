@@ -190,5 +190,150 @@ TEST_P(PairsTest, AreDrawnAllTogether) {
   EXPECT_TRUE(plots[1].points.empty());
 }
 
+struct Point {
+  double x, y;
+  std::string category;
+};
+std::vector<Point> PointsOf(const PointRows& answer) {
+  std::vector<Point> points;
+  const auto& head = answer.head;
+  for (const char* row = answer.rows.data(); std::cmp_less(points.size(), head.rows); row += head.rowLength) {
+    Point& point = points.emplace_back();
+    std::memcpy(&point.x, row, sizeof point.x);
+    std::memcpy(&point.y, row + sizeof point.x, sizeof point.y);
+    if (head.categoryWidth > 0) {
+      point.category.assign(row + head.categoryOffset, static_cast<std::size_t>(head.categoryWidth));
+    }
+  }
+  return points;
+}
+
+TEST_P(PairsTest, AreGivenAsTheyAre) {
+  AddTable("T", {{U"x", {1, kMissing, kMissing, 4}},
+                 {U"y", {kMissing, MissingOfRank(5), 3, 4}},
+                 {U"kind2", {1, 2, 3, 40}}});
+  const Text names[] = {U"X", U"y"};
+  const PointRows plain = AskPoints(address, {"T"}, names);
+  EXPECT_EQ(plain.head.columns, 2);
+  EXPECT_EQ(plain.head.rowLength, 16);
+  EXPECT_EQ(plain.head.categoryOffset, -1);
+  EXPECT_EQ(plain.head.categoryKind, -1);
+  EXPECT_EQ(plain.head.categoryWidth, -1);
+  EXPECT_EQ(plain.names, TextView(U"x\0y\0", 4));
+
+  // Rows without any value are left out.
+  std::vector<double> seen;
+  for (const Point& point : PointsOf(plain)) seen.push_back(IsMissing(point.x) ? point.y + 10 : point.x);
+  EXPECT_THAT(seen, testing::UnorderedElementsAre(1, 13, 4));
+  EXPECT_EQ(AskPoints(address, {"T"}).head.columns, 3);
+  EXPECT_EQ(AskPoints(address, {"T", U"x = 2"}, names).head.rows, 0);
+
+  const PointRows texts = AskPoints(address, {"T", U"x = 4"}, names, U"KIND2", U"comma5.");
+  EXPECT_EQ(texts.head.categoryKind, texts.head.kText);
+  EXPECT_EQ(texts.head.rowLength, 24);
+  EXPECT_EQ(texts.names, TextView(U"x\0y\0kind2\0", 10));
+  EXPECT_EQ(PointsOf(texts).at(0).category, "   40");
+  EXPECT_EQ(AskPoints(address, {"T"}, names, U"kind").head.categoryWidth, 3);
+  EXPECT_EQ(AskPoints(address, {"T"}, names, U"x").head.categoryKind, texts.head.kNumeric);
+}
+
+TEST_P(PairsTest, AreGivenRowByRow) {
+  std::vector<double> x, y;
+  for (int i = 0; i < 300'000; ++i) {
+    x.push_back(i % 3 == 0 ? kMissing : i);
+    y.push_back(i % 5 == 0 ? kMissing : i);
+  }
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  const PointRows answer = AskPoints(address, {"T", U"x ~= 7"});
+  std::vector<bool> seen(x.size());
+  for (const Point& point : PointsOf(answer)) {
+    const double i = IsMissing(point.x) ? point.y : point.x;
+    ASSERT_TRUE(IsMissing(point.x) || IsMissing(point.y) || point.x == point.y);
+    ASSERT_FALSE(seen.at(static_cast<std::size_t>(i)));
+    seen[static_cast<std::size_t>(i)] = true;
+  }
+  for (std::size_t i = 0; i < seen.size(); ++i) ASSERT_EQ(seen[i], i != 7 && (i % 3 != 0 || i % 5 != 0));
+}
+
+double NumberOf(const std::string& level) {
+  double number;
+  std::memcpy(&number, level.data(), sizeof number);
+  return number;
+}
+
+class LinesTest : public PairsTest {
+ protected:
+  LinesTest() {
+    AddTable("T", {{U"many", {0, 2, 2.5, 8, 8, kMissing, 1, 3}},
+                   {U"few", {1, 1, kMissing, MissingOfRank(2), 1, 1 + 1e-15, 1, 1}},
+                   {U"one", {5, 5, 5, 5, 5, 5, 5, 5}}});
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, LinesTest, kProcesses);
+
+TEST_P(LinesTest, GoThroughLevelsAndBins) {
+  const LinesAnswer found =
+      AskLines(address, {"T"},
+               {.columns = {U"many", U"few", U"kind"}, .bins = 4, .withRows = true, .withLevels = true});
+  ASSERT_EQ(found.axes.size(), 3u);
+  EXPECT_TRUE(found.axes[0].levels.empty());
+  EXPECT_EQ(found.axes[0].lowest, 0);
+  EXPECT_EQ(found.axes[0].highest, 8);
+  // Numbers that look alike are levels of their own, and so is each kind of missing values.
+  ASSERT_EQ(found.axes[1].levels.size(), 4u);
+  EXPECT_EQ(MissingRank(NumberOf(found.axes[1].levels[1])), 2);
+  EXPECT_EQ(NumberOf(found.axes[1].levels[2]), 1);
+  EXPECT_EQ(found.axes[1].type, 1);
+  EXPECT_THAT(found.axes[2].levels, testing::ElementsAre("   "));
+  EXPECT_EQ(found.axes[2].type, 0);
+  // 2 is the upper end of the first bin. Without a value a row has no line.
+  EXPECT_THAT(found.places, testing::ElementsAre(0, 2, 0, 1, 0, 0, 1, 2, 0, 3, 1, 0, 3, 2, 0));
+  EXPECT_THAT(found.rows, testing::ElementsAre(3, 1, 1, 1, 1));
+  EXPECT_THAT(found.levelRows, testing::ElementsAre(3, 2, 0, 2, 1, 1, 5, 0, 7));
+  EXPECT_EQ(found.axes[0].fewestRows, 0);
+  EXPECT_EQ(found.axes[0].mostRows, 3);
+
+  const LinesAnswer often =
+      AskLines(address, {"T"}, {.columns = {U"many", U"few"}, .bins = 4, .leastRows = 2});
+  EXPECT_THAT(often.rows, testing::ElementsAre(3));
+  EXPECT_TRUE(AskLines(address, {"T", U"one = 1"}, {.columns = {U"many", U"few"}}).axes.empty());
+}
+
+TEST_P(LinesTest, GetFewerWithFewerBins) {
+  std::vector<double> a, b;
+  for (int i = 0; i < 1000; ++i) {
+    a.push_back(i);
+    b.push_back(i * 617 % 1000);
+  }
+  AddTable("U", {{U"a", a}, {U"b", b}});
+  const auto ask = [&](std::int32_t bins, std::int32_t most, std::int64_t level) {
+    return AskLines(address, {"U"}, {.columns = {U"a", U"b"}, .bins = bins, .mostLines = most}, level).head;
+  };
+  EXPECT_EQ(ask(0, 0, 2).lines, 256);
+  EXPECT_EQ(ask(0, 100, 2).bins, 8);
+  EXPECT_EQ(ask(0, 100, 2).lines, 64);
+  EXPECT_EQ(ask(0, 1, 2).bins, 1);
+  EXPECT_EQ(ask(16, 100, 2).lines, 0);   // the client has chosen
+  EXPECT_EQ(ask(16, 100, 1).lines, 64);  // older ones have not
+  EXPECT_EQ(ask(16, 100, 1).mostRows, std::int64_t{1} << 53);
+}
+
+TEST_P(LinesTest, RefuseWhatCannotBe) {
+  const auto statusOf = [&](const LinesQuestion& question) {
+    try {
+      AskLines(address, {"T"}, question);
+      return Status();
+    } catch (const RequestFailed& failure) {
+      return failure.reply.status;
+    }
+  };
+  const std::vector<Text> both{U"many", U"few"};
+  EXPECT_EQ(statusOf({.columns = {U"many"}}), ZOLT_E_BAD_ARGUMENT_80B);
+  EXPECT_EQ(statusOf({.columns = both, .leastRows = 5, .mostRows = 3}), ZOLT_E_INVALID_ARGUMENT);
+  EXPECT_EQ(statusOf({.columns = both, .mostRows = (std::int64_t{1} << 53) + 1}), ZOLT_E_BAD_PARM_VALUE);
+  EXPECT_EQ(statusOf({.columns = both, .mostLines = -1}), ZOLT_E_BAD_PARM_VALUE);
+  EXPECT_EQ(statusOf({.columns = both, .bins = -1}), ZOLT_E_BAD_PARM_VALUE);
+}
+
 }  // namespace
 }  // namespace zolt

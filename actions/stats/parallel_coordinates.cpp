@@ -1,0 +1,296 @@
+// Rows as lines through parallel axes, one for each column: which lines there are, and how many rows have
+// each. Where numbers have many values a line goes through one of some bins.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "actions/stats/actions.h"
+#include "actions/stats/wire.h"
+#include "engines/min_max.h"
+#include "groups/list_levels.h"
+#include "groups/scan_groups.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t kLargestCount = std::int64_t{1} << 53;
+
+struct LinesQuestion : QJPLIM_PARALLELCOORDINATES_PARMS {
+  std::vector<FormattedColumn> columns;
+  bool choosesBins = false;  // fewer of them, when there are too many lines
+
+  bool HasBounds() const { return leastRows != 0 || mostRows != 0; }
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_PARALLELCOORDINATES_PARMS>(*this);
+    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, 0);
+    list.Item("Pixels=", bins);
+    list.Item("Minfreq=", leastRows);
+    list.Item("Maxfreq=", mostRows);
+    list.Item("Needrecordfreq=", wantsLineRows);
+    list.Item("Needvarfreq=", wantsLevelRows);
+  }
+};
+
+struct Coordinate {
+  FormattedColumn column;
+  LevelList levels{};           // unless there are more than bins
+  std::int64_t levelCount = 0;  // as far as they were counted
+  double lowest = std::numeric_limits<double>::max(), highest = -std::numeric_limits<double>::max();
+
+  bool IsNumeric() const { return column.column->type == qjVar::kNumeric; }
+  bool IsDivisible() const { return IsNumeric() && column.column->measure != 1; }
+  bool HasBins(std::int64_t bins) const { return IsDivisible() && levelCount > bins; }
+};
+
+struct Picture {
+  std::vector<std::int32_t> places;  // line by line, one for each column
+  std::vector<std::int64_t> rows;    // of the lines
+};
+
+// How many bins leave a number for each possible line.
+std::int32_t MostBins(std::size_t columns) {
+  std::int32_t bins = 16;
+  while (static_cast<double>(columns) * std::log2(bins) > 63) --bins;
+  return bins;
+}
+
+// Older clients always have bounds and a limit, and let the server choose the bins.
+void CompleteOfOlder(std::int64_t rows, LinesQuestion& question) {
+  if (question.wantsLineRows == 0) question.wantsLevelRows = question.leastRows = question.mostRows = 0;
+  if (question.leastRows == 0) question.leastRows = 1;
+  if (question.mostRows == 0) question.mostRows = kLargestCount;
+  if (question.mostLines == 0) question.mostLines = std::numeric_limits<std::int32_t>::max();
+  if (question.bins == 0) question.bins = MostBins(question.columns.size());
+  question.bins =
+      static_cast<std::int32_t>(std::clamp<std::int64_t>(rows, 1, question.bins));  // no use for more
+  question.choosesBins = true;
+}
+
+void Complete(LinesQuestion& question) {
+  if (question.HasBounds()) question.wantsLineRows = 1;
+  if (question.wantsLineRows == 0) question.wantsLevelRows = 0;
+  question.choosesBins = question.bins == 0;
+  if (question.choosesBins) question.bins = 16;
+}
+
+Status CheckOptions(RequestContext& ccx, LinesQuestion& question) {
+  const auto check = [&](std::int64_t value, std::int64_t least, std::int64_t most, TextView name) {
+    return value >= least && value <= most ? Status()
+                                           : ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {value, name});
+  };
+  constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();
+  if (question.columns.size() < 2) return ccx.journal->Report(ZOLT_E_BAD_ARGUMENT_80B);
+  RETURN_IF_FAILED(check(question.leastRows, 0, kLargestCount, U"minFreq"));
+  RETURN_IF_FAILED(check(question.mostRows, 0, kLargestCount, U"maxFreq"));
+  if (question.mostRows != 0 && question.leastRows > question.mostRows) {
+    return ccx.journal->Report(ZOLT_E_INVALID_ARGUMENT);
+  }
+  const bool isOlder = ccx.header.Level() < 2;
+  if (isOlder) {
+    RETURN_IF_FAILED(check(question.wantsLineRows, 0, 1, U"collectRecordFreq"));
+    RETURN_IF_FAILED(check(question.wantsLevelRows, 0, 1, U"collectVarFreq"));
+  }
+  RETURN_IF_FAILED(check(question.mostLines, 0, kMost, U"mergeLimit"));
+  RETURN_IF_FAILED(check(question.bins, 0, kMost, U"nBins"));
+  isOlder ? CompleteOfOlder(ccx.work.file->liveRows, question) : Complete(question);
+  return {};
+}
+
+// Numbers are levels of their own, whatever their texts.
+Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
+  RETURN_IF_FAILED(groupBy.Add(ccx, axis.column));
+  KeyColumn& key = groupBy.keys.back();
+  key.keepsMissing = true;
+  if (axis.IsNumeric()) key.width = sizeof(double);
+  key.isExact = axis.IsNumeric();
+  groupBy.orders.back() = {.byValue = axis.IsNumeric()};
+  return {};
+}
+
+// Collective.
+Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
+  GroupBy groupBy;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKey(ccx, axis, groupBy); }));
+  if (axis.IsDivisible()) groupBy.limit = bins + 1;
+  const Status status = ListLevels(ccx, groupBy, axis.levels);
+  const bool isTooMany = status == ZOLT_W_GROUPBY_876;
+  axis.levelCount =
+      isTooMany ? groupBy.limit : ccx.Grid().Maximum(static_cast<std::int64_t>(axis.levels.Size()));
+  return isTooMany ? Status() : status;
+}
+
+// Of columns with levels these are the ends. Collective.
+Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
+  std::vector<const qjVar*> columns;
+  for (const Coordinate& axis : axes) columns.push_back(axis.column.column);
+  std::vector<SummaryStats> ranges;
+  RETURN_IF_FAILED(GetMinMax(ccx, columns, RangeOf::AllRows, ranges));
+  for (std::size_t i = 0; i < axes.size(); ++i) {
+    if (columns[i]->measure == 1) {
+      axes[i].lowest = 0;
+      axes[i].highest = static_cast<double>(axes[i].levelCount);
+    } else if (axes[i].IsNumeric() && ranges[i].n > 0) {
+      axes[i].lowest = ranges[i].min;
+      axes[i].highest = ranges[i].max;
+    }
+  }
+  return {};
+}
+
+Bins DivideRange(const Coordinate& axis, std::int64_t count) {
+  const bool isRange = axis.highest > axis.lowest;
+  const double width = isRange ? (axis.highest - axis.lowest) / static_cast<double>(count)
+                               : std::numeric_limits<double>::max();
+  return {.start = axis.lowest, .width = width, .count = count, .isRightClosed = true};
+}
+
+Status AddKeys(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
+               GroupBy& groupBy) {
+  for (const Coordinate& axis : axes) {
+    RETURN_IF_FAILED(AddKey(ccx, axis, groupBy));
+    if (!axis.HasBins(question.bins)) continue;
+    groupBy.keys.back().bins = DivideRange(axis, question.bins);
+    groupBy.keys.back().keepsMissing = false;
+  }
+  return {};
+}
+
+// The lines that the client wants, in the order of their places. Collective.
+Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
+                 Picture& picture) {
+  GroupBy groupBy;
+  if (!question.HasBounds() && question.mostLines != 0) groupBy.limit = std::int64_t{question.mostLines} + 1;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, axes, groupBy); }));
+  Groups<PartPerGroup<RowCount>> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+  return Agreed(ccx, [&] {
+    const auto most = static_cast<double>(question.mostRows != 0 ? question.mostRows : kLargestCount);
+    for (const GroupPlace line : OrderGroups(found, groupBy.orders)) {
+      const double rows = found[line].rows;
+      if (rows < static_cast<double>(question.leastRows) || rows > most) continue;
+      const GroupKeys& keys = found.Keys(line);
+      for (std::size_t i = 0; i < axes.size(); ++i) {
+        const std::uint32_t place =
+            axes[i].HasBins(question.bins)
+                ? static_cast<std::uint32_t>(keys.Column(i).Number(keys.Level(line.number, i)))
+                : axes[i].levels.PlaceOf(keys, line.number, i);
+        picture.places.push_back(static_cast<std::int32_t>(place));
+      }
+      picture.rows.push_back(static_cast<std::int64_t>(rows));
+    }
+    return Status();
+  });
+}
+
+// As long as there are too many lines and the client hasn't chosen the bins, there are half as many bins. In
+// the end too many lines are none. Collective.
+Status DrawLines(RequestContext& ccx, LinesQuestion& question, const std::vector<Coordinate>& axes,
+                 Picture& picture) {
+  for (;; question.bins /= 2) {
+    picture = {};
+    const Status status = FindLines(ccx, question, axes, picture);
+    if (status.Failed() && status != ZOLT_W_GROUPBY_876) return status;
+    const std::int64_t lines = ccx.Grid().Maximum(static_cast<std::int64_t>(picture.rows.size()));
+    if (status.Ok() && (question.mostLines == 0 || lines <= question.mostLines)) return {};
+    const bool canBeFewer =
+        std::ranges::any_of(axes, [&](const Coordinate& axis) { return axis.HasBins(question.bins); });
+    if (question.choosesBins && question.bins > 1 && canBeFewer) continue;
+    picture = {};
+    return {};
+  }
+}
+
+Status Draw(RequestContext& ccx, Parameters<LinesQuestion>& question, std::vector<Coordinate>& axes,
+            Picture& picture) {
+  RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOptions(ccx, question); }));
+  bool isCrowded = false;
+  for (const FormattedColumn& column : question.columns) {
+    Coordinate& axis = axes.emplace_back(Coordinate{column});
+    RETURN_IF_FAILED(FindLevels(ccx, question.bins, axis));
+    if (axis.levelCount == 0) return {};
+    isCrowded |= !axis.IsDivisible() && axis.levelCount > question.mostLines;
+  }
+  // More bins could only make more lines than the client takes.
+  if (question.choosesBins && !question.HasBounds() && question.mostLines != 0 && isCrowded)
+    question.bins = 1;
+  RETURN_IF_FAILED(FindRanges(ccx, axes));
+  return DrawLines(ccx, question, axes, picture);
+}
+
+// How many rows go through each level or bin, column by column.
+void WriteLevelRows(ClientLink& client, const LinesQuestion& question, const std::vector<std::int64_t>& ends,
+                    const Picture& picture, bool isOlder) {
+  std::vector<std::int64_t> rows(static_cast<std::size_t>(ends.back())), fewest, most;
+  for (std::size_t i = 0; i < picture.places.size(); ++i) {
+    const std::size_t column = i % question.columns.size(), line = i / question.columns.size();
+    const std::int64_t begin = column == 0 ? 0 : ends[column - 1];
+    rows[static_cast<std::size_t>(begin + picture.places[i])] += picture.rows[line];
+  }
+  auto begin = rows.begin();
+  for (const std::int64_t end : ends) {
+    const auto [least, largest] = std::minmax_element(begin, rows.begin() + end);
+    fewest.push_back(*least);
+    most.push_back(*largest);
+    begin = rows.begin() + end;
+  }
+  // Older clients count on as many as there would be if all columns had bins.
+  if (isOlder) rows.resize(question.columns.size() * static_cast<std::size_t>(question.bins));
+  for (const auto& list : {rows, fewest, most}) client.Write(std::as_bytes(std::span(list)));
+}
+
+void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
+                  const Picture& picture) {
+  std::vector<double> minima, maxima;
+  std::vector<std::int32_t> widths, types, counts;
+  std::vector<std::int64_t> ends;  // of the columns among all levels and bins
+  for (const Coordinate& axis : axes) {
+    const bool hasBins = axis.HasBins(question.bins);
+    minima.push_back(axis.lowest);
+    maxima.push_back(axis.highest);
+    counts.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels.Size()));
+    widths.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels.texts.front().size()));
+    types.push_back(!hasBins && axis.IsNumeric());
+    ends.push_back((ends.empty() ? 0 : ends.back()) + (hasBins ? question.bins : counts.back()));
+  }
+
+  QJPLIM_PARALLELCOORDINATES answer{};
+  answer.columns = static_cast<std::int32_t>(axes.size());
+  answer.bins = question.bins;
+  answer.lines = static_cast<std::int64_t>(picture.rows.size());
+  answer.hasLineRows = question.wantsLineRows;
+  answer.leastRows = question.wantsLevelRows ? ends.back() : question.leastRows;
+  answer.mostRows = question.mostRows;
+  answer.hasLevelRows = question.wantsLevelRows;
+  answer.mostLines = question.mostLines;
+
+  ClientLink& client = ccx.client;
+  client.Write(answer);
+  client.Write(std::as_bytes(std::span(picture.places)));
+  for (const auto& list : {minima, maxima}) client.Write(std::as_bytes(std::span(list)));
+  if (question.wantsLineRows) client.Write(std::as_bytes(std::span(picture.rows)));
+  if (question.wantsLevelRows) WriteLevelRows(client, question, ends, picture, ccx.header.Level() < 2);
+  for (const auto& list : {widths, types, counts}) client.Write(std::as_bytes(std::span(list)));
+  for (std::size_t i = 0; i < axes.size(); ++i) {
+    if (counts[i] == 0) continue;
+    for (const std::string& level : axes[i].levels.texts) client.WriteBytes(level);
+  }
+}
+
+}  // namespace
+
+Status ParallelCoord(RequestContext& ccx) {
+  Parameters<LinesQuestion> question(ccx);
+  std::vector<Coordinate> axes;
+  Picture picture;
+  const Status status = Answer(ccx, Draw(ccx, question, axes, picture));
+  const bool hasLines = status.Ok() && !picture.rows.empty();
+  ccx.client.Write(std::int32_t{hasLines});
+  if (hasLines) WritePicture(ccx, question, axes, picture);
+  return status;
+}
+
+}  // namespace zolt
