@@ -1,11 +1,28 @@
 #include "groups/keys.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "groups/bytes.h"
 
 namespace zolt {
+
+bool CombinationTable::HasRoom(std::span<const Levels> columns) {
+  const auto bitsOf = [&](std::size_t column) {
+    return static_cast<int>(std::bit_width(columns[column].Size()));
+  };
+  bool isThere = !shifts.empty();
+  for (std::size_t i = 0; isThere && i < columns.size(); ++i) {
+    isThere = bitsOf(i) <= shifts[i + 1] - shifts[i];
+  }
+  if (isThere) return !groups.empty();
+  shifts.assign(1, 0);
+  for (std::size_t i = 0; i < columns.size(); ++i) shifts.push_back(shifts.back() + bitsOf(i));
+  groups.clear();
+  if (shifts.back() <= kMostBits) groups.resize(std::size_t{1} << shifts.back(), kUnknown);
+  return !groups.empty();
+}
 
 GroupKeys::GroupKeys(std::span<const KeyColumn> keyColumns)
     : columns(keyColumns.begin(), keyColumns.end()),
@@ -25,24 +42,44 @@ void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   const std::size_t width = columns.size(), count = rows.Size();
   if (width == 1) return columns[0].Find(rows, groups);
   if (width == 0) return void(std::fill_n(groups, count, AddGroup()));
+  byColumn.resize(width * SelectedRows::kMost);
   for (std::size_t column = 0; column < width; ++column) {
-    columns[column].Find(rows, groups);
-    for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = groups[i];
+    columns[column].Find(rows, &byColumn[column * SelectedRows::kMost]);
+  }
+  if (table.HasRoom(columns)) return FindAtAGlance(count, groups);
+  for (std::size_t column = 0; column < width; ++column) {
+    const std::uint32_t* const mine = &byColumn[column * SelectedRows::kMost];
+    for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = mine[i];
   }
   Combine(count, groups);
 }
 
+void GroupKeys::FindAtAGlance(std::size_t rows, std::uint32_t* groups) {
+  std::uint32_t places[SelectedRows::kMost] = {};
+  for (std::size_t column = 0; column < columns.size(); ++column) {
+    table.AddColumn(column, std::span(byColumn).subspan(column * SelectedRows::kMost, rows), places);
+  }
+  if (table.Find(std::span(places).first(rows), groups)) return;
+  for (std::size_t i = 0; i < rows; ++i) {
+    groups[i] = table[places[i]];
+    if (groups[i] != table.kUnknown) continue;
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      levels[column] = byColumn[column * SelectedRows::kMost + i];
+    }
+    Combine(1, &groups[i]);
+    table[places[i]] = groups[i];
+  }
+}
+
 void GroupKeys::Combine(std::size_t count, std::uint32_t* groups) {
   const std::size_t width = columns.size();
-  std::uint64_t words[SelectedRows::kMost];
   const auto keyOf = [&](std::size_t i) { return reinterpret_cast<const char*>(&levels[i * width]); };
-  for (std::size_t i = 0; i < count; ++i) combinations.Fetch(words[i] = combinations.Word(keyOf(i)));
+  if (combinations.FindMany(count, keyOf, groups)) return;
   for (std::size_t i = 0; i < count; ++i) {
-    groups[i] = combinations.Find(words[i], keyOf(i));
     if (groups[i] != kNoGroup) continue;
     const std::uint32_t* const first = &levels[i * width];
     if (std::find(first, first + width, Numbering::kNone) == first + width) {
-      groups[i] = combinations.Add(words[i], keyOf(i));
+      groups[i] = combinations.FindOrAdd(keyOf(i));
     }
   }
 }

@@ -13,6 +13,40 @@ namespace zolt {
 inline constexpr std::uint32_t kNoGroup = Numbering::kNone;
 inline constexpr std::uint16_t kNoPartition = 0xFFFF;
 
+// Where columns have few levels, each combination that there could be has a place of its own, which tells its
+// group at a glance.
+class CombinationTable {
+ public:
+  static constexpr std::uint32_t kUnknown = kNoGroup - 1;
+
+  // Makes room for all levels that the columns have by now. False when that is too much.
+  bool HasRoom(std::span<const Levels> columns);
+
+  // Where some rows have their groups, from the levels of one column after the other. kNoGroup is a level,
+  // too.
+  void AddColumn(std::size_t column, std::span<const std::uint32_t> levels, std::uint32_t* places) const {
+    const int shift = shifts[column];
+    for (std::size_t i = 0; i < levels.size(); ++i) places[i] += (levels[i] + 1) << shift;
+  }
+  // False when some are unknown.
+  bool Find(std::span<const std::uint32_t> places, std::uint32_t* found) const {
+    const std::uint32_t* const known = groups.data();
+    bool areAllKnown = true;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      found[i] = known[places[i]];
+      areAllKnown &= found[i] != kUnknown;
+    }
+    return areAllKnown;
+  }
+  std::uint32_t& operator[](std::uint32_t place) { return groups[place]; }
+
+ private:
+  static constexpr int kMostBits = 16;
+
+  std::vector<int> shifts;  // one a column, then the end
+  std::vector<std::uint32_t> groups;
+};
+
 // Numbers the groups in the order in which they first come. Without columns all rows are one group.
 class GroupKeys {
  public:
@@ -51,6 +85,8 @@ class GroupKeys {
   std::uint32_t Load(std::span<const std::byte>& bytes);
 
  private:
+  // The same from the levels that are in `byColumn`.
+  void FindAtAGlance(std::size_t rows, std::uint32_t* groups);
   // The groups that have these `levels`, those of one row side by side.
   void Combine(std::size_t count, std::uint32_t* groups);
   // The group that has these `levels`.
@@ -60,8 +96,10 @@ class GroupKeys {
   }
 
   std::vector<Levels> columns;
-  Numbering combinations;             // of levels; with one column its levels are the groups
-  std::vector<std::uint32_t> levels;  // of the rows in work, one for each column
+  Numbering combinations;               // of levels; with one column its levels are the groups
+  std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
+  std::vector<std::uint32_t> byColumn;  // the same, column by column
+  CombinationTable table;
 };
 
 }  // namespace zolt

@@ -9,6 +9,8 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kMostForKnown = std::size_t{64} << 20;  // bytes
+constexpr std::size_t kPage = 4096;  // bytes, behind which processors don't fetch rows by themselves
+constexpr std::uint32_t kMissingLevel = Numbering::kNone - 1;  // among known values
 
 double NumberAt(const char* value) {
   double number;
@@ -55,18 +57,27 @@ Levels::Levels(const KeyColumn& itsColumn)
 
 double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).data()); }
 
+auto Levels::ValuesOf(const SelectedRows& rows) const {
+  const char* const first = (column.place.isComputed ? rows.computed : rows.first) + column.place.offset;
+  const std::size_t step = column.place.isComputed ? rows.computedLength : rows.rowLength;
+  return [=, &rows](std::size_t i) {
+    const char* const value = first + rows.Place(i) * step;
+    __builtin_prefetch(value + kPage);
+    return value;
+  };
+}
+
 void Levels::Find(const SelectedRows& rows, std::uint32_t* levels) {
   if (column.bins) return FindBins(rows, levels);
   if (column.ShowsRaw()) return column.place.isText ? FindTexts(rows, levels) : FindNumbers(rows, levels);
-  std::uint64_t words[SelectedRows::kMost];
-  for (std::size_t i = 0; i < rows.Size(); ++i) {
-    words[i] = known.Word(ValueOf(rows, i));
-    known.Fetch(words[i]);
+  const auto valueAt = ValuesOf(rows);
+  const bool areAllKnown = known.FindMany(rows.Size(), valueAt, levels);
+  for (std::size_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
+    if (levels[i] == Numbering::kNone) levels[i] = Learn(valueAt(i));
   }
+  if (!hasMissing) return;
   for (std::size_t i = 0; i < rows.Size(); ++i) {
-    const char* const value = ValueOf(rows, i);
-    const std::uint32_t number = known.Find(words[i], value);
-    levels[i] = number != Numbering::kNone ? levelOf[number] : Learn(words[i], value);
+    if (levels[i] == kMissingLevel) levels[i] = Numbering::kNone;
   }
 }
 
@@ -75,28 +86,25 @@ bool Levels::IsMissingValue(const char* value) const {
                              : IsMissing(NumberAt(value));
 }
 
-std::uint32_t Levels::Learn(std::uint64_t word, const char* value) {
-  std::uint32_t level = Numbering::kNone;
+std::uint32_t Levels::Learn(const char* value) {
+  std::uint32_t level;  // of an equal value among the same rows, perhaps
+  if (known.FindMany(
+          1, [=](std::size_t) { return value; }, &level))
+    return level;
+  level = kMissingLevel;
   if (column.keepsMissing || !IsMissingValue(value)) {
     Write(value);
     level = Add(text.data(), value);
   }
-  if (known.Bytes() > kMostForKnown) {
-    known = Numbering(rawLength);
-    levelOf.clear();
-  }
-  levelOf.push_back(level);
-  (void)known.Add(word, value);
+  hasMissing |= level == kMissingLevel;
+  if (known.Bytes() > kMostForKnown) known = Numbering(rawLength);
+  (void)known.Add(known.Word(value), value, level);
   return level;
 }
 
 void Levels::Write(const char* value) {
   const std::string_view bytes(value, rawLength);
-  if (column.isExact) {
-    double number = NumberAt(value);
-    number = IsMissing(number) ? MissingOfRank(MissingRank(number)) : number + 0.0;  // one zero
-    std::memcpy(text.data(), &number, sizeof number);
-  } else if (column.format) {
+  if (column.format) {
     column.place.isText ? column.format->Write(bytes, text) : column.format->Write(NumberAt(value), text);
   } else if (column.place.isText) {
     std::ranges::fill(std::ranges::copy(bytes.substr(0, text.size()), text.begin()).out, text.end(), ' ');
@@ -137,8 +145,7 @@ void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {
 }
 
 void Levels::FindTexts(const SelectedRows& rows, std::uint32_t* levels) {
-  FindValues(
-      rows.Size(), [&](std::size_t i) { return ValueOf(rows, i); }, levels);
+  FindValues(rows.Size(), ValuesOf(rows), levels);
 }
 
 void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
@@ -172,16 +179,10 @@ void Levels::FindCopied(const char* values, std::size_t stride, std::size_t coun
 
 template <typename ValueAt>
 void Levels::FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* levels) {
-  std::uint64_t words[SelectedRows::kMost];
+  if (identities.FindMany(count, valueAt, levels)) return;
   for (std::size_t i = 0; i < count; ++i) {
-    words[i] = identities.Word(valueAt(i));
-    identities.Fetch(words[i]);
-  }
-  for (std::size_t i = 0; i < count; ++i) {
-    const char* const value = valueAt(i);
-    levels[i] = identities.Find(words[i], value);
-    if (levels[i] != Numbering::kNone || (!column.keepsMissing && IsMissingValue(value))) continue;
-    levels[i] = identities.Add(words[i], value);
+    if (levels[i] != Numbering::kNone || (!column.keepsMissing && IsMissingValue(valueAt(i)))) continue;
+    levels[i] = identities.FindOrAdd(valueAt(i));
   }
 }
 

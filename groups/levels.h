@@ -20,7 +20,6 @@ struct KeyColumn {
   std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
-  bool isExact = false;                    // levels are numbers themselves, not texts, and 8 bytes wide
   std::optional<Bins> bins{};              // numbers fall into intervals
   bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.
@@ -77,10 +76,8 @@ class Levels {
   std::size_t RawLength() const { return rawLength; }
 
  private:
-  const char* ValueOf(const SelectedRows& rows, std::size_t i) const {
-    return (column.place.isComputed ? rows.Computed(i) : rows.Row(i)) + column.place.offset;
-  }
-  std::uint32_t Learn(std::uint64_t word, const char* value);
+  auto ValuesOf(const SelectedRows& rows) const;  // a function of the row
+  std::uint32_t Learn(const char* value);
   bool IsMissingValue(const char* value) const;
   void Write(const char* value);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
@@ -98,9 +95,8 @@ class Levels {
   Numbering identities;
   std::vector<char> raws;  // one a level, unless the texts show them
 
-  // Values met lately and their levels. Forgotten when they take too much memory.
-  Numbering known;
-  std::vector<std::uint32_t> levelOf;
+  Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
+  bool hasMissing = false;  // among them
 };
 
 }  // namespace zolt

@@ -1,10 +1,10 @@
 // Numbers values of one length in the order in which they first come.
 //
-// Nothing is allocated to find a value that is known. Whoever looks for many hashes them all first and asks
-// for their places, so that the memory is on its way when it is needed:
+// Nothing is allocated to find a value that is known. Whoever looks for many finds them together:
 //
-//   for (i...) words[i] = known.Word(values[i]), known.Fetch(words[i]);
-//   for (i...) numbers[i] = known.Find(words[i], values[i]);
+//   if (!known.FindMany(count, [&](std::size_t i) { return values[i]; }, numbers)) {
+//     for (i...) if (numbers[i] == known.kNone) numbers[i] = known.FindOrAdd(values[i]);
+//   }
 #pragma once
 
 #include <cstddef>
@@ -60,8 +60,15 @@ class Numbering {
     }
   }
   std::uint32_t Find(std::string_view value) const { return Find(Word(value.data()), value.data()); }
-  // Of a value that isn't known yet.
-  std::uint32_t Add(std::uint64_t word, const char* value);
+  // The numbers of many values, of which `valueAt(i)` is one: kNone for those that aren't known. False when
+  // there are such.
+  template <typename ValueAt>
+  bool FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const;
+  // Of a value that isn't known yet. FindMany can show another number for it.
+  std::uint32_t Add(std::uint64_t word, const char* value) {
+    return Add(word, value, static_cast<std::uint32_t>(size));
+  }
+  std::uint32_t Add(std::uint64_t word, const char* value, std::uint32_t shown);
 
   std::uint32_t FindOrAdd(const char* value) {
     const std::uint64_t word = Word(value);
@@ -73,6 +80,7 @@ class Numbering {
   struct Slot {
     std::uint64_t word;
     std::uint32_t number = kNone;
+    std::uint32_t shown = kNone;  // instead of the number
   };
 
   template <typename Piece>
@@ -88,7 +96,16 @@ class Numbering {
     if (length >= 2) return Load<std::uint16_t>(value) | Load<std::uint16_t>(value + length - 2) << 16;
     return length ? Load<std::uint8_t>(value) : 0;
   }
-  static std::uint64_t Mix(std::uint64_t word);
+  // Calls `use` with a function that gives the words of values, made for their length.
+  template <typename Use>
+  auto WithWords(Use use) const {
+    if (length == 8) return use([](const char* value) { return Load<std::uint64_t>(value); });
+    if (length < 4 || length > 8) return use([this](const char* value) { return Word(value); });
+    return use([end = length - 4](const char* value) {
+      return Load<std::uint32_t>(value) | Load<std::uint32_t>(value + end) << 32;
+    });
+  }
+  static std::uint64_t Mix(std::uint64_t word, std::uint64_t by = factor);
   std::uint64_t HashOf(const char* value) const;
   bool IsAt(std::uint32_t number, const char* value) const {
     return std::memcmp(&values[number * room], value, length) == 0;
@@ -106,9 +123,36 @@ class Numbering {
   std::vector<char> values;
 };
 
-inline std::uint64_t Numbering::Mix(std::uint64_t word) {
-  const auto product = static_cast<unsigned __int128>(word) * factor;
+inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {
+  const auto product = static_cast<unsigned __int128>(word) * by;
   return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
+}
+
+template <typename ValueAt>
+bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const {
+  constexpr std::size_t kSlotsAtHand = 1024;  // stay in the nearest cache
+  return WithWords([&](auto wordOf) {
+    if (slots.size() > kSlotsAtHand) {
+      for (std::size_t i = 0; i < count; ++i) Fetch(wordOf(valueAt(i)));
+    }
+    const Slot* const first = slots.data();
+    const std::size_t last = mask;
+    const std::uint64_t by = factor;
+    const bool isShort = length <= 8;
+    bool areAllKnown = true;
+    for (std::size_t i = 0; i < count; ++i) {
+      const char* const value = valueAt(i);
+      const std::uint64_t word = wordOf(value);
+      const auto isOther = [&](const Slot& slot) {
+        return slot.number != kNone && (slot.word != word || !(isShort || IsAt(slot.number, value)));
+      };
+      std::size_t place = Mix(word, by) & last;
+      while (isOther(first[place])) place = (place + 1) & last;
+      numbers[i] = first[place].shown;
+      areAllKnown &= numbers[i] != kNone;
+    }
+    return areAllKnown;
+  });
 }
 
 }  // namespace zolt

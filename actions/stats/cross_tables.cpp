@@ -129,7 +129,7 @@ class TableMaker {
 void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {
   if (!weight) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (cells[i] != kNoGroup) ++stats[cells[i]].n;
+      if (cells[i] != kNoGroup) ++counts[cells[i]];
     }
     return;
   }
@@ -138,6 +138,13 @@ void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     if (cells[i] != kNoGroup && !IsMissing(values[i])) stats[cells[i]].Add(values[i]);
   }
+}
+
+Status CrossTabCells::Merge(std::uint32_t cell, std::span<const std::byte>& bytes) {
+  SummaryStats merged = (*this)[cell];
+  RETURN_IF_FAILED(parts::Merge(bytes, merged));
+  weight ? static_cast<void>(stats[cell] = merged) : static_cast<void>(counts[cell] = merged.n);
+  return {};
 }
 
 Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& found,

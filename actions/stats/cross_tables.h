@@ -18,22 +18,26 @@ class CrossTabCells {
  public:
   explicit CrossTabCells(std::optional<WhereColumn> weightColumn) : weight(weightColumn) {}
 
-  std::size_t BytesPerGroup() const { return sizeof(SummaryStats); }
+  std::size_t BytesPerGroup() const { return weight ? sizeof(SummaryStats) : sizeof(double); }
   CrossTabCells Fresh() const { return CrossTabCells(weight); }
-  void Grow(std::size_t cells) { stats.resize(cells); }
+  void Grow(std::size_t cells) { weight ? stats.resize(cells) : counts.resize(cells); }
   void Add(const SelectedRows& rows, const std::uint32_t* cells);
   void Merge(std::uint32_t mine, const CrossTabCells& other, std::uint32_t theirs) {
-    stats[mine].Merge(other.stats[theirs]);
+    weight ? stats[mine].Merge(other.stats[theirs]) : static_cast<void>(counts[mine] += other.counts[theirs]);
   }
-  void Save(std::uint32_t cell, std::vector<std::byte>& bytes) const { parts::Save(stats[cell], bytes); }
-  Status Merge(std::uint32_t cell, std::span<const std::byte>& bytes) {
-    return parts::Merge(bytes, stats[cell]);
+  void Save(std::uint32_t cell, std::vector<std::byte>& bytes) const { parts::Save((*this)[cell], bytes); }
+  Status Merge(std::uint32_t cell, std::span<const std::byte>& bytes);
+  SummaryStats operator[](std::uint32_t cell) const {
+    if (weight) return stats[cell];
+    SummaryStats rows;
+    rows.n = counts[cell];
+    return rows;
   }
-  const SummaryStats& operator[](std::uint32_t cell) const { return stats[cell]; }
 
  private:
   std::optional<WhereColumn> weight;
   std::vector<SummaryStats> stats;
+  std::vector<double> counts;  // of rows, instead of the statistics
 };
 
 // The rows or the columns of a table, in their order.

@@ -105,7 +105,7 @@ Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
   KeyColumn& key = groupBy.keys.back();
   key.keepsMissing = true;
   if (axis.IsNumeric()) key.width = sizeof(double);
-  key.isExact = axis.IsNumeric();
+  key.byValue = axis.IsNumeric();
   groupBy.orders.back() = {.byValue = axis.IsNumeric()};
   return {};
 }

@@ -10,6 +10,8 @@
 #include "client/distributions.h"
 #include "client/groups.h"
 #include "client/models.h"
+#include "client/frequencies.h"
+#include "client/pairs.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -98,6 +100,8 @@ Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}
 const Selection kBy100 = By(U"k1"), kBy100000 = By(U"k2");
 const std::vector<Text> kV3{U"v3"}, kK2AndV6{U"k2", U"v6"};
 const std::vector<double> kPercentages{1, 5, 10, 25, 50, 75, 90, 95, 99};
+const std::vector<Text> kV3{U"v3"};
+const Text kFewKeys[] = {U"k1"};
 
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
@@ -133,6 +137,9 @@ QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1,
 QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));
 QUESTION(fetch_last_by_both, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2", U"v6"}}));
 QUESTION(fetch_1000000_rows, Fetch(server, {.rows = {"T"}, .count = 1'000'000}));
+QUESTION(frequency, AskFrequencies(server, kAll, kFewKeys));
+QUESTION(crosstab, AskCrossTab(server, kAll, {.rows = {.column = U"k1"}, .columns = {.column = U"v2"}}));
+QUESTION(correlation, AskCorrelations(server, kAll));
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
 
 }  // namespace
