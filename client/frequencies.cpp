@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "client/results.h"
 #include "request/action_codes.h"
 
 namespace zolt {
@@ -93,8 +94,10 @@ std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Sele
   return all;
 }
 
-std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
-                                        const CrossTabQuestion& question) {
+namespace {
+
+Connection AskForTables(const ServerAddress& server, const Selection& rows,
+                        const CrossTabQuestion& question) {
   QJPLIM_CROSSTAB_PARMS parameters{};
   FillField(parameters.rowVar, question.rows.column);
   FillField(parameters.colVar, question.columns.column);
@@ -113,6 +116,22 @@ std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selec
   Ask(connection, action::crossTab, rows);
   connection.Write(parameters);
   connection.Expect();
+  return connection;
+}
+
+}  // namespace
+
+std::string KeepCrossTab(const ServerAddress& server, const Selection& rows,
+                         const CrossTabQuestion& question) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = AskForTables(server, wanted, question);
+  return ReadTableName(connection);
+}
+
+std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
+                                        const CrossTabQuestion& question) {
+  Connection connection = AskForTables(server, rows, question);
   std::vector<CrossTabAnswer> tables(static_cast<std::size_t>(connection.Read<std::int32_t>()));
   for (CrossTabAnswer& table : tables) table = ReadTable(connection, question.margins);
   return tables;

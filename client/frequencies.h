@@ -59,5 +59,9 @@ struct CrossTabAnswer {
 // A table for each group of `rows.by`.
 std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
                                         const CrossTabQuestion& question);
+// The same as a table of the server with a row for each cell. Returns its name; an empty one when nothing was
+// counted.
+std::string KeepCrossTab(const ServerAddress& server, const Selection& rows,
+                         const CrossTabQuestion& question);
 
 }  // namespace zolt

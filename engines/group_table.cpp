@@ -77,26 +77,31 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
                         TemporaryTable& made) {
   SharedLayout shared{layout};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+  Text partitionBy;
+  for (const FormattedColumn& column : groupBy.columns) (partitionBy += column.column->name) += U'\0';
+  const auto deal = [&](RowDealer& dealer) {
+    RowsByGroup rows(*this, dealer);
+    write(rows);
+    rows.Deal();
+    return rows.status;
+  };
+  return MakeDealtTable(ccx, layout, partitionBy, deal, made);
+}
+
+Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
+                      const std::function<Status(RowDealer&)>& write, TemporaryTable& made) {
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
   ServerTable& table = *made.table;
-  for (std::size_t i = 0; i < groupBy.columns.size(); ++i) {
-    (table.partitionBy += groupBy.columns[i].column->name) += U'\0';
-  }
-  const bool isPartitioned = !table.partitionBy.empty();
-  if (isPartitioned) {
+  table.partitionBy = partitionBy;
+  if (!partitionBy.empty()) {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionKey(table).Check(ccx.journal.get()); }));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
     RowDealer dealer(ccx.Grid(), table, {}, RowDealer::Order::Kept);
-    return Attempt([&] {
-      RowsByGroup rows(*this, dealer);
-      write(rows);
-      rows.Deal();
-      return rows.status;
-    });
+    return Attempt([&] { return write(dealer); });
   }));
-  return isPartitioned ? Agreed(ccx, [&] { return PartitionTable(ccx, table, false); }) : Status();
+  return partitionBy.empty() ? Status() : Agreed(ccx, [&] { return PartitionTable(ccx, table, false); });
 }
 
 }  // namespace zolt

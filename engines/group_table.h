@@ -21,6 +21,11 @@
 
 namespace zolt {
 
+// Makes a table of rows that `write` deals out where the client is talked to. It is partitioned by the
+// columns that are named, if any. Collective.
+Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
+                      const std::function<Status(RowDealer&)>& write, TemporaryTable& made);
+
 class GroupTable;
 
 class RowsByGroup {

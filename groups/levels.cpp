@@ -157,8 +157,9 @@ void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
 
 void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const {
   if (column.place.isText) {
+    const auto valueAt = ValuesOf(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
-      const char* const value = ValueOf(rows, i);
+      const char* const value = valueAt(i);
       rawLength == 8 ? std::memcpy(target, value, 8) : std::memcpy(target, value, rawLength);
       isMissing[i] |= !column.keepsMissing && *value == ' ' && IsMissingValue(value);
     }

@@ -57,7 +57,7 @@ constexpr Action kActions[] = {
     {action::addSortOrder, "AddSortOrder", Counted, AddSortOrder, TableUse::Read, FromGeneral},
     {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
     {action::mdSummary, "MDSummary", Counted, MDSummary, TableUse::Read, FromGeneral, GivesTable::Always},
-    {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral},
+    {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral, GivesTable::OfGroups},
     {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},
     {action::realScatterPlot, "RealScatterPlot", Counted, RealScatterPlot, TableUse::Read, FromGeneral},
     {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo, TableUse::None, FromGeneral},

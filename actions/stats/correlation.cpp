@@ -1,9 +1,11 @@
 // How each two of some columns go together, over the rows that have both.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
+#include "host/api/clones.h"
 #include "host/api/missing.h"
 #include "numeric/statistics/pair_sums.h"
 #include "numeric/statistics/summary_stats.h"
@@ -24,23 +26,109 @@ struct CorrelationQuestion : QJPLIM_CORR_PARMS {
   }
 };
 
+// Columns that lie side by side in their rows.
+struct Neighbours {
+  WhereColumn first;
+  std::size_t count;
+};
+
+std::vector<Neighbours> FindNeighbours(std::span<const WhereColumn> columns) {
+  std::vector<Neighbours> found;
+  for (const WhereColumn& column : columns) {
+    if (!found.empty()) {
+      auto& [first, count] = found.back();
+      const std::int64_t end = first.offset + static_cast<std::int64_t>(count * sizeof(double));
+      if (column.isComputed == first.isComputed && column.offset == end) {
+        ++count;
+        continue;
+      }
+    }
+    found.push_back({column, 1});
+  }
+  return found;
+}
+
+// Row by row, the centres taken off.
+ZOLT_CLONES void GatherCentred(const SelectedRows& rows, std::span<const Neighbours> columns,
+                               const double* centres, double* to) {
+  for (std::size_t row = 0; row < rows.Size(); ++row) {
+    const double* centre = centres;
+    for (const auto& [first, count] : columns) {
+      const char* const from = (first.isComputed ? rows.Computed(row) : rows.Row(row)) + first.offset;
+      for (std::size_t i = 0; i < count; ++i) {
+        double value;
+        std::memcpy(&value, from + i * sizeof value, sizeof value);
+        to[i] = value - centre[i];
+      }
+      to += count;
+      centre += count;
+    }
+  }
+}
+
 struct Products {
-  std::span<const WhereColumn> columns;  // the caller's, like the means
-  std::span<const double> means;
+  std::span<const Neighbours> columns;  // the caller's, like the centres
+  std::span<const double> centres;      // taken off the values
   PairSums sums;
 
   void Add(const SelectedRows& rows) {
-    std::vector<double> values(columns.size() * SelectedRows::kMost);
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      double* const mine = values.data() + i * SelectedRows::kMost;
-      rows.Gather(columns[i], mine);
-      for (std::size_t row = 0; row < rows.Size(); ++row) mine[row] -= means[i];
-    }
-    sums.Add(values.data(), SelectedRows::kMost, rows.Size());
+    std::vector<double> values(rows.Size() * centres.size());
+    GatherCentred(rows, columns, centres.data(), values.data());
+    sums.Add(values);
   }
   void Merge(const Products& other) { sums.Merge(other.sums); }
   void MergeOver(Communicator& grid) { AddOverGrid(grid, sums.Numbers()); }
 };
+
+// The sums and numbers of values in some rows here and there.
+Status Sample(RequestContext& ccx, std::span<const WhereColumn> columns, std::vector<double>& totals) {
+  constexpr Cut kPlaces{.leastRows = 4096, .mostPieces = 16};
+  constexpr std::int64_t kRowsOfAPlace = SelectedRows::kMost;
+  RowSource rows;
+  RETURN_IF_FAILED(FindRows(ccx, rows));
+  std::vector<Share> some = CutRows(rows, kPlaces);
+  for (Share& share : some) {
+    share.resize(std::min(share.size(), std::size_t{1}));
+    for (RowRun& run : share) run.end = std::min(run.end, run.begin + kRowsOfAPlace);
+  }
+  ColumnWise<SummaryStats> stats{columns, std::vector<SummaryStats>(columns.size())};
+  RETURN_IF_FAILED(RowScan(ccx.Workers(), rows, some).Run(stats));
+  for (const SummaryStats& column : stats.results) {
+    totals.push_back(column.sum);
+    totals.push_back(column.n);
+  }
+  return {};
+}
+
+// Usually near the means of all rows. Collective.
+Status ChooseCentres(RequestContext& ccx, std::span<const WhereColumn> columns,
+                     std::vector<double>& centres) {
+  std::vector<double> totals;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Sample(ccx, columns, totals); }));
+  AddOverGrid(ccx.Grid(), totals);
+  for (std::size_t i = 0; i < totals.size(); i += 2) {
+    centres.push_back(totals[i + 1] > 0 ? totals[i] / totals[i + 1] : 0);
+  }
+  return {};
+}
+
+// Moves the centres to the means where one is so far off that digits are lost. Tells whether it has.
+bool MoveCentres(const PairSums& sums, std::vector<double>& centres) {
+  constexpr double kFar = 10;  // standard deviations
+  constexpr double kRounding = 1e-12;
+  std::vector<double> means = centres;
+  bool isFar = false;
+  for (std::size_t i = 0; i < centres.size(); ++i) {
+    const PairSums::Pair all = sums.Of(i, i);
+    if (all.n == 0) continue;
+    const double distance = all.x / all.n, variance = all.xx / all.n - distance * distance;
+    isFar |=
+        distance * distance > kFar * kFar * variance && std::abs(distance) > kRounding * std::abs(centres[i]);
+    means[i] += distance;
+  }
+  if (isFar) centres = means;
+  return isFar;
+}
 
 // Of a column that is constant but for its roundings there is no correlation.
 double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
@@ -61,16 +149,20 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
                std::vector<double>& correlations) {
   RETURN_IF_FAILED(question.Read());
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
-  ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
-  RETURN_IF_FAILED(ScanRows(ccx, stats));
-  std::vector<double> means;
-  for (const SummaryStats& column : stats.results) means.push_back(column.n > 0 ? column.sum / column.n : 0);
+  const std::vector<Neighbours> neighbours = FindNeighbours(places);
+  std::vector<double> centres;
+  RETURN_IF_FAILED(ChooseCentres(ccx, places, centres));
 
-  Products products{places, means, PairSums(places.size())};
-  RETURN_IF_FAILED(ScanRows(ccx, products));
+  RowScan rows(ccx);
+  PairSums sums(places.size());
+  do {
+    Products products{neighbours, centres, PairSums(places.size())};
+    RETURN_IF_FAILED(rows.Run(products));
+    sums = std::move(products.sums);
+  } while (MoveCentres(sums, centres));
   for (std::size_t x = 0; x < places.size(); ++x) {
     for (std::size_t y = 0; y <= x; ++y) {
-      correlations.push_back(Correlate(products.sums.Of(x, y), means[x], means[y]));
+      correlations.push_back(Correlate(sums.Of(x, y), centres[x], centres[y]));
     }
   }
   return {};

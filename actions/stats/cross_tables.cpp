@@ -95,8 +95,10 @@ class TableMaker {
     if (layout.hasColumns) {
       table.columns = MakeSide(known, layout.groupColumns + layout.hasRows, &Cell::column);
     }
-    const GroupPlace first = mine.front().group;
-    for (std::size_t i = 0; i < layout.groupColumns; ++i) (table.key += found.Text(first, i)) += '\0';
+    table.firstCell = mine.front().group;
+    for (std::size_t i = 0; i < layout.groupColumns; ++i) {
+      (table.key += found.Text(table.firstCell, i)) += '\0';
+    }
 
     table.isSparse = layout.isSparse;
     const std::int64_t count =
@@ -153,14 +155,20 @@ Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& foun
   return TableMaker(groupBy, found, layout).Make(limit, tables);
 }
 
+CrossTable::Place CrossTable::PlaceOf(std::size_t cell) const {
+  if (isSparse) {
+    return {static_cast<std::size_t>(cellRows[cell]), static_cast<std::size_t>(cellColumns[cell])};
+  }
+  const std::size_t width = std::max(columns.places.size(), std::size_t{1});
+  return {cell / width, cell % width};
+}
+
 std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {
-  const std::size_t columns = std::max(table.columns.places.size(), std::size_t{1});
   std::vector<SummaryStats> sums(margin == Margin::Rows      ? table.rows.places.size()
                                  : margin == Margin::Columns ? table.columns.places.size()
                                                              : 1);
   for (std::size_t i = 0; i < table.cells.size(); ++i) {
-    const std::size_t row = table.isSparse ? static_cast<std::size_t>(table.cellRows[i]) : i / columns;
-    const std::size_t column = table.isSparse ? static_cast<std::size_t>(table.cellColumns[i]) : i % columns;
+    const auto [row, column] = table.PlaceOf(i);
     const std::size_t place = margin == Margin::Rows ? row : margin == Margin::Columns ? column : 0;
     if (place < sums.size()) sums[place].Merge(table.cells[i]);
   }

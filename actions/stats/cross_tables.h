@@ -10,6 +10,7 @@
 #include "groups/scan_groups.h"
 #include "numeric/statistics/association.h"
 #include "numeric/statistics/summary_stats.h"
+#include "request/temporary.h"
 
 namespace zolt {
 
@@ -49,6 +50,12 @@ struct TableSide {
 };
 
 struct CrossTable {
+  struct Place {
+    std::size_t row, column;
+  };
+  Place PlaceOf(std::size_t cell) const;
+
+  GroupPlace firstCell{};   // one of those that have rows
   TableSide rows, columns;  // one of them is empty where there is one column only
   bool isSparse = false;
   std::vector<SummaryStats> cells;                  // row by row
@@ -73,6 +80,12 @@ struct CrossTabLayout {
 Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& found,
                        const CrossTabLayout& layout, const MemoryLimit& limit,
                        std::vector<CrossTable>& tables);
+
+// Makes a table of the server with a row for each cell. Collective; only the process that talks to the client
+// needs to know the tables.
+Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
+                       std::span<const std::int32_t> statistics, const Groups<CrossTabCells>& found,
+                       const std::vector<CrossTable>& tables, TemporaryTable& made);
 
 enum class Margin { Rows, Columns, All };
 std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin);

@@ -129,35 +129,46 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   return {};
 }
 
+struct CrossTables {
+  Groups<CrossTabCells> cells;
+  std::vector<CrossTable> tables;  // made of them
+  TemporaryTable kept;             // if the client wants that
+};
+
+CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
+  const std::uint32_t flags = ccx.header.flags;
+  const bool isSparse = flags & flag::withoutEmpty && !WantsAssociation(ccx);
+  return {.groupColumns = plan.groupColumns,
+          .hasRows = plan.rows.has_value(),
+          .hasColumns = plan.columns.has_value(),
+          .isSparse = isSparse,
+          .levels = flags & flag::allLevels && !isSparse ? TableLevels::OfRequest : TableLevels::OfGroup};
+}
+
 // The client's limit is one of groups, not of their cells.
-Status CountTables(RequestContext& ccx, Plan& plan, std::vector<CrossTable>& tables) {
+Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
   const std::int64_t limit = std::exchange(plan.groupBy.limit, std::numeric_limits<std::int64_t>::max());
   const std::optional<WhereColumn> weight = plan.weight ? std::optional(PlaceOf(*plan.weight)) : std::nullopt;
-  Groups<CrossTabCells> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(weight), found));
+  RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(weight), found.cells));
   return Agreed(ccx, [&]() -> Status {
     if (!ccx.instance.TalksToClients()) return {};
-    const std::uint32_t flags = ccx.header.flags;
-    const bool isSparse = flags & flag::withoutEmpty && !WantsAssociation(ccx);
-    const CrossTabLayout layout{
-        .groupColumns = plan.groupColumns,
-        .hasRows = plan.rows.has_value(),
-        .hasColumns = plan.columns.has_value(),
-        .isSparse = isSparse,
-        .levels = flags & flag::allLevels && !isSparse ? TableLevels::OfRequest : TableLevels::OfGroup};
-    RETURN_IF_FAILED(MakeCrossTables(plan.groupBy, found, layout, TablesOf(ccx).Limit(), tables));
-    const bool isTooMany = plan.groupColumns > 0 && std::cmp_greater_equal(tables.size(), limit);
+    RETURN_IF_FAILED(
+        MakeCrossTables(plan.groupBy, found.cells, LayoutOf(ccx, plan), TablesOf(ccx).Limit(), found.tables));
+    const bool isTooMany = plan.groupColumns > 0 && std::cmp_greater_equal(found.tables.size(), limit);
     return isTooMany ? ZOLT_W_GROUPBY_876 : Status();
   });
 }
 
-Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan& plan,
-               std::vector<CrossTable>& tables) {
+Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan& plan, CrossTables& found) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, question, plan); }));
   bool hasValues = true;
   RETURN_IF_FAILED(DivideSides(ccx, plan, hasValues));
-  return hasValues ? CountTables(ccx, plan, tables) : Status();
+  if (!hasValues) return {};
+  RETURN_IF_FAILED(CountTables(ccx, plan, found));
+  if (!(ccx.header.flags2 & flag2::resultAsTable)) return {};
+  return KeepCrossTables(ccx, plan.groupBy, LayoutOf(ccx, plan), plan.statistics, found.cells, found.tables,
+                         found.kept);
 }
 
 // Statistic by statistic.
@@ -247,11 +258,16 @@ void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, con
 Status CrossTab(RequestContext& ccx) {
   Parameters<CrossTabQuestion> question(ccx);
   Plan plan;
-  std::vector<CrossTable> tables;
-  const Status status = Answer(ccx, Compute(ccx, question, plan, tables));
-  if (status.Failed()) tables.clear();
-  ccx.client.Write(static_cast<std::int32_t>(tables.size()));
-  for (const CrossTable& table : tables) WriteTable(ccx, plan, question.marginFlags, table);
+  CrossTables found;
+  Status status = Compute(ccx, question, plan, found);
+  if (ccx.header.flags2 & flag2::resultAsTable) {
+    status = SendTempTableResult(ccx, status, found.kept);
+    if (ccx.answered) return status;
+  }
+  status = Answer(ccx, status);
+  if (status.Failed()) found.tables.clear();
+  ccx.client.Write(static_cast<std::int32_t>(found.tables.size()));
+  for (const CrossTable& table : found.tables) WriteTable(ccx, plan, question.marginFlags, table);
   return status;
 }
 

@@ -100,7 +100,6 @@ Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}
 const Selection kBy100 = By(U"k1"), kBy100000 = By(U"k2");
 const std::vector<Text> kV3{U"v3"}, kK2AndV6{U"k2", U"v6"};
 const std::vector<double> kPercentages{1, 5, 10, 25, 50, 75, 90, 95, 99};
-const std::vector<Text> kV3{U"v3"};
 const Text kFewKeys[] = {U"k1"};
 
 // Only the rows that come count.

@@ -1,4 +1,5 @@
-// Correlations of 100 columns over a million rows, beside the matrix product that they can't do without.
+// Correlations of 100 columns over a million rows, beside the matrix product that they can't do without. That
+// one runs on a single processor: compare the times that processors take.
 #include <benchmark/benchmark.h>
 #include <cblas.h>
 

@@ -2,85 +2,78 @@
 
 #include <cblas.h>
 
+#include <algorithm>
 #include <cstdint>
 
 #include "host/api/clones.h"
 #include "host/api/missing.h"
-#include "numeric/linear/sums.h"
 
 namespace zolt {
 namespace {
 
-ZOLT_CLONES void MarkMissing(const double* values, std::size_t count, std::uint8_t* isMissing) {
-  for (std::size_t i = 0; i < count; ++i) isMissing[i] |= values[i] != values[i];
-}
+// Sums and squares of each variable.
+struct ColumnTotals {
+  double* sums;
+  double* squares;
+};
 
-ZOLT_CLONES double SumOf(const double* values, std::size_t count) {
-  return SumOver(0, static_cast<std::int64_t>(count), [=](std::int64_t i) { return values[i]; });
-}
-
-// What one observation adds to the pairs of variable x with those before it.
-ZOLT_CLONES void AddPairs(const double* values, const double* isThere, std::size_t x,
-                          double* const (&sums)[6]) {
-  const double value = values[x];
-  for (std::size_t y = 0; y <= x; ++y) {
-    sums[0][y] += isThere[y];
-    sums[1][y] += value * isThere[y];
-    sums[2][y] += values[y];
-    sums[3][y] += value * value * isThere[y];
-    sums[4][y] += values[y] * values[y];
-    sums[5][y] += value * values[y];
+// Adds the complete observations up and puts them in front. Tells how many values they have.
+ZOLT_CLONES std::size_t TakeComplete(double* values, std::size_t count, std::size_t variables,
+                                     ColumnTotals totals) {
+  std::vector<double> others;
+  double* end = values;
+  for (double *from = values, *last = values + count; from != last; from += variables) {
+    bool isMissing = false;
+    for (std::size_t i = 0; i < variables; ++i) isMissing |= from[i] != from[i];
+    if (isMissing) {
+      others.insert(others.end(), from, from + variables);
+      continue;
+    }
+    for (std::size_t i = 0; i < variables; ++i) {
+      totals.sums[i] += from[i];
+      totals.squares[i] += from[i] * from[i];
+    }
+    if (end != from) std::copy_n(from, variables, end);
+    end += variables;
   }
+  std::ranges::copy(others, end);
+  return static_cast<std::size_t>(end - values);
 }
 
 }  // namespace
 
 PairSums::PairSums(std::size_t variableCount)
-    : variables(variableCount),
-      pairs(variables * (variables + 1) / 2),
-      whole(variables * variables + variables + 1),
-      sums(whole + kSums * pairs) {}
+    : variables(variableCount), whole(kMatrices * variables * variables), sums(whole + 2 * variables + 1) {}
 
-// Most observations have all values and go through a matrix product.
-void PairSums::Add(double* values, std::size_t stride, std::size_t count) {
-  std::vector<std::uint8_t> isMissing(count);
-  for (std::size_t i = 0; i < variables; ++i) MarkMissing(values + i * stride, count, isMissing.data());
-  std::vector<double> row(variables), isThere(variables);
-  std::size_t complete = 0;
-  for (std::size_t i = 0; i < count; ++i) {
-    if (isMissing[i]) {
-      for (std::size_t variable = 0; variable < variables; ++variable) {
-        const double value = values[variable * stride + i];
-        isThere[variable] = !IsMissing(value);
-        row[variable] = IsMissing(value) ? 0 : value;
-      }
-      AddIncomplete(row.data(), isThere.data());
-    } else if (complete++ != i) {
-      for (std::size_t variable = 0; variable < variables; ++variable) {
-        values[variable * stride + complete - 1] = values[variable * stride + i];
-      }
-    }
-  }
-  if (complete > 0) AddComplete(values, stride, complete);
-}
-
-void PairSums::AddComplete(const double* values, std::size_t stride, std::size_t count) {
+void PairSums::Add(std::span<double> values) {
+  double* const totals = sums.data() + whole;
+  const std::size_t complete =
+      TakeComplete(values.data(), values.size(), variables, {totals, totals + variables});
+  totals[2 * variables] += static_cast<double>(complete / variables);
+  if (complete < values.size()) AddIncomplete(values.subspan(complete));
   const auto order = static_cast<std::int32_t>(variables);
-  cblas_dsyrk(CblasRowMajor, CblasLower, CblasNoTrans, order, static_cast<std::int32_t>(count), 1, values,
-              static_cast<std::int32_t>(stride), 1, sums.data(), order);
-  double* const totals = sums.data() + variables * variables;
-  for (std::size_t i = 0; i < variables; ++i) totals[i] += SumOf(values + i * stride, count);
-  totals[variables] += static_cast<double>(count);
+  const auto rows = static_cast<std::int32_t>(values.size() / variables);
+  cblas_dsyrk(CblasRowMajor, CblasLower, CblasTrans, order, rows, 1, values.data(), order, 1, At(kProducts),
+              order);
 }
 
-void PairSums::AddIncomplete(const double* values, const double* isThere) {
-  for (std::size_t x = 0; x < variables; ++x) {
-    if (!isThere[x]) continue;
-    const std::size_t first = x * (x + 1) / 2;
-    double* const rows[] = {At(kN) + first,  At(kX) + first,  At(kY) + first,
-                            At(kXx) + first, At(kYy) + first, At(kXy) + first};
-    AddPairs(values, isThere, x, rows);
+// What a variable adds to a pair depends on whether the other one is there: a product with 0 or 1.
+void PairSums::AddIncomplete(std::span<double> values) {
+  std::vector<double> isThere(values.size()), squares(values.size());
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    isThere[i] = !IsMissing(values[i]);
+    if (IsMissing(values[i])) values[i] = 0;
+    squares[i] = values[i] * values[i];
   }
+  const auto order = static_cast<std::int32_t>(variables);
+  const auto rows = static_cast<std::int32_t>(values.size() / variables);
+  const auto add = [&](const double* factor, Matrix matrix) {
+    cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, order, order, rows, 1, factor, order, isThere.data(),
+                order, 1, At(matrix), order);
+  };
+  add(isThere.data(), kCounts);
+  add(values.data(), kSums);
+  add(squares.data(), kSquares);
 }
 
 void PairSums::Merge(const PairSums& other) {
@@ -88,15 +81,14 @@ void PairSums::Merge(const PairSums& other) {
 }
 
 PairSums::Pair PairSums::Of(std::size_t x, std::size_t y) const {
-  const double* const products = sums.data();
-  const double* const totals = products + variables * variables;
-  const auto rest = [&](Sum sum) { return sums[whole + sum * pairs + x * (x + 1) / 2 + y]; };
-  return {.n = totals[variables] + rest(kN),
-          .x = totals[x] + rest(kX),
-          .y = totals[y] + rest(kY),
-          .xx = products[x * variables + x] + rest(kXx),
-          .yy = products[y * variables + y] + rest(kYy),
-          .xy = products[x * variables + y] + rest(kXy)};
+  const double* const totals = sums.data() + whole;
+  const double* const squares = totals + variables;
+  return {.n = totals[2 * variables] + Of(kCounts, x, y),
+          .x = totals[x] + Of(kSums, x, y),
+          .y = totals[y] + Of(kSums, y, x),
+          .xx = squares[x] + Of(kSquares, x, y),
+          .yy = squares[y] + Of(kSquares, y, x),
+          .xy = Of(kProducts, x, y)};
 }
 
 }  // namespace zolt

@@ -15,9 +15,9 @@ class PairSums {
 
   explicit PairSums(std::size_t variableCount);
 
-  // `count` observations, the values of each variable `stride` behind those of the one before. They should be
-  // small beside their deviations, so take means off first. Changes the values.
-  void Add(double* values, std::size_t stride, std::size_t count);
+  // Any number of observations, the variables of each side by side. They should be small beside their
+  // deviations, so take off something near their means first. Changes the values.
+  void Add(std::span<double> values);
   void Merge(const PairSums& other);
 
   Pair Of(std::size_t x, std::size_t y) const;  // x >= y
@@ -25,17 +25,19 @@ class PairSums {
   std::span<double> Numbers() { return sums; }
 
  private:
-  enum Sum { kN, kX, kY, kXx, kYy, kXy, kSums };
+  // Matrices with a row and a column for each variable. A missing value is 0 in the products; for the others
+  // only observations count that miss something.
+  enum Matrix { kProducts, kCounts, kSums, kSquares, kMatrices };
 
-  double* At(Sum sum) { return sums.data() + whole + sum * pairs; }
-  void AddComplete(const double* values, std::size_t stride, std::size_t count);
-  // A missing value is a 0 that isn't there.
-  void AddIncomplete(const double* values, const double* isThere);
+  double* At(Matrix matrix) { return sums.data() + matrix * variables * variables; }
+  double Of(Matrix matrix, std::size_t x, std::size_t y) const {
+    return sums[(matrix * variables + x) * variables + y];
+  }
+  void AddIncomplete(std::span<double> values);
 
   std::size_t variables;
-  std::size_t pairs;
-  std::size_t whole;         // numbers of the observations that have all variables
-  std::vector<double> sums;  // theirs: products of each two, then sums, then the count; then those of pairs
+  std::size_t whole;  // where the sums, the squares and the number of complete observations begin
+  std::vector<double> sums;
 };
 
 }  // namespace zolt

@@ -10,6 +10,7 @@
 #include "tables/columns/computed.h"
 #include "tables/partitions.h"
 #include "tests/actions/actions_fixture.h"
+#include "tests/service_fixture.h"
 
 namespace zolt {
 namespace {

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "client/rows.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -191,6 +192,32 @@ TEST_P(FrequenciesTest, OfTwoColumnsComeByGroup) {
   const auto whole = ask(flag::allLevels);
   EXPECT_THAT(whole[0].rows.values, ElementsAre(1, 2, 3));
   EXPECT_THAT(whole[0].cells, ElementsAre(ElementsAre(1, 0, 1, 0, 0, 0)));
+}
+
+TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
+  Upload("T", {{"a", 1, 1}, {"a", 2, 1}, {"b", 3, 1}, {"b", 3, 2}, {"b", 1, 2}});
+  const auto ask = [&](const CrossTabQuestion& question, std::uint32_t flags = 0) {
+    const std::string made =
+        KeepCrossTab(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, question);
+    const auto stream = OpenRows(address, {.rows = {made}, .order = {U"kind"}, .formatted = true});
+    std::vector<std::string> rows;
+    while (const char* const row = stream->Next()) {
+      std::string& text = rows.emplace_back();
+      for (const RowStream::Column& column : stream->Columns()) {
+        const std::string_view value = RowStream::TextOf(row, column);
+        (text += value.substr(std::min(value.find_first_not_of(' '), value.size()))) += '/';
+      }
+    }
+    return rows;
+  };
+  const CrossTabQuestion both{
+      .rows = {.column = U"size"}, .columns = {.column = U"price"}, .weight = U"size", .statistics = 0x9};
+  // The group, the numbers of row and column, their values and the statistics of the cell.
+  EXPECT_THAT(ask(both), ElementsAre("a/a/1/1/1/1/1/1/1/1/", "a/a/2/1/2/2/1/1/1/2/", "b/b/1/1/1/1/1/1/0/./",
+                                     "b/b/1/2/1/1/2/2/1/1/", "b/b/2/1/3/3/1/1/1/3/", "b/b/2/2/3/3/2/2/1/3/"));
+  EXPECT_EQ(ask(both, flag::withoutEmpty).size(), 5u);
+  EXPECT_THAT(ask({.columns = {.column = U"price", .bins = 1}}),
+              ElementsAre("a/a/1/1.5/(1, 2]/2/", "b/b/1/1.5/(1, 2]/3/"));
 }
 
 TEST_P(FrequenciesTest, OfOneSideAndOfBins) {

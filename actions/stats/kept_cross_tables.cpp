@@ -1,0 +1,101 @@
+// Cross tables as a table of the server: a row for each of their cells.
+#include "actions/stats/client_stats.h"
+#include "actions/stats/cross_tables.h"
+#include "engines/group_table.h"
+#include "groups/result_table.h"
+
+namespace zolt {
+namespace {
+
+constexpr struct {
+  std::int32_t code;
+  TextView name;
+} kStatistics[] = {
+    {0x1, U"_N_"},      {0x8, U"_Sum_"},     {0x10, U"_Mean_"},  {0x20, U"_Std_"}, {0x40, U"_StdErr_"},
+    {0x80, U"_Var_"},   {0x100, U"_USS_"},   {0x200, U"_CSS_"},  {0x2000, U"_T_"}, {0x4000, U"_PRT_"},
+    {0x8000, U"_Min_"}, {0x10000, U"_Max_"}, {0x20000, U"_CV_"},
+};
+
+// The first of the keys, by which the tables are told apart.
+GroupBy KeysOfTables(const GroupBy& groupBy, std::size_t count) {
+  const auto end = static_cast<std::ptrdiff_t>(count);
+  GroupBy keys;
+  keys.columns.assign(groupBy.columns.begin(), groupBy.columns.begin() + end);
+  keys.keys.assign(groupBy.keys.begin(), groupBy.keys.begin() + end);
+  return keys;
+}
+
+RowLayout LayOutCells(const GroupBy& groupBy, const GroupBy& keys, const CrossTabLayout& tables,
+                      std::span<const std::int32_t> statistics) {
+  RowLayout layout;
+  AddKeyColumns(keys, layout);
+  if (tables.hasRows) layout.AddNumVar(U"_RowId_");
+  if (tables.hasColumns) layout.AddNumVar(U"_ColId_");
+  for (std::size_t side = keys.keys.size(); side < groupBy.keys.size(); ++side) {
+    const auto& [column, format] = groupBy.columns[side];
+    const auto width = static_cast<std::int32_t>(Levels(groupBy.keys[side]).Width());
+    layout.AddRawVar(*column, format);
+    layout.AddFormattedVar(*column, {.name = U"$", .width = width, .w = width});
+  }
+  for (const auto& [code, name] : kStatistics) {
+    if (std::ranges::count(statistics, code) > 0) layout.AddNumVar(name);
+  }
+  return layout;
+}
+
+void AddLevel(const TableSide& side, std::size_t place, bool isText, RowWriter& row) {
+  const std::size_t width = side.values.size() / side.places.size();
+  const std::string_view value = std::string_view(side.values).substr(place * width, width);
+  if (isText) {
+    row.Add(value);
+  } else {
+    double number;
+    std::memcpy(&number, value.data(), sizeof number);
+    row.Add(number);
+  }
+  row.Add(std::string_view(side.labels).substr(place * side.labelWidth, side.labelWidth));
+}
+
+void AddCell(const GroupBy& groupBy, const CrossTabLayout& layout, const CrossTable& table, std::size_t cell,
+             RowWriter& row) {
+  const auto [atRow, atColumn] = table.PlaceOf(cell);
+  if (layout.hasRows) row.Add(static_cast<double>(atRow + 1));
+  if (layout.hasColumns) row.Add(static_cast<double>(atColumn + 1));
+  const KeyColumn* side = &groupBy.keys[layout.groupColumns];
+  if (layout.hasRows) AddLevel(table.rows, atRow, (side++)->place.isText, row);
+  if (layout.hasColumns) AddLevel(table.columns, atColumn, side->place.isText, row);
+}
+
+}  // namespace
+
+Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
+                       std::span<const std::int32_t> statistics, const Groups<CrossTabCells>& found,
+                       const std::vector<CrossTable>& tables, TemporaryTable& made) {
+  constexpr std::size_t kCellsAtOnce = 4096;
+  const GroupBy keys = KeysOfTables(groupBy, layout.groupColumns);
+  const RowLayout columns = LayOutCells(groupBy, keys, layout, statistics);
+  const auto write = [&](RowDealer& dealer) -> Status {
+    GroupRows rows(keys, columns);
+    for (const CrossTable& table : tables) {
+      for (std::size_t cell = 0; cell < table.cells.size(); ++cell) {
+        rows.Begin(found.Keys(table.firstCell), table.firstCell.number);
+        RowWriter& row = rows.Add();
+        AddCell(groupBy, layout, table, cell, row);
+        const SimpleStats stats = FinishSimpleStats(table.cells[cell]);
+        for (const std::int32_t code : statistics) row.Add(StatisticOf(stats, code));
+        const bool isLast = cell + 1 == table.cells.size();
+        if (isLast || cell % kCellsAtOnce == 0) RETURN_IF_FAILED(dealer.Add(rows.Take()));
+      }
+    }
+    return {};
+  };
+  Text partitionBy;
+  if (!(ccx.header.flags2 & flag2::withoutPartitions)) {
+    for (std::size_t i = 0; i < keys.keys.size(); ++i) {
+      (partitionBy += (*columns.Columns())[2 * i].name) += U'\0';
+    }
+  }
+  return MakeDealtTable(ccx, columns, partitionBy, write, made);
+}
+
+}  // namespace zolt
