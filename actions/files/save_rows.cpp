@@ -114,23 +114,34 @@ class RowPacker {
     if (IsReady(*piece.rows.place)) return PassOn(turn, piece, rows);
     const std::size_t rowLength = source.file->RowLength();
     const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * rowLength;
-    if (buffer.size() < most) buffer = RowMemory(most);
-    std::byte* end = buffer.data();
-    RETURN_IF_FAILED(reader.Open(piece.rows));
-    while (const SelectedRows* some = reader.Next()) {
-      if (worker.MustStop()) return {};
-      end = some->Copy(end);
+    std::span<const std::byte> taken;
+    if (IsPlain(*piece.rows.place)) {
+      const std::byte* const first = piece.rows.place->block->stored.data();
+      taken = {first + static_cast<std::size_t>(piece.rows.begin) * rowLength, most};
+    } else {
+      if (buffer.size() < most) buffer = RowMemory(most);
+      std::byte* end = buffer.data();
+      RETURN_IF_FAILED(reader.Open(piece.rows));
+      while (const SelectedRows* some = reader.Next()) {
+        if (worker.MustStop()) return {};
+        end = some->Copy(end);
+      }
+      taken = {buffer.data(), end};
     }
-    const std::span<const std::byte> taken(buffer.data(), end);
     rows += static_cast<std::int64_t>(taken.size() / rowLength);
     if (!compress) return Add(turn, piece.together, {{taken, 0}});
     return AddCompressed(turn, piece.together, taken);
   }
 
  private:
-  // Rows that are compressed already go as they are, if all are wanted.
+  bool AreAllWanted(const TableFile::Place& place) const { return !source.where && !place.marks; }
+  // They needn't be copied to be put together.
+  bool IsPlain(const TableFile::Place& place) const {
+    return AreAllWanted(place) && !place.block->compressed;
+  }
+  // Rows that are compressed already go as they are.
   bool IsReady(const TableFile::Place& place) const {
-    return compress && place.block->compressed && !source.where && !place.marks &&
+    return compress && place.block->compressed && AreAllWanted(place) &&
            place.block->stored.size() + sizeof(PieceHead) <= writer.Capacity();
   }
   Status PassOn(std::size_t turn, const Piece& piece, std::int64_t& rows) {

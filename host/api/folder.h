@@ -35,8 +35,10 @@ class Descriptor {
   // All of the bytes, or QJ_E_FAILURE_002. Any number of threads at once.
   Status ReadAt(std::int64_t offset, std::span<std::byte> target) const;
   Status WriteAt(std::int64_t offset, std::span<const std::byte> data) const;
-  // Returns when what was written would outlast a loss of power.
+  // Returns when what was written would outlast a loss of power. Who has said before what he has written has
+  // less to wait for.
   Status Flush() const;
+  void BeginFlush(std::int64_t offset, std::size_t bytes) const;
 
  private:
   int number;

@@ -130,7 +130,9 @@ Status FileOfBlocks::Put(const BlockWriter::Finished& block) const {
   const bool isWhole = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
   std::memset(bytes + block.used, 0, isWhole ? table.blockSize - block.used : 0);
   const std::size_t written = isWhole ? table.blockSize : block.used;
-  return file.WriteAt(block.place, {bytes, written}).Ok() ? Status() : ZOLT_E_CLIENT_IO;
+  if (file.WriteAt(block.place, {bytes, written}).Failed()) return ZOLT_E_CLIENT_IO;
+  file.BeginFlush(block.place, written);
+  return {};
 }
 
 }  // namespace zolt

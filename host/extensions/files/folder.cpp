@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 namespace zolt {
@@ -69,8 +70,9 @@ Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) cons
 }
 
 Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data) const {
+  constexpr std::size_t kPiece = std::size_t{1} << 20;  // the system lets one write a file at a time
   while (!data.empty()) {
-    const ssize_t put = pwrite(number, data.data(), data.size(), offset);
+    const ssize_t put = pwrite(number, data.data(), std::min(data.size(), kPiece), offset);
     if (put == 0 || (put < 0 && errno != EINTR)) return QJ_E_FAILURE_002;
     if (put < 0) continue;
     data = data.subspan(static_cast<std::size_t>(put));
@@ -80,6 +82,10 @@ Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data)
 }
 
 Status Descriptor::Flush() const { return Outcome(fdatasync(number) == 0); }
+
+void Descriptor::BeginFlush(std::int64_t offset, std::size_t bytes) const {
+  (void)sync_file_range(number, offset, static_cast<off_t>(bytes), SYNC_FILE_RANGE_WRITE);
+}
 
 Descriptor Folder::OpenDirectory(std::string_view file, bool make, std::string& name) const {
   Descriptor directory(open(path.c_str(), kDirectory));
