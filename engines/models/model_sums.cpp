@@ -281,14 +281,14 @@ void ModelSums::Reader::Linearize(ModelSums& sums) {
     totals.scaleCurvature += found.scaleCurvature * weight;
   };
   if (family.IsLogistic()) {
-    DesignRows::Column events, trials, likelihoods, slopes, curvatures;
+    DesignRows::Column events, trials, logarithms, slopes, curvatures;
     for (std::size_t i = 0; i < count; ++i) events[i] = values.response[taken[i]];
     for (std::size_t i = 0; i < count; ++i) trials[i] = values.trials[taken[i]];
-    FindLogistic(predictors.data(), events.data(), trials.data(), count, likelihoods.data(), slopes.data(),
+    FindLogistic(predictors.data(), events.data(), trials.data(), count, logarithms.data(), slopes.data(),
                  curvatures.data());
     // Weights hold what rows count for.
     for (std::size_t i = 0; i < count; ++i) {
-      take(i, {likelihoods[i], slopes[i], curvatures[i]}, weights[i]);
+      take(i, {logarithms[i], slopes[i], curvatures[i]}, weights[i]);
     }
     return;
   }
