@@ -301,7 +301,7 @@ class LikelihoodFitter {
 
  private:
   using Clock = std::chrono::steady_clock;
-  static constexpr std::int64_t kPart = 16;
+  static constexpr std::uint64_t kPart = 16;
 
   // So that a part of them leads near the best parameters: most steps need no others.
   bool HasManyRows() const {

@@ -12,6 +12,7 @@
 #include "numeric/likelihood/logistic.h"
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/vectors.h"
+#include "numeric/random/hash.h"
 #include "runtime/process/agree.h"
 #include "scan/computed.h"
 #include "scan/scan.h"
@@ -129,7 +130,7 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
   constexpr std::int64_t kMost = SelectedRows::kMost;
-  if (points && some.Number(0) / kMost % points->part != 0) return;
+  if (points && fmix64(static_cast<std::uint64_t>(some.Number(0) / kMost)) % points->part != 0) return;
   rows.Read(some);
   if (points && !points->isStart) {
     if (!pointKeys) pointKeys = points->groups;

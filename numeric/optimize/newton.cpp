@@ -75,6 +75,9 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   const bool isDone = ridge == 0 && gain <= limits.gradient * size;
   if (FallsForEver(isDone ? 1e-1 : 1e-12)) {
     Stop(kNoBottom);
+  } else if (isDone && gain <= kNoise * size) {
+    best = trial;
+    Stop(kGradientConverged);
   } else if (isDone) {
     isLast = true;  // the step is taken all the same: it squares what is left of the error
   } else if (!isFirst && change <= limits.value * size) {
