@@ -58,6 +58,7 @@ Status Server::Open() {
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_PORT_830;
   instance.protection = keys.Entries();
+  instance.port = Port();
   StartLog();
   figures.Set(&RuntimeStatusBlock::port, Port());
   figures.Set(&RuntimeStatusBlock::startTime, std::time(nullptr));

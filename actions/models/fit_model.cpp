@@ -7,13 +7,13 @@
 #include "actions/models/actions.h"
 #include "actions/models/build_model.h"
 #include "actions/models/kept_results.h"
+#include "actions/models/score_code.h"
 #include "actions/models/score_table.h"
 #include "engines/models/least_squares_models.h"
 #include "engines/models/likelihood_models.h"
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
 #include "request/reply.h"
-#include "results/model_program.h"
 #include "results/model_tables.h"
 #include "results/send.h"
 
@@ -116,30 +116,6 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   return {};
 }
 
-template <typename Number>
-Number Within(Number value, Number least, Number most, Number usual) {
-  return value >= least && value <= most ? value : usual;
-}
-
-QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
-                     const FittedModels& fitted) {
-  constexpr std::uint32_t kLargestID = 999'999'999;
-  const QJPLIM_CODEGEN_PARMS& wanted = question.scoreCode;
-  ModelProgramOptions options;
-  ProgramLayout& layout = options.layout;
-  layout.lineLength = static_cast<std::size_t>(Within(wanted.lineSize, 64, 254, 72));
-  layout.indentation = static_cast<std::size_t>(Within(wanted.indentSize, 1, 10, 3));
-  layout.hasComments = wanted.flags & wanted.kComments;
-  layout.hasRowPerLine = wanted.flags & wanted.kRowPerLine;
-  options.numberWidth = Within(wanted.formatWidth, 1, 32, 20);
-  options.id = wanted.modelID <= kLargestID
-                   ? wanted.modelID
-                   : static_cast<std::uint32_t>(NewKey(ccx.instance.host) % kLargestID);
-  options.keepsBlanks = wanted.flags & wanted.kKeepBlanks;
-  options.wasSelected = question.Has(question.kSelect);
-  return ModelProgram(ccx, design, fitted, options).Write();
-}
-
 // All of them are shown to other requests, or none.
 Status ShowTables(RequestContext& ccx, Status status, std::vector<TemporaryTable>& kept) {
   for (TemporaryTable& table : kept) status = CheckTempTablePreSend(ccx, status, table);
@@ -161,7 +137,10 @@ void SendTable(RequestContext& ccx, Make make) {
 void SendTables(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
                 const ModelDesign& design, const FittedModels& fitted) {
   const std::uint32_t selected = question.selectTables;
-  const bool hasProgram = question.Has(question.kScoreCode);
+  const std::int32_t code = question.Has(question.kScoreCode) ? question.scoreCode.flags : 0;
+  using Code = QJPLIM_CODEGEN_PARMS;
+  const bool hasProgram = question.Has(question.kScoreCode) && !(code & Code::kOnlyStatements);
+  const bool hasStatements = code & (Code::kStatements | Code::kOnlyStatements);
   const auto count = [&](const auto& kinds) {
     std::int32_t found = 0;
     for (const std::uint32_t kind : kinds) found += (selected & kind) != 0;
@@ -169,7 +148,7 @@ void SendTables(RequestContext& ccx, const ModelTables& tables, const FitQuestio
   };
   const auto groups = static_cast<std::int32_t>(fitted.models.size());
   ccx.client.Write(std::array<std::int32_t, 5>{1, count(model_table::kOfRequest), groups,
-                                               count(model_table::kOfGroup), hasProgram});
+                                               count(model_table::kOfGroup), hasProgram + hasStatements});
   for (const std::uint32_t kind : model_table::kOfRequest) {
     if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind); });
   }
@@ -182,6 +161,7 @@ void SendTables(RequestContext& ccx, const ModelTables& tables, const FitQuestio
     }
   }
   if (hasProgram) SendTable(ccx, [&] { return WriteProgram(ccx, question, design, fitted); });
+  if (hasStatements) SendTable(ccx, [&] { return WriteStatements(ccx, question, design, fitted); });
 }
 
 }  // namespace

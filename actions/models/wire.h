@@ -111,6 +111,8 @@ struct QJPLIM_CODEGEN_PARMS {
   static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of groups and classes
   static constexpr std::int32_t kComments = 0x2;
   static constexpr std::int32_t kRowPerLine = 0x4;
+  static constexpr std::int32_t kStatements = 0x8;  // by which users would ask for the model, too
+  static constexpr std::int32_t kOnlyStatements = 0x10;
 
   std::int32_t flags;
   std::int32_t lineSize;

@@ -76,9 +76,10 @@ class StoredModels::Writer {
       mostClasses = std::max(mostClasses, effect->classVars.size());
       mostNumbers = std::max(mostNumbers, effect->contVars.size());
     }
-    constexpr std::size_t kResponseLevels = 0;  // only other models than these count them
+    const bool isChance = fitted.family.kind == Family::kBinary || fitted.family.kind == Family::kBinomial;
+    const std::size_t responseLevels = design.levels ? design.levels->order.size() : isChance ? 2 : 0;
     for (const std::size_t number :
-         {classes, numbers, design.classes.keys.size(), mostClasses, mostNumbers, kResponseLevels}) {
+         {classes, numbers, design.classes.keys.size(), mostClasses, mostNumbers, responseLevels}) {
       AddNumber(number);
     }
     Append(bytes, store.testColumnLimit);

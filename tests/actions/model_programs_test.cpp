@@ -83,6 +83,32 @@ TEST_P(ModelProgramsTest, KnowTheLinks) {
   }
 }
 
+// The statements by which users of a client would ask for the model again.
+TEST_P(ModelProgramsTest, TellHowToAskForThem) {
+  AddMeasures();
+  ModelQuestion question{.response = U"type",
+                         .effects = {{U"x"}, {U"size"}, {U"x", U"size"}},
+                         .classes = {U"size"},
+                         .weight = U"w"};
+  question.parameters.distribution = Family::kBinary;
+  question.parameters.linkFunction = Link::kProbit;
+  question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kStatements;
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"f"};
+  const ModelAnswer answer = Fit(question, rows);
+  EXPECT_TRUE(answer.Find(U"CodeGen"));
+  const QJTable* const statements = answer.Find(U"VorpelCode");
+  ASSERT_TRUE(statements);
+  std::string text;
+  for (std::size_t i = 1; i < statements->Rows(); ++i) {
+    const std::string_view line = statements->Columns()[0].TextAt(i);
+    (text += line.substr(std::min(line.find_first_not_of(' '), line.size()))) += '\n';
+  }
+  EXPECT_EQ(text,
+            "proc vorpel;\ntable zolt.M;\nlogistic type\n(size)\n= x\nsize\nx*size\n"
+            "/ groupby = f chisq noclprint=0 weight=w link=probit ;\nrun;\n");
+}
+
 // Neither names nor levels can change the program.
 TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
   const Text kind = U"kind of 'pipe' */", length = U"net length";

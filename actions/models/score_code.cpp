@@ -1,0 +1,215 @@
+#include "actions/models/score_code.h"
+
+#include <limits>
+
+#include "host/api/formats.h"
+#include "numeric/likelihood/family.h"
+#include "results/model_program.h"
+#include "runtime/process/keys.h"
+#include "runtime/text/literals.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+template <typename Value>
+Value Within(Value value, Value least, Value most, Value usual) {
+  return value >= least && value <= most ? value : usual;
+}
+
+ProgramLayout LayoutOf(const QJPLIM_CODEGEN_PARMS& wanted) {
+  ProgramLayout layout;
+  layout.lineLength = static_cast<std::size_t>(Within(wanted.lineSize, 64, 254, 72));
+  layout.indentation = static_cast<std::size_t>(Within(wanted.indentSize, 1, 10, 3));
+  layout.hasComments = wanted.flags & wanted.kComments;
+  layout.hasRowPerLine = wanted.flags & wanted.kRowPerLine;
+  return layout;
+}
+
+int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted) { return Within(wanted.formatWidth, 1, 32, 20); }
+
+ProgramLayout LayoutOfStatements(const QJPLIM_CODEGEN_PARMS& wanted) {
+  ProgramLayout layout = LayoutOf(wanted);
+  if (!(wanted.flags & wanted.kOnlyStatements)) layout.hasRowPerLine = true;
+  layout.rowLength = layout.lineLength;
+  return layout;
+}
+
+// By their numbers; those without a word are what the model has anyway.
+constexpr const char* kDistributionWords[] = {
+    "",          "normal",      "poisson", "",           "binary",  "gamma", "invgauss", "negbin",
+    "geometric", "exponential", "beta",    "genpoisson", "betabin", "t",     "weibull",  "fnormal"};
+constexpr const char* kLinkWords[] = {"",        "identity", "logit", "probit",    "log",
+                                      "cloglog", "loglog",   "recip", "powminus2", "power"};
+
+std::string Utf8(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
+std::string Utf8(const qjVar* variable) { return Utf8(GenerateNLiteral(variable->name)); }
+
+// Options of a statement, in lines of a moderate length.
+class OptionList {
+ public:
+  explicit OptionList(ProgramText& itsProgram) : program(itsProgram) {}
+
+  void Add(std::string_view option) {
+    constexpr std::size_t kLongest = 512;
+    if (line.size() + option.size() > kLongest) End();
+    line += option;
+  }
+  void AddVariable(std::string_view word, const qjVar* variable) {
+    if (variable) Add(std::string(word) + Utf8(variable) + ' ');
+  }
+  void End() {
+    if (!line.empty()) program.Add(line);
+    line.clear();
+  }
+
+ private:
+  ProgramText& program;
+  std::string line;
+};
+
+class StatementWriter {
+ public:
+  StatementWriter(const RequestContext& request, const FitQuestion& itsQuestion, const ModelDesign& itsDesign,
+                  const FittedModels& itsModels)
+      : ccx(request),
+        question(itsQuestion),
+        design(itsDesign),
+        fitted(itsModels),
+        program(LayoutOfStatements(question.scoreCode)) {}
+
+  QJTable Write() {
+    const TextView name = ccx.work.table->wideName;
+    const std::size_t dot = name.rfind(U'.');
+    const bool hasTag = dot != name.npos && dot > 0;
+    program.AddComment("----------------------------------------------");
+    program.AddComment("PROC VORPEL code for FitModel action generated");
+    program.AddComment("by ULB ZOLT Analytic Server.                  ");
+    program.AddComment("----------------------------------------------");
+    program.Add("libname zolt tremvok host=" + ccx.instance.hosts.back() +
+                " port=" + std::to_string(ccx.instance.port) +
+                (hasTag ? " tag=" + Utf8(name.substr(0, dot)) : "") + ';');
+    program.Add("proc vorpel;");
+    program.Indent(1);
+    program.Add("table zolt." + Utf8(hasTag ? name.substr(dot + 1) : name) + ';');
+    AddModel();
+    program.Indent(-1);
+    program.Add("run;");
+    return program.Finish(U"VorpelCode");
+  }
+
+ private:
+  bool IsGrouped() const { return !design.groups.columns.empty(); }
+  std::string Number(double value) const { return FormatNumber(value, NumberWidthOf(question.scoreCode)); }
+
+  void AddModel() {
+    const std::string response = Utf8(design.response);
+    if (design.IsLinear()) {
+      program.Add("glm " + response);
+    } else if (design.kind == ModelKind::Generalized) {
+      program.Add("genmodel " + response);
+    } else {
+      program.Add("logistic " + response + (design.trials ? '/' + Utf8(design.trials) : ""));
+    }
+    AddNames("(", question.classVariables);
+    bool hasEffects = false;
+    for (std::size_t i = 0; i < design.indicators; ++i) {
+      const ModelEffect& effect = *design.effects.Effects()[i];
+      const bool isWanted = IsGrouped() || fitted.models.front().isIn[i];
+      if (!isWanted || effect.contVars.size() + effect.classVars.size() == 0) continue;
+      program.Add((hasEffects ? "" : "= ") + Utf8(effect.name));
+      hasEffects = true;
+    }
+    OptionList options(program);
+    options.Add(hasEffects ? "/ " : " = / ");
+    if (IsGrouped()) AddGroups(options);
+    AddOptions(options);
+    options.Add(";");
+    options.End();
+  }
+
+  void AddNames(std::string_view begin, const std::vector<Text>& names) {
+    program.Indent(2);
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      program.Add((i == 0 ? std::string(begin) : "") + Utf8(GenerateNLiteral(names[i])) +
+                  (i + 1 == names.size() ? ")" : ""));
+    }
+    program.Indent(-2);
+  }
+
+  void AddGroups(OptionList& options) {
+    const bool isSelected = question.Has(question.kSelect);
+    if (isSelected) {
+      options.Add((question.Has(question.kShowSelected) ? "showsel slstay=" : "varsel slstay=") +
+                  Number(question.stayLevel) + ' ');
+    }
+    const std::vector<FormattedColumn>& columns = design.groups.columns;
+    if (columns.size() == 1) return options.AddVariable("groupby = ", columns[0].column);
+    options.Add("groupby=( ");
+    options.End();
+    std::vector<Text> names;
+    for (const FormattedColumn& column : columns) names.push_back(column.column->name);
+    AddNames("", names);
+  }
+
+  void AddOptions(OptionList& options) {
+    const auto addIf = [&](bool isWanted, std::string_view option) {
+      if (isWanted) options.Add(option);
+    };
+    addIf(ccx.header.flags2 & flag2::resultAsTable, "temptable ");
+    addIf(question.Has(question.kNoIntercept), "noint ");
+    addIf(question.Has(question.kChiSquareTests), "chisq ");
+    addIf(question.Has(question.kLimits), "ci alpha=" + Number(question.alpha) + ' ');
+    addIf(question.Has(question.kUseMissing), "informative ");
+    addIf(!question.Has(question.kUseMissing) && ccx.header.flags & flag::keepMissing, "includemiss ");
+    addIf(question.Has(question.kCopyAllColumns), "allidvars ");
+    addIf(question.Has(question.kInKeyOrder), "keyorder ");
+    const std::int32_t levels = question.classLevelTableLevels;
+    addIf(levels < std::numeric_limits<std::int32_t>::max(), "noclprint=" + std::to_string(levels) + ' ');
+    options.AddVariable("freq=", design.frequency);
+    options.AddVariable("offset=", design.offset);
+    options.AddVariable("weight=", design.weight);
+    options.AddVariable("role=", design.validation.role);
+    addIf(!design.validation.role && design.validation.IsOn(),
+          "valprop=" + Number(design.validation.fraction) +
+              " seed=" + std::to_string(design.validation.seed) + ' ');
+    if (design.IsLinear()) return;
+    const Family& family = fitted.family;
+    const std::string distribution = kDistributionWords[family.kind], link = kLinkWords[family.link.kind];
+    addIf(design.kind == ModelKind::Generalized && !distribution.empty(),
+          "dist=" + distribution + (family.kind == Family::kT ? '(' + Number(family.tDF) + ')' : "") + ' ');
+    addIf(!link.empty(), "link=" + link +
+                             (family.link.kind == Link::kPower ? '(' + Number(family.link.power) + ')' : "") +
+                             ' ');
+  }
+
+  const RequestContext& ccx;
+  const FitQuestion& question;
+  const ModelDesign& design;
+  const FittedModels& fitted;
+  ProgramText program;
+};
+
+}  // namespace
+
+QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                     const FittedModels& fitted) {
+  constexpr std::uint32_t kLargestID = 999'999'999;
+  const QJPLIM_CODEGEN_PARMS& wanted = question.scoreCode;
+  ModelProgramOptions options;
+  options.layout = LayoutOf(wanted);
+  options.numberWidth = NumberWidthOf(wanted);
+  options.id = wanted.modelID <= kLargestID
+                   ? wanted.modelID
+                   : static_cast<std::uint32_t>(NewKey(ccx.instance.host) % kLargestID);
+  options.keepsBlanks = wanted.flags & wanted.kKeepBlanks;
+  options.wasSelected = question.Has(question.kSelect);
+  return ModelProgram(ccx, design, fitted, options).Write();
+}
+
+QJTable WriteStatements(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                        const FittedModels& fitted) {
+  return StatementWriter(ccx, question, design, fitted).Write();
+}
+
+}  // namespace zolt
