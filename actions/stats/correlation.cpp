@@ -67,16 +67,27 @@ ZOLT_CLONES void GatherCentred(const SelectedRows& rows, std::span<const Neighbo
 }
 
 struct Products {
+  static constexpr std::size_t kAtOnce = 12'000;  // values that wait to be added: a few of many columns
+
   std::span<const Neighbours> columns;  // the caller's, like the centres
   std::span<const double> centres;      // taken off the values
   PairSums sums;
+  std::vector<double> waiting{};
 
   void Add(const SelectedRows& rows) {
-    std::vector<double> values(rows.Size() * centres.size());
-    GatherCentred(rows, columns, centres.data(), values.data());
-    sums.Add(values);
+    const std::size_t before = waiting.size();
+    if (before == 0) waiting.reserve(kAtOnce + SelectedRows::kMost * centres.size());
+    waiting.resize(before + rows.Size() * centres.size());
+    GatherCentred(rows, columns, centres.data(), waiting.data() + before);
+    if (waiting.size() < kAtOnce) return;
+    sums.Add(waiting);
+    waiting.clear();
   }
-  void Merge(const Products& other) { sums.Merge(other.sums); }
+  void Merge(const Products& other) {
+    sums.Merge(other.sums);
+    std::vector<double> rest = other.waiting;
+    sums.Add(rest);
+  }
   void MergeOver(Communicator& grid) { AddOverGrid(grid, sums.Numbers()); }
 };
 

@@ -2,6 +2,7 @@
 // each has.
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <limits>
 #include <optional>
 
@@ -12,6 +13,7 @@
 #include "engines/curves.h"
 #include "engines/min_max.h"
 #include "groups/list_levels.h"
+#include "numeric/distributions/f_distribution.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "tables/table.h"
@@ -22,7 +24,8 @@ namespace {
 // The vertical or the horizontal one of a plot. Columns with levels are drawn level by level.
 struct Axis {
   FormattedColumn column;
-  bool hasFormat = false;  // of the request, or of a text
+  bool hasFormat = false;     // of the request, or of a text
+  bool keepsMissing = false;  // among the levels, whatever the request says
   std::int32_t pixels = 0;
   double lowest = kMissing, highest = kMissing;
   KeyColumn key{};
@@ -54,6 +57,7 @@ Status FindStyle(RequestContext& ccx, TextView category, TextView weight, std::i
     RETURN_IF_FAILED(FindColumn(ccx, category, column));
     if (column->measure != 1) return ccx.journal->Report(ZOLT_E_DTREE_813, {category});
     style.category = Axis{FormatColumns({column}, {}, true).front()};
+    style.category->keepsMissing = true;
   }
   if (weight.empty()) return {};
   RETURN_IF_FAILED(FindColumn(ccx, weight, style.weight));
@@ -71,6 +75,7 @@ Status FindStyle(RequestContext& ccx, TextView category, TextView weight, std::i
 Status FindLevels(RequestContext& ccx, Axis& axis) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, axis.column); }));
+  groupBy.keys.front().keepsMissing |= axis.keepsMissing;
   if (axis.hasFormat) groupBy.mergeLimit = std::max(ccx.header.subAction, 0);
   groupBy.binCount = std::max(ccx.header.mergeBins, 1);
   RETURN_IF_FAILED(ListLevels(ccx, groupBy, axis.levels));
@@ -107,6 +112,28 @@ Status PrepareAxis(RequestContext& ccx, Axis& axis, bool& hasValues) {
   return axis.HasLevels() ? FindLevels(ccx, axis) : DivideAxis(ccx, axis, hasValues);
 }
 
+// Cells whose weights are all the same have no spread, also those of one row, and coefficients of variation
+// are no percentages.
+double ValueOf(const SummaryStats& cell, std::int32_t aggregator) {
+  constexpr std::int32_t kStd = 0x20, kStdErr = 0x40, kVariance = 0x80, kT = 0x2000, kProbability = 0x4000,
+                         kVariation = 0x20000;
+  constexpr std::int32_t kOfSpread = kStd | kStdErr | kVariance | kT | kProbability | kVariation;
+  constexpr double kRounding = 1.110223024625157e-16;
+  const SimpleStats stats = FinishSimpleStats(cell);
+  if (!(aggregator & kOfSpread) || IsMissing(stats.css)) return StatisticOf(stats, aggregator);
+  const double n = stats.n, variance = stats.css > 0 && n > 1 ? stats.css / (n - 1) : 0;
+  const double error = std::sqrt(variance / n);
+  if (aggregator & (kT | kProbability)) {
+    if (n < 2 || (error <= kRounding && stats.mean >= kRounding)) return kMissing;
+    const double t = error > kRounding ? stats.mean / error : 0;
+    return aggregator == kT ? t : zprbf(t * t, 1, n - 1);
+  }
+  if (variance == 0) return 0;
+  if (aggregator == kVariation)
+    return stats.mean == 0 ? kMissing : std::abs(std::sqrt(variance) / stats.mean);
+  return aggregator == kVariance ? variance : aggregator == kStdErr ? error : std::sqrt(variance);
+}
+
 // Where the level or the bin of a cell stands on its axis.
 double PlaceOn(const Axis& axis, const Groups<CrossTabCells>& cells, GroupPlace cell, std::size_t key) {
   const GroupKeys& keys = cells.Keys(cell);
@@ -136,8 +163,7 @@ Status FindPoints(RequestContext& ccx, const Style& style, std::int64_t limit, P
       QJPLIM_POINT& point = plot.points.emplace_back();
       point.y = PlaceOn(*plot.y, cells, cell, 0);
       point.x = PlaceOn(*plot.x, cells, cell, 1);
-      point.value =
-          style.weight ? StatisticOf(FinishSimpleStats(cells[cell]), style.aggregator) : cells[cell].n;
+      point.value = style.weight ? ValueOf(cells[cell], style.aggregator) : cells[cell].n;
       if (style.category)
         point.category = static_cast<std::int32_t>(PlaceOn(*style.category, cells, cell, 2));
     }

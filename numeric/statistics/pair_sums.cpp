@@ -46,6 +46,7 @@ PairSums::PairSums(std::size_t variableCount)
     : variables(variableCount), whole(kMatrices * variables * variables), sums(whole + 2 * variables + 1) {}
 
 void PairSums::Add(std::span<double> values) {
+  if (values.empty()) return;
   double* const totals = sums.data() + whole;
   const std::size_t complete =
       TakeComplete(values.data(), values.size(), variables, {totals, totals + variables});

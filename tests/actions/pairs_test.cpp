@@ -167,6 +167,32 @@ TEST_P(PairsTest, AreDrawnInCells) {
   EXPECT_TRUE(AskScatter(address, {"T", U"y = ."}, question).empty());
 }
 
+TEST_P(PairsTest, HaveStatisticsInEachCell) {
+  // Cells of one row, of equal weights above and below 0, and of different ones.
+  AddTable("T", {{U"x", {1, 2, 2, 3, 3, 4, 4, 4}},
+                 {U"y", {1, 1, 1, 1, 1, 1, 1, 1}},
+                 {U"w", {7, 2, 2, -2, -2, -1, 1, 3}}});
+  const auto ask = [&](std::int32_t aggregator) {
+    const ScatterQuestion question{.y = {.column = U"y", .format = U"1."},
+                                   .x = {.column = U"x", .format = U"1."},
+                                   .weight = U"w",
+                                   .aggregator = aggregator};
+    std::vector<double> values;
+    for (const QJPLIM_POINT& point : AskScatter(address, {"T"}, question).at(0).points) {
+      values.push_back(IsMissing(point.value) ? 99 : std::round(point.value * 1e4) / 1e4);
+    }
+    return values;
+  };
+  using testing::ElementsAre;
+  EXPECT_THAT(ask(0), ElementsAre(7, 2, -2, 1));
+  EXPECT_THAT(ask(0x20), ElementsAre(0, 0, 0, 2));          // standard deviations
+  EXPECT_THAT(ask(0x80), ElementsAre(0, 0, 0, 4));          // variances
+  EXPECT_THAT(ask(0x40), ElementsAre(0, 0, 0, 1.1547));     // errors of means
+  EXPECT_THAT(ask(0x20000), ElementsAre(0, 0, 0, 2));       // coefficients of variation
+  EXPECT_THAT(ask(0x2000), ElementsAre(99, 99, 0, .866));   // t
+  EXPECT_THAT(ask(0x4000), ElementsAre(99, 99, 1, .4778));  // its probability
+}
+
 TEST_P(PairsTest, AreDrawnLevelByLevel) {
   AddTable("T", {{U"x", {5, 5, 7, 9}}, {U"y", {1, 2, 1, 1}}});
   const ScatterAnswer plot =
