@@ -153,7 +153,7 @@ class PartitionMerger {
 
 }  // namespace
 
-Status AppendRows(ServerTable& table, const std::shared_ptr<TableFile>& added) {
+Status AppendRows(ServerTable& table, const std::shared_ptr<TableFile>& added, std::size_t blockBytes) {
   if (added->LocalRows() == 0) return {};
   if (!table.partitions) {
     std::shared_ptr<TableFile> next = table.file->Share();
@@ -166,6 +166,7 @@ Status AppendRows(ServerTable& table, const std::shared_ptr<TableFile>& added) {
   RETURN_IF_FAILED(PartitionTable(fresh, table.partitions->order, false));
   auto next =
       std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit(), table.file->IsCompressed());
+  if (blockBytes > 0) next->leastRoom = blockBytes;
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = table.partitions->keyLength;
   index->order = table.partitions->order;

@@ -166,8 +166,7 @@ std::size_t TableFile::FillLastBlock(std::span<const std::byte> rows) {
 // Rows that come a few at a time get blocks as large as all before them, so that they are soon in large ones
 // and a small table stays small. They stay plain until a block is full.
 Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstBlock) {
-  constexpr std::size_t kLeastRoom = std::size_t{4} << 10, kMostRoom = std::size_t{8} << 20;
-  constexpr std::size_t kMostToPack = std::size_t{1} << 20;
+  const std::size_t mostRoom = std::size_t{compress ? 1u : 8u} << 20;
   return WithMemory([&]() -> Status {
     rows = rows.first(rows.size() - rows.size() % rowLength);
     if (rows.empty()) return {};
@@ -176,7 +175,7 @@ Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstB
     if (before > 0) rows = rows.subspan(FillLastBlock(rows));
     if (rows.empty()) return {};
 
-    const std::size_t usual = std::clamp(before, kLeastRoom, compress ? kMostToPack : kMostRoom);
+    const std::size_t usual = std::min(std::max(before, leastRoom), mostRoom);
     const std::size_t room = std::max(usual - usual % rowLength, rows.size());
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(room)));
     RowMemory memory(room);

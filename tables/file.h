@@ -92,6 +92,9 @@ class TableFile {
   std::int64_t globalRows = 0;
   std::int64_t liveRows = 0;
 
+  // What AppendRows takes at least for a new block, in bytes.
+  std::size_t leastRoom = std::size_t{4} << 10;
+
  private:
   Place TakeLastBlock();
   std::size_t FillLastBlock(std::span<const std::byte> rows);

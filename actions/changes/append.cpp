@@ -119,20 +119,24 @@ ServerTable Stage(const ServerTable& table) {
 }
 
 // The table is held for as long as this takes, so others can change it while the client sends rows.
-Status Commit(RequestContext& ccx, const std::shared_ptr<TableFile>& added) {
+Status Commit(RequestContext& ccx, const std::shared_ptr<TableFile>& added, std::size_t blockBytes) {
   if (ccx.Grid().Sum(added->LocalRows()) == 0) return {};
   Status status = HoldTable(ccx);
   if (status.Ok()) {
     const auto next = std::make_shared<ServerTable>(*ccx.work.table);
-    status = Agreed(ccx, [&] { return AppendRows(*next, added); });
+    status = Agreed(ccx, [&] { return AppendRows(*next, added, blockBytes); });
     if (status.Ok()) status = PublishRows(ccx, next);
   }
   ccx.changing.reset();
   return status;
 }
 
-Status Prepare(RequestContext& ccx, const ClientRows& rows, std::vector<RowMap::Move>& moves) {
+Status Prepare(RequestContext& ccx, ClientRows& rows, std::vector<RowMap::Move>& moves) {
   const ServerTable& table = *ccx.work.table;
+  if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable) {
+    rows.columns.clear();  // all of them
+    rows.offsets.clear();
+  }
   if (table.file->IsCompressed() && !table.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
   return rows.rowLength > 0 ? rows.Map(ccx, moves) : ZOLT_E_INVALID_OPTION;
 }
@@ -145,6 +149,7 @@ Status AppendTableData(RequestContext& ccx) {
   std::vector<RowMap::Move> moves;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, moves); }));
 
+  const auto blockBytes = static_cast<std::size_t>(std::max(rows.blockBytes, std::int64_t{0}));
   const ServerTable& table = *ccx.work.table;
   RowConversation conversation(ccx, rows, {*table.columns, table.file->RowLength(), std::move(moves)});
   for (bool isOver = false; !isOver;) {
@@ -155,7 +160,7 @@ Status AppendTableData(RequestContext& ccx) {
     }));
     isOver = conversation.IsOver();
     ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
-    RETURN_IF_FAILED(Commit(ccx, staged.file));
+    RETURN_IF_FAILED(Commit(ccx, staged.file, blockBytes));
   }
   return {};
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -61,7 +63,6 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
 
 Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
   const ServerTable& table = *ccx.work.table;
-  if (given.columns.empty() && given.program.empty()) return ZOLT_E_INVALID_OPTION;  // nothing to change
   RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
   std::vector<RowMap::Move> moves;
   if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, moves));
@@ -75,8 +76,10 @@ Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
 struct Update {
   const Changes& changes;
   const RowSource& source;
-  TableFile* moved;  // takes the changed rows of a table that has an order; null: they stay in their places
+  const bool movesRows;  // to new places in the order of their table
   std::atomic<std::int64_t> rows = 0;
+  std::mutex lock{};
+  std::map<std::int64_t, std::vector<std::byte>> moved{};  // by the first row of their block
 };
 
 // Serves one worker.
@@ -106,7 +109,7 @@ class BlockUpdater {
       for (std::size_t i = 0; i < rows->Size(); ++i, ++changed) {
         const auto number = static_cast<std::size_t>(rows->Number(i) - old.firstRow);
         const char* const row = rows->Row(i);
-        if (update.moved) {
+        if (update.movesRows) {
           if (marks.empty()) marks = old.CopyMarks();
           marks[number] = RowMark::Purged;
           const auto* const bytes = reinterpret_cast<const std::byte*>(row);
@@ -121,11 +124,14 @@ class BlockUpdater {
     if (program) dumpLogToTempTable(ccx, *journal, worker.Index());
     if (changed == 0) return {};
     update.rows += changed;
-    if (!update.moved) {
+    if (!update.movesRows) {
       place.block = file.MakeBlock(std::move(copy), old.block->bytes);
       return {};
     }
-    RETURN_IF_FAILED(update.moved->AddBufToFile(rowsToMove));
+    {
+      const std::lock_guard guard(update.lock);
+      update.moved.emplace(old.firstRow, std::move(rowsToMove));
+    }
     return DropPurgedRows(*old.block, marks, file, place);
   }
 
@@ -165,19 +171,19 @@ class BlockUpdater {
 Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, source));
-  const TableFile& file = *ccx.work.table->file;
-  const bool hasOrder = next.partitions && next.partitions->order->IsNeeded();
-  const auto moved = hasOrder ? std::make_shared<TableFile>(file.RowLength(), file.Limit()) : nullptr;
-  Update update{changes, source, moved.get()};
+  Update update{changes, source, next.partitions && next.partitions->order->IsNeeded()};
   const auto begin = [&](Worker& worker) -> ChangeBlock {
     const auto updater = std::make_shared<BlockUpdater>(ccx, update, worker);
     return [updater](TableFile::Place& place) { return updater->Change(place); };
   };
-  // A program that goes from row to row needs them in their order, and so do rows that find new places.
-  const bool inTurn = moved || (changes.program && changes.program->HasOrder());
+  // A program that goes from row to row needs them in their order.
+  const bool inTurn = changes.program && changes.program->HasOrder();
   RETURN_IF_FAILED(ChangeBlocks(ccx, begin, next, inTurn ? 1 : ccx.Workers().Size()));
   updated = update.rows;
-  return moved ? AppendRows(next, moved) : Status();
+  if (update.moved.empty()) return {};
+  const auto moved = std::make_shared<TableFile>(next.file->RowLength(), next.file->Limit());
+  for (const auto& [firstRow, rows] : update.moved) RETURN_IF_FAILED(moved->AddBufToFile(rows));
+  return AppendRows(next, moved);
 }
 
 }  // namespace

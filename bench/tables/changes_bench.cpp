@@ -15,18 +15,22 @@ namespace {
 
 constexpr std::int64_t kRows = 10'000'000;
 
+enum Kind { Plain, WithFormula, InOrder };  // in a hundred partitions
+
 class ChangingTable {
  public:
-  explicit ChangingTable(std::int64_t rows = kRows, TextView formula = {}) {
+  explicit ChangingTable(std::int64_t rows = kRows, std::int64_t kind = Plain) {
     (void)server.Start();
     address.port = server.Port();
     layout.AddNumVar(U"id");
     layout.AddNumVar(U"x");
     layout.AddChrVar(U"kind", 24);
-    TableUpload upload(address, "T", *layout.Columns(), {.recordLength = Length()});
+    UploadOptions options{.recordLength = Length()};
+    if (kind == InOrder) options.partitionBy = Text(U"x\0", 2), options.orderBy = Text(U"id\0", 3);
+    TableUpload upload(address, "T", *layout.Columns(), options);
     for (std::int64_t row = 0; row < rows; row += 100'000) upload.Send(Rows(row, 100'000));
     upload.Finish();
-    if (!formula.empty()) AskAddColumn(address, "T", U"half", formula);
+    if (kind == WithFormula) AskAddColumn(address, "T", U"double", U"double = 2 * x");
   }
 
   std::vector<std::byte> Rows(std::int64_t first, std::int64_t count) const {
@@ -44,7 +48,7 @@ class ChangingTable {
   RowLayout layout;
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server{*host, *grid, {}};
+  Server server{*host, *grid, {.memoryPercent = 100}};
 };
 
 Text One(std::int64_t id) { return U"id = " + FromAscii(std::to_string(id * 7919 % kRows)); }
@@ -83,36 +87,30 @@ BENCHMARK(append_rows)
 BENCHMARK(append_some_columns)->Arg(100'000)->Iterations(3)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 template <typename Change>
-void ChangeTable(benchmark::State& state, TextView formula, Change change) {
-  const ChangingTable table(kRows, formula);
+void ChangeTable(benchmark::State& state, Change change) {
+  const ChangingTable table(kRows, state.range());
   change(table, 0);
   std::int64_t turn = 0;
   for (auto _ : state) change(table, ++turn);
 }
 
-#define CHANGE(name, formula, change)                                                            \
-  void name(benchmark::State& state) {                                                           \
-    ChangeTable(state, formula,                                                                  \
-                [](const ChangingTable& table, [[maybe_unused]] std::int64_t turn) { change; }); \
-  }                                                                                              \
-  BENCHMARK(name)->Unit(benchmark::kMillisecond)->UseRealTime()
+#define CHANGE(name, change)                                                                            \
+  void name(benchmark::State& state) {                                                                  \
+    ChangeTable(state, [](const ChangingTable& table, [[maybe_unused]] std::int64_t turn) { change; }); \
+  }                                                                                                     \
+  BENCHMARK(name)->ArgName("kind")->DenseRange(Plain, InOrder)->Unit(benchmark::kMillisecond)->UseRealTime()
 
-void AppendTen(const ChangingTable& table, std::int64_t turn) {
+CHANGE(append_10_rows, {
   TableAppend target(table.address, "T", {table.Length()});
   target.Send(table.Rows(kRows + turn * 10, 10));
   target.Finish();
-}
-
-CHANGE(append_10_rows, {}, AppendTen(table, turn));
-CHANGE(append_10_rows_with_a_formula, U"half = x / 2", AppendTen(table, turn));
-CHANGE(find_1_row, {}, AskNumRows(table.address, {"T", One(turn)}));
-CHANGE(delete_1_row, {}, AskDeleteRows(table.address, {"T", One(turn)}));
-CHANGE(update_1_row, {}, AskUpdate(table.address, {"T", One(turn)}, U"x = x + 1"));
-CHANGE(update_1_row_with_a_formula, U"half = x / 2",
-       AskUpdate(table.address, {"T", One(turn)}, U"x = x + 1"));
-CHANGE(update_a_hundredth, {}, AskUpdate(table.address, {"T", U"x = 50"}, U"id = -id"));
-CHANGE(update_half, {}, AskUpdate(table.address, {"T", U"x < 50"}, U"id = -id"));
-CHANGE(delete_and_restore_half, {}, {
+});
+CHANGE(find_1_row, AskNumRows(table.address, {"T", One(turn)}));
+CHANGE(delete_1_row, AskDeleteRows(table.address, {"T", One(turn)}));
+CHANGE(update_1_row, AskUpdate(table.address, {"T", One(turn)}, U"kind = 'new'"));
+CHANGE(update_a_hundredth, AskUpdate(table.address, {"T", U"x = 50"}, U"kind = 'new'"));
+CHANGE(update_half, AskUpdate(table.address, {"T", U"x < 50"}, U"kind = 'new'"));
+CHANGE(delete_and_restore_half, {
   AskDeleteRows(table.address, {"T", U"x < 50"});
   AskDeleteRows(table.address, {"T"}, DeleteMode::Restore);
 });
