@@ -85,27 +85,13 @@ void TableAppend::Finish() {
 
 std::int64_t AskAppendTables(const ServerAddress& server, const Selection& target,
                              std::span<const std::string> sources, std::int32_t options) {
-  std::string names;
-  for (const std::string& name : sources) (names += name) += '\0';
-  QJPLIM_MULTITABLE tables{};
-  tables.namesLength = static_cast<std::int32_t>(names.size());
-  tables.nameCount = static_cast<std::int32_t>(sources.size());
-
   QJPLIM_ACTION header = MakeHeader(action::settables, target.table);
-  header.flags2 |= flag2::multiTable;
   header.subAction = options;
-  header.whereLength = static_cast<std::int32_t>(target.where.size());
+  Selection rows = target;
+  rows.furtherTables.assign(sources.begin(), sources.end());
   Connection connection(server);
-  connection.Write(header);
-  connection.WriteText(target.where);
-  connection.Write(tables);
-  connection.Write(std::as_bytes(std::span(names)));
-  connection.AnswerChallenge();
-  // Each of the sources may have a key of its own.
-  for (Status next; (next = Status(connection.Read<std::uint32_t>())).Failed();) {
-    if (next != ZOLT_E_8BC) throw RequestFailed(connection.ReadMessage(next));
-    connection.AnswerChallenge();
-  }
+  const QJPLIM_MULTITABLE tables{};  // even without any
+  Ask(connection, header, rows, &tables);
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // one table
   return connection.Read<QJPLIM_TABLEINFO>().rows;

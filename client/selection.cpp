@@ -41,13 +41,14 @@ void WriteOrder(Connection& connection, const std::vector<Grouping::Order>& orde
   for (const Grouping::Order& item : order) connection.Write(item.aggregator);
 }
 
-void WriteTables(Connection& connection, const std::string& name, const QJPLIM_MULTITABLE* options,
+void WriteTables(Connection& connection, const std::vector<std::string>& names, QJPLIM_MULTITABLE tables,
                  const Text& formats) {
-  QJPLIM_MULTITABLE tables = options ? *options : QJPLIM_MULTITABLE();
-  if (!name.empty()) tables.namesLength = static_cast<std::int32_t>(name.size()) + 1;
+  std::string list;
+  for (const std::string& name : names) (list += name) += '\0';
+  if (!names.empty()) tables.namesLength = static_cast<std::int32_t>(list.size());
   connection.Write(tables);
   connection.WriteText(formats);
-  if (!name.empty()) connection.Write(std::as_bytes(std::span(name.c_str(), name.size() + 1)));
+  connection.Write(std::as_bytes(std::span(list)));
 }
 
 void WriteChosen(Connection& connection, const Grouping::Chosen& chosen) {
@@ -71,9 +72,13 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
+  std::vector<std::string> tables = rows.furtherTables;
   const Grouping::Chosen& chosen = rows.by.chosen;
-  if (!chosen.table.empty()) header.flags2 |= flag2::groupBySpecification;
-  if (options || !chosen.table.empty()) header.flags2 |= flag2::multiTable;
+  if (!chosen.table.empty()) {
+    header.flags2 |= flag2::groupBySpecification;
+    tables.insert(tables.begin(), chosen.table);
+  }
+  if (options || !tables.empty()) header.flags2 |= flag2::multiTable;
   DescribeGroups(rows.by, groupNames, groupFormats, header);
   FillField(header.firstColumn, rows.first);
   FillField(header.secondColumn, rows.second);
@@ -83,9 +88,16 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   connection.WriteText(groupFormats);
   if (!rows.by.order.empty()) WriteOrder(connection, rows.by.order);
   if (!rows.columns.empty()) WriteColumns(connection, rows);
-  if (options || !chosen.table.empty()) WriteTables(connection, chosen.table, options, optionFormats);
+  if (options || !tables.empty()) {
+    WriteTables(connection, tables, options ? *options : QJPLIM_MULTITABLE(), optionFormats);
+  }
   if (!chosen.table.empty()) WriteChosen(connection, chosen);
-  connection.ProveRight();
+  connection.AnswerChallenge();
+  // Each of the further tables may have a key of its own.
+  for (Status next; (next = Status(connection.Read<std::uint32_t>())).Failed();) {
+    if (next != ZOLT_E_8BC) throw RequestFailed(connection.ReadMessage(next));
+    connection.AnswerChallenge();
+  }
 }
 
 std::vector<Text> ReadGroupNames(Connection& connection) {

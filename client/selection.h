@@ -46,6 +46,7 @@ struct Selection {
   std::vector<Text> columns{};
   Text program{};
   Grouping by{};
+  std::vector<std::string> furtherTables{};  // that the request uses beside its own
   // For questions about one or two columns.
   Text first{};
   Text second{};

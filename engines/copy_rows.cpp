@@ -241,6 +241,11 @@ Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
   return {};
 }
 
+Status CopyRows(RequestContext& ccx, ServerTable& target, const RowMap& map) {
+  const std::size_t length = ccx.work.file->RowLength();
+  return MakeRows(ccx, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); });
+}
+
 Status MakeRows(RequestContext& ccx, ServerTable& target, const NewMaker& newMaker, Together together) {
   return Agreed(ccx, [&] { return MakeHere(ccx, target, newMaker, nullptr, together); });
 }

@@ -30,6 +30,10 @@ Status LayOutCopy(RequestContext& ccx, RowLayout& layout);
 // compressed. Collective.
 Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied);
 
+// The same for some columns, or with their places changed. A table that says by which columns it is
+// partitioned gets the partitions of its source.
+Status CopyRows(RequestContext& ccx, ServerTable& target, const RowMap& map);
+
 // Rows of a new table, as many as are made of some others.
 class NewRows {
  public:

@@ -1,9 +1,9 @@
 #include "engines/deal_rows.h"
 
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
+#include "engines/exchange_rows.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
@@ -15,30 +15,6 @@ constexpr std::size_t kMostForOwners = std::size_t{8} << 20;  // bytes
 
 std::size_t HomeOf(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
-}
-
-using Choices = std::vector<std::uint16_t>;  // workers, one for each row
-
-// Rows that lie one after the other, sorted by the workers that they go to.
-Status SortRows(const std::byte* rows, std::size_t rowLength, const Choices& chosen, const MemoryLimit& limit,
-                std::span<RowMemory> hands) {
-  constexpr std::size_t kMuch = std::size_t{1} << 20;
-  std::vector<std::size_t> sizes(hands.size());
-  for (const std::size_t worker : chosen) sizes[worker] += rowLength;
-  std::vector<std::byte*> ends;
-  for (std::size_t worker = 0; worker < hands.size(); ++worker) {
-    if (sizes[worker] < kMuch) {
-      hands[worker] = RowMemory(sizes[worker]);
-    } else {
-      RETURN_IF_FAILED(limit.Take(sizes[worker], hands[worker]));
-    }
-    ends.push_back(hands[worker].data());
-  }
-  for (std::size_t i = 0; i < chosen.size(); ++i) {
-    std::byte*& end = ends[chosen[i]];
-    end = std::copy_n(rows + i * rowLength, rowLength, end);
-  }
-  return {};
 }
 
 }  // namespace
@@ -106,12 +82,12 @@ Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
 Status RowDealer::Add(std::span<const std::byte> rows) {
   if (KeepsRows()) return file.AddBufToFile(rows);
   const std::size_t rowLength = file.RowLength();
-  Choices chosen(rows.size() / rowLength);
+  std::vector<std::uint16_t> chosen(rows.size() / rowLength);
   for (std::size_t i = 0; i < chosen.size(); ++i) {
     chosen[i] = static_cast<std::uint16_t>(Choose(rows.data() + i * rowLength));
   }
   std::vector<RowMemory> hands(workers);
-  RETURN_IF_FAILED(SortRows(rows.data(), rowLength, chosen, file.Limit(), hands));
+  RETURN_IF_FAILED(SortByWorker({&rows, 1}, rowLength, chosen, file.Limit(), hands));
   return Deal(hands);
 }
 
@@ -163,62 +139,20 @@ Status TakeDealtRows(Communicator& grid, TableFile& file) {
   }
 }
 
-// A block from each worker at a time, so that they need room for no more.
-Status SendHome(Communicator& grid, const ServerTable& table, std::shared_ptr<TableFile>& rows) {
-  const auto workers = static_cast<std::size_t>(grid.Size() - 1);
-  if (workers < 2) return {};
-  PartitionOwners owners(table, workers, FindStrays(grid, table));
+Status SendHome(RequestContext& ccx, const ServerTable& table, std::shared_ptr<TableFile>& rows) {
+  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+  const StrayPartitions strays = FindStrays(ccx.Grid(), table);
   const std::size_t rowLength = rows->RowLength();
-  const auto turns = static_cast<std::size_t>(grid.Maximum(std::ssize(rows->Blocks())));
-  auto home = std::make_shared<TableFile>(rowLength, rows->Limit());
-  for (std::size_t turn = 0; turn < turns; ++turn) {
-    std::vector<RowMemory> hands(workers), taken(workers);
-    std::vector<std::int64_t> sizes(workers + 1), incoming(workers + 1);
-    std::vector<Communicator::Bytes> out(workers + 1);
-    std::vector<Communicator::Room> in(workers + 1);
-    RETURN_IF_FAILED(Agreed(grid, [&] {
-      if (turn >= rows->Blocks().size()) return Status();
-      const FileBlock& block = *rows->Blocks()[turn].block;
-      Choices chosen(static_cast<std::size_t>(block.rows));
-      for (std::size_t i = 0; i < chosen.size(); ++i) {
-        chosen[i] = static_cast<std::uint16_t>(owners.Of(block.stored.data() + i * rowLength));
+  const auto begin = [&]() -> ChooseWorkers {
+    const auto owners = std::make_shared<PartitionOwners>(table, workers, strays);
+    return [owners, rowLength](std::int64_t, const std::byte* row, std::span<std::uint16_t> chosen) {
+      for (std::uint16_t& worker : chosen) {
+        worker = static_cast<std::uint16_t>(owners->Of(row));
+        row += rowLength;
       }
-      return SortRows(block.stored.data(), rowLength, chosen, rows->Limit(), hands);
-    }));
-    for (std::size_t worker = 0; worker < workers; ++worker) {
-      sizes[worker] = static_cast<std::int64_t>(hands[worker].size());
-    }
-    for (std::size_t worker = 0; worker <= workers; ++worker) {
-      out[worker] = std::as_bytes(std::span(&sizes[worker], 1));
-      in[worker] = std::as_writable_bytes(std::span(&incoming[worker], 1));
-    }
-    grid.AllToAll(out, in);
-    RETURN_IF_FAILED(Agreed(grid, [&] {
-      const auto all = std::reduce(incoming.begin(), incoming.end());
-      const Status status = rows->Limit().CheckMemLimit(static_cast<double>(all));
-      for (std::size_t worker = 0; worker < workers && status.Ok(); ++worker) {
-        taken[worker] = RowMemory(static_cast<std::size_t>(incoming[worker]));
-      }
-      return status;
-    }));
-    for (std::size_t worker = 0; worker < workers; ++worker) {
-      out[worker] = {hands[worker].data(), hands[worker].size()};
-      in[worker] = {taken[worker].data(), taken[worker].size()};
-    }
-    out.back() = {};
-    in.back() = {};
-    grid.AllToAll(out, in);
-    RETURN_IF_FAILED(Agreed(grid, [&] {
-      Status status;
-      for (RowMemory& part : taken) {
-        const std::size_t bytes = part.size();
-        KeepFirst(status, home->AddBlockToFile(std::move(part), bytes));
-      }
-      return status;
-    }));
-  }
-  rows = std::move(home);
-  return {};
+    };
+  };
+  return ExchangeRows(ccx, begin, rows);
 }
 
 }  // namespace zolt

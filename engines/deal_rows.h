@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/api/grid.h"
+#include "request/request.h"
 #include "tables/partitions.h"
 #include "tables/table.h"
 
@@ -74,6 +75,6 @@ class RowDealer {
 Status TakeDealtRows(Communicator& grid, TableFile& file);
 
 // Brings new rows of a partitioned table from the workers that have them to those they belong to. Collective.
-Status SendHome(Communicator& grid, const ServerTable& table, std::shared_ptr<TableFile>& rows);
+Status SendHome(RequestContext& ccx, const ServerTable& table, std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

@@ -6,6 +6,8 @@
 #include <string>
 
 #include "engines/copy_rows.h"
+#include "engines/spread_rows.h"
+#include "request/columns.h"
 #include "request/program_log.h"
 
 namespace zolt {
@@ -119,12 +121,36 @@ Together OrderFor(const DeriveProgram& derived) {
   return std::ranges::any_of(derived.program->Symbols(), isRetained) ? Together::All : Together::Some;
 }
 
+// Keeps the rows that the program looks up: signed requests find what they may see.
+Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFile>& rows,
+                 LinkedTable& linked) {
+  CopiedColumns copied(ccx);
+  for (const qjVar* const column : AllColumns(work)) RETURN_IF_FAILED(copied.Add(work, *column));
+  RETURN_IF_FAILED(GatherRows(ccx, work, copied.Map(), rows));
+  linked = {.name = work.table->wideName, .rowLength = rows->RowLength(), .columns = {}, .chunks = {}};
+  for (const qjVar& column : *copied.Layout().Columns()) {
+    const WhereColumn place = PlaceOf(column);
+    linked.columns.push_back({column.name, place.isText, place.offset, place.length});
+  }
+  for (const TableFile::Place& place : rows->Blocks()) {
+    linked.chunks.push_back({reinterpret_cast<const char*>(place.block->stored.data()),
+                             static_cast<std::size_t>(place.block->rows)});
+  }
+  return {};
+}
+
 }  // namespace
 
-Status DeriveRows(RequestContext& ccx, const DeriveQuestion& question, TemporaryTable& made) {
+Status DeriveRows(RequestContext& ccx, DeriveQuestion question, TemporaryTable& made,
+                  const std::function<void()>& begin) {
+  std::vector<std::shared_ptr<TableFile>> linkedRows;
+  for (const Work& further : ccx.furtherTables) {
+    RETURN_IF_FAILED(LinkTable(ccx, further, linkedRows.emplace_back(), question.linked.emplace_back()));
+  }
   DeriveProgram derived;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, question, derived); }));
   RETURN_IF_FAILED(AddTempTable(ccx, derived.layout, made));
+  begin();
   if (derived.isPartitioned) made.table->partitionBy = ccx.work.table->partitionBy;
   const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);
   const auto newMaker = [&](Worker& worker) {

@@ -4,12 +4,17 @@
 // last row of a partition writes one for each partition.
 #pragma once
 
+#include <functional>
+
 #include "request/formulas.h"
 #include "request/temporary.h"
 
 namespace zolt {
 
+// The program may look up the further tables of the request. `begin` is called when it has been compiled.
 // Collective.
-Status DeriveRows(RequestContext& ccx, const DeriveQuestion& question, TemporaryTable& made);
+Status DeriveRows(
+    RequestContext& ccx, DeriveQuestion question, TemporaryTable& made,
+    const std::function<void()>& begin = [] {});
 
 }  // namespace zolt

@@ -41,6 +41,7 @@ int main(int argc, char** argv) {
   zolt::AddCount(app, server);
   zolt::AddCrossTab(app, server);
   zolt::AddDensity(app, server);
+  zolt::AddDerive(app, server);
   zolt::AddDistinct(app, server);
   zolt::AddDrop(app, server);
   zolt::AddExport(app, server);
@@ -53,8 +54,10 @@ int main(int argc, char** argv) {
   zolt::AddHistogram(app, server);
   zolt::AddImport(app, server);
   zolt::AddInfo(app, server);
+  zolt::AddJoin(app, server);
   zolt::AddLoad(app, server);
   zolt::AddPercentiles(app, server);
+  zolt::AddPartition(app, server);
   zolt::AddRegression(app, server);
   zolt::AddSave(app, server);
   zolt::AddScatter(app, server);

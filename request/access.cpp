@@ -147,6 +147,14 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work
   return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
 }
 
+Status AskToRead(RequestContext& ccx, std::string_view name, Work& work) {
+  const bool isSigned = ccx.header.flags & flag::isSigned;
+  if (isSigned && ccx.instance.TalksToClients()) {
+    RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, name, work.grant));
+  }
+  return Challenge(ccx, AskedOf(ccx, work.table->Right(0)), ZOLT_E_PERMISSION_VALUE);
+}
+
 Status BindFurtherTables(RequestContext& ccx) {
   if (!ccx.body.tables) return {};
   for (const std::string& name : ccx.body.tables->names) {
@@ -206,6 +214,15 @@ Status HoldTable(RequestContext& ccx) {
   }
   RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), ccx.work.table));
   return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
+}
+
+Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {
+  const Status found = FindTable(ccx, name, work.table);
+  if (found.Failed()) return ccx.journal->Report(found, {name});
+  work.file = work.table->file;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToRead(ccx, name, work); }));
+  ShareGrant(ccx, work.grant);
+  return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
 }
 
 Status ProveRight(RequestContext& ccx, TableUse use) {

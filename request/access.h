@@ -1,6 +1,8 @@
 // The way from a request to its table: who may use it, and which rows and columns.
 #pragma once
 
+#include <string_view>
+
 #include "request/request.h"
 
 namespace zolt {
@@ -30,6 +32,10 @@ Status ProveRight(RequestContext& ccx, TableUse use);
 // Binds the table to `ccx.work` and tells the client that it may go on. A failure is left to the caller to
 // reply. Collective.
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
+
+// Binds a further table that only the parameters of an action name, when its client has proved the right to
+// read it. A signed request needs a grant that is for this table, too. Collective.
+Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work);
 
 // Waits until nobody else changes the request's table, which has changed then, or gone: `ccx.work.table` is
 // as it is now. Until `ccx.changing` ends nobody else can change it. Collective.

@@ -147,6 +147,7 @@ Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made)
   for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
   BindInputs(ColumnsOf(ccx.work));
   compiler->DeclareArray();  // the new row
+  for (const LinkedTable& linked : question.linked) compiler->AttachLinkedTable(linked);
   compiler->AddSource(question.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());

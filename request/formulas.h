@@ -30,6 +30,7 @@ struct DeriveQuestion {
   std::vector<Text> variables{};  // of the program, that become columns; none: all that it gives values
   std::vector<Text> columns{};    // of the table, that are carried along
   Partitions partitions = Partitions::None;
+  std::vector<LinkedTable> linked{};  // that the program looks up
 };
 
 // Its third area is the new row, behind those that an update has too. It fills the columns that don't come

@@ -4,6 +4,7 @@
 
 #include "actions/changes/actions.h"
 #include "actions/distributions/actions.h"
+#include "actions/derived/actions.h"
 #include "actions/files/actions.h"
 #include "actions/groups/actions.h"
 #include "actions/models/actions.h"
@@ -70,7 +71,11 @@ constexpr Action kActions[] = {
     {action::partitionInfo, "PartitionInfo", Counted, PartitionInfo, TableUse::Read, FromGeneral},
     {action::distributionInfo, "DistributionInfo", Counted, DistributionInfo, TableUse::Read, FromGeneral},
     Asking({action::setParm, "SetParm", Counted, SetParm}, AskToSetParm),
+    {action::partitionTable, "PartitionTable", Counted, RedistributeData, TableUse::Read, FromGeneral,
+     GivesTable::Always},
     {action::deleteRows, "DELETEROWS", Counted, DeleteTheRows, TableUse::Change, FromGeneral},
+    {action::deriveTable, "DeriveTable", Counted, DeriveTable, TableUse::Read, FromGeneral,
+     GivesTable::Always},
     {action::promote, "Promote", Counted, Promote, TableUse::Publish, FromGeneral},
     {action::score, "Score", Counted, ScoreTable, TableUse::Read, FromGeneral, GivesTable::Always},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
@@ -80,6 +85,8 @@ constexpr Action kActions[] = {
     {action::groupBy, "GroupBy", Counted, GroupByScores, TableUse::Read, FromGeneral, GivesTable::Always},
     Asking({action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables}, AskToPurge),
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},
+    {action::defineSchema, "DefineSchema", Counted, MakeSchema, TableUse::Read, FromGeneral,
+     GivesTable::Always},
     {action::settables, "Settables", Counted, AppendTables, TableUse::Change, FromGeneral},
     {action::createTable, "", Counted, CreateTable, TableUse::Create},
     {action::exportTable, "ExportTable", Counted, ExportTable, TableUse::Read},

@@ -7,6 +7,7 @@
 #include "engines/change_rows.h"
 #include "engines/copy_rows.h"
 #include "engines/deal_rows.h"
+#include "engines/spread_rows.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/reply.h"
@@ -17,29 +18,6 @@
 
 namespace zolt {
 namespace {
-
-// Where the columns of a source go that the target has too.
-Status MapColumns(RequestContext& ccx, const Work& work, const ServerTable& target,
-                  std::vector<RowMap::Move>& moves) {
-  const ServerTable& source = *work.table;
-  for (const qjVar& from : *source.columns) {
-    const qjVar* const to = target.columns->FindName(from.name);
-    if (!to) continue;
-    if (from.type != to->type) {
-      return ccx.journal->Report(ZOLT_E_871,
-                                 {TextView(from.name), TextView(target.wideName), TextView(source.wideName)});
-    }
-    if (to->offset < 0) {
-      if (from.offset < 0) continue;  // the target works it out again
-      return ccx.journal->Report(ZOLT_E_916, {TextView(from.name), TextView(target.wideName)});
-    }
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, from));
-    const WhereColumn place = PlaceOf(from);
-    moves.push_back({place.isComputed, place.offset, to->offset,
-                     static_cast<std::size_t>(std::min(from.length, to->length))});
-  }
-  return {};
-}
 
 bool HasSamePartitions(const ServerTable& a, const ServerTable& b) {
   const auto isSame = [](const qjVar* one, const qjVar* other) {
@@ -58,7 +36,7 @@ class Collector {
 
   Status Add(const Work& source) {
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
+    RETURN_IF_FAILED(MapColumns(ccx, source, AllColumns(source), target, moves));
     const RowMap map(*target.columns, added.RowLength(), std::move(moves));
     if (!ccx.work.clause) return CanShare(source, map) ? Share(source) : CollectRows(ccx, source, map, added);
 
@@ -95,7 +73,7 @@ class Collector {
     work.clause = ccx.work.clause;
     work.computed = ccx.work.computed;
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, work, target, moves));
+    RETURN_IF_FAILED(MapColumns(ccx, work, AllColumns(work), target, moves));
     return CollectRows(ccx, work, {*target.columns, added.RowLength(), std::move(moves)}, added);
   }
 
@@ -152,7 +130,7 @@ Status AppendTables(RequestContext& ccx) {
   }
   auto added = std::make_shared<TableFile>(next->file->RowLength(), next->file->Limit());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, options & append::replaceRows, *next, *added); }));
-  if (next->partitions) RETURN_IF_FAILED(SendHome(ccx.Grid(), *next, added));
+  if (next->partitions) RETURN_IF_FAILED(SendHome(ccx, *next, added));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(*next, added); }));
   RETURN_IF_FAILED(PublishRows(ccx, next));
   if (options & append::dropSources) DropSources(ccx);

@@ -89,7 +89,7 @@ Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, bool c
       std::make_shared<TableFile>(Table().recordLength, TablesOf(ccx).Limit(), compress && !isPartitioned);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadOwn(ccx, key, *target.file); }));
   if (!isPartitioned) return {};
-  RETURN_IF_FAILED(SendHome(ccx.Grid(), target, target.file));
+  RETURN_IF_FAILED(SendHome(ccx, target, target.file));
   return Agreed(ccx, [&] { return PartitionTable(ccx, target, compress); });
 }
 

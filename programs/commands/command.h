@@ -21,6 +21,7 @@ void AddCorrelation(CLI::App& app, const ServerAddress& server);
 void AddCount(CLI::App& app, const ServerAddress& server);
 void AddCrossTab(CLI::App& app, const ServerAddress& server);
 void AddDensity(CLI::App& app, const ServerAddress& server);
+void AddDerive(CLI::App& app, const ServerAddress& server);
 void AddDistinct(CLI::App& app, const ServerAddress& server);
 void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddExport(CLI::App& app, const ServerAddress& server);
@@ -33,8 +34,10 @@ void AddHead(CLI::App& app, const ServerAddress& server);
 void AddHistogram(CLI::App& app, const ServerAddress& server);
 void AddImport(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
+void AddJoin(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddPercentiles(CLI::App& app, const ServerAddress& server);
+void AddPartition(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
 void AddSave(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);
@@ -57,6 +60,9 @@ void AddRows(CLI::App& command, TableRows& rows);
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);
 Secret ReadPassword(const std::string& file);  // none without a file
+
+// Gives a temporary table a name that all see, or drops it.
+void KeepTable(const ServerAddress& server, const std::string& temporary, const std::string& name);
 
 // A date-time in seconds as people write it.
 std::string DateTimeText(double dateTime);

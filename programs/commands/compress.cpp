@@ -12,19 +12,10 @@ struct Names {
   std::string table, copy;
 };
 
-void Keep(const ServerAddress& server, const std::string& temporary, const std::string& name) {
-  try {
-    AskPromote(server, temporary, name);
-  } catch (...) {
-    AskDrop(server, temporary);  // nobody else knows of it
-    throw;
-  }
-}
-
 void Run(const ServerAddress& server, const Names& names, Packing packing) {
   const PackedTable packed = AskPacking(server, {names.table}, packing);
   const bool isKept = !packed.copy.empty() && !names.copy.empty();
-  if (isKept) Keep(server, packed.copy, names.copy);
+  if (isKept) KeepTable(server, packed.copy, names.copy);
   Print(packed.report);
   if (isKept) std::printf("\nThe copy is now %s.\n", names.copy.c_str());
   if (!packed.copy.empty()) return;

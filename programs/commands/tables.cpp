@@ -58,6 +58,15 @@ void PrintTables(const std::vector<TableDescription>& tables) {
 
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
 
+void KeepTable(const ServerAddress& server, const std::string& temporary, const std::string& name) {
+  try {
+    AskPromote(server, temporary, name);
+  } catch (...) {
+    AskDrop(server, temporary);  // nobody else knows of it
+    throw;
+  }
+}
+
 void AddLoad(CLI::App& app, const ServerAddress& server) {
   struct Names {
     std::string file, table, passwordFile;

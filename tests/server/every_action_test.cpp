@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "actions/distributions/wire.h"
+#include "actions/derived/wire.h"
 #include "actions/files/wire.h"
 #include "actions/groups/wire.h"
 #include "actions/models/wire.h"
@@ -89,6 +90,9 @@ const Smallest kSmallest[] = {
     {action::fitModel, Says(QJPLIM_FITMODEL_PARMS{.effectCount = 1, .responseVar = U"y"},
                             QJPLIM_EFFECT_PARMS{.varCount = 1}, std::int32_t{2}, std::int32_t{0})},
     {action::partDistinct, Says(QJPLIM_PART_DISTINCT_PARMS{}), false, 0, true},
+    {action::partitionTable, Says(QJPLIM_PARTITION_PARMS{}), true},
+    {action::deriveTable, Says(QJPLIM_DERIVE_PARMS{}), true},
+    {action::defineSchema, Says(QJPLIM_SCHEMA_PARMS{}), true},
     {action::compress, {}, true},
     {action::uncompress, {}, true},
 };

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "client/changes.h"
+#include "client/derived.h"
 #include "client/files.h"
 #include "client/results.h"
 #include "client/statistics.h"
@@ -64,6 +65,16 @@ class ForcedFailures : public GridTest {
     return false;
   }
 
+  // A copy is gone when a process has failed after the client got its name.
+  void DropCopy(const std::string& copy, Status forced) {
+    try {
+      AskDrop(address, copy);
+    } catch (const RequestFailed& failed) {
+      throw failed.reply.status == ZOLT_E_TABLE_NOT_FOUND ? RequestFailed({.status = forced, .message = {}})
+                                                          : failed;
+    }
+  }
+
   const std::string file = testing::TempDir() + "force_failure_" + std::to_string(getpid());
   RowLayout layout;
 };
@@ -79,15 +90,8 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     Load("NEW");
     AskDrop(address, "NEW");
   };
-  // The copy goes when a process fails after the client has got its name.
   const auto pack = [&](Status forced) {
-    const std::string copy = AskPacking(address, {"OLD"}, Packing::Compress).copy;
-    try {
-      AskDrop(address, copy);
-    } catch (const RequestFailed& failed) {
-      throw failed.reply.status == ZOLT_E_TABLE_NOT_FOUND ? RequestFailed({.status = forced, .message = {}})
-                                                          : failed;
-    }
+    DropCopy(AskPacking(address, {"OLD"}, Packing::Compress).copy, forced);
   };
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_WHERE_INVALID, ZOLT_E_CLIENT_IO}) {
     Walk(forced, [&] { AskSummary(address, {"OLD", U"x > 3"}); });
@@ -191,6 +195,25 @@ TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
   constexpr std::size_t kLogs = 2 * (kWorkers + 1);  // of the requests that succeeded
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1 + kLogs);
+  }
+}
+
+TEST_F(ForcedFailures, EndWhatMakesTablesOfOthers) {
+  Load("OLD");
+  Load("MORE");
+  Selection byKey{"OLD"}, looksUp{"OLD"};
+  byKey.by.columns = {U"x"};
+  looksUp.furtherTables = {"MORE"};
+  const Text program = U"y = lookup('MORE', 'x', 'x', x);";
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
+    Walk(forced, [&] { DropCopy(AskPartition(address, {"OLD"}), forced); });
+    Walk(forced, [&] { DropCopy(AskPartition(address, byKey), forced); });
+    Walk(forced, [&] { DropCopy(AskDerive(address, {.rows = looksUp, .program = program}), forced); });
+    Walk(forced, [&] { DropCopy(AskDerive(address, {.rows = {"OLD"}, .secondTable = "MORE"}), forced); });
+    Walk(forced, [&] { DropCopy(AskJoin(address, {"OLD"}, {{"MORE", U"x"}}), forced); });
+  }
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
 }
 

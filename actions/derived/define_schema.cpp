@@ -1,0 +1,215 @@
+// Facts with what their dimensions know of them.
+#include <algorithm>
+#include <string>
+
+#include "actions/derived/actions.h"
+#include "actions/derived/wire.h"
+#include "engines/join_rows.h"
+#include "request/columns.h"
+#include "request/parameters.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+struct DimensionQuestion : QJPLIM_DIMENSION {
+  Text names;
+
+  std::string_view Prefix() const { return {prefix, static_cast<std::size_t>(prefixLength)}; }
+};
+
+struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
+  std::size_t tables;  // that the request brings
+  std::vector<DimensionQuestion> dimensions{};
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_SCHEMA_PARMS>(*this);
+    if (!list.Check(dimensionCount > 0 && std::cmp_equal(dimensionCount, tables))) return;
+    dimensions.resize(tables);
+    for (std::size_t i = 0; i < dimensions.size(); ++i) {
+      list.Record<QJPLIM_DIMENSION>(dimensions[i]);
+      list.Elements(dimensions[i].names, dimensions[i].nameChars);
+      list.Item("Dimension-" + std::to_string(i) + "=", Show(dimensions[i]));
+    }
+  }
+
+ private:
+  static Text Show(const DimensionQuestion& dimension) {
+    Text shown;
+    const auto add = [&](TextView key, TextView value) {
+      if (!value.empty()) ((shown += shown.empty() ? U"" : U" ") += key) += value;
+    };
+    Text names = dimension.names;
+    std::ranges::replace(names, U'\0', U',');
+    add(U"tableName=", FromAscii(FieldText(dimension.tableName)));
+    add(U"varNames=", names);
+    add(U"factKey=", FieldText(dimension.factKey));
+    add(U"dimKey=", FieldText(dimension.key));
+    if (dimension.prefixLength > 0) add(U"dimName=", FromAscii(FieldText(dimension.prefix)));
+    if (dimension.flags != 0) add(U"dimFlags=", FromAscii(std::to_string(dimension.flags)));
+    return shown;
+  }
+};
+
+// What the client leaves out.
+Status Complete(SchemaQuestion& question) {
+  for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
+    DimensionQuestion& dimension = question.dimensions[i];
+    if (dimension.prefixLength < 0 || dimension.prefixLength > std::ssize(dimension.prefix)) {
+      return ZOLT_E_INVALID_OPTION;
+    }
+    if (dimension.prefixLength == 0) {
+      const std::string prefix = "Dim" + std::to_string(i + 1);
+      dimension.prefixLength =
+          static_cast<std::int32_t>(prefix.copy(dimension.prefix, sizeof dimension.prefix));
+    } else if (question.flags & question.kPrefixLabels) {
+      dimension.flags |= dimension.kPrefixLabels;
+    }
+    const TextView factKey = FieldText(dimension.factKey), key = FieldText(dimension.key);
+    if (factKey.empty() && key.empty()) return ZOLT_E_934;
+    if (factKey.empty()) std::ranges::copy(dimension.key, dimension.factKey);
+    if (key.empty()) std::ranges::copy(dimension.factKey, dimension.key);
+  }
+  return {};
+}
+
+class SchemaMaker {
+ public:
+  SchemaMaker(RequestContext& request, SchemaQuestion& itsQuestion) : ccx(request), question(itsQuestion) {}
+
+  Status Prepare() {
+    RETURN_IF_FAILED(Complete(question));
+    RETURN_IF_FAILED(CheckTables());
+    for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
+      RETURN_IF_FAILED(AddDimension(question.dimensions[i], ccx.furtherTables[i]));
+    }
+    return LayOut();
+  }
+
+  std::vector<Dimension> dimensions;
+  RowLayout layout;
+
+ private:
+  struct NewColumn {
+    qjVar column;
+    bool isRenamed;  // so that it may have the name of another one
+  };
+
+  Status CheckTables() {
+    const auto isCompressed = [](const Work& work) { return work.file->IsCompressed(); };
+    if (isCompressed(ccx.work) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
+      return ccx.journal->Report(ZOLT_E_9E3, {TextView(U"Schema")});
+    }
+    for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
+      std::string name(FieldText(question.dimensions[i].tableName));
+      UpperCaseText(name, ccx.instance.transcoder.Id());
+      if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
+      const Text prefix = PrefixOf(question.dimensions[i]);
+      for (std::size_t other = 0; other < i; ++other) {
+        if (IsSameName(prefix, PrefixOf(question.dimensions[other]))) {
+          return ccx.journal->Report(ZOLT_E_935, {TextView(prefix)});
+        }
+      }
+    }
+    return {};
+  }
+
+  Text PrefixOf(const DimensionQuestion& dimension) const {
+    return ccx.instance.transcoder.Decode(dimension.Prefix());
+  }
+
+  Status AddDimension(const DimensionQuestion& wanted, const Work& table) {
+    Dimension dimension{&table, nullptr, nullptr, {}};
+    RETURN_IF_FAILED(FindColumn(ccx, FieldText(wanted.factKey), dimension.factKey));
+    RETURN_IF_FAILED(FindColumn(ccx, table, FieldText(wanted.key), dimension.key));
+    if (dimension.factKey->type != dimension.key->type ||
+        dimension.factKey->length != dimension.key->length) {
+      return ccx.journal->Report(ZOLT_E_9BD,
+                                 {TextView(dimension.factKey->name), TextView(dimension.key->name)});
+    }
+    std::vector<const qjVar*>& columns = dimension.columns;
+    for (TextView names = wanted.names; !names.empty();) {
+      RETURN_IF_FAILED(FindColumn(ccx, table, TakeName(names), columns.emplace_back()));
+      if (columns.back()->offset < 0) {
+        return ccx.journal->Report(ZOLT_E_9E8, {TextView(columns.back()->name)});
+      }
+    }
+    if (columns.empty()) {
+      for (const qjVar& column : *table.table->columns) {
+        RETURN_IF_FAILED(CheckVarWithSig(ccx, table, column));
+        if (column.offset >= 0) columns.push_back(&column);
+      }
+    }
+    std::erase(columns, dimension.key);
+    for (const qjVar* const column : columns) AddColumn(*column, wanted);
+    dimensions.push_back(std::move(dimension));
+    return {};
+  }
+
+  void AddColumn(const qjVar& source, const DimensionQuestion& dimension) {
+    const Text prefix = PrefixOf(dimension);
+    qjVar column = source;
+    column.name = prefix + U"_" + source.name;
+    const bool isCut = column.name.size() > RowLayout::kLongestName;
+    if (isCut) column.name.resize(RowLayout::kLongestName);
+    if (dimension.flags & dimension.kPrefixLabels && !column.label.empty()) {
+      column.label = prefix + U" " + column.label;
+    }
+    const bool isRenamed = isCut || ccx.work.table->columns->FindName(column.name);
+    added.push_back({std::move(column), isRenamed});
+  }
+
+  // A number takes the place of the last characters.
+  void MakeUnique(NewColumn& renamed) {
+    const auto isTaken = [&](const Text& name) {
+      return layout.Columns()->FindName(name) || std::ranges::any_of(added, [&](const NewColumn& other) {
+               return !other.isRenamed && IsSameName(other.column.name, name);
+             });
+    };
+    Text& name = renamed.column.name;
+    for (int i = 1; isTaken(name); ++i) {
+      const Text number = FromAscii(std::to_string(i));
+      name.replace(name.size() - std::min(number.size(), name.size()), name.npos, number);
+    }
+    renamed.isRenamed = false;
+  }
+
+  Status LayOut() {
+    for (const qjVar& column : *ccx.work.table->columns) {
+      if (column.offset >= 0) layout.AddRawVar(column);
+    }
+    for (NewColumn& column : added) {
+      if (column.isRenamed) MakeUnique(column);
+    }
+    for (const NewColumn& column : added) layout.AddRawVar(column.column);
+    return {};
+  }
+
+  RequestContext& ccx;
+  SchemaQuestion& question;
+  std::vector<NewColumn> added;
+};
+
+Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made) {
+  SchemaMaker schema(ccx, question);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return schema.Prepare(); }));
+  RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, made));
+  made.table->partitionBy = ccx.work.table->partitionBy;
+  made.table->orderBy = ccx.work.table->orderBy;
+  for (const Work& further : ccx.furtherTables) {
+    const std::vector<Text>& catalogs = further.table->formatCatalogs;
+    made.table->formatCatalogs.insert(made.table->formatCatalogs.end(), catalogs.begin(), catalogs.end());
+  }
+  return JoinRows(ccx, schema.dimensions, made);
+}
+
+}  // namespace
+
+Status MakeSchema(RequestContext& ccx) {
+  Parameters<SchemaQuestion> question(ccx, {{}, ccx.furtherTables.size()});
+  RETURN_IF_FAILED(question.Read());
+  TemporaryTable made;
+  return SendTempTableResult(ccx, Join(ccx, question, made), made);
+}
+
+}  // namespace zolt

@@ -1,0 +1,145 @@
+// Tables that are parts of another one, have the rows of a second one too, or those that a program writes.
+#include "actions/derived/actions.h"
+#include "actions/derived/wire.h"
+#include "engines/copy_rows.h"
+#include "engines/derive_rows.h"
+#include "engines/spread_rows.h"
+#include "request/access.h"
+#include "request/parameters.h"
+#include "runtime/text/strings.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+struct DeriveParameters : QJPLIM_DERIVE_PARMS {
+  std::vector<const qjVar*> columns;
+  Text names, program;
+  std::string extraText;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_DERIVE_PARMS>(*this);
+    if (nameChars != 0) list.Columns(columns, nameChars, nameCount);
+    list.Elements(names, columnChars);
+    list.Elements(program, programChars);
+    list.Elements(extraText, extraBytes);
+  }
+
+  std::vector<Text> Names() const {
+    std::vector<Text> split;
+    for (TextView rest = names; !rest.empty();) split.emplace_back(TakeName(rest));
+    return split;
+  }
+  bool IsPartitioned() const { return !(flags & kNotPartitioned); }
+};
+
+class Derivation {
+ public:
+  Derivation(RequestContext& request, const DeriveParameters& itsQuestion, TemporaryTable& itsResult)
+      : ccx(request), question(itsQuestion), made(itsResult) {}
+
+  Status Run() {
+    if (question.secondTableLength == 0) return question.program.empty() ? CopySome() : RunProgram();
+    const std::string_view name(question.secondTable, sizeof question.secondTable);
+    if (question.secondTableLength < 0 || question.secondTableLength > std::ssize(name))
+      return ZOLT_E_INVALID_OPTION;
+    RETURN_IF_FAILED(
+        BindNamedTable(ccx, name.substr(0, static_cast<std::size_t>(question.secondTableLength)), second));
+    const bool isProgram = question.mode == question.RunProgram || question.mode == question.RunProgramOnce;
+    return isProgram ? RunProgram() : AddSecond();
+  }
+
+ private:
+  // The client hears that all is well before the rows are made.
+  std::function<void()> Begin() {
+    return [this] { ccx.client.Write(std::int32_t{0}); };
+  }
+  bool IsGrouped() const { return question.IsPartitioned() && !ccx.body.groupNames.empty(); }
+  bool KeepsPartitions() const {
+    return question.IsPartitioned() && !IsGrouped() && ccx.work.table->partitions;
+  }
+
+  Status CopySome() {
+    if (IsGrouped()) return SpreadRows(ccx, question.columns, Rows::Plain, made, Begin());
+    CopiedColumns copied(ccx);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied); }));
+    RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
+    if (KeepsPartitions()) {
+      made.table->partitionBy = ccx.work.table->partitionBy;
+      made.table->orderBy = ccx.work.table->orderBy;
+    }
+    Begin()();
+    return CopyRows(ccx, *made.table, copied.Map());
+  }
+
+  Status ChooseColumns(CopiedColumns& copied) {
+    for (const qjVar* const column : question.columns) RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    if (!KeepsPartitions()) return {};
+    for (const qjVar* const column : PartitionColumns(*ccx.work.table)) {
+      RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    }
+    for (TextView names = ccx.work.table->orderBy; !names.empty();) {
+      const TextView name = TakeName(names);
+      const bool isSigned = name.starts_with(U'-') || name.starts_with(U'+');
+      const qjVar* const column = ccx.work.table->columns->FindName(isSigned ? name.substr(1) : name);
+      if (column) RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    }
+    return {};
+  }
+
+  Status RunProgram() {
+    using enum DeriveQuestion::Partitions;
+    RETURN_IF_FAILED(DeriveRows(ccx,
+                                {.program = question.program,
+                                 .columns = question.Names(),
+                                 .partitions = KeepsPartitions() ? Kept : None},
+                                made, Begin()));
+    if (!IsGrouped()) return {};
+    made.table->partitionBy = ccx.body.groupNames;
+    return SpreadPartitions(ccx, *made.table);
+  }
+
+  Status ChooseColumns(CopiedColumns& copied, std::vector<const qjVar*>& more) {
+    RETURN_IF_FAILED(ChooseColumns(copied));
+    if (question.names.empty()) more = AllColumns(second);
+    for (const Text& name : question.Names()) {
+      RETURN_IF_FAILED(FindColumn(ccx, second, name, more.emplace_back()));
+    }
+    for (const qjVar* const column : more) copied.AddEmpty(*column);
+    return {};
+  }
+
+  // Columns that only one of the tables has are missing in the rows of the other.
+  Status AddSecond() {
+    if (IsGrouped() || KeepsPartitions()) return ZOLT_E_TABLE_STATE_807;
+    CopiedColumns copied(ccx);
+    std::vector<const qjVar*> more;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied, more); }));
+    RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
+    std::vector<RowMap::Move> moves;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return MapColumns(ccx, second, more, *made.table, moves); }));
+    Begin()();
+    if (question.mode != question.AddTable) return {};
+    RETURN_IF_FAILED(CopyRows(ccx, *made.table, copied.Map()));
+    const RowMap map(*made.table->columns, made.table->file->RowLength(), std::move(moves));
+    return Agreed(ccx, [&] { return CollectRows(ccx, second, map, *made.table->file); });
+  }
+
+  RequestContext& ccx;
+  const DeriveParameters& question;
+  TemporaryTable& made;
+  Work second;
+};
+
+}  // namespace
+
+Status DeriveTable(RequestContext& ccx) {
+  Parameters<DeriveParameters> question(ccx);
+  RETURN_IF_FAILED(question.Read());
+  if (question.nameChars == 0) question.columns = AllColumns(ccx);
+  TemporaryTable made;
+  const Status status = Derivation(ccx, question, made).Run();
+  return SendTempTableResult(ccx, status, made);
+}
+
+}  // namespace zolt

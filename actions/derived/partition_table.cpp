@@ -1,0 +1,30 @@
+// A copy of a table whose rows are spread anew.
+#include "actions/derived/actions.h"
+#include "actions/derived/wire.h"
+#include "engines/spread_rows.h"
+#include "request/parameters.h"
+
+namespace zolt {
+namespace {
+
+struct PartitionQuestion : QJPLIM_PARTITION_PARMS {
+  std::vector<const qjVar*> columns;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_PARTITION_PARMS>(*this);
+    if (nameCount != 0) list.Columns(columns, nameChars, nameCount);
+  }
+};
+
+}  // namespace
+
+Status RedistributeData(RequestContext& ccx) {
+  Parameters<PartitionQuestion> question(ccx);
+  RETURN_IF_FAILED(question.Read());
+  if (question.nameCount == 0) question.columns = AllColumns(ccx);
+  const Rows rows = question.options & question.kCompress ? Rows::Compressed : Rows::Plain;
+  TemporaryTable made;
+  return SendTempTableResult(ccx, SpreadRows(ccx, question.columns, rows, made), made);
+}
+
+}  // namespace zolt

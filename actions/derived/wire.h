@@ -1,0 +1,79 @@
+// Records of the actions that make tables from others, as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+struct QJPLIM_PARTITION_PARMS {
+  static constexpr std::uint64_t kCompress = 0x1;
+
+  std::uint64_t options;
+  std::int32_t nameCount;  // of columns; 0: all
+  std::int32_t nameChars;
+};
+static_assert(sizeof(QJPLIM_PARTITION_PARMS) == 16);
+
+// The names, the columns of the table, the program and what nobody reads follow it in this order.
+struct QJPLIM_DERIVE_PARMS {
+  static constexpr std::uint32_t kNotPartitioned = 0x1;
+  enum Mode : std::int32_t { AddTable = 1, RunProgram = 5, RunProgramOnce = 6 };
+
+  Slot reserved1;
+  std::int32_t nameCount;
+  std::int32_t nameChars;  // 0: all columns
+  std::int32_t mode;       // when there is a second table
+  std::uint32_t flags;
+  char secondTable[128];
+  std::int32_t secondTableLength;  // bytes; 0: there is none
+  std::int32_t reserved2;
+  Slot columnNames;  // of the second table, or those that a program's rows carry along
+  std::int32_t reserved3;
+  std::int32_t columnChars;
+  std::int32_t programChars;
+  std::int32_t reserved4;
+  Slot variableNames;
+  std::int32_t reserved5;
+  std::int32_t variableChars;
+  Slot program;
+  std::int32_t extraBytes;
+  std::int32_t reserved6;
+  Slot extra;
+};
+static_assert(sizeof(QJPLIM_DERIVE_PARMS) == 224);
+static_assert(offsetof(QJPLIM_DERIVE_PARMS, secondTableLength) == 152);
+static_assert(offsetof(QJPLIM_DERIVE_PARMS, programChars) == 176);
+static_assert(offsetof(QJPLIM_DERIVE_PARMS, extraBytes) == 208);
+
+// A star schema: a record for each dimension follows, and names of columns behind each of them.
+struct QJPLIM_SCHEMA_PARMS {
+  static constexpr std::uint8_t kView = 0x2;
+  static constexpr std::uint8_t kPrefixLabels = 0x4;
+
+  std::uint8_t flags;
+  std::uint8_t reserved1[3];
+  std::int32_t dimensionCount;
+  Slot reserved2;
+};
+static_assert(sizeof(QJPLIM_SCHEMA_PARMS) == 16);
+
+struct QJPLIM_DIMENSION {
+  static constexpr std::uint32_t kPrefixLabels = 0x4;
+
+  Slot names;
+  std::int32_t nameCount;  // of columns; 0: all
+  std::int32_t nameChars;
+  char prefix[16];  // of the names that they get
+  char tableName[128];
+  QJChar factKey[36];
+  QJChar key[36];
+  std::int32_t prefixLength;
+  std::uint32_t flags;
+};
+static_assert(sizeof(QJPLIM_DIMENSION) == 456);
+static_assert(offsetof(QJPLIM_DIMENSION, factKey) == 160);
+
+}  // namespace zolt

@@ -1,0 +1,239 @@
+#include "engines/exchange_rows.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+// Blocks that go together, so that messages are long and few.
+struct Shipment {
+  std::vector<TableFile::Place> blocks;  // none any more when they have been sorted
+  std::vector<RowMemory> parts;          // one for each worker
+};
+
+std::vector<Shipment> Pack(const TableFile& rows) {
+  constexpr std::size_t kEnough = std::size_t{16} << 20;  // bytes
+  std::vector<Shipment> shipments;
+  std::size_t bytes = 0;
+  for (const TableFile::Place& place : rows.Blocks()) {
+    if (shipments.empty() || bytes >= kEnough) {
+      shipments.emplace_back();
+      bytes = 0;
+    }
+    shipments.back().blocks.push_back(place);
+    bytes += place.block->bytes;
+  }
+  return shipments;
+}
+
+class Exchange {
+ public:
+  explicit Exchange(RequestContext& request, std::shared_ptr<TableFile>& itsRows)
+      : ccx(request),
+        grid(ccx.Grid()),
+        rows(itsRows),
+        limit(rows->Limit()),
+        rowLength(rows->RowLength()),
+        workers(static_cast<std::size_t>(grid.Size() - 1)),
+        me(static_cast<std::size_t>(grid.Rank())),
+        received(workers) {}
+
+  Status SendChosen(const std::function<ChooseWorkers()>& begin) {
+    std::vector<Shipment> shipments;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      shipments = Pack(*rows);
+      rows.reset();  // memory goes from the old rows to the parts as these are made
+      return RunJobs(ccx.Workers(), shipments.size(), ccx.Workers().Size(),
+                     [&](std::size_t i) { return Sort(begin(), shipments[i]); });
+    }));
+    const std::int64_t turns = grid.Maximum(std::ssize(shipments));
+    for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
+      Shipment mine;
+      if (turn < shipments.size()) mine = std::move(shipments[turn]);
+      std::vector<Communicator::Bytes> out(workers + 1);
+      for (std::size_t i = 0; i < mine.parts.size(); ++i)
+        out[i] = {mine.parts[i].data(), mine.parts[i].size()};
+      if (!mine.parts.empty()) {
+        out[me] = {};
+        Keep(std::move(mine.parts[me]));
+      }
+      for (const TableFile::Place& place : mine.blocks) kept.push_back(place.block);
+      RETURN_IF_FAILED(Send(out));
+    }
+    return Agreed(ccx, [this] { return Finish(); });
+  }
+
+  Status SendAll() {
+    for (const TableFile::Place& place : rows->Blocks()) kept.push_back(place.block);
+    const std::int64_t turns = grid.Maximum(std::ssize(kept));
+    for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
+      std::vector<Communicator::Bytes> out(workers + 1);
+      for (std::size_t i = 0; i < workers && turn < kept.size(); ++i) {
+        if (i != me) out[i] = {kept[turn]->stored.data(), kept[turn]->bytes};
+      }
+      RETURN_IF_FAILED(Send(out));
+    }
+    return Agreed(ccx, [this] { return Finish(); });
+  }
+
+ private:
+  Status Sort(const ChooseWorkers& choose, Shipment& shipment) const {
+    std::vector<std::span<const std::byte>> pieces;
+    std::vector<std::uint16_t> chosen;
+    for (const TableFile::Place& place : shipment.blocks) {
+      const std::size_t done = chosen.size();
+      chosen.resize(done + static_cast<std::size_t>(place.block->rows));
+      choose(place.firstRow, place.block->stored.data(), std::span(chosen).subspan(done));
+      pieces.emplace_back(place.block->stored.data(), place.block->bytes);
+    }
+    if (std::ranges::all_of(chosen, [this](std::uint16_t worker) { return worker == me; })) return {};
+    shipment.parts.resize(workers);
+    RETURN_IF_FAILED(SortByWorker(pieces, rowLength, chosen, limit, shipment.parts));
+    shipment.blocks.clear();
+    return {};
+  }
+
+  Status Send(std::vector<Communicator::Bytes>& out) {
+    std::vector<std::int64_t> sizes, incoming(workers + 1);
+    for (const Communicator::Bytes part : out) sizes.push_back(static_cast<std::int64_t>(part.size()));
+    std::vector<Communicator::Bytes> outSizes;
+    std::vector<Communicator::Room> in;
+    for (std::size_t i = 0; i <= workers; ++i) {
+      outSizes.push_back(std::as_bytes(std::span(&sizes[i], 1)));
+      in.push_back(std::as_writable_bytes(std::span(&incoming[i], 1)));
+    }
+    grid.AllToAll(outSizes, in);
+    in.back() = {};
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeRoom(incoming, in); }));
+    grid.AllToAll(out, in);
+    return {};
+  }
+
+  Status MakeRoom(const std::vector<std::int64_t>& sizes, std::vector<Communicator::Room>& in) {
+    for (std::size_t i = 0; i < workers; ++i) {
+      RowMemory room;
+      RETURN_IF_FAILED(limit.Take(static_cast<std::size_t>(sizes[i]), room));
+      in[i] = {room.data(), room.size()};
+      if (room) received[i].push_back(std::move(room));
+    }
+    return {};
+  }
+
+  Status Finish() {
+    rows = std::make_shared<TableFile>(rowLength, limit);
+    for (std::size_t worker = 0; worker < workers; ++worker) {
+      if (worker == me) {
+        for (auto& block : kept) rows->ShareBlock(std::move(block));
+      }
+      for (RowMemory& part : received[worker]) {
+        const std::size_t bytes = part.size();
+        RETURN_IF_FAILED(rows->AddBlockToFile(std::move(part), bytes));
+      }
+    }
+    return {};
+  }
+
+  void Keep(RowMemory part) {
+    const std::size_t bytes = part.size();
+    if (bytes == 0) return;
+    const FileBlock block{std::move(part), static_cast<std::int64_t>(bytes / rowLength), bytes, false};
+    kept.push_back(std::make_shared<const FileBlock>(block));
+  }
+
+  RequestContext& ccx;
+  Communicator& grid;
+  std::shared_ptr<TableFile>& rows;
+  const MemoryLimit limit;
+  const std::size_t rowLength;
+  const std::size_t workers;
+  const std::size_t me;
+  std::vector<std::shared_ptr<const FileBlock>> kept;  // that stay here
+  std::vector<std::vector<RowMemory>> received;        // by the worker that has sent them
+};
+
+// How many rows go from this worker to each of the others, so that all have about the same number. All
+// workers find the same.
+std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, std::size_t me) {
+  const auto workers = static_cast<std::int64_t>(counts.size());
+  const std::int64_t total = std::reduce(counts.begin(), counts.end());
+  std::vector<std::int64_t> missing, given(counts.size());
+  for (std::int64_t i = 0; i < workers; ++i) {
+    missing.push_back(total / workers + (i < total % workers) - counts[static_cast<std::size_t>(i)]);
+  }
+  for (std::size_t i = 0; i < missing.size(); ++i) {
+    for (std::size_t j = 0; j < missing.size() && missing[i] != 0; ++j) {
+      if ((missing[i] > 0) == (missing[j] > 0) || missing[j] == 0) continue;
+      const std::size_t giver = missing[i] < 0 ? i : j, taker = missing[i] < 0 ? j : i;
+      const std::int64_t rows = std::min(-missing[giver], missing[taker]);
+      missing[giver] += rows;
+      missing[taker] -= rows;
+      if (giver == me) given[taker] += rows;
+    }
+  }
+  return given;
+}
+
+}  // namespace
+
+Status SortByWorker(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
+                    std::span<const std::uint16_t> chosen, const MemoryLimit& limit,
+                    std::span<RowMemory> parts) {
+  constexpr std::size_t kMuch = std::size_t{1} << 20;
+  std::vector<std::size_t> sizes(parts.size());
+  for (const std::size_t worker : chosen) sizes[worker] += rowLength;
+  std::vector<std::byte*> ends;
+  for (std::size_t worker = 0; worker < parts.size(); ++worker) {
+    if (sizes[worker] < kMuch) {
+      parts[worker] = RowMemory(sizes[worker]);
+    } else {
+      RETURN_IF_FAILED(limit.Take(sizes[worker], parts[worker]));
+    }
+    ends.push_back(parts[worker].data());
+  }
+  auto worker = chosen.begin();
+  for (const std::span<const std::byte> piece : pieces) {
+    for (std::size_t at = 0; at < piece.size(); at += rowLength) {
+      std::byte*& end = ends[*worker++];
+      end = std::copy_n(&piece[at], rowLength, end);
+    }
+  }
+  return {};
+}
+
+Status ExchangeRows(RequestContext& ccx, const std::function<ChooseWorkers()>& begin,
+                    std::shared_ptr<TableFile>& rows) {
+  return ccx.Grid().Size() < 3 ? Status() : Exchange(ccx, rows).SendChosen(begin);
+}
+
+Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
+  return ccx.Grid().Size() < 3 ? Status() : Exchange(ccx, rows).SendAll();
+}
+
+Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
+  Communicator& grid = ccx.Grid();
+  if (grid.Size() < 3) return {};
+  std::vector<std::int64_t> counts(static_cast<std::size_t>(grid.Size()));
+  const std::int64_t mine = rows->LocalRows();
+  grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(counts)));
+  counts.pop_back();  // who talks to clients has none
+  const auto me = static_cast<std::size_t>(grid.Rank());
+  // The first rows stay, the last ones go to one worker after the other.
+  std::vector<std::int64_t> ends = FindSurplus(counts, me);
+  const std::int64_t kept = mine - std::reduce(ends.begin(), ends.end());
+  std::inclusive_scan(ends.begin(), ends.end(), ends.begin(), std::plus(), kept);
+  const auto choose = [&](std::int64_t row, const std::byte*, std::span<std::uint16_t> workers) {
+    for (std::uint16_t& worker : workers) {
+      const auto next = std::ranges::upper_bound(ends, row);
+      worker = static_cast<std::uint16_t>(row < kept ? me : static_cast<std::size_t>(next - ends.begin()));
+      ++row;
+    }
+  };
+  return ExchangeRows(
+      ccx, [&] { return choose; }, rows);
+}
+
+}  // namespace zolt

@@ -1,0 +1,38 @@
+// Moves rows between the workers of a grid: rows in, a worker for each, rows out.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "request/request.h"
+#include "tables/file.h"
+
+namespace zolt {
+
+// Some rows that lie one after the other, and the worker for each. `first` is the number of the first one
+// among those that this process has brought.
+using ChooseWorkers =
+    std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint16_t> workers)>;
+
+// `rows` is a plain file without marks that nobody else has. It becomes that of the rows for this worker, in
+// the order of the workers that have brought them. `begin` is called on several threads, and what it returns
+// serves one of them. Collective.
+Status ExchangeRows(RequestContext& ccx, const std::function<ChooseWorkers()>& begin,
+                    std::shared_ptr<TableFile>& rows);
+
+// Gives each worker as many rows as the others, or one more. Collective.
+Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
+
+// Gives each worker the rows of all. Collective.
+Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
+
+// Copies rows to a part for each worker. `chosen` has a worker for each row of all pieces.
+Status SortByWorker(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
+                    std::span<const std::uint16_t> chosen, const MemoryLimit& limit,
+                    std::span<RowMemory> parts);
+
+}  // namespace zolt

@@ -1,0 +1,23 @@
+// Extends each row that a request sees by columns of other tables: a star join.
+#pragma once
+
+#include <vector>
+
+#include "request/temporary.h"
+
+namespace zolt {
+
+// A further table, of which the first row counts that has the same key. Where there is none its columns are
+// missing, and so they are for a number that is missing itself.
+struct Dimension {
+  const Work* table;
+  const qjVar* factKey;  // in the request's table
+  const qjVar* key;      // of the same type and length
+  std::vector<const qjVar*> columns;
+};
+
+// `made` has the stored columns of the request's table, then those of each dimension, and no rows.
+// Collective.
+Status JoinRows(RequestContext& ccx, const std::vector<Dimension>& dimensions, TemporaryTable& made);
+
+}  // namespace zolt

@@ -1,0 +1,54 @@
+// Makes tables of the rows that a request sees and spreads them over the workers of a grid. When the request
+// groups rows, the new table is partitioned by those columns: all rows of a key are on one worker, in the
+// order that the request asks for. Else each worker gets as many rows as the others.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "request/temporary.h"
+#include "tables/columns/row_map.h"
+
+namespace zolt {
+
+// The columns of a new table, and where their values come from.
+class CopiedColumns {
+ public:
+  explicit CopiedColumns(RequestContext& request) : ccx(request) {}
+
+  // Nothing happens when there is one of its name already. Fails for a column that the request may not use.
+  Status Add(const Work& work, const qjVar& column, const FormatRecord& format = {});
+  // The same for a column that these rows have no values for.
+  void AddEmpty(const qjVar& column) {
+    if (!layout.Columns()->FindName(column.name)) layout.AddRawVar(column);
+  }
+  const RowLayout& Layout() const { return layout; }
+  // For the rows of a table that has all these columns.
+  RowMap Map() const { return {*layout.Columns(), layout.RowLength(), moves}; }
+  const std::vector<RowMap::Move>& Moves() const { return moves; }
+
+ private:
+  RequestContext& ccx;
+  RowLayout layout;
+  std::vector<RowMap::Move> moves;
+};
+
+// Columns by which the request groups or orders rows come along though they aren't among `columns`. `begin`
+// is called when it is known that all of them are there. Collective.
+Status SpreadRows(
+    RequestContext& ccx, const std::vector<const qjVar*>& columns, Rows rows, TemporaryTable& made,
+    const std::function<void()>& begin = [] {});
+
+// The same for a plain table that has its rows already: partitions it by the columns that it names.
+// Collective.
+Status SpreadPartitions(RequestContext& ccx, ServerTable& table, Rows rows = Rows::Plain);
+
+// Where some columns of a table go in another one that has them too.
+Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+                  const ServerTable& target, std::vector<RowMap::Move>& moves);
+
+// Gives each worker all rows of a table, as far as the request may see them. Collective.
+Status GatherRows(RequestContext& ccx, const Work& work, const RowMap& map, std::shared_ptr<TableFile>& rows);
+
+}  // namespace zolt

@@ -1,0 +1,115 @@
+// Tables that are made of others.
+#include "client/derived.h"
+
+#include <cstdio>
+
+#include "client/tables.h"
+#include "host/api/language.h"
+#include "programs/commands/command.h"
+
+namespace zolt {
+namespace {
+
+struct NewTable {
+  std::string table, name, where;
+  std::vector<std::string> columns;
+
+  static Text Decode(const std::string& text) { return CreateTranscoder(kUtf8)->Decode(text); }
+  static std::vector<Text> Decode(const std::vector<std::string>& texts) {
+    std::vector<Text> decoded;
+    for (const std::string& text : texts) decoded.push_back(Decode(text));
+    return decoded;
+  }
+  Selection Rows() const { return {table, Decode(where)}; }
+
+  void Keep(const ServerAddress& server, const std::string& made) const {
+    KeepTable(server, made, name);
+    const std::int64_t rows = AskTable(server, name).info.rows;
+    std::printf("%s has %lld row%s.\n", name.c_str(), static_cast<long long>(rows), rows == 1 ? "" : "s");
+  }
+};
+
+CLI::App* AddNewTable(CLI::App& app, const char* name, const char* help, NewTable& made) {
+  CLI::App* command = app.add_subcommand(name, help);
+  command->add_option("table", made.table)->required();
+  command->add_option("new", made.name, "The name of the new table")->required();
+  command->add_option("--where", made.where, "Which rows: units > 10");
+  return command;
+}
+
+// TABLE:KEY, or TABLE:KEY=ITS_KEY where the dimension has another name for it.
+StarDimension ReadDimension(const std::string& text) {
+  const std::size_t colon = text.find(':'), equals = text.find('=');
+  if (colon == text.npos) throw CLI::ValidationError("--with", "\"" + text + "\" names no key.");
+  StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
+  dimension.factKey = NewTable::Decode(text.substr(colon + 1, equals - colon - 1));
+  if (equals != text.npos) dimension.key = NewTable::Decode(text.substr(equals + 1));
+  return dimension;
+}
+
+}  // namespace
+
+void AddPartition(CLI::App& app, const ServerAddress& server) {
+  struct Question : NewTable {
+    std::vector<std::string> by, order;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command =
+      AddNewTable(app, "partition", "Copy a table and spread its rows by keys, or evenly", *question);
+  auto* by =
+      command->add_option("--by", question->by, "Columns whose values keep rows together")->delimiter(',');
+  command->add_option("--order", question->order, "Columns that order them; -date begins with the last")
+      ->delimiter(',')
+      ->needs(by);
+  command->callback([&server, question] {
+    Selection rows = question->Rows();
+    rows.by.columns = NewTable::Decode(question->by);
+    for (const Text& name : NewTable::Decode(question->order)) {
+      const bool isDescending = name.starts_with(U'-');
+      rows.by.order.push_back({.column = name.substr(isDescending), .isDescending = isDescending});
+    }
+    question->Keep(server, AskPartition(server, rows));
+  });
+}
+
+void AddDerive(CLI::App& app, const ServerAddress& server) {
+  struct Question : NewTable {
+    std::string program;
+    std::vector<std::string> lookups;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = AddNewTable(
+      app, "derive", "Make a table of some rows and columns, or of what a program writes", *question);
+  command->add_option("program", question->program, "paid = units * lookup('PRICES', 'price', 'item', item)");
+  command->add_option("--columns", question->columns, "Columns that come along")->delimiter(',');
+  command->add_option("--lookup", question->lookups, "Tables that the program looks up")->delimiter(',');
+  command->callback([&server, question] {
+    Derivation derivation{.rows = question->Rows(),
+                          .columns = NewTable::Decode(question->columns),
+                          .program = NewTable::Decode(question->program)};
+    derivation.rows.furtherTables = question->lookups;
+    question->Keep(server, AskDerive(server, derivation));
+  });
+}
+
+void AddJoin(CLI::App& app, const ServerAddress& server) {
+  struct Question : NewTable {
+    std::vector<std::string> dimensions;
+    bool asView = false;
+  };
+  const auto question = std::make_shared<Question>();
+  CLI::App* command = AddNewTable(app, "join", "Extend the rows of a table by columns of others", *question);
+  command
+      ->add_option("--with", question->dimensions,
+                   "Another table and the column whose values choose its row, such as products:item, or "
+                   "products:item=id where it has another name there. Texts need the same width in both")
+      ->required();
+  command->add_flag("--view", question->asView, "Put the rows together when they are read: saves memory");
+  command->callback([&server, question] {
+    std::vector<StarDimension> dimensions;
+    for (const std::string& text : question->dimensions) dimensions.push_back(ReadDimension(text));
+    question->Keep(server, AskJoin(server, question->Rows(), dimensions, question->asView));
+  });
+}
+
+}  // namespace zolt

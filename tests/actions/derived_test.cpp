@@ -1,0 +1,191 @@
+// Tables that are made of others.
+#include "client/derived.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+#include <random>
+
+#include "client/changes.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "tests/row_lines.h"
+#include "tests/server/small_tables.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+class Derived : public ServiceTest {
+ protected:
+  std::vector<std::string> Rows(const std::string& table, const std::vector<Text>& columns = {}) const {
+    return Lines(AskRows(address, {.rows = {table}, .columns = columns}));
+  }
+  std::vector<double> Column(const std::string& table, const Text& column, const Text& where = {}) const {
+    const QJTable rows = AskRows(address, {.rows = {table, where}, .columns = {column}});
+    const auto numbers = rows.Columns()[0].Numbers();
+    return {numbers.begin(), numbers.end()};
+  }
+  std::int64_t Count(const std::string& table, const Text& where = {}) const {
+    return AskNumRows(address, {table, where});
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, Derived, kProcesses);
+
+TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
+  constexpr int kRows = 50'000, kKeys = 37;
+  std::vector<double> x, key;
+  std::map<double, std::vector<double>> expected;
+  std::mt19937 random;
+  for (int i = 0; i < kRows; ++i) {
+    x.push_back(i);
+    key.push_back(random() % kKeys);
+    expected[key.back()].insert(expected[key.back()].begin(), i);
+  }
+  AddTable("T", {{U"x", x}, {U"key", key}});
+  AskUpdate(address, {"T", U"x < 5"}, U"key = .");  // no key, no partition
+  Selection rows{"T", U"x < 40000"};
+  rows.by = {.columns = {U"key"}, .order = {{U"x", true}}};
+  for (const bool compress : {false, true}) {
+    const std::string made = AskPartition(address, rows, {U"x"}, compress);
+    const TableDescription table = AskTable(address, made);
+    EXPECT_EQ(table.info.rows, 39'995);
+    EXPECT_EQ(table.partitionBy, Text(U"key\0", 4));
+    for (auto& [value, ids] : expected) {
+      std::erase_if(ids, [](double id) { return id < 5 || id >= 40'000; });
+      EXPECT_EQ(Column(made, U"x", U"key = " + FromAscii(std::to_string(static_cast<int>(value)))), ids);
+    }
+  }
+  rows.by.withMissing = true;
+  EXPECT_EQ(AskTable(address, AskPartition(address, rows)).info.rows, 40'000);
+}
+
+TEST_P(Derived, BalancedTablesHaveTheSameRows) {
+  std::vector<double> x(10'001);
+  std::iota(x.begin(), x.end(), 0);
+  AddTable("T", {{U"x", x}});
+  AskDeleteRows(address, {"T", U"x < 5000 and mod(x, 3) = 0"});
+  const Selection rows{"T", U"x > 100", {U"twice"}, U"twice = 2 * x"};
+  const std::string made = AskPartition(address, rows);
+  const auto found = AskSummary(address, {made}, std::array{Text(U"x"), Text(U"twice")});
+  const auto wanted = AskSummary(address, {"T", U"x > 100"}, std::array{Text(U"x")});
+  EXPECT_EQ(found.at(0).n, wanted.at(0).n);
+  EXPECT_EQ(found.at(0).sum, wanted.at(0).sum);
+  EXPECT_EQ(found.at(1).sum, 2 * wanted.at(0).sum);
+}
+
+TEST_P(Derived, CopiesAndSubsets) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {5, 6, 7, 8}}});
+  EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T"}})),
+              UnorderedElementsAre(" 1 5", " 2 6", " 3 7", " 4 8"));
+  EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T", U"x > 2"}, .columns = {U"y"}})),
+              UnorderedElementsAre("7", "8"));
+}
+
+TEST_P(Derived, TakesTheRowsOfASecondTable) {
+  AddTable("T", {{U"x", {1, 2}}, {U"y", {5, 6}}});
+  AddTable("MORE", {{U"x", {3, 4}}, {U"z", {7, 8}}});
+  EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T", U"x > 1"}, .secondTable = "MORE"}), {U"x", U"y", U"z"}),
+              UnorderedElementsAre("2 6 .", "3 . 7", "4 . 8"));
+  EXPECT_EQ(FailureOf([&] { AskDerive(address, {.rows = {"T"}, .secondTable = "more"}); }),
+            ZOLT_E_TABLE_NOT_FOUND);
+}
+
+TEST_P(Derived, ProgramsLookThingsUp) {
+  AddTable("SALES", {{U"item", {1, 2, 2, 3, 9}}, {U"units", {10, 20, 30, 40, 50}}});
+  AddTable("PRICES", {{U"item", {1, 2, 2, 3, 4}}, {U"price", {5, 6, 100, 7, 8}}});
+  AskDeleteRows(address, {"PRICES", U"item = 3"});
+  Selection rows{"SALES"};
+  rows.furtherTables = {"PRICES"};
+  const std::string made =
+      AskDerive(address, {.rows = rows,
+                          .columns = {U"item"},
+                          .program = U"paid = units * lookup('PRICES', 'price', 'item', item);"});
+  EXPECT_THAT(Rows(made, {U"item", U"paid"}), UnorderedElementsAre("1 50", "2 120", "2 180", "3 .", "9 ."));
+}
+
+TEST_P(Derived, TotalsRunWithinPartitions) {
+  AddTable("T", {{U"key", {1, 2, 1, 2, 1}}, {U"x", {1, 2, 3, 4, 5}}});
+  Selection rows{"T"};
+  rows.by = {.columns = {U"key"}, .order = {{U"x"}}};
+  const std::string partitioned = AskPartition(address, rows);
+  const Text program = U"retain total; if __first_in_partition then total = 0; total = total + x; output;";
+  EXPECT_THAT(
+      Rows(AskDerive(address,
+                     {.rows = {partitioned}, .columns = {U"x"}, .program = program, .keepsPartitions = true}),
+           {U"key", U"x", U"total"}),
+      UnorderedElementsAre("1 1 1", "1 3 4", "1 5 9", "2 2 2", "2 4 6"));
+}
+
+// What a plain loop finds, with keys that some dimensions miss or have twice.
+TEST_P(Derived, StarsAreLeftJoins) {
+  constexpr int kRows = 20'000;
+  std::mt19937 random;
+  std::vector<double> id, a, b;
+  for (int i = 0; i < kRows; ++i) {
+    id.push_back(i);
+    a.push_back(random() % 100);
+    b.push_back(random() % 5000);
+  }
+  AddTable("FACTS", {{U"id", id}, {U"a", a}, {U"b", b}});
+  std::vector<double> keys, values;
+  std::map<double, double> first, second;
+  for (int i = 0; i < 80; ++i) {
+    keys.push_back(i);
+    first[i] = values.emplace_back(1000 + i);
+  }
+  AddTable("SMALL", {{U"a", keys}, {U"value", values}});
+  keys.clear();
+  values.clear();
+  for (int i = 0; i < 4000; ++i) {
+    keys.push_back((i * 7) % 5000);
+    second[keys.back()] = values.emplace_back(i);
+  }
+  AddTable("LARGE", {{U"key", keys}, {U"value", values}});
+  for (const bool asView : {false, true}) {
+    const std::string made =
+        AskJoin(address, {"FACTS", U"id >= 10"},
+                {{"SMALL", U"a"},
+                 {.table = "LARGE", .factKey = U"b", .key = U"key", .columns = {U"value"}, .prefix = "L"}},
+                asView);
+    const QJTable rows = AskRows(address, {.rows = {made}, .columns = {U"id", U"Dim1_value", U"L_value"}});
+    ASSERT_EQ(rows.Rows(), kRows - 10u);
+    for (std::size_t i = 0; i < rows.Rows(); ++i) {
+      const auto row = static_cast<std::size_t>(rows.Columns()[0].Numbers()[i]);
+      const auto expect = [&](const std::map<double, double>& dimension, double key, double found) {
+        const auto known = dimension.find(key);
+        EXPECT_TRUE(known == dimension.end() ? std::isnan(found) : found == known->second) << row;
+      };
+      expect(first, a[row], rows.Columns()[1].Numbers()[i]);
+      expect(second, b[row], rows.Columns()[2].Numbers()[i]);
+    }
+    AskDrop(address, made);
+  }
+}
+
+TEST_P(Derived, StarsAreRefusedWhereTheyMakeNoSense) {
+  AddTable("FACTS", {{U"a", {1}}, {U"Dim1_x", {2}}});
+  AddTable("D", {{U"a", {1}}, {U"x", {5}}});
+  const auto join = [&](const std::vector<StarDimension>& dimensions) {
+    return FailureOf([&] { AskJoin(address, {"FACTS"}, dimensions); });
+  };
+  EXPECT_EQ(join({{"D", U""}}), ZOLT_E_934);
+  EXPECT_EQ(join({{"D", U"b"}}), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(join({{"D", U"a", U"kind"}}), ZOLT_E_9BD);
+  EXPECT_EQ(
+      join({{.table = "D", .factKey = U"a", .prefix = "p"}, {.table = "D", .factKey = U"a", .prefix = "P"}}),
+      ZOLT_E_935);
+  // A name that the facts have already ends in a number.
+  EXPECT_THAT(
+      Rows(AskJoin(address, {"FACTS"}, {{"D", U"a", {}, {U"x", U"a"}}}), {U"a", U"Dim1_x", U"Dim1_1"}),
+      ElementsAre("1 2 5"));
+}
+
+}  // namespace
+}  // namespace zolt
