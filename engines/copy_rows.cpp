@@ -94,7 +94,7 @@ class BlockCopier {
 
  private:
   TableSize Measure(const FileBlock& source, std::span<const std::byte> taken, const FileBlock& made) const {
-    const bool isKnown = file.IsCompressed() || (source.compressed && source.bytes == taken.size());
+    const bool isKnown = file.IsCompressed() || (source.IsStream() && source.bytes == taken.size());
     const FileBlock& compressed = file.IsCompressed() ? made : source;
     const std::size_t size = isKnown ? compressed.stored.size() : packer.MakeBlock(taken)->stored.size();
     return {static_cast<std::int64_t>(taken.size()), static_cast<std::int64_t>(size)};

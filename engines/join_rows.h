@@ -16,8 +16,12 @@ struct Dimension {
   std::vector<const qjVar*> columns;
 };
 
-// `made` has the stored columns of the request's table, then those of each dimension, and no rows.
-// Collective.
-Status JoinRows(RequestContext& ccx, const std::vector<Dimension>& dimensions, TemporaryTable& made);
+// `made` has the stored columns of the request's table, then those of each dimension, and no rows. A view
+// keeps the rows of all tables as they are now, in the memory that they have, and puts them together when
+// they are read; the facts must be plain for that. Collective.
+Status JoinRows(RequestContext& ccx, const std::vector<Dimension>& dimensions, bool asView,
+                TemporaryTable& made);
+
+bool IsView(const TableFile& file);
 
 }  // namespace zolt

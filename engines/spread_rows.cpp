@@ -145,6 +145,13 @@ Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const
   return {};
 }
 
+Status MapColumns(RequestContext& ccx, const Work& work, const ServerTable& target,
+                  std::vector<RowMap::Move>& moves) {
+  std::vector<const qjVar*> all;
+  for (const qjVar& column : *work.table->columns) all.push_back(&column);
+  return MapColumns(ccx, work, all, target, moves);
+}
+
 Status GatherRows(RequestContext& ccx, const Work& work, const RowMap& map,
                   std::shared_ptr<TableFile>& rows) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {

@@ -48,6 +48,10 @@ Status SpreadPartitions(RequestContext& ccx, ServerTable& table, Rows rows = Row
 Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                   const ServerTable& target, std::vector<RowMap::Move>& moves);
 
+// The same for all of them: a request that may not see one that the other table has, too, fails.
+Status MapColumns(RequestContext& ccx, const Work& work, const ServerTable& target,
+                  std::vector<RowMap::Move>& moves);
+
 // Gives each worker all rows of a table, as far as the request may see them. Collective.
 Status GatherRows(RequestContext& ccx, const Work& work, const RowMap& map, std::shared_ptr<TableFile>& rows);
 

@@ -222,6 +222,10 @@ const std::byte* BlockReader::ResolveView(const FileBlock& block, const MemoryLi
       if (block.bytes >= kMuch) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(block.bytes)));
       inflated = RowMemory(block.bytes);
     }
+    if (block.view) {
+      block.view->Fill(block, inflated.data());
+      return {};
+    }
     const std::span stream(block.stored.data(), block.stored.size());
     return Uncompress(stream, {inflated.data(), block.bytes}) ? Status() : ZOLT_E_HDFS_9DC;
   };

@@ -18,11 +18,23 @@
 
 namespace zolt {
 
+struct FileBlock;
+
+// Puts the rows of a view together when they are read. What it needs for that the block stores.
+class ViewRows {
+ public:
+  virtual ~ViewRows() = default;
+  virtual void Fill(const FileBlock& block, std::byte* rows) const = 0;
+};
+
 struct FileBlock {
   RowMemory stored;  // the rows, or one zlib stream of them that is shorter
   std::int64_t rows = 0;
   std::size_t bytes = 0;  // of the plain rows
   bool compressed = false;
+  std::shared_ptr<const ViewRows> view{};  // of a block that counts as compressed, but holds no stream
+
+  bool IsStream() const { return compressed && !view; }
 };
 
 enum class RowMark : char {

@@ -36,7 +36,7 @@ class Collector {
 
   Status Add(const Work& source) {
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, source, AllColumns(source), target, moves));
+    RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
     const RowMap map(*target.columns, added.RowLength(), std::move(moves));
     if (!ccx.work.clause) return CanShare(source, map) ? Share(source) : CollectRows(ccx, source, map, added);
 
@@ -73,7 +73,7 @@ class Collector {
     work.clause = ccx.work.clause;
     work.computed = ccx.work.computed;
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, work, AllColumns(work), target, moves));
+    RETURN_IF_FAILED(MapColumns(ccx, work, target, moves));
     return CollectRows(ccx, work, {*target.columns, added.RowLength(), std::move(moves)}, added);
   }
 

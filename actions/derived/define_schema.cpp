@@ -100,6 +100,8 @@ class SchemaMaker {
     if (isCompressed(ccx.work) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
       return ccx.journal->Report(ZOLT_E_9E3, {TextView(U"Schema")});
     }
+    const auto isView = [](const Work& work) { return IsView(*work.file); };
+    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_938;
     for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
       std::string name(FieldText(question.dimensions[i].tableName));
       UpperCaseText(name, ccx.instance.transcoder.Id());
@@ -200,7 +202,7 @@ Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made)
     const std::vector<Text>& catalogs = further.table->formatCatalogs;
     made.table->formatCatalogs.insert(made.table->formatCatalogs.end(), catalogs.begin(), catalogs.end());
   }
-  return JoinRows(ccx, schema.dimensions, made);
+  return JoinRows(ccx, schema.dimensions, question.flags & question.kView, made);
 }
 
 }  // namespace

@@ -141,7 +141,7 @@ class RowPacker {
   }
   // Rows that are compressed already go as they are.
   bool IsReady(const TableFile::Place& place) const {
-    return compress && place.block->compressed && AreAllWanted(place) &&
+    return compress && place.block->IsStream() && AreAllWanted(place) &&
            place.block->stored.size() + sizeof(PieceHead) <= writer.Capacity();
   }
   Status PassOn(std::size_t turn, const Piece& piece, std::int64_t& rows) {

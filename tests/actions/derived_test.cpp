@@ -9,6 +9,7 @@
 #include <random>
 
 #include "client/changes.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -167,6 +168,28 @@ TEST_P(Derived, StarsAreLeftJoins) {
     }
     AskDrop(address, made);
   }
+}
+
+// A view has the rows of its tables as they were, whatever becomes of them, and can be changed like others.
+TEST_P(Derived, ViewsStandOnTheirOwn) {
+  AddTable("FACTS", {{U"a", {1, 2, 3, 1}}, {U"x", {5, 6, 7, 8}}});
+  AddTable("D", {{U"a", {1, 2}}, {U"name", {100, 200}}});
+  const std::string view = AskJoin(address, {"FACTS"}, {{"D", U"a", {}, {U"name"}, "d"}}, true);
+  AskUpdate(address, {"D"}, U"name = 0");
+  AskDrop(address, "D");
+  AskDeleteRows(address, {"FACTS", U"a = 1"}, DeleteMode::Purge);
+  AskDrop(address, "FACTS");
+  const std::vector<Text> columns{U"a", U"x", U"d_name"};
+  EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("1 5 100", "2 6 200", "3 7 .", "1 8 100"));
+  EXPECT_EQ(FailureOf([&] { AskJoin(address, {view}, {{view, U"a"}}); }), ZOLT_E_938);
+
+  EXPECT_EQ(AskUpdate(address, {view, U"d_name = 200"}, U"x = d_name + 1"), 1);
+  EXPECT_EQ(AskDeleteRows(address, {view, U"x = 5"}).changed, 1);
+  AskAddColumn(address, view, U"both", U"both = x + d_name");
+  EXPECT_EQ(Count(view, U"both = 108"), 1);
+  EXPECT_EQ(AskDeleteRows(address, {view, U"missing(d_name)"}, DeleteMode::Purge).changed, 1);
+  const std::string copy = AskPacking(address, {view}, Packing::Compress).copy;
+  EXPECT_THAT(Rows(copy, columns), UnorderedElementsAre("2 201 200", "1 8 100"));
 }
 
 TEST_P(Derived, StarsAreRefusedWhereTheyMakeNoSense) {
