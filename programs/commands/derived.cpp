@@ -10,17 +10,9 @@
 namespace zolt {
 namespace {
 
-struct NewTable {
-  std::string table, name, where;
+struct NewTable : TableRows {
+  std::string name;
   std::vector<std::string> columns;
-
-  static Text Decode(const std::string& text) { return CreateTranscoder(kUtf8)->Decode(text); }
-  static std::vector<Text> Decode(const std::vector<std::string>& texts) {
-    std::vector<Text> decoded;
-    for (const std::string& text : texts) decoded.push_back(Decode(text));
-    return decoded;
-  }
-  Selection Rows() const { return {table, Decode(where)}; }
 
   void Keep(const ServerAddress& server, const std::string& made) const {
     KeepTable(server, made, name);
@@ -31,9 +23,8 @@ struct NewTable {
 
 CLI::App* AddNewTable(CLI::App& app, const char* name, const char* help, NewTable& made) {
   CLI::App* command = app.add_subcommand(name, help);
-  command->add_option("table", made.table)->required();
+  AddRows(*command, made);
   command->add_option("new", made.name, "The name of the new table")->required();
-  command->add_option("--where", made.where, "Which rows: units > 10");
   return command;
 }
 
@@ -42,8 +33,8 @@ StarDimension ReadDimension(const std::string& text) {
   const std::size_t colon = text.find(':'), equals = text.find('=');
   if (colon == text.npos) throw CLI::ValidationError("--with", "\"" + text + "\" names no key.");
   StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
-  dimension.factKey = NewTable::Decode(text.substr(colon + 1, equals - colon - 1));
-  if (equals != text.npos) dimension.key = NewTable::Decode(text.substr(equals + 1));
+  dimension.factKey = Decode(text.substr(colon + 1, equals - colon - 1));
+  if (equals != text.npos) dimension.key = Decode(text.substr(equals + 1));
   return dimension;
 }
 
@@ -62,9 +53,9 @@ void AddPartition(CLI::App& app, const ServerAddress& server) {
       ->delimiter(',')
       ->needs(by);
   command->callback([&server, question] {
-    Selection rows = question->Rows();
-    rows.by.columns = NewTable::Decode(question->by);
-    for (const Text& name : NewTable::Decode(question->order)) {
+    Selection rows = question->Selected();
+    rows.by.columns = Decode(question->by);
+    for (const Text& name : Decode(question->order)) {
       const bool isDescending = name.starts_with(U'-');
       rows.by.order.push_back({.column = name.substr(isDescending), .isDescending = isDescending});
     }
@@ -84,9 +75,9 @@ void AddDerive(CLI::App& app, const ServerAddress& server) {
   command->add_option("--columns", question->columns, "Columns that come along")->delimiter(',');
   command->add_option("--lookup", question->lookups, "Tables that the program looks up")->delimiter(',');
   command->callback([&server, question] {
-    Derivation derivation{.rows = question->Rows(),
-                          .columns = NewTable::Decode(question->columns),
-                          .program = NewTable::Decode(question->program)};
+    Derivation derivation{.rows = question->Selected(),
+                          .columns = Decode(question->columns),
+                          .program = Decode(question->program)};
     derivation.rows.furtherTables = question->lookups;
     question->Keep(server, AskDerive(server, derivation));
   });
@@ -108,7 +99,7 @@ void AddJoin(CLI::App& app, const ServerAddress& server) {
   command->callback([&server, question] {
     std::vector<StarDimension> dimensions;
     for (const std::string& text : question->dimensions) dimensions.push_back(ReadDimension(text));
-    question->Keep(server, AskJoin(server, question->Rows(), dimensions, question->asView));
+    question->Keep(server, AskJoin(server, question->Selected(), dimensions, question->asView));
   });
 }
 

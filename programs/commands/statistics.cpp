@@ -53,7 +53,7 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   constexpr struct {
     const char* name;
     double QJPLIM_VARINFO::*value;
-  } kStatistics[] = {
+  } kLines[] = {
       {"Values", &QJPLIM_VARINFO::n},
       {"Missing", &QJPLIM_VARINFO::nMiss},
       {"Minimum", &QJPLIM_VARINFO::min},
@@ -72,7 +72,7 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   std::vector<Heading> headings{{""}};
   for (const QJPLIM_VARINFO& record : records) headings.push_back({Name(record), kNumbers});
   TextTable table(headings);
-  for (const auto& [name, value] : kStatistics) {
+  for (const auto& [name, value] : kLines) {
     std::vector<std::string> cells{name};
     for (const QJPLIM_VARINFO& record : records) {
       const bool isTiny = value == &QJPLIM_VARINFO::prT && record.*value < 0.0001;

@@ -26,7 +26,7 @@ using testing::UnorderedElementsAre;
 class Derived : public ServiceTest {
  protected:
   std::vector<std::string> Rows(const std::string& table, const std::vector<Text>& columns = {}) const {
-    return Lines(AskRows(address, {.rows = {table}, .columns = columns}));
+    return RowLines(AskRows(address, {.rows = {table}, .columns = columns}));
   }
   std::vector<double> Column(const std::string& table, const Text& column, const Text& where = {}) const {
     const QJTable rows = AskRows(address, {.rows = {table, where}, .columns = {column}});
