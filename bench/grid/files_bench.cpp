@@ -18,14 +18,14 @@ namespace {
 constexpr std::int64_t kRows = 10'000'000, kBytes = kRows * 32;
 constexpr std::size_t kPiece = std::size_t{1} << 20;
 
-// The same in all processes.
+// The same in all processes, until the first of them ends.
 const std::string& Folder() {
-  static const std::string path = [] {
-    std::string made = std::filesystem::temp_directory_path() / "files_bench";
-    std::filesystem::create_directories(made);
-    return made;
-  }();
-  return path;
+  static const struct Made {
+    Made() { std::filesystem::create_directories(path); }
+    ~Made() { std::filesystem::remove_all(path); }
+    const std::string path = std::filesystem::temp_directory_path() / "files_bench";
+  } made;
+  return made.path;
 }
 
 template <typename Step>
