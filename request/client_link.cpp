@@ -33,7 +33,7 @@ void ClientLink::JoinStrangers(Strangers& strangers) {
 Status ClientLink::WaitForVisit() {
   if (!stranger) return {};
   const Silence silence(*this);
-  return stranger->VisitWorkers(Over()) && !HasGivenUp() ? Status() : ZOLT_E_CLIENT_IO;
+  return stranger->VisitWorkers(Over()) ? Status() : ZOLT_E_CLIENT_IO;
 }
 
 void ClientLink::EndReading::operator()() const noexcept {

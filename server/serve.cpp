@@ -97,6 +97,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
+    // Who has nothing more to say may still want the answer, but not feed anybody.
+    if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(Gather(ccx, header));
   }
   return RunAction(ccx, action);

@@ -228,6 +228,13 @@ TEST_P(StrangersTest, HoldLittleMemoryTogether) {
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 150 * kMebibyte);
 }
 
+// They may close their side when they have asked.
+TEST_P(StrangersTest, GetTheirAnswersThoughTheySayNoMore) {
+  Connection connection = Ask(MakeHeader(action::serverVersion));
+  connection.EndWriting();
+  connection.Expect();
+}
+
 // Workers hear of a request when its client has said what it wants and proved that it may.
 TEST_P(StrangersTest, KeepNoWorkerWaiting) {
   const auto countThreads = [] {
