@@ -19,6 +19,16 @@ std::size_t Diagonal(std::size_t i) {
   return static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + i;
 }
 
+// Leaves its Cholesky factor.
+bool IsDefinite(std::vector<double>& packed, std::size_t n) {
+  if (std::ranges::any_of(packed, IsMissing)) return false;
+  if (CholDec(packed.data(), static_cast<std::int64_t>(n), kSingular) != 0) return false;
+  for (std::size_t i = 0; i < n; ++i) {
+    if (packed[Diagonal(i)] == 0) return false;
+  }
+  return true;
+}
+
 double SquareOf(const std::vector<double>& vector, const std::vector<double>& packed) {
   double sum = 0;
   for (std::size_t i = 0; i < vector.size(); ++i) {
@@ -113,9 +123,7 @@ void NewtonSearch::FindStep() {
       }
       diagonal += ridge * std::max(std::abs(diagonal), kSingular);
     }
-    if (std::ranges::none_of(factor, IsMissing) &&
-        CholDec(factor.data(), static_cast<std::int64_t>(n), kSingular) == 0)
-      break;
+    if (IsDefinite(factor, n)) break;
   }
   step.resize(n);
   for (std::size_t i = 0; i < n; ++i) step[i] = IsFixed(i) ? 0 : -bestGradient[i];

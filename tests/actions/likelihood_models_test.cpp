@@ -283,6 +283,32 @@ TEST_P(LikelihoodModelsTest, ScoresRows) {
   }
 }
 
+// By the statistic of Wald, with contrasts that sum to 0.
+TEST_P(LikelihoodModelsTest, TestsEffects) {
+  AddOutcomes();
+  ModelQuestion question{
+      .response = U"count", .effects = {{U"x"}, {U"size"}, {U"x", U"size"}}, .classes = {U"size"}};
+  question.parameters.distribution = Family::kPoisson;
+  ModelAnswer answer = Fit(question);
+  EXPECT_NEAR(Cell(answer, U"Tests3", "x", U"ChiSq"), 62.03620887, 1e-7);
+  EXPECT_NEAR(Cell(answer, U"Tests3", "size", U"ChiSq"), 6.338295328, 1e-8);
+  EXPECT_NEAR(Cell(answer, U"Tests3", "x*size", U"ChiSq"), 1.223683308, 1e-8);
+
+  // What is left is fitted anew.
+  question.effects = {{U"x"}, {U"size"}, {U"o"}, {U"w"}};
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
+  question.parameters.stayLevel = 0.05;
+  answer = Fit(question);
+  question.effects = {{U"x"}};
+  question.parameters.fitModelFlags = 0;
+  const ModelAnswer alone = Fit(question);
+  for (const TextView column : {U"Estimate", U"StdErr"}) {
+    const double expected = Cell(alone, U"ParameterEstimates", "x", column);
+    EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", column), expected, expected * 1e-7);
+  }
+  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "o", U"Estimate"), 0);
+}
+
 // As if each had been fitted alone.
 TEST_P(LikelihoodModelsTest, FitsEachGroup) {
   AddOutcomes();

@@ -143,5 +143,16 @@ TEST(NewtonSearch, StopsAtBoundsAndLimits) {
   EXPECT_EQ(run({}, nowhere).HowItEnded(), NewtonSearch::kNoValue);
 }
 
+// The curvature is nowhere that of a valley.
+TEST(NewtonSearch, TellsOfAFunctionThatFallsForEver) {
+  NewtonSearch search({1}, {.lower = {1e-8}, .upper = {10}});
+  while (search.IsRunning()) {
+    const double x = search.Point()[0], gradient[] = {0.5 / x}, hessian[] = {-0.5 / x / x};
+    search.Tell(std::log(x) / 2, gradient, hessian);
+  }
+  EXPECT_FALSE(search.HasConverged());
+  EXPECT_LT(search.Best()[0], 0.1);
+}
+
 }  // namespace
 }  // namespace zolt
