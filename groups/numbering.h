@@ -7,9 +7,11 @@
 //   }
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <iterator>
 #include <string_view>
 #include <vector>
 
@@ -96,11 +98,11 @@ class Numbering {
     if (length >= 2) return Load<std::uint16_t>(value) | Load<std::uint16_t>(value + length - 2) << 16;
     return length ? Load<std::uint8_t>(value) : 0;
   }
-  // Calls `use` with a function that gives the words of values, made for their length.
+  // Calls `use` with a function that gives the words of short values, made for their length.
   template <typename Use>
   auto WithWords(Use use) const {
     if (length == 8) return use([](const char* value) { return Load<std::uint64_t>(value); });
-    if (length < 4 || length > 8) return use([this](const char* value) { return Word(value); });
+    if (length < 4) return use([this](const char* value) { return ShortWord(value); });
     return use([end = length - 4](const char* value) {
       return Load<std::uint32_t>(value) | Load<std::uint32_t>(value + end) << 32;
     });
@@ -131,28 +133,40 @@ inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {
 template <typename ValueAt>
 bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const {
   constexpr std::size_t kSlotsAtHand = 1024;  // stay in the nearest cache
-  return WithWords([&](auto wordOf) {
-    if (slots.size() > kSlotsAtHand) {
-      for (std::size_t i = 0; i < count; ++i) Fetch(wordOf(valueAt(i)));
-    }
-    const Slot* const first = slots.data();
-    const std::size_t last = mask;
-    const std::uint64_t by = factor;
-    const bool isShort = length <= 8;
-    bool areAllKnown = true;
-    for (std::size_t i = 0; i < count; ++i) {
-      const char* const value = valueAt(i);
-      const std::uint64_t word = wordOf(value);
-      const auto isOther = [&](const Slot& slot) {
-        return slot.number != kNone && (slot.word != word || !(isShort || IsAt(slot.number, value)));
-      };
-      std::size_t place = Mix(word, by) & last;
-      while (isOther(first[place])) place = (place + 1) & last;
-      numbers[i] = first[place].shown;
+  const Slot* const first = slots.data();
+  const std::size_t last = mask;
+  const std::uint64_t by = factor;
+  const bool isShort = length <= 8;
+  const auto find = [=, this](std::uint64_t word, const char* value) {
+    const auto isOther = [&](const Slot& slot) {
+      return slot.number != kNone && (slot.word != word || !(isShort || IsAt(slot.number, value)));
+    };
+    std::size_t place = Mix(word, by) & last;
+    while (isOther(first[place])) place = (place + 1) & last;
+    return first[place].shown;
+  };
+  bool areAllKnown = true;
+  if (isShort) {
+    WithWords([&](auto wordOf) {
+      for (std::size_t i = 0; slots.size() > kSlotsAtHand && i < count; ++i) Fetch(wordOf(valueAt(i)));
+      for (std::size_t i = 0; i < count; ++i) {
+        const char* const value = valueAt(i);
+        numbers[i] = find(wordOf(value), value);
+        areAllKnown &= numbers[i] != kNone;
+      }
+    });
+    return areAllKnown;
+  }
+  std::uint64_t hashes[64];
+  for (std::size_t begin = 0, end; begin < count; begin = end) {
+    end = std::min(begin + std::size(hashes), count);
+    for (std::size_t i = begin; i < end; ++i) Fetch(hashes[i - begin] = HashOf(valueAt(i)));
+    for (std::size_t i = begin; i < end; ++i) {
+      numbers[i] = find(hashes[i - begin], valueAt(i));
       areAllKnown &= numbers[i] != kNone;
     }
-    return areAllKnown;
-  });
+  }
+  return areAllKnown;
 }
 
 }  // namespace zolt

@@ -79,6 +79,26 @@ TEST_P(FrequenciesTest, AreThoseOfAPlainLoop) {
   EXPECT_EQ(found[1].levels[3].value, 3);
 }
 
+TEST_P(FrequenciesTest, TellLongTextsApart) {
+  constexpr int kTexts = 3000;
+  RowLayout layout;
+  layout.AddChrVar(U"name", 21);
+  TableUpload upload(address, "T", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  RowWriter writer(layout);
+  for (int i = 0; i < 3 * kTexts; ++i) {
+    const std::string number = std::to_string(10'000 + i % kTexts);
+    writer.Add("begins " + number + " and ends");  // 21 characters
+  }
+  upload.Send(writer.Take());
+  upload.Finish();
+  const Text name[] = {U"name"};
+  const ColumnLevels found = AskFrequencies(address, {"T"}, name).at(0);
+  ASSERT_EQ(found.levels.size(), std::size_t{kTexts});
+  for (const Level& level : found.levels) ASSERT_EQ(level.rows, 3) << level.text;
+  EXPECT_EQ(found.levels[7].text, "begins 10007 and ends");
+}
+
 TEST_P(FrequenciesTest, ComeInTheOrderThatIsAskedFor) {
   Upload("T", {{"b", 10, 1}, {"a", 9, 1}, {"b", -1, 1}, {"", kMissing, 1}, {"b", 9, 1}});
   const Text size[] = {U"size"}, kind[] = {U"kind"}, coarse[] = {U"2.0"};

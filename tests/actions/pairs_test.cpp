@@ -178,7 +178,8 @@ TEST_P(PairsTest, HaveStatisticsInEachCell) {
                                    .weight = U"w",
                                    .aggregator = aggregator};
     std::vector<double> values;
-    for (const QJPLIM_POINT& point : AskScatter(address, {"T"}, question).at(0).points) {
+    const ScatterAnswer plot = AskScatter(address, {"T"}, question).at(0);
+    for (const QJPLIM_POINT& point : plot.points) {
       values.push_back(IsMissing(point.value) ? 99 : std::round(point.value * 1e4) / 1e4);
     }
     return values;
