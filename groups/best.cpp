@@ -156,9 +156,7 @@ class Chooser {
     std::vector<Rest> rests(partitions);
     RETURN_IF_FAILED(RunJobs(pool, partitions, groups.Size() / 1024, [&](std::size_t i) {
       const auto& [keys, scores] = groups.partitions[i];
-      found[i] = List(keys, scores);
-      KeepEnds(found[i], bottom, top, isBefore,
-               [&, &part = scores](const Candidate& left) { rests[i].Add(rule, part[left.number]); });
+      found[i] = List(keys, scores, rests[i]);
       return Status();
     }));
     for (std::size_t i = 0; i < partitions; ++i) {
@@ -177,11 +175,10 @@ class Chooser {
   // Among those of all processes.
   void Finish(Finalists finalists, BestGroups& best) const {
     const auto& [keys, scores] = finalists.groups;
-    std::vector<Candidate> left = List(keys, scores);
+    std::vector<Candidate> left = List(keys, scores, finalists.rest);
     const auto leave = [&, &part = scores](const Candidate& group) {
       finalists.rest.Add(rule, part[group.number]);
     };
-    KeepEnds(left, bottom, top, isBefore, leave);
     std::ranges::sort(left, isBefore);
     const auto middle = left.begin() + static_cast<std::ptrdiff_t>(std::min(bottom, left.size()));
     std::vector<Candidate> low(left.begin(), middle), high(middle, left.end());
@@ -203,13 +200,17 @@ class Chooser {
     return length > 0 && rule.kind != ScoreRule::None ? length + wanted.ties : length;
   }
 
-  std::vector<Candidate> List(const GroupKeys& keys, const ScorePerGroup& scores) const {
+  // Those that can be in a list; the others go to the rest as soon as some have come together.
+  std::vector<Candidate> List(const GroupKeys& keys, const ScorePerGroup& scores, Rest& rest) const {
+    const std::size_t most = 4 * (bottom + top) + 1024;
+    const auto leave = [&](const Candidate& group) { rest.Add(rule, scores[group.number]); };
     std::vector<Candidate> groups;
-    groups.reserve(keys.Size());
     for (std::uint32_t i = 0; i < keys.Size(); ++i) {
       const Candidate group{rule.Of(scores[i]), &keys, i};
       if (bounds.Have(group)) groups.push_back(group);
+      if (groups.size() == most) KeepEnds(groups, bottom, top, isBefore, leave);
     }
+    KeepEnds(groups, bottom, top, isBefore, leave);
     return groups;
   }
 
