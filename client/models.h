@@ -9,6 +9,7 @@
 #include "actions/models/wire.h"
 #include "client/selection.h"
 #include "host/api/results.h"
+#include "results/program_options.h"
 
 namespace zolt {
 

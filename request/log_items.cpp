@@ -51,4 +51,15 @@ void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
   items.Add("scoringCodeOptions=", std::string_view(text));
 }
 
+void LogParts::Add(std::string_view key, double value) {
+  constexpr int kExactWidth = 24;
+  if (!IsMissing(value)) Put(key, NumberToText(value, kExactWidth));
+}
+
+void LogParts::Add(std::string_view key, const std::vector<std::int32_t>& values) {
+  std::string list;
+  for (const std::int32_t value : values) list += (list.empty() ? "" : ",") + std::to_string(value);
+  Add(key, std::string_view(list));
+}
+
 }  // namespace zolt

@@ -48,6 +48,28 @@ class LogItems {
   Text run;
 };
 
+// An item of several parts: "a=1 b=2".
+class LogParts {
+ public:
+  template <std::integral Integer>
+  void Add(std::string_view key, Integer value) {
+    if (value != 0) Put(key, std::to_string(value));
+  }
+  void Add(std::string_view key, double value);
+  void Add(std::string_view key, std::string_view value) {
+    if (!value.empty()) Put(key, value);
+  }
+  void Add(std::string_view key, const std::vector<std::int32_t>& values);
+  std::string_view Text() const { return text; }
+
+ private:
+  void Put(std::string_view key, std::string_view value) {
+    if (!text.empty()) text += ' ';
+    (text += key) += value;
+  }
+  std::string text;
+};
+
 // How an action is to write its score code; 0 where it may choose.
 struct CodeGenOptions {
   std::int32_t flags;

@@ -5,15 +5,11 @@
 #include <string>
 
 #include "engines/models/fitted_model.h"
-#include "results/program_text.h"
+#include "results/program_options.h"
 
 namespace zolt {
 
-struct ModelProgramOptions {
-  ProgramLayout layout;
-  int numberWidth = 20;
-  std::uint32_t id = 0;      // in the names of arrays and labels, so that programs can be joined
-  bool keepsBlanks = false;  // around the values of groups and classes
+struct ModelProgramOptions : ProgramOptions {
   bool wasSelected = false;  // so that each group has effects of its own
 };
 

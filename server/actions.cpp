@@ -11,6 +11,7 @@
 #include "actions/rows/actions.h"
 #include "actions/stats/actions.h"
 #include "actions/tables/actions.h"
+#include "actions/trees/actions.h"
 #include "request/action_codes.h"
 #include "server/administration.h"
 
@@ -82,6 +83,10 @@ constexpr Action kActions[] = {
     {action::update, "Update", Counted, UpdateTableData, TableUse::Change, FromGeneral},
     {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},
     {action::assess, "Assess", Counted, Assess, TableUse::Read, FromGeneral, GivesTable::Always},
+    {action::decisionTree, "DecisionTree", Counted, DecisionTree, TableUse::Read, FromGeneral,
+     GivesTable::Always},
+    {action::randomForest, "RandomForest", Counted, RandomForest, TableUse::Read, FromGeneral,
+     GivesTable::Always},
     {action::groupBy, "GroupBy", Counted, GroupByScores, TableUse::Read, FromGeneral, GivesTable::Always},
     Asking({action::purgeTemptables, "PurgeTemptables", Counted, PurgeTemptables}, AskToPurge),
     {action::setTableLifetime, "Settablelifetime", Counted, Settablelifetime, TableUse::Manage},

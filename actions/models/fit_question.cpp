@@ -10,35 +10,6 @@ namespace {
 constexpr std::int32_t kMostEffects = 100'000;
 constexpr double kLargestSeed = 0x1p53;
 
-// An item of several parts, as the log shows them: "a=1 b=2".
-class Parts {
- public:
-  template <std::integral Integer>
-  void Add(std::string_view key, Integer value) {
-    if (value != 0) Put(key, std::to_string(value));
-  }
-  void Add(std::string_view key, double value) {
-    constexpr int kExactWidth = 24;
-    if (!IsMissing(value)) Put(key, NumberToText(value, kExactWidth));
-  }
-  void Add(std::string_view key, std::string_view value) {
-    if (!value.empty()) Put(key, value);
-  }
-  void Add(std::string_view key, const std::vector<std::int32_t>& values) {
-    std::string list;
-    for (const std::int32_t value : values) list += (list.empty() ? "" : ",") + std::to_string(value);
-    Add(key, std::string_view(list));
-  }
-  std::string_view Text() const { return text; }
-
- private:
-  void Put(std::string_view key, std::string_view value) {
-    if (!text.empty()) text += ' ';
-    (text += key) += value;
-  }
-  std::string text;
-};
-
 }  // namespace
 
 void FitQuestion::Describe(ParameterList& list) {
@@ -70,8 +41,7 @@ void FitQuestion::Describe(ParameterList& list) {
   if (distribution == kT) list.Record(tDegreesOfFreedom);
   if (Has(kScoreCode)) {
     list.Record(scoreCode);
-    list.Item(
-        CodeGenOptions{scoreCode.flags, scoreCode.lineSize, scoreCode.formatWidth, scoreCode.indentSize});
+    list.Item(LogOptions(scoreCode));
   }
   if (clientLevel >= kLevelWithParameterLimit) list.Record(parameterLimit);
 }
@@ -85,7 +55,7 @@ void FitQuestion::DescribeEffects(ParameterList& list) {
     const std::int32_t length = effect.effectNameLength;
     if (!list.Check(length >= 0 && length <= std::ssize(effect.effectName))) effect.effectNameLength = 0;
     list.Elements(effect.variables, effect.varCount);
-    Parts parts;
+    LogParts parts;
     parts.Add("effectName=", effect.Name());
     parts.Add("varIDs=", effect.variables);
     parts.Add("crossedNum=", effect.crossedNum);
@@ -105,7 +75,7 @@ void FitQuestion::DescribeOptimization(ParameterList& list) {
     optimization.functionTolerance = optimization.gradientTolerance = kMissing;
     optimization.singular = 1.110223024625157e-12;
   }
-  Parts parts;
+  LogParts parts;
   parts.Add("optimizeFlags=", optimization.optimizeFlags);
   parts.Add("technique=", optimization.technique);
   parts.Add("minimumIterations=", optimization.minimumIterations);

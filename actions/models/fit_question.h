@@ -7,6 +7,7 @@
 
 #include "actions/models/wire.h"
 #include "request/parameters.h"
+#include "results/program_options.h"
 
 namespace zolt {
 

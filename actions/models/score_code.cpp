@@ -5,28 +5,11 @@
 #include "host/api/formats.h"
 #include "numeric/likelihood/family.h"
 #include "results/model_program.h"
-#include "runtime/process/keys.h"
 #include "runtime/text/literals.h"
 #include "tables/table.h"
 
 namespace zolt {
 namespace {
-
-template <typename Value>
-Value Within(Value value, Value least, Value most, Value usual) {
-  return value >= least && value <= most ? value : usual;
-}
-
-ProgramLayout LayoutOf(const QJPLIM_CODEGEN_PARMS& wanted) {
-  ProgramLayout layout;
-  layout.lineLength = static_cast<std::size_t>(Within(wanted.lineSize, 64, 254, 72));
-  layout.indentation = static_cast<std::size_t>(Within(wanted.indentSize, 1, 10, 3));
-  layout.hasComments = wanted.flags & wanted.kComments;
-  layout.hasRowPerLine = wanted.flags & wanted.kRowPerLine;
-  return layout;
-}
-
-int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted) { return Within(wanted.formatWidth, 1, 32, 20); }
 
 ProgramLayout LayoutOfStatements(const QJPLIM_CODEGEN_PARMS& wanted) {
   ProgramLayout layout = LayoutOf(wanted);
@@ -194,16 +177,7 @@ class StatementWriter {
 
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted) {
-  constexpr std::uint32_t kLargestID = 999'999'999;
-  const QJPLIM_CODEGEN_PARMS& wanted = question.scoreCode;
-  ModelProgramOptions options;
-  options.layout = LayoutOf(wanted);
-  options.numberWidth = NumberWidthOf(wanted);
-  options.id = wanted.modelID <= kLargestID
-                   ? wanted.modelID
-                   : static_cast<std::uint32_t>(NewKey(ccx.instance.host) % kLargestID);
-  options.keepsBlanks = wanted.flags & wanted.kKeepBlanks;
-  options.wasSelected = question.Has(question.kSelect);
+  const ModelProgramOptions options{ReadProgramOptions(ccx, question.scoreCode), question.Has(question.kSelect)};
   return ModelProgram(ccx, design, fitted, options).Write();
 }
 

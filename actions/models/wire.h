@@ -107,22 +107,6 @@ struct QJPLIM_OPTIMIZE_PARMS {
 static_assert(sizeof(QJPLIM_OPTIMIZE_PARMS) == 144);
 static_assert(offsetof(QJPLIM_OPTIMIZE_PARMS, startingValues) == 112);
 
-struct QJPLIM_CODEGEN_PARMS {
-  static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of groups and classes
-  static constexpr std::int32_t kComments = 0x2;
-  static constexpr std::int32_t kRowPerLine = 0x4;
-  static constexpr std::int32_t kStatements = 0x8;  // by which users would ask for the model, too
-  static constexpr std::int32_t kOnlyStatements = 0x10;
-
-  std::int32_t flags;
-  std::int32_t lineSize;
-  std::int32_t formatWidth;
-  std::int32_t indentSize;
-  std::uint32_t modelID;  // in the names of its arrays, which other programs may stand beside
-  std::byte rest[36];
-};
-static_assert(sizeof(QJPLIM_CODEGEN_PARMS) == 56);
-
 struct QJPLIM_ASSESS_PARMS {
   Slot varNames;
   std::int32_t varNameCount;

@@ -1,0 +1,136 @@
+// Grows a forest, or asks one about the rows of a table.
+#include <array>
+
+#include "actions/trees/actions.h"
+#include "actions/trees/model_table.h"
+#include "actions/trees/scored_rows.h"
+#include "request/reply.h"
+#include "results/layout.h"
+#include "results/send.h"
+#include "results/tree_program.h"
+#include "results/tree_tables.h"
+
+namespace zolt {
+namespace {
+
+struct ForestAnswer {
+  std::vector<QJTable> tables;
+  TemporaryTable made;  // the forest, or the rows with its answers
+};
+
+Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design, ForestAnswer& answer) {
+  CodedRows rows;
+  RETURN_IF_FAILED(FindLevels(ccx, design));
+  RETURN_IF_FAILED(CodeRows(ccx, design, rows));
+  const TreeRules rules = question.Rules();
+  const ForestRules forestRules = question.RulesOfForest(ccx, design);
+  std::vector<GrownTree> trees;
+  std::vector<DrawnRows> drawn;
+  std::vector<double> errors;
+  RETURN_IF_FAILED(BuildRandomForest(ccx, design, rows, rules, forestRules, trees, drawn));
+  if (!question.Has(question.forest.kNoErrors)) {
+    RETURN_IF_FAILED(FindOutOfBagErrors(ccx, design, rows, trees, drawn, errors));
+  }
+  rows = {};
+  const bool isKept = ccx.header.flags2 & flag2::resultAsTable, hasProgram = question.Has(question.forest.kScoreCode);
+  Forest forest;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (isKept || hasProgram) {
+      const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
+      for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
+    }
+    if (!ccx.instance.TalksToClients()) return Status();
+    const ForestReport report{design, rules, forestRules, trees, question.forest.seed, 100 * question.forest.bootstrap,
+                              std::move(errors)};
+    answer.tables.push_back(ForestInfo(ccx, report));
+    answer.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
+    if (question.Has(question.forest.kTreeInfo)) answer.tables.push_back(TreeInfo(ccx, report));
+    if (hasProgram) {
+      const ProgramOptions options = ReadProgramOptions(ccx, question.scoreCode);
+      answer.tables.push_back(CodeGenForRandomForest(ccx, design, forest, options));
+    }
+    return Status();
+  }));
+  return isKept ? SaveTrees(ccx, forest, Kept::Forest, answer.made) : Status();
+}
+
+QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMeans, const ForestScore& score) {
+  QJTable table = MakeQJTab(ccx, U"ForestScoreInfo", RowOrigin());
+  table.AddColumns({{U"Descr", CellType::Character}, {U"Value"}});
+  table.AddRow(ZOLT_T_ANNTAB_8D8, score.read);
+  if (fillsMissing) {
+    table.AddRow(ZOLT_T_ANNTAB_8D7, score.answered);
+    table.AddRow(ZOLT_T_FORESTTAB_97C, score.filled);
+    return table;
+  }
+  table.AddRow(ZOLT_T_FORESTTAB_97B, score.known);
+  table.AddRow(ZOLT_T_FORESTTAB_97D, score.wrong);
+  table.AddRow(ZOLT_T_FORESTTAB_97E, hasMeans || score.known < 1 ? kMissing : score.wrong / score.known);
+  return table;
+}
+
+Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDesign& design, const Forest& forest,
+                 ForestAnswer& answer) {
+  Scoring scoring{question, forest, {}};
+  const auto prepare = [&]() -> Status {
+    RETURN_IF_FAILED(FindCarried(ccx, question, scoring.carried));
+    return scoring.Prepare(ccx, design);
+  };
+  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  if (ccx.header.flags2 & flag2::resultAsTable) return MakeForestTable(ccx, scoring, answer.made);
+  ForestScore score;
+  RETURN_IF_FAILED(ScoreWithForest(ccx, scoring, score));
+  return Agreed(ccx, [&] {
+    const bool fillsMissing = question.Has(question.forest.kKeepTarget);
+    answer.tables.push_back(ForestScoreInfo(ccx, fillsMissing, forest.HasMeans(), score));
+    return Status();
+  });
+}
+
+Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, ForestAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  Forest forest;
+  const bool isScoring = question.IsScoring();
+  if (isScoring) {
+    if (!question.hasModelTable) return ZOLT_E_INVALID_OPTION;
+    RETURN_IF_FAILED(LoadTrees(ccx, Kept::Forest, forest));
+    if (FieldText(question.targetVarName).empty()) FillField(question.targetVarName, forest.First().target);
+  }
+  TreeDesign design;
+  const auto prepare = [&]() -> Status {
+    RETURN_IF_FAILED(FindColumns(ccx, question, design));
+    RETURN_IF_FAILED(question.Complete(design.columns.size()));
+    SetDesign(question, design);
+    return isScoring ? CheckScoringTable(ccx, design, forest) : Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  return isScoring ? AskForest(ccx, question, design, forest, answer) : GrowForest(ccx, question, design, answer);
+}
+
+}  // namespace
+
+Status RandomForest(RequestContext& ccx) {
+  TreeQuestion known;
+  known.isForest = true;
+  known.hasModelTable = !ccx.furtherTables.empty();
+  Parameters<TreeQuestion> question(ccx, std::move(known));
+  ForestAnswer answer;
+  Status status = Compute(ccx, question, answer);
+  status = CheckTempTablePreSend(ccx, status, answer.made);
+  status = Answer(ccx, status);
+  ccx.client.Write(std::int32_t{status.Ok()});
+  if (status.Ok()) {
+    // One table is announced for scored rows even where a table of the server takes its place.
+    const bool hasNone = question.IsScoring() && answer.tables.empty();
+    const auto count = hasNone ? 1 : static_cast<std::int32_t>(answer.tables.size());
+    ccx.client.Write(std::array<std::int32_t, 4>{count, 0, 0, 0});
+    if (hasNone) SendQJTabTable(ccx, nullptr);
+    for (const QJTable& table : answer.tables) SendQJTabTable(ccx, &table);
+    ccx.client.Write(std::int32_t{answer.made.table != nullptr});
+    SendOneTempTable(ccx, answer.made);
+  }
+  KeepFirst(status, ccx.client.Flush());
+  return CheckTempTablePostSend(ccx, status, answer.made);
+}
+
+}  // namespace zolt

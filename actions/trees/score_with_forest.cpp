@@ -1,0 +1,244 @@
+#include <cmath>
+
+#include "actions/trees/carried_rows.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kNotCompared = -4;
+
+// What the trees of a forest say about one row, and what they say together.
+class ForestVotes {
+ public:
+  explicit ForestVotes(const Forest& itsForest)
+      : forest(itsForest), ends(forest.trees.size()), counts(forest.First().nodes.front().shares.size()) {}
+
+  void Take(TreeWalker& walker, std::size_t row) {
+    std::ranges::fill(counts, 0);
+    isJudged = true;
+    winner = 0;
+    answers = sum = squares = 0;
+    least = most = kMissing;
+    for (TreeWalker::End& end : ends) end = {-1};
+    for (std::size_t tree = 0; tree < ends.size() && isJudged; ++tree) {
+      const TreeWalker::End end = walker.Walk(tree, row);
+      isJudged = end.isJudged;
+      if (!end.isLeaf) continue;
+      ends[tree] = end;
+      const TreeNode& leaf = Leaf(tree);
+      if (forest.HasMeans()) {
+        AddMean(leaf.low);
+      } else {
+        ++counts[static_cast<std::size_t>(leaf.predicted)];
+      }
+    }
+    winner = static_cast<std::int32_t>(std::ranges::max_element(counts) - counts.begin());
+  }
+  void Clear() {
+    std::ranges::fill(counts, 0);
+    for (TreeWalker::End& end : ends) end = {-1};
+    isJudged = false;
+    answers = 0;
+    least = most = kMissing;
+  }
+
+  bool HasAnswer(std::size_t tree) const { return ends[tree].node >= 0; }
+  std::int32_t LeafOf(std::size_t tree) const { return ends[tree].node; }
+  const TreeNode& Leaf(std::size_t tree) const {
+    return forest.trees[tree].nodes[static_cast<std::size_t>(ends[tree].node)];
+  }
+  double Answer(std::size_t tree) const {
+    if (!HasAnswer(tree)) return kMissing;
+    return forest.HasMeans() ? Leaf(tree).low : Leaf(tree).predicted;
+  }
+  double Votes(std::size_t level) const { return counts[level]; }
+  double Mean() const { return isJudged && answers > 0 ? sum / answers : kMissing; }
+  double Deviation() const {
+    const double mean = Mean();
+    return IsMissing(mean) ? kMissing : std::sqrt(std::max(squares / answers - mean * mean, 0.0));
+  }
+  std::string_view WinnersText() const {
+    for (std::size_t tree = 0; tree < ends.size(); ++tree) {
+      if (HasAnswer(tree) && Leaf(tree).predicted == winner) return Leaf(tree).text;
+    }
+    return {};
+  }
+
+  bool isJudged = true;     // no value was missing that had to be there
+  std::int32_t winner = 0;  // of several with as many votes the first
+  double least = kMissing, most = kMissing;
+
+ private:
+  void AddMean(double mean) {
+    if (IsMissing(mean)) return;
+    ++answers;
+    sum += mean;
+    squares += mean * mean;
+    least = IsMissing(least) ? mean : std::min(least, mean);
+    most = IsMissing(most) ? mean : std::max(most, mean);
+  }
+
+  const Forest& forest;
+  std::vector<TreeWalker::End> ends;  // node -1: no answer
+  std::vector<double> counts;
+  double answers = 0, sum = 0, squares = 0;
+};
+
+struct ForestPass {
+  struct Reader {
+    TreeWalker walker;
+    ForestVotes votes;
+  };
+
+  const Scoring& scoring;
+  PerWorker<Reader>& readers;
+  ForestScore score{};
+  Reader* reader = nullptr;
+
+  void Begin(Worker& worker) {
+    reader = &readers.Of(worker, Reader{TreeWalker(*scoring.walks), ForestVotes(scoring.forest)});
+  }
+  void Add(const SelectedRows& rows) {
+    auto& [walker, votes] = *reader;
+    walker.Read(rows);
+    const bool fillsMissing = scoring.question.Has(RandomForestOptions::kKeepTarget);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      ++score.read;
+      if (KeepsTarget(scoring, walker, i)) {
+        ++score.answered;
+        continue;
+      }
+      votes.Take(walker, i);
+      if (!votes.isJudged) continue;
+      ++score.answered;
+      score.filled += fillsMissing;
+      if (fillsMissing || !walker.HasTarget(i)) continue;
+      ++score.known;
+      score.wrong += !scoring.forest.HasMeans() && votes.winner != walker.TargetLevel(i);
+    }
+  }
+  void Merge(const ForestPass& other) { Add(other.score); }
+  void MergeOver(Communicator& grid) {
+    std::array<double, 5> sums{score.read, score.known, score.answered, score.filled, score.wrong};
+    AddOverGrid(grid, sums);
+    score = {sums[0], sums[1], sums[2], sums[3], sums[4]};
+  }
+
+ private:
+  void Add(const ForestScore& other) {
+    score.read += other.read;
+    score.known += other.known;
+    score.answered += other.answered;
+    score.filled += other.filled;
+    score.wrong += other.wrong;
+  }
+};
+
+class ForestRowWriter {
+ public:
+  explicit ForestRowWriter(const Scoring& itsScoring)
+      : scoring(itsScoring), forest(scoring.forest), votes(forest) {}
+
+  void operator()(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin) {
+    const TreeQuestion& question = scoring.question;
+    const bool isKept = KeepsTarget(scoring, walker, row);
+    isKept ? votes.Clear() : votes.Take(walker, row);
+    const bool hasShares = question.Has(RandomForestOptions::kShares);
+    const std::size_t levels = forest.First().nodes.front().shares.size();
+    for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
+      RowWriter& target = begin();
+      forest.HasMeans() ? AddMean(walker, row, isKept, target) : AddWinner(walker, row, isKept, target);
+      for (std::size_t tree = 0; question.Has(question.forest.kTreeColumns) && tree < forest.trees.size(); ++tree) {
+        target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
+      }
+      if (!hasShares) continue;
+      if (forest.HasClasses()) {
+        target.Add(std::string_view(forest.First().nodes.front().target->texts[level]));
+      } else {
+        target.Add(static_cast<double>(level));
+      }
+      target.Add(forest.HasMeans() ? 0 : votes.Votes(level) / static_cast<double>(forest.trees.size()));
+      if (forest.First().targetBins > 1) target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
+    }
+  }
+
+ private:
+  // Whether the answer can be compared with what the row has.
+  bool IsCompared(const TreeWalker& walker, std::size_t row) const {
+    return votes.isJudged && walker.HasTarget(row) && !scoring.question.Has(RandomForestOptions::kKeepTarget);
+  }
+  void AddMean(const TreeWalker& walker, std::size_t row, bool isKept, RowWriter& target) const {
+    const double mean = votes.Mean();
+    const double rest = IsMissing(mean) ? kMissing : mean - walker.Target(row);
+    const bool hasAnswer = votes.isJudged;
+    target.Add(hasAnswer ? votes.least : kMissing).Add(hasAnswer ? votes.most : kMissing).Add(votes.Deviation());
+    target.Add(isKept ? 0 : IsCompared(walker, row) ? rest : kNotCompared);
+    target.Add(isKept ? walker.Target(row) : mean);
+  }
+  void AddWinner(const TreeWalker& walker, std::size_t row, bool isKept, RowWriter& target) const {
+    if (forest.HasClasses()) {
+      target.Add(isKept ? walker.TargetText(row) : votes.isJudged ? votes.WinnersText() : std::string_view());
+    } else {
+      const BinEdges& bins = walker.TargetBins();
+      const auto bin = static_cast<std::size_t>(isKept ? walker.TargetLevel(row) : votes.winner);
+      const bool isKnown = isKept || votes.isJudged;
+      target.Add(isKnown ? bins.lower[bin] : kMissing).Add(isKnown ? bins.upper[bin] : kMissing);
+    }
+    target.Add(isKept ? kMissing : votes.isJudged ? votes.winner : -1);
+    target.Add(isKept ? 0 : IsCompared(walker, row) ? votes.winner != walker.TargetLevel(row) : kNotCompared);
+    target.Add(isKept || !votes.isJudged ? kMissing : votes.Votes(static_cast<std::size_t>(votes.winner)));
+  }
+
+  const Scoring& scoring;
+  const Forest& forest;
+  ForestVotes votes;
+};
+
+}  // namespace
+
+Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore& score) {
+  PerWorker<ForestPass::Reader> readers(ccx.Workers());
+  ForestPass pass{scoring, readers};
+  RETURN_IF_FAILED(ScanRows(ccx, pass));
+  score = pass.score;
+  return {};
+}
+
+Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made) {
+  constexpr std::size_t kLongestName = 32;
+  const Forest& forest = scoring.forest;
+  std::size_t width = 1;
+  for (const TreeModel& tree : forest.trees) {
+    for (const TreeNode& node : tree.nodes) width = std::max(width, node.text.size());
+  }
+  RowLayout layout;
+  AddCarried(scoring, layout);
+  const auto add = [&](std::initializer_list<TextView> names) {
+    for (const TextView name : names) layout.AddNumVar(name);
+  };
+  if (forest.HasClasses()) {
+    const Text name = U"RF_" + forest.First().target;
+    layout.AddChrVar(name.substr(0, kLongestName), static_cast<std::int64_t>(width));
+    add({U"_TargetLevel_", U"_Status_"});
+  } else if (forest.HasMeans()) {
+    add({U"_Vote_Min_", U"_Vote_Max_", U"_Vote_Std_", U"_Resid_"});
+  } else {
+    add({U"_TargetLowerbd_", U"_TargetUpperbd_", U"_TargetLevel_", U"_Status_"});
+  }
+  add({U"_Vote_"});
+  const TreeQuestion& question = scoring.question;
+  for (std::size_t i = 0; question.Has(question.forest.kTreeColumns) && i < forest.trees.size(); ++i) {
+    const Text number = FromAscii(std::to_string(i)) + U'_';
+    add({U"_Tree" + number, U"_Leaf" + number});
+  }
+  if (question.Has(question.forest.kShares)) {
+    forest.HasClasses() ? layout.AddChrVar(U"_RF_Level_", static_cast<std::int64_t>(width))
+                        : layout.AddNumVar(U"_RF_BinID_");
+    add({U"_RF_P_"});
+    if (forest.First().targetBins > 1) add({U"_BinID_"});
+  }
+  return MakeScoredTable(ccx, scoring, layout, [&]() -> WriteScores { return ForestRowWriter(scoring); }, made);
+}
+
+}  // namespace zolt

@@ -1,0 +1,217 @@
+#include <cmath>
+
+#include "actions/trees/carried_rows.h"
+#include "groups/group_by.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// Of a row and the node where it ends. The sum gets what counts for the error.
+std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeWalker::End& end, std::size_t row,
+                   TreeScore& score) {
+  const TreeNode& node = scoring.forest.First().nodes[static_cast<std::size_t>(end.node)];
+  const bool isKnown = walker.HasTarget(row);
+  if (scoring.forest.HasMeans()) {
+    if (!end.isLeaf || !isKnown || IsMissing(node.low)) return ScoredRow::kMean;
+    const double error = walker.Target(row) - node.low;
+    ++score.scored;
+    ++score.judged;
+    score.sum += error * error;
+    return ScoredRow::kMean;
+  }
+  if (!end.isLeaf) return ScoredRow::kOpen;
+  ++score.scored;
+  if (!isKnown) return ScoredRow::kOpen;
+  ++score.judged;
+  if (!end.isJudged) return ScoredRow::kRight;  // nothing is known against it
+  const bool isRight = walker.TargetLevel(row) == node.predicted;
+  score.sum += isRight;
+  return isRight ? ScoredRow::kRight : node.rows > 0 ? ScoredRow::kWrong : ScoredRow::kUnfounded;
+}
+
+struct TreePass {
+  const Scoring& scoring;
+  PerWorker<TreeWalker>& walkers;
+  bool keepsRows;
+  TreeScore score{};
+  TreeWalker* walker = nullptr;
+
+  void Begin(Worker& worker) { walker = &walkers.Of(worker, *scoring.walks); }
+  void Add(const SelectedRows& rows) {
+    walker->Read(rows);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const TreeWalker::End end = walker->Walk(0, i);
+      const double before = score.scored;
+      const std::int32_t fit = Judge(scoring, *walker, end, i, score);
+      if (keepsRows && score.scored > before) score.rows.push_back({end.node, fit});
+    }
+  }
+  void Merge(const TreePass& other) {
+    score.scored += other.score.scored;
+    score.judged += other.score.judged;
+    score.sum += other.score.sum;
+    score.rows.insert(score.rows.end(), other.score.rows.begin(), other.score.rows.end());
+  }
+  void MergeOver(Communicator& grid) {
+    std::array<double, 3> sums{score.scored, score.judged, score.sum};
+    AddOverGrid(grid, sums);
+    score.scored = sums[0], score.judged = sums[1], score.sum = sums[2];
+  }
+};
+
+// In the order of the processes, where the client is talked to.
+Status CollectRows(RequestContext& ccx, std::vector<ScoredRow>& rows) {
+  constexpr int kTag = 0;
+  Communicator& grid = ccx.Grid();
+  const int last = grid.Size() - 1;
+  const std::int64_t all = grid.Sum(std::ssize(rows));
+  std::vector<ScoredRow> collected;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (grid.Rank() == last && last > 0) collected.resize(static_cast<std::size_t>(all));
+    return Status();
+  }));
+  if (grid.Rank() < last) {
+    grid.Send(std::as_bytes(std::span(rows)), last, kTag);
+    return {};
+  }
+  std::span<std::byte> room = std::as_writable_bytes(std::span(collected));
+  for (int rank = 0; rank < last; ++rank) {
+    const std::size_t size = grid.Probe(rank, kTag).bytes;
+    grid.Receive(room.first(size), rank, kTag);
+    room = room.subspan(size);
+  }
+  if (last > 0) rows = std::move(collected);
+  return {};
+}
+
+// The columns that tell what is predicted.
+void AddPredictionColumns(const Forest& forest, std::size_t width, RowLayout& layout) {
+  if (forest.HasClasses()) {
+    layout.AddChrVar(U"_TargetName_", static_cast<std::int64_t>(width));
+  } else {
+    layout.AddNumVar(forest.HasMeans() ? U"_TargetMean_" : U"_TargetLowerbd_");
+    layout.AddNumVar(forest.HasMeans() ? U"_TargetStd_" : U"_TargetUpperbd_");
+  }
+}
+
+class TreeRowWriter {
+ public:
+  explicit TreeRowWriter(const Scoring& itsScoring)
+      : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {}
+
+  void operator()(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin) {
+    const Forest& forest = scoring.forest;
+    const bool isKept = KeepsTarget(scoring, walker, row), hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
+    const TreeNode* node = nullptr;
+    std::int32_t leaf = -1, fit = ScoredRow::kRight;
+    if (!isKept) {
+      TreeScore score;
+      const TreeWalker::End end = walker.Walk(0, row);
+      fit = Judge(scoring, walker, end, row, score);
+      leaf = end.node;
+    } else if (!forest.HasClasses()) {
+      leaf = LeafOf(walker.Target(row));
+    }
+    if (leaf >= 0) node = &tree.nodes[static_cast<std::size_t>(leaf)];
+    const std::size_t count = hasShares ? std::max(tree.nodes.front().target->Size(), std::size_t{1}) : 1;
+    for (std::size_t level = 0; level < count; ++level) {
+      RowWriter& target = begin();
+      if (forest.HasClasses()) {
+        isKept ? target.Add(walker.TargetText(row)) : target.Add(std::string_view(node->text));
+      } else {
+        target.Add(node ? node->low : kMissing).Add(node ? node->high : kMissing);
+      }
+      target.Add(isKept ? (forest.HasClasses() ? -1 : walker.TargetLevel(row)) : node->predicted).Add(fit);
+      AddPath(isKept ? -1 : leaf, target);
+      target.Add(leaf < 0 ? kMissing : leaf);
+      if (hasShares) AddShare(node, level, isKept && forest.HasMeans() ? walker.Target(row) : kMissing, target);
+      if (hasShares && forest.First().targetBins > 1) target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
+    }
+  }
+
+ private:
+  std::int32_t LeafOf(double value) const {
+    if (scoring.forest.HasMeans()) return -1;
+    const auto holds = [&](const TreeNode& node) { return node.IsLeaf() && IsWithin(value, node.low, node.high); };
+    const auto found = std::ranges::find_if(tree.nodes, holds);
+    return found == tree.nodes.end() ? -1 : static_cast<std::int32_t>(found - tree.nodes.begin());
+  }
+  void AddPath(std::int32_t leaf, RowWriter& target) {
+    std::vector<double> path(levels, kMissing);
+    std::size_t length = 0;
+    for (std::int32_t at = leaf; at >= 0; at = tree.nodes[static_cast<std::size_t>(at)].parent, ++length) {
+      path[static_cast<std::size_t>(tree.nodes[static_cast<std::size_t>(at)].level)] = at;
+    }
+    target.Add(static_cast<double>(length));
+    for (const double node : path) target.Add(node);
+  }
+  void AddShare(const TreeNode* node, std::size_t level, double kept, RowWriter& target) const {
+    const TargetLevels& of = *(node ? *node : tree.nodes.front()).target;
+    if (scoring.forest.HasClasses()) {
+      target.Add(std::string_view(of.texts[level]));
+    } else {
+      const std::vector<double>& edges = tree.nodes.front().target->lower;
+      target.Add(static_cast<double>(std::ranges::count_if(edges, [&](double edge) { return edge < of.lower[level]; })));
+    }
+    if (scoring.forest.HasMeans()) {
+      target.Add(node ? node->low : kept);
+    } else {
+      target.Add(node ? node->shares[level] : kMissing);
+    }
+  }
+
+  const Scoring& scoring;
+  const TreeModel& tree;
+  const std::size_t levels;
+};
+
+}  // namespace
+
+double TreeScore::Error(bool hasMeans) const {
+  if (judged < 1) return -1;
+  return hasMeans ? std::sqrt(sum / judged) : 1 - sum / judged;
+}
+
+Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
+  std::vector<KeyColumn> keys;
+  for (const TreeColumn& column : design.columns) {
+    GroupBy groupBy;
+    RETURN_IF_FAILED(groupBy.AddTexts(ccx, column.source));
+    keys.push_back(groupBy.keys.front());
+    keys.back().keepsMissing = true;
+  }
+  walks.emplace(forest, std::move(keys), design.target, question.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
+  return {};
+}
+
+Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score) {
+  PerWorker<TreeWalker> walkers(ccx.Workers());
+  TreePass pass{scoring, walkers, keepsRows};
+  RETURN_IF_FAILED(ScanRows(ccx, pass));
+  score = std::move(pass.score);
+  return keepsRows ? CollectRows(ccx, score.rows) : Status();
+}
+
+Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made) {
+  const Forest& forest = scoring.forest;
+  std::size_t width = 1;
+  for (const TreeNode& node : forest.First().nodes) width = std::max(width, node.text.size());
+  RowLayout layout;
+  AddCarried(scoring, layout);
+  AddPredictionColumns(forest, width, layout);
+  for (const TextView name : {U"_TargetLevel_", U"_MissIt_", U"_NumNodes_"}) layout.AddNumVar(name);
+  for (std::int32_t i = 0; i < forest.First().Levels(); ++i) {
+    layout.AddNumVar(U"_NodeList" + FromAscii(std::to_string(i)) + U'_');
+  }
+  layout.AddNumVar(U"_DT_Leafid_");
+  if (scoring.question.Has(QJPLIM_DTREE_PARMS::kShares)) {
+    forest.HasClasses() ? layout.AddChrVar(U"_DT_Level_", static_cast<std::int64_t>(width))
+                        : layout.AddNumVar(U"_DT_BinID_");
+    layout.AddNumVar(U"_DT_P_");
+    if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
+  }
+  return MakeScoredTable(ccx, scoring, layout, [&]() -> WriteScores { return TreeRowWriter(scoring); }, made);
+}
+
+}  // namespace zolt

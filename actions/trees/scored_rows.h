@@ -1,0 +1,60 @@
+// What trees say about the rows that a request sees.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "actions/trees/tree_question.h"
+#include "engines/trees/tree_walks.h"
+#include "request/temporary.h"
+
+namespace zolt {
+
+struct Scoring {
+  const TreeQuestion& question;
+  const Forest& forest;
+  std::vector<const qjVar*> carried;  // into a table
+  std::optional<TreeWalks> walks{};
+
+  // Finds the columns of the trees in the request's table.
+  Status Prepare(RequestContext& ccx, const TreeDesign& design);
+};
+
+// Rows by the node where they end, and how well it fits them.
+struct ScoredRow {
+  enum Fit : std::int32_t {
+    kRight = 0,
+    kWrong = 1,
+    kUnfounded = -1,  // wrong, and no row was there when the tree grew
+    kOpen = -3,       // no leaf, or no target to compare with
+    kMean = -4,       // there is no right or wrong
+  };
+
+  std::int32_t node;
+  std::int32_t fit;
+};
+
+struct TreeScore {
+  double scored = 0, judged = 0;
+  double sum = 0;  // of the rows that are right, or of the squares of the errors
+  std::vector<ScoredRow> rows{};  // where the client is talked to, if they are wanted
+
+  double Error(bool hasMeans) const;
+};
+
+// With one tree. Collective.
+Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score);
+// The same rows with what the tree says of each, as a table. Collective.
+Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made);
+
+struct ForestScore {
+  double read = 0;
+  double known = 0;     // rows with a target that were judged
+  double answered = 0;  // or had their target already
+  double filled = 0;    // rows without a target that got an answer
+  double wrong = 0;
+};
+Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore& score);
+Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made);
+
+}  // namespace zolt

@@ -1,0 +1,169 @@
+#include "actions/trees/tree_question.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/text/strings.h"
+
+namespace zolt {
+
+void TreeQuestion::Describe(ParameterList& list) {
+  list.Record<QJPLIM_DTREE_PARMS>(*this);
+  list.Check(nVarNames >= 0 && nTempTableVarNames >= 0 && treeTableNameLength >= 0 && bins <= 10'000 &&
+             targetVarBins <= 10'000);
+  list.Names("VarNames=", names, varNamesLength, nVarNames);
+  list.Item("TargetVarName=", targetVarName);
+  if (varNamesLength > 0) list.Elements("Formatnames=", formats, formatNamesLength);
+  list.Item("Bins=", bins);
+  list.Item("maxLevel=", maxLevel);
+  list.Item("maxBranches=", maxBranches);
+  list.Item("leafSize=", leafSize);
+  list.ItemOrZero("multiVar=", multiVar);
+  list.ItemOrZero("pruneTree=", pruneTree);
+  list.ItemOrZero("treeFlag=", static_cast<std::int32_t>(treeFlag));
+  list.Names("nominalVarNames=", nominalNames, nominalVarNamesLength);
+  list.Names("tempTableVarNames=", carriedNames, tempTableVarNamesLength, nTempTableVarNames);
+  list.Item("targetVarBins=", targetVarBins);
+  if (treeTableNameLength > 0) list.Item("treeTableName=", FieldText(treeTableName));
+  if (isForest) {
+    list.Record(forest);
+    if (forest.flags & forest.kScoreCode) list.Record(scoreCode);
+    if (forest.nEvents != 0) {
+      list.Elements(events, forest.eventLength);
+      list.Elements(eventWeights, forest.nEvents);
+    }
+    LogParts parts;
+    parts.Add("flags=", forest.flags);
+    parts.Add("nTree=", forest.nTree);
+    parts.Add("m=", forest.m);
+    parts.Add("bootstrap=", forest.bootstrap);
+    parts.Add("seed=", forest.seed);
+    std::string shown = events;
+    std::ranges::replace(shown, '\0', ',');
+    parts.Add("event=", std::string_view(shown));
+    list.Item("RandomForestOptions=", parts.Text());
+  }
+  if (Has(kScoreCode) && !BringsTree()) list.Record(scoreCode);
+  if (Has(kScoreCode) || Has(RandomForestOptions::kScoreCode)) list.Item(LogOptions(scoreCode));
+}
+
+Status TreeQuestion::Complete(std::size_t columns) {
+  if (bins < 1) bins = 2;
+  if (targetVarBins == 1) targetVarBins = 2;
+  if (maxLevel < 1) maxLevel = 6;
+  if (leafSize < 1) leafSize = 1;
+  if (maxBranches < 2) maxBranches = 2;
+  if (Has(kRegression)) targetVarBins = 1;
+  if (!(confidence >= 0 && confidence <= 1)) confidence = 0.25;
+  if (!isForest) {
+    if (multiVar != 1) maxLevel = std::min(maxLevel, static_cast<std::int32_t>(columns));
+    maxLevel = std::max(maxLevel, 2);
+    return {};
+  }
+  if (columns < 2) return ZOLT_E_INVALID_ARGUMENT;
+  constexpr std::int32_t kMostTrees = 100'000;
+  constexpr double kUsualFraction = 0.6321205588285577;
+  const auto inputs = static_cast<std::int32_t>(columns) - 1;
+  multiVar = 1;
+  perNodeBins = 0;
+  maxLevel = std::max(maxLevel, 2);
+  if (forest.nTree < 1) forest.nTree = 50;
+  if (forest.nTree > kMostTrees) return ZOLT_E_INVALID_OPTION;
+  if (forest.m < 1) forest.m = static_cast<std::int32_t>(std::ceil(std::sqrt(inputs)));
+  forest.m = std::min(forest.m, inputs);
+  if (!(forest.bootstrap > 0 && forest.bootstrap <= 1)) forest.bootstrap = kUsualFraction;
+  for (double& weight : eventWeights) weight = weight >= 1 ? std::trunc(std::min(weight, 1e9)) : 1;
+  return {};
+}
+
+TreeRules TreeQuestion::Rules() const {
+  TreeRules rules;
+  rules.split.leastRows = leafSize;
+  rules.split.mostBranches = static_cast<std::size_t>(maxBranches);
+  rules.split.isStrict = Has(kTryAll) || Has(kKeepSmall);
+  rules.split.byGainAlone = Has(kByGain);
+  rules.split.triesAll = Has(kTryAll);
+  rules.mostLevels = maxLevel;
+  rules.reusesColumns = multiVar == 1;
+  rules.pruning = pruneTree == 0 ? Pruning::None : pruneTree == 2 ? Pruning::WhileGrowing : Pruning::After;
+  rules.confidence = confidence;
+  rules.pruneThreshold = pruneThreshold;
+  rules.keepsSmallBranches = Has(kKeepSmall);
+  rules.keepsStatistics = !isForest;
+  return rules;
+}
+
+ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& design) const {
+  ForestRules rules{.trees = forest.nTree, .columnsPerNode = forest.m};
+  if (!Has(RandomForestOptions::kAllRows) && forest.bootstrap < 1) rules.fraction = forest.bootstrap;
+  // A seed that the client doesn't care for is the same in all processes, too.
+  rules.seed = NewKey(ccx.instance.host) >> 16;
+  ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
+  if (std::abs(forest.seed) >= 1 && std::abs(forest.seed) < 0x1p53) {
+    rules.seed = static_cast<std::uint64_t>(static_cast<std::int64_t>(forest.seed));
+  }
+  if (eventWeights.empty() || !design.Target().isNominal) return rules;
+  const auto trim = [](std::string_view text) {
+    text = TrimRight(text);
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+  };
+  rules.weights.assign(design.TargetLevels(), 1);
+  for (std::size_t level = 0; level < rules.weights.size(); ++level) {
+    std::string_view rest = events;
+    for (const double weight : eventWeights) {
+      const std::string_view event = rest.substr(0, rest.find('\0'));
+      if (trim(event) == trim(design.Target().texts[level])) {
+        rules.weights[level] = weight;
+        break;
+      }
+      rest.remove_prefix(std::min(event.size() + 1, rest.size()));
+    }
+  }
+  return rules;
+}
+
+Status FindColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
+  const TextView targetName = FieldText(question.targetVarName);
+  if (targetName.empty()) return ZOLT_E_INVALID_ARGUMENT;
+  const qjVar* target;
+  RETURN_IF_FAILED(FindColumn(ccx, targetName, target));
+  std::vector<const qjVar*> columns;
+  for (const Text& name : question.names) {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, name, column));
+    if (std::ranges::find(columns, column) == columns.end()) columns.push_back(column);
+  }
+  const bool isNamed = std::ranges::any_of(columns, [&](const qjVar* column) { return column != target; });
+  if (question.nVarNames == 0 || !isNamed) columns = AllColumns(ccx);
+  if (std::ranges::find(columns, target) == columns.end()) columns.push_back(target);
+  design.target = static_cast<std::size_t>(std::ranges::find(columns, target) - columns.begin());
+  for (FormattedColumn& column : FormatColumns(columns, question.formats, true)) {
+    const auto isSame = [&](const Text& name) { return IsSameName(name, column.column->name); };
+    const bool isTarget = column.column == target;
+    const bool isNominal = column.column->type != qjVar::kNumeric ||
+                           std::ranges::any_of(question.nominalNames, isSame) ||
+                           (isTarget && question.targetVarBins < 1 && !question.Has(question.kRegression));
+    design.columns.push_back({.source = std::move(column), .isNominal = isNominal});
+    design.columns.back().key.place = PlaceOf(*design.columns.back().source.column);
+  }
+  return {};
+}
+
+void SetDesign(const TreeQuestion& question, TreeDesign& design) {
+  design.isRegression = question.Has(question.kRegression);
+  design.skipsMissing = question.Has(question.kSkipMissing);
+  design.targetBins = question.targetVarBins;
+  design.inputBins = question.bins;
+  design.hasNodeBins = question.perNodeBins != 0;
+}
+
+Status FindCarried(RequestContext& ccx, const TreeQuestion& question, std::vector<const qjVar*>& carried) {
+  for (const Text& name : question.carriedNames) {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, name, column));
+    if (std::ranges::find(carried, column) == carried.end()) carried.push_back(column);
+  }
+  return {};
+}
+
+}  // namespace zolt

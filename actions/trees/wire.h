@@ -1,0 +1,177 @@
+// Records of the tree actions as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+struct QJPLIM_DTREE_PARMS {
+  enum Flag : std::uint32_t {
+    kGrow = 0x1,
+    kScore = 0x2,
+    kSkipMissing = 0x4,  // leave out rows that miss a value
+    kAsTable = 0x10,     // the tree, the scored rows, or both
+    kDontScore = 0x20,   // the rows from which the tree has grown
+    kForest = 0x40,
+    kTryAll = 0x80,      // groupings of levels, and every branch has the least rows
+    kKeepTarget = 0x100,  // only rows without a target are scored
+    kByGain = 0x200,
+    kTables = 0x400,  // of statistics
+    kScoreCode = 0x800,
+    kShares = 0x1000,  // of all levels, each in a row of its own
+    kRegression = 0x2000,
+    kKeepSmall = 0x4000,  // branches; none are chosen that have too few rows
+  };
+
+  Slot varNames;
+  std::int32_t nVarNames;
+  std::int32_t varNamesLength;  // characters, like the other lengths of names
+  QJChar targetVarName[36];
+  Slot formatNames;
+  std::int32_t formatNamesLength;
+  std::int32_t reserved1;
+  Slot nominalVarNames;
+  std::int32_t nominalVarNamesLength;
+  std::int32_t bins;
+  std::int32_t maxLevel;
+  std::int32_t maxBranches;
+  std::int32_t perNodeBins;
+  std::int32_t multiVar;
+  std::int32_t leafSize;
+  std::int32_t pruneTree;
+  double confidence;
+  double pruneThreshold;
+  std::uint32_t treeFlag;
+  std::int32_t reserved2;
+  Slot unused1;
+  std::int32_t nNodes;
+  std::int32_t reserved3;
+  Slot nodes;
+  std::int32_t hasUploadedRows;
+  std::int32_t reserved4;
+  Slot unused2;
+  std::int64_t uploadedRowLength;
+  std::int32_t nUploadedRows;
+  std::int32_t reserved5;
+  Slot uploadedRows;
+  std::int32_t rowOutput;
+  std::int32_t reserved6;
+  Slot scoreSummary;
+  std::int32_t tempTableVarNamesLength;
+  std::int32_t nTempTableVarNames;
+  Slot tempTableVarNames;
+  std::int32_t targetVarBins;
+  std::int32_t treeTableNameLength;
+  char treeTableName[256];
+};
+static_assert(sizeof(QJPLIM_DTREE_PARMS) == 600);
+static_assert(offsetof(QJPLIM_DTREE_PARMS, confidence) == 216);
+static_assert(offsetof(QJPLIM_DTREE_PARMS, uploadedRowLength) == 280);
+static_assert(offsetof(QJPLIM_DTREE_PARMS, targetVarBins) == 336);
+
+struct RandomForestOptions {
+  enum Flag : std::uint32_t {
+    kScore = 0x1,
+    kTreeColumns = 0x2,  // what each tree says
+    kTreeInfo = 0x4,
+    kScoreCode = 0x8,
+    kShares = 0x10,  // of the votes for all levels, each in a row of its own
+    kNoErrors = 0x20,
+    kAllRows = 0x40,  // for each tree
+    kKeepTarget = 0x100,
+  };
+
+  std::uint32_t flags;
+  std::int32_t nTree;
+  std::int32_t m;
+  std::int32_t reserved1;
+  double bootstrap;
+  double seed;
+  std::int32_t nEvents;
+  std::int32_t eventLength;  // bytes
+  Slot event, eventWeights;
+  std::int32_t reserved2[10];
+};
+static_assert(sizeof(RandomForestOptions) == 96);
+
+// One node. Its lists follow it, each as long as the record says.
+struct QJPLIM_DTREE_SUMMARY {
+  std::int32_t nodeCount;
+  std::int32_t treeDepth;
+  std::int32_t level;
+  std::int32_t nodeID;
+  std::int32_t splitVariable;
+  std::int32_t splitKind;  // 1 nominal, 2 interval
+  std::int32_t splitColumnType;
+  std::int32_t splitNameLength;
+  QJChar splitName[36];
+  std::int32_t nodeTypeLength;
+  QJChar nodeType[36];
+  std::int32_t children;
+  Slot childIDs;
+  std::int32_t rows;
+  std::int32_t reserved1;
+  double gain;
+  std::int32_t targetLevels;
+  std::int32_t reserved2;
+  Slot probabilities;
+  std::int32_t targetNameLength;
+  QJChar targetName[36];
+  std::int32_t predictedLevel;
+  std::int32_t predictedTextLength;
+  std::int32_t reserved3;
+  Slot predictedText;
+  std::int32_t parentID;
+  std::int32_t parentNameLength;
+  QJChar parentName[36];
+  std::int32_t branchValues;
+  std::int32_t reserved4;
+  Slot branchLevels, branchTextLengths, branchTexts, branchLower, branchUpper;
+  double mean;
+  double deviation;
+  double predictedLow;
+  double predictedHigh;
+  std::int32_t textWidth;
+  std::int32_t targetTextWidth;
+  std::int32_t targetTextsLength;
+  std::int32_t reserved5;
+  Slot targetTexts;
+  std::int32_t targetBins;
+  std::int32_t reserved6;
+  Slot targetLower, targetUpper;
+  std::int32_t missingTargets;
+  std::int32_t reserved7;
+  double worth;
+};
+static_assert(sizeof(QJPLIM_DTREE_SUMMARY) == 832);
+static_assert(offsetof(QJPLIM_DTREE_SUMMARY, targetName) == 372);
+static_assert(offsetof(QJPLIM_DTREE_SUMMARY, parentName) == 544);
+static_assert(offsetof(QJPLIM_DTREE_SUMMARY, textWidth) == 768);
+static_assert(offsetof(QJPLIM_DTREE_SUMMARY, missingTargets) == 816);
+
+struct QJPLIM_DTREE_SCORESUMMARY {
+  std::int64_t nRowsRead;
+  std::int64_t nRowsScored;
+  double scoreError;
+  std::int32_t depth;
+  std::int32_t reserved1;
+  Slot lists1[6];
+  std::int32_t nTargetBins;
+  std::int32_t reserved2;
+  Slot lists2[2];
+  std::int32_t resultKind;
+  std::int32_t reserved3;
+  Slot tableName;
+  std::int32_t tableNameLength;
+  std::int32_t reserved4;
+  Slot unused;
+  std::int32_t reserved5;
+  std::int32_t levelNameWidth;
+};
+static_assert(sizeof(QJPLIM_DTREE_SCORESUMMARY) == 144);
+static_assert(offsetof(QJPLIM_DTREE_SCORESUMMARY, resultKind) == 104);
+
+}  // namespace zolt

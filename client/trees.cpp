@@ -1,0 +1,142 @@
+#include "client/trees.h"
+
+#include <array>
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+Connection Send(const ServerAddress& server, std::int32_t action, Selection rows, const TreeWish& wish) {
+  const bool isForest = action == action::randomForest;
+  const Text names = JoinNames(wish.inputs), nominal = JoinNames(wish.nominal), carried = JoinNames(wish.carried);
+  QJPLIM_DTREE_PARMS parameters = wish.parameters;
+  FillField(parameters.targetVarName, wish.target);
+  parameters.nVarNames = static_cast<std::int32_t>(wish.inputs.size());
+  parameters.varNamesLength = static_cast<std::int32_t>(names.size());
+  parameters.nominalVarNamesLength = static_cast<std::int32_t>(nominal.size());
+  parameters.nTempTableVarNames = static_cast<std::int32_t>(wish.carried.size());
+  parameters.tempTableVarNamesLength = static_cast<std::int32_t>(carried.size());
+  if (!wish.model.empty()) parameters.treeTableNameLength = FillField(parameters.treeTableName, wish.model);
+  if (wish.scoreCode && !isForest) parameters.treeFlag |= parameters.kScoreCode;
+  if (!wish.model.empty()) rows.furtherTables = {wish.model};
+
+  Connection connection(server);
+  Ask(connection, action, rows);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.WriteText(nominal);
+  connection.WriteText(carried);
+  if (isForest) {
+    RandomForestOptions forest = wish.forest;
+    std::string events;
+    for (const auto& [event, weight] : wish.weights) (events += event) += '\0';
+    forest.nEvents = static_cast<std::int32_t>(wish.weights.size());
+    forest.eventLength = static_cast<std::int32_t>(events.size());
+    if (wish.scoreCode) forest.flags |= forest.kScoreCode;
+    connection.Write(forest);
+    if (wish.scoreCode) connection.Write(*wish.scoreCode);
+    connection.Write(std::as_bytes(std::span(events)));
+    for (const auto& [event, weight] : wish.weights) connection.Write(weight);
+  } else if (wish.scoreCode) {
+    connection.Write(*wish.scoreCode);
+  }
+  connection.Expect();
+  return connection;
+}
+
+std::vector<std::string> Cut(const std::string& texts, std::int32_t width) {
+  std::vector<std::string> parts;
+  const auto size = static_cast<std::size_t>(std::max(width, 1));
+  for (std::size_t i = 0; i + size <= texts.size(); i += size) parts.push_back(texts.substr(i, size));
+  return parts;
+}
+
+std::vector<ReceivedNode> ReadNodes(Connection& connection) {
+  std::vector<ReceivedNode> nodes;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    ReceivedNode node{};
+    node.record = connection.Read<QJPLIM_DTREE_SUMMARY>();
+    const QJPLIM_DTREE_SUMMARY& record = node.record;
+    node.children = connection.Read<std::vector<std::int32_t>>(record.children);
+    node.levels = connection.Read<std::vector<std::int32_t>>(record.branchValues);
+    const auto lengths = connection.Read<std::vector<std::int32_t>>(record.branchValues);
+    node.shares = connection.Read<std::vector<double>>(record.targetLevels);
+    node.lower = connection.Read<std::vector<double>>(record.branchValues);
+    node.upper = connection.Read<std::vector<double>>(record.branchValues);
+    node.texts = Cut(connection.Read<std::string>(record.branchValues * record.textWidth), record.textWidth);
+    for (std::size_t i = 0; i < node.texts.size(); ++i) node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
+    node.predicted = connection.Read<std::string>(record.predictedTextLength);
+    node.targets = Cut(connection.Read<std::string>(record.targetTextsLength), record.targetTextWidth);
+    (void)connection.Read<std::vector<double>>(record.targetBins);
+    (void)connection.Read<std::vector<double>>(record.targetBins);
+    nodes.push_back(std::move(node));
+  }
+  return nodes;
+}
+
+template <typename Element>
+std::vector<Element> ReadList(Connection& connection, std::int32_t width = 1) {
+  return connection.Read<std::vector<Element>>(connection.Read<std::int32_t>() * width);
+}
+
+std::string ReadName(Connection& connection) {
+  return connection.Read<std::string>(connection.Read<std::int32_t>());
+}
+
+void ReadScore(Connection& connection, TreeReply& reply) {
+  (void)connection.Read<std::int32_t>();
+  reply.score = connection.Read<QJPLIM_DTREE_SCORESUMMARY>();
+  reply.fits = ReadList<std::int32_t>(connection);
+  reply.leafLevels = ReadList<std::int32_t>(connection);
+  (void)ReadList<double>(connection);
+  (void)ReadList<double>(connection);
+  (void)ReadList<std::int32_t>(connection);
+  (void)ReadList<char>(connection);
+  reply.pathLengths = ReadList<std::int32_t>(connection);
+  reply.paths = ReadList<std::int32_t>(connection, reply.score->depth);
+}
+
+}  // namespace
+
+TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeWish& wish) {
+  Connection connection = Send(server, action::decisionTree, rows, wish);
+  const std::uint32_t flags = wish.parameters.treeFlag;
+  const bool isScoring = !(flags & QJPLIM_DTREE_PARMS::kGrow), asTable = flags & QJPLIM_DTREE_PARMS::kAsTable;
+  TreeReply reply;
+  if (isScoring) {
+    ReadScore(connection, reply);
+    if (asTable) reply.scored = ReadName(connection);
+    return reply;
+  }
+  (void)connection.Read<std::int32_t>();
+  if (asTable) {
+    (void)connection.Read<std::int32_t>();
+    ReadScore(connection, reply);
+    reply.model = ReadName(connection);
+    reply.scored = ReadName(connection);
+  } else {
+    reply.nodes = ReadNodes(connection);
+    (void)connection.Read<std::int32_t>();
+  }
+  if (flags & QJPLIM_DTREE_PARMS::kTables || wish.scoreCode) reply.tables = ReadQJTabs(connection);
+  return reply;
+}
+
+ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish, bool asTable) {
+  Selection wanted = rows;
+  if (asTable) wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = Send(server, action::randomForest, wanted, wish);
+  (void)connection.Read<std::int32_t>();
+  ForestReply reply;
+  const auto counts = connection.Read<std::array<std::int32_t, 4>>();
+  for (std::int32_t i = 0; i < counts[0]; ++i) {
+    if (std::optional<QJTable> table = ReadQJTab(connection)) reply.tables.push_back(std::move(*table));
+  }
+  (void)connection.Read<std::int32_t>();
+  reply.made = ReadName(connection);
+  return reply;
+}
+
+}  // namespace zolt

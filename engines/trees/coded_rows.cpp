@@ -1,0 +1,121 @@
+#include "engines/trees/coded_rows.h"
+
+#include <numeric>
+#include <optional>
+
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+// Finds the codes of some rows, for one worker.
+class CodeFinder {
+ public:
+  CodeFinder(const RowSource& source, const TreeDesign& itsDesign) : reader(source), design(itsDesign) {
+    for (const TreeColumn& column : design.columns) {
+      std::optional<Levels>& levels = known.emplace_back();
+      if (!column.isNominal) continue;
+      levels.emplace(column.key);
+      // Those that all processes know come first, in their order.
+      std::string raw(column.key.RawLength(), '\0');
+      for (const std::string& text : column.texts) (void)levels->Add(text.data(), raw.data());
+    }
+  }
+
+  void Find(std::size_t column, const SelectedRows& rows, std::uint32_t* codes) {
+    if (known[column]) return known[column]->Find(rows, codes);
+    double values[SelectedRows::kMost];
+    const TreeColumn& of = design.columns[column];
+    rows.Gather(of.key.place, values);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const bool isLeftOut = design.skipsMissing && IsMissing(values[i]);
+      codes[i] = isLeftOut ? Numbering::kNone : static_cast<std::uint32_t>(of.bins->Find(values[i]));
+    }
+  }
+
+  RowReader reader;
+
+ private:
+  const TreeDesign& design;
+  std::vector<std::optional<Levels>> known;
+};
+
+class RowCoder : Passes {
+ public:
+  RowCoder(RequestContext& request, const TreeDesign& itsDesign, CodedRows& itsCoded)
+      : Passes(request, kCut), design(itsDesign), coded(itsCoded), limit(TablesOf(request).Limit()) {
+    coded.columns = design.columns.size();
+    coded.pieces.resize(kCut.mostPieces);
+  }
+
+  Status Run() {
+    struct None {
+      void Merge(const None&) {}
+    } none;
+    return Passes::Run(none, [this](Worker& worker, std::size_t piece, None&) -> Status {
+      std::size_t most = 0;
+      for (const TreeColumn& column : design.columns) most = std::max(most, column.Levels());
+      CodedPiece& target = coded.pieces[piece];
+      if (most > 0x10000) return Read<std::uint32_t>(worker, pieces[piece], target);
+      if (most > 0x100) return Read<std::uint16_t>(worker, pieces[piece], target);
+      return Read<std::uint8_t>(worker, pieces[piece], target);
+    });
+  }
+
+ private:
+  template <typename Code>
+  Status Read(Worker& worker, const Share& share, CodedPiece& piece) {
+    const std::size_t width = coded.columns;
+    std::int64_t rows = 0;
+    for (const RowRun& run : share) rows += run.end - run.begin;
+    const double bytes = static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
+    RETURN_IF_FAILED(limit.CheckMemLimit(bytes * static_cast<double>(pieces.size())));
+    std::vector<Code> codes;
+    CodeFinder& finder = finders.Of(worker, source, design);
+    std::vector<std::uint32_t> found(width * SelectedRows::kMost);
+    double values[SelectedRows::kMost];
+    for (const RowRun& run : share) {
+      RETURN_IF_FAILED(finder.reader.Open(run));
+      while (const SelectedRows* batch = finder.reader.Next()) {
+        if (worker.MustStop()) return {};
+        for (std::size_t i = 0; i < width; ++i) finder.Find(i, *batch, &found[i * SelectedRows::kMost]);
+        if (design.HasNumbers()) batch->Gather(design.Target().key.place, values);
+        for (std::size_t i = 0; i < batch->Size(); ++i) {
+          bool isComplete = true;
+          for (std::size_t column = 0; column < width; ++column) {
+            isComplete &= found[column * SelectedRows::kMost + i] != Numbering::kNone;
+          }
+          if (!isComplete) continue;
+          for (std::size_t column = 0; column < width; ++column) {
+            codes.push_back(static_cast<Code>(found[column * SelectedRows::kMost + i]));
+          }
+          if (design.HasNumbers()) piece.target.push_back(values[i] - design.Shift());
+          ++piece.rows;
+        }
+      }
+    }
+    piece.codes = std::move(codes);
+    return {};
+  }
+
+  // Trees add up what they find in each piece, so these are few.
+  static constexpr Cut kCut{.mostPieces = 32};
+
+  const TreeDesign& design;
+  CodedRows& coded;
+  const MemoryLimit limit;
+  PerWorker<CodeFinder> finders{pool};
+};
+
+}  // namespace
+
+std::size_t CodedRows::Size() const {
+  return std::accumulate(pieces.begin(), pieces.end(), std::size_t{0},
+                         [](std::size_t sum, const CodedPiece& piece) { return sum + piece.rows; });
+}
+
+Status CodeRows(RequestContext& ccx, const TreeDesign& design, CodedRows& coded) {
+  return RowCoder(ccx, design, coded).Run();
+}
+
+}  // namespace zolt

@@ -1,0 +1,561 @@
+#include "engines/trees/growth.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numeric>
+
+#include "numeric/random/stream.h"
+#include "numeric/random/variates.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kLeastClassGain = 1.110223024625157e-12;
+
+// A stream with a seed of its own, from which all processes draw the same, or each something else.
+class TreeRandom {
+ public:
+  TreeRandom(std::uint64_t seed, std::uint64_t key, int thread) {
+    stream.seed = seed;
+    stream.key = key;
+    stream.thread = static_cast<std::uint64_t>(thread);
+    (void)zmrsrnd(&stream);
+  }
+  double Next() { return GetOneVariateUNIFORM(&stream); }
+  std::size_t Below(std::size_t count) {
+    return std::min(static_cast<std::size_t>(Next() * static_cast<double>(count)), count - 1);
+  }
+
+ private:
+  MRStruct stream{};
+};
+
+// The rows of one piece that are still in open nodes.
+struct OpenRows {
+  std::vector<std::uint32_t> rows;
+  std::vector<std::int32_t> places;  // of their nodes among the open ones
+  std::vector<std::uint8_t> drawn;   // how often; 255 times doesn't happen
+};
+
+class TreeGrower {
+ public:
+  TreeGrower(const TreeDesign& itsDesign, const TreeRules& itsRules, const CodedRows& itsRows)
+      : design(itsDesign), rules(itsRules), coded(itsRows), pieces(itsRows.pieces.size()) {
+    tree.nodes.emplace_back();
+    open = {{.node = 0}};
+  }
+
+  void TakeAllRows() {
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      pieces[i].rows.resize(coded.pieces[i].rows);
+      std::iota(pieces[i].rows.begin(), pieces[i].rows.end(), 0);
+      pieces[i].places.assign(pieces[i].rows.size(), 0);
+      pieces[i].drawn.assign(pieces[i].rows.size(), 1);
+    }
+  }
+  void DrawRows(const ForestRules& forest, std::uint64_t seed, int process, DrawnRows& bits);
+  void DrawColumns(const ForestRules& itsForest, std::uint64_t seed) {
+    forest = &itsForest;
+    random.emplace(seed, 1, 0);
+  }
+
+  // Gives each open node its cells and says how many there are. 0: the tree is done.
+  std::size_t LayOut();
+  // Moves rows to the open nodes and adds them to the counts.
+  void Count(std::size_t piece, std::span<double> counts) {
+    std::visit([&](const auto& codes) { CountRows(codes.data(), piece, counts); }, coded.pieces[piece].codes);
+  }
+  std::size_t OpenNodes() const { return open.size(); }
+  void FindSplit(std::size_t place, std::span<const double> counts);
+  void Split();
+
+  GrownTree tree;
+
+ private:
+  struct Tried {
+    std::uint32_t column;
+    std::size_t cells;  // where they begin
+  };
+  struct OpenNode {
+    std::int32_t node;
+    std::size_t counts = 0;  // where its own begin: distinct rows, then the levels of the target, then its sums
+    std::vector<Tried> tried{};
+    std::vector<std::int32_t> binOf{};  // of the fine bins of the best column, where the node has bins of its own
+  };
+  // Where the rows of a node go that was open on the last level.
+  struct Way {
+    std::int32_t column = -1;  // -1: all go to the same place
+    std::vector<std::int32_t> places{};
+  };
+
+  static constexpr std::size_t kSums = 3;  // of numbers: how many, their sum and that of their squares
+
+  bool IsLastLevel() const { return level >= rules.mostLevels; }
+  void ChooseColumns(OpenNode& node);
+  template <typename Code>
+  void CountRows(const Code* codes, std::size_t piece, std::span<double> counts);
+  void Describe(const OpenNode& place, std::span<const double> counts);
+  std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
+                               std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
+  bool MaySplit(const GrownNode& node) const;
+  bool IsWorthIt(const GrownNode& parent) const;
+
+  const TreeDesign& design;
+  const TreeRules& rules;
+  const CodedRows& coded;
+  const ForestRules* forest = nullptr;
+  std::optional<TreeRandom> random;
+  std::vector<OpenRows> pieces;
+  std::vector<OpenNode> open;
+  std::vector<Way> ways;  // none on the first level
+  std::int32_t level = 1;
+};
+
+void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, int process, DrawnRows& bits) {
+  const std::size_t count = coded.Size();
+  std::vector<std::vector<std::uint8_t>> times;
+  std::vector<std::size_t> ends;
+  for (const CodedPiece& piece : coded.pieces) {
+    times.emplace_back(piece.rows);
+    ends.push_back((ends.empty() ? 0 : ends.back()) + piece.rows);
+  }
+  TreeRandom stream(seed, 0, process);
+  const auto wanted = static_cast<std::size_t>(rulesOfForest.fraction * static_cast<double>(count));
+  for (std::size_t left = wanted > 0 ? wanted : count; left > 0; --left) {
+    const std::size_t row = stream.Below(count);
+    const auto piece = static_cast<std::size_t>(std::ranges::upper_bound(ends, row) - ends.begin());
+    ++times[piece][row - (ends[piece] - times[piece].size())];
+  }
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    std::vector<std::uint64_t>& ofPiece = bits.emplace_back(times[i].size() / 64 + 1);
+    for (std::uint32_t row = 0; row < times[i].size(); ++row) {
+      if (times[i][row] == 0) continue;
+      ofPiece[row / 64] |= std::uint64_t{1} << row % 64;
+      pieces[i].rows.push_back(row);
+      pieces[i].drawn.push_back(times[i][row]);
+    }
+    pieces[i].places.assign(pieces[i].rows.size(), 0);
+  }
+}
+
+void TreeGrower::ChooseColumns(OpenNode& place) {
+  std::vector<std::uint32_t> columns;
+  for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
+    bool isFree = i != design.target;
+    for (std::int32_t above = tree.nodes[static_cast<std::size_t>(place.node)].parent;
+         isFree && !rules.reusesColumns && above >= 0;) {
+      const GrownNode& node = tree.nodes[static_cast<std::size_t>(above)];
+      isFree = node.column != static_cast<std::int32_t>(i);
+      above = node.parent;
+    }
+    if (isFree) columns.push_back(i);
+  }
+  if (forest) {
+    const auto wanted = std::min(static_cast<std::size_t>(forest->columnsPerNode), columns.size());
+    for (std::size_t i = 0; i < wanted; ++i) std::swap(columns[i], columns[i + random->Below(columns.size() - i)]);
+    columns.resize(wanted);
+    std::ranges::sort(columns);
+  }
+  for (const std::uint32_t column : columns) place.tried.push_back({column, 0});
+}
+
+std::size_t TreeGrower::LayOut() {
+  std::size_t next = 0;
+  // What a last level could still gain matters to those who look at a single tree.
+  const bool isSplit = !IsLastLevel() || !forest;
+  for (OpenNode& place : open) {
+    place.counts = next;
+    next += 1 + design.TargetLevels() + kSums;
+    if (isSplit) ChooseColumns(place);
+    for (Tried& tried : place.tried) {
+      tried.cells = next;
+      next += design.columns[tried.column].Levels() * design.CellWidth();
+    }
+  }
+  return next;
+}
+
+template <typename Code>
+void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<double> counts) {
+  const std::size_t width = coded.columns, targetLevels = design.TargetLevels();
+  const std::vector<double>& numbers = coded.pieces[piece].target;
+  OpenRows& rows = pieces[piece];
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < rows.rows.size(); ++i) {
+    const std::uint32_t row = rows.rows[i];
+    const Code* const code = codes + row * width;
+    std::int32_t place = rows.places[i];
+    if (!ways.empty()) {
+      const Way& way = ways[static_cast<std::size_t>(place)];
+      place = way.places[way.column < 0 ? 0 : code[way.column]];
+      if (place < 0) continue;
+    }
+    rows.rows[kept] = row;
+    rows.places[kept] = place;
+    rows.drawn[kept++] = rows.drawn[i];
+
+    const std::size_t target = code[design.target];
+    double weight = rows.drawn[kept - 1];
+    if (forest && !forest->weights.empty()) weight *= forest->weights[target];
+    const OpenNode& node = open[static_cast<std::size_t>(place)];
+    double* const own = &counts[node.counts];
+    ++own[0];
+    own[1 + target] += weight;
+    if (!numbers.empty() && !IsMissing(numbers[row])) {
+      double* const sums = own + 1 + targetLevels;
+      sums[0] += weight;
+      sums[1] += weight * numbers[row];
+      sums[2] += weight * numbers[row] * numbers[row];
+    }
+    if (!design.isRegression) {
+      for (const Tried& tried : node.tried) {
+        counts[tried.cells + code[tried.column] * targetLevels + target] += weight;
+      }
+      continue;
+    }
+    const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
+    if (IsMissing(number)) continue;
+    for (const Tried& tried : node.tried) {
+      double* const cell = &counts[tried.cells + code[tried.column] * std::size_t{3}];
+      cell[0] += weight;
+      cell[1] += weight * number;
+      cell[2] += weight * number * number;
+    }
+  }
+  rows.rows.resize(kept);
+  rows.places.resize(kept);
+  rows.drawn.resize(kept);
+}
+
+void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts) {
+  GrownNode& node = tree.nodes[static_cast<std::size_t>(place.node)];
+  const TreeColumn& target = design.Target();
+  const std::span<const double> classes = counts.subspan(place.counts + 1, design.TargetLevels());
+  node.distinctRows = counts[place.counts];
+  node.rows = std::accumulate(classes.begin(), classes.end(), 0.0);
+  node.shares.assign(classes.begin(), classes.end());
+  if (node.rows > 0) {
+    for (double& share : node.shares) share /= node.rows;
+  }
+  if (target.isNominal && target.key.place.isText && !design.isRegression) return;
+
+  const double* const found = &counts[place.counts + 1 + classes.size()];
+  double n = found[0], sum = found[1], squares = found[2];
+  for (std::size_t i = 0; target.isNominal && i < classes.size(); ++i) {
+    const bool isText = target.key.place.isText;
+    const double number = isText ? static_cast<double>(i) : target.means[i];
+    if (IsMissing(number)) continue;
+    n += classes[i];
+    sum += classes[i] * number;
+    squares += classes[i] * (isText ? number * number : target.squares[i]);
+  }
+  node.missingRows = node.rows - n;
+  if (n <= 0) {
+    if (node.rows > 0) node.mean = node.deviation = node.spread = node.squares = kMissing;
+    return;
+  }
+  node.squares = std::max(squares - sum * sum / n, 0.0);
+  node.mean = sum / n + design.Shift();
+  node.deviation = n > 1 ? std::sqrt(node.squares / (n - 1)) : 0;
+  node.spread = std::sqrt(node.squares / n);
+}
+
+// Divides the rows of a node evenly among the bins of a column. Says which bin each fine one belongs to, and
+// returns the cells of the bins.
+std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const double> cells,
+                                         std::shared_ptr<const BinEdges>& bins,
+                                         std::vector<std::int32_t>& binOf) const {
+  const BinEdges& fine = *design.columns[column].bins;
+  const std::size_t width = design.CellWidth(), count = fine.lower.size();
+  const auto rowsOf = [&](std::size_t i) {
+    const std::span<const double> cell = cells.subspan(i * width, design.isRegression ? 1 : width);
+    return std::accumulate(cell.begin(), cell.end(), 0.0);
+  };
+  double total = 0;
+  for (std::size_t i = 0; i < count; ++i) total += rowsOf(i);
+  const auto most = static_cast<std::size_t>(design.inputBins);
+  const double wanted = std::max(std::floor(total / static_cast<double>(most)), 1.0);
+  BinEdges found{{fine.lower.front()}, {}};
+  binOf.resize(count);
+  double rows = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (rows >= wanted && found.lower.size() < most) {
+      found.upper.push_back(fine.lower[i]);
+      found.lower.push_back(fine.lower[i]);
+      rows = 0;  // the fine bin after an edge counts for none
+    } else {
+      rows += rowsOf(i);
+    }
+    binOf[i] = static_cast<std::int32_t>(found.upper.size());
+  }
+  found.upper.push_back(fine.upper.back());
+  std::vector<double> merged(found.lower.size() * width);
+  for (std::size_t i = 0; i < cells.size(); ++i) {
+    merged[static_cast<std::size_t>(binOf[i / width]) * width + i % width] += cells[i];
+  }
+  bins = std::make_shared<const BinEdges>(std::move(found));
+  return merged;
+}
+
+void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
+  OpenNode& place = open[at];
+  Describe(place, counts);
+  GrownNode& node = tree.nodes[static_cast<std::size_t>(place.node)];
+  if (rules.keepsStatistics) {
+    node.statistics.assign(design.columns.size(), {0, 0, 0, 0, 0, 0, 0, 0, 0});
+  }
+  Merit best{0, 1};
+  std::size_t branches = 0, levels = 0;
+  for (const Tried& tried : place.tried) {
+    const TreeColumn& column = design.columns[tried.column];
+    std::span<const double> cells = counts.subspan(tried.cells, column.Levels() * design.CellWidth());
+    if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) continue;
+    std::shared_ptr<const BinEdges> bins = column.bins;
+    std::vector<std::int32_t> binOf;
+    std::vector<double> merged;
+    if (design.hasNodeBins && !column.isNominal) cells = merged = NodeBins(tried.column, cells, bins, binOf);
+
+    SplitColumn split{.rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal};
+    if (column.isNominal) {
+      split.text = [&](std::size_t i) { return std::string_view(column.texts[i]); };
+      if (random) split.random = [&] { return random->Next(); };
+    }
+    Grouping found = design.isRegression ? FindMeanSplit(split, rules.split) : FindClassSplit(split, rules.split);
+    if (rules.keepsStatistics) {
+      node.statistics[tried.column] =
+          design.isRegression ? SplitStats{found.merit.gain, node.mean, node.spread, node.squares, 0, 0, 0, 0, 0}
+                              : TestClassSplit(split, found);
+    }
+    // Of columns with the same gain the one with the simplest split.
+    const std::size_t size = split.rows.Size(), count = static_cast<std::size_t>(found.branches);
+    const bool isSame = std::abs(found.merit.gain - best.gain) < kRounding &&
+                        std::abs(found.merit.tie - best.tie) < kRounding && node.column >= 0;
+    const bool isSimpler = isSame && (count < branches || (count == branches && size < levels));
+    if (found.merit.gain <= 0 || !(found.merit.IsBetterThan(best) || isSimpler)) continue;
+    best = found.merit;
+    branches = count;
+    levels = size;
+    node.column = static_cast<std::int32_t>(tried.column);
+    node.gain = best.gain;
+    node.tie = design.isRegression ? node.mean : best.tie;
+    node.bins = bins;
+    node.branchOf = std::move(found.branchOf);
+    place.binOf = std::move(binOf);
+  }
+}
+
+bool TreeGrower::MaySplit(const GrownNode& node) const {
+  if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
+  if (design.isRegression) return node.squares > kRounding && node.column >= 0;
+  return node.gain > kLeastClassGain && node.ErrorRate() > 0;
+}
+
+// Whether the children of a node are going to make fewer errors than it does, or not many more.
+bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
+  const double mine = PredictedErrors(parent, rules.confidence);
+  double ofChildren = 0;
+  for (const std::int32_t child : parent.children) {
+    ofChildren += PredictedErrors(tree.nodes[static_cast<std::size_t>(child)], rules.confidence);
+  }
+  return !(ofChildren - mine > rules.confidence * ofChildren);
+}
+
+void TreeGrower::Split() {
+  const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
+                             rules.confidence > 0 && rules.confidence < 1;
+  std::vector<OpenNode> next;
+  ways.clear();
+  const auto openNode = [&next](std::size_t node) {
+    next.push_back({.node = static_cast<std::int32_t>(node)});
+    return static_cast<std::int32_t>(next.size() - 1);
+  };
+  for (const OpenNode& place : open) {
+    const auto at = static_cast<std::size_t>(place.node);
+    Way& way = ways.emplace_back();
+    const bool isStopped =
+        checksParents && !IsWorthIt(tree.nodes[static_cast<std::size_t>(tree.nodes[at].parent)]);
+    if (isStopped || !MaySplit(tree.nodes[at])) {
+      // Other columns may be drawn for it the next time.
+      const GrownNode& node = tree.nodes[at];
+      const bool goesOn = forest && design.isRegression && node.column < 0 && !IsLastLevel() &&
+                          node.squares > kRounding && node.rows >= 2 * rules.split.leastRows;
+      way.places = {goesOn ? openNode(at) : -1};
+      continue;
+    }
+    const auto first = static_cast<std::int32_t>(tree.nodes.size());
+    const std::int32_t count = *std::ranges::max_element(tree.nodes[at].branchOf) + 1;
+    std::vector<std::int32_t> placeOf;
+    for (std::int32_t branch = 0; branch < count; ++branch) {
+      placeOf.push_back(openNode(tree.nodes.size()));
+      GrownNode& child = tree.nodes.emplace_back();
+      GrownNode& node = tree.nodes[at];
+      node.children.push_back(first + branch);
+      child.parent = place.node;
+      child.depth = node.depth + 1;
+      for (std::size_t i = 0; i < node.branchOf.size(); ++i) {
+        if (node.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
+      }
+    }
+    const GrownNode& node = tree.nodes[at];
+    way.column = node.column;
+    for (std::size_t i = 0; i < (place.binOf.empty() ? node.branchOf : place.binOf).size(); ++i) {
+      const std::int32_t branch =
+          node.branchOf[place.binOf.empty() ? i : static_cast<std::size_t>(place.binOf[i])];
+      way.places.push_back(branch < 0 ? -1 : placeOf[static_cast<std::size_t>(branch)]);
+    }
+  }
+  const bool hasNew = std::ranges::any_of(next, [&](const OpenNode& place) {
+    return tree.nodes[static_cast<std::size_t>(place.node)].depth == level;
+  });
+  open = hasNew ? std::move(next) : std::vector<OpenNode>();
+  ++level;
+}
+
+// Trees that grow side by side, so that one agreement of the processes does for all of them.
+class Growth {
+ public:
+  Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, std::size_t itsParts,
+         bool hasRandom)
+      : ccx(request), rows(itsRows), mostParts(itsParts), isForest(hasRandom) {
+    for (TreeGrower& tree : trees) growing.push_back(&tree);
+  }
+
+  Status Run() {
+    while (!growing.empty()) {
+      RETURN_IF_FAILED(Agreed(ccx, [this] { return Count(); }));
+      for (std::vector<double>& numbers : counts) AddOverGrid(ccx.Grid(), numbers);
+      RETURN_IF_FAILED(Agreed(ccx, [this] { return Split(); }));
+      std::erase_if(growing, [](const TreeGrower* tree) { return tree->OpenNodes() == 0; });
+      RETURN_IF_FAILED(checkSocketConnection(ccx));
+    }
+    return {};
+  }
+
+ private:
+  // Parts of the rows are counted for themselves. Their number doesn't depend on who does that, and neither
+  // does any sum.
+  Status Count() {
+    constexpr std::size_t kMostCells = 0x7FFFFFFF, kMuch = std::size_t{1} << 25;
+    std::vector<std::size_t> cells;
+    for (TreeGrower* const tree : growing) cells.push_back(tree->LayOut());
+    const std::size_t most = *std::ranges::max_element(cells);
+    if (most >= kMostCells) return ZOLT_E_DTREE_85E;
+    const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
+    const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(bytes));
+    std::vector<std::vector<double>> found(parts * growing.size());
+    const auto count = [&](std::size_t job) {
+      const std::size_t tree = job / parts, part = job % parts, pieces = rows.pieces.size();
+      found[job].resize(cells[tree]);
+      for (std::size_t i = pieces * part / parts; i < pieces * (part + 1) / parts; ++i) {
+        growing[tree]->Count(i, found[job]);
+      }
+      return Status();
+    };
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), found.size(), found.size(), count));
+    counts.clear();
+    for (std::size_t i = 0; i < found.size(); i += parts) {
+      counts.push_back(std::move(found[i]));
+      RETURN_IF_FAILED(AddUp(std::span(found).subspan(i + 1, parts - 1), counts.back()));
+    }
+    return {};
+  }
+  Status AddUp(std::span<const std::vector<double>> others, std::vector<double>& sums) {
+    constexpr std::size_t kSlice = 1 << 14;
+    const std::size_t slices = others.empty() ? 0 : (sums.size() + kSlice - 1) / kSlice;
+    const auto add = [&](std::size_t slice) {
+      const std::size_t begin = slice * kSlice, end = std::min(begin + kSlice, sums.size());
+      for (const std::vector<double>& other : others) {
+        for (std::size_t i = begin; i < end; ++i) sums[i] += other[i];
+      }
+      return Status();
+    };
+    return slices == 0 ? Status() : RunJobs(ccx.Workers(), slices, slices, add);
+  }
+
+  // A forest's trees draw their random numbers in their own order; otherwise all workers help the only one.
+  Status Split() {
+    const auto splitTree = [this](std::size_t tree) {
+      for (std::size_t i = 0; i < growing[tree]->OpenNodes(); ++i) growing[tree]->FindSplit(i, counts[tree]);
+      growing[tree]->Split();
+      return Status();
+    };
+    if (isForest) return RunJobs(ccx.Workers(), growing.size(), growing.size(), splitTree);
+    const std::size_t nodes = growing[0]->OpenNodes();
+    const auto findSplit = [this](std::size_t i) { return growing[0]->FindSplit(i, counts[0]), Status(); };
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), nodes, nodes, findSplit));
+    growing[0]->Split();
+    return {};
+  }
+
+  RequestContext& ccx;
+  const CodedRows& rows;
+  const std::size_t mostParts;
+  const bool isForest;
+  std::vector<TreeGrower*> growing;
+  std::vector<std::vector<double>> counts;  // of each of them
+};
+
+}  // namespace
+
+double GrownNode::LargestShare() const { return shares.empty() ? 0 : *std::ranges::max_element(shares); }
+
+std::int32_t GrownTree::Levels() const {
+  std::int32_t deepest = 0;
+  for (const GrownNode& node : nodes) deepest = std::max(deepest, node.depth);
+  return deepest + 1;
+}
+
+Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+                         const TreeRules& rules, GrownTree& tree) {
+  std::vector<TreeGrower> growing;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).TakeAllRows(), Status(); }));
+  RETURN_IF_FAILED(Growth(ccx, rows, growing, rows.pieces.size(), false).Run());
+  return Agreed(ccx, [&] {
+    tree = std::move(growing.front().tree);
+    PruneDTree(design, rules, tree);
+    return Status();
+  });
+}
+
+Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+                         const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
+                         std::vector<DrawnRows>& drawn) {
+  const auto count = static_cast<std::size_t>(forest.trees);
+  // Trees that grow together share each pass, and all their counts must fit into memory.
+  const auto together = static_cast<std::size_t>(
+      ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16}))));
+  const std::size_t parts = std::max(rows.pieces.size() / count, std::size_t{1});
+  trees.resize(count);
+  drawn.resize(forest.fraction > 0 ? count : 0);
+  for (std::size_t begin = 0; begin < count; begin += together) {
+    const std::size_t size = std::min(together, count - begin);
+    std::vector<TreeGrower> growing;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      for (std::size_t i = 0; i < size; ++i) growing.emplace_back(design, rules, rows);
+      return RunJobs(ccx.Workers(), size, size, [&](std::size_t i) {
+        const std::uint64_t seed = forest.seed + begin + i;
+        if (drawn.empty() || rows.Size() == 0) {
+          growing[i].TakeAllRows();
+        } else {
+          growing[i].DrawRows(forest, seed, ccx.Grid().Rank(), drawn[begin + i]);
+        }
+        growing[i].DrawColumns(forest, seed);
+        return Status();
+      });
+    }));
+    RETURN_IF_FAILED(Growth(ccx, rows, growing, parts, true).Run());
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      return RunJobs(ccx.Workers(), size, size, [&](std::size_t i) {
+        trees[begin + i] = std::move(growing[i].tree);
+        PruneDTree(design, rules, trees[begin + i]);
+        return Status();
+      });
+    }));
+  }
+  return {};
+}
+
+}  // namespace zolt

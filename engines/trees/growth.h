@@ -1,0 +1,83 @@
+// Trees that grow from coded rows, level by level: a pass over the rows counts those of all open nodes by the
+// levels of each column, and these counts are all that the search for splits needs. Every process has the same
+// counts and does the same with them.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engines/trees/coded_rows.h"
+#include "numeric/trees/splits.h"
+
+namespace zolt {
+
+enum class Pruning : std::int32_t { None = 0, After = 1, WhileGrowing = 2 };
+
+struct TreeRules {
+  SplitRules split;
+  std::int32_t mostLevels = 6;
+  bool reusesColumns = false;  // below a node that splits on them
+  Pruning pruning = Pruning::None;
+  double confidence = 0.25;           // of the errors that are predicted
+  double pruneThreshold = kMissing;   // what a split must take from the errors, or from their squares
+  bool keepsSmallBranches = false;    // after pruning
+  bool keepsStatistics = false;       // of all columns in each node
+};
+
+struct ForestRules {
+  std::int32_t trees = 50;
+  std::int32_t columnsPerNode = 1;  // that are tried, drawn for each node
+  double fraction = 0;              // of the rows that are drawn for each tree; 0: it has all rows
+  std::uint64_t seed = 1;           // of the first tree; the next one has the next
+  std::vector<double> weights{};    // of rows, by the level of the target; none: all are 1
+};
+
+struct GrownNode {
+  std::int32_t parent = -1;
+  std::int32_t depth = 0;
+  std::vector<std::int32_t> children{};
+  std::vector<std::int32_t> levels{};  // of the parent's column that lead here
+
+  std::int32_t column = -1;              // by which it is split
+  std::vector<std::int32_t> branchOf{};  // of each of its levels
+  std::shared_ptr<const BinEdges> bins{};  // these, when they are intervals
+
+  double rows = 0;           // each as often as it was drawn
+  double distinctRows = 0;
+  double missingRows = 0;    // without the number that is the target
+  double gain = 0;
+  double tie = 0;
+  std::vector<double> shares{};  // of the levels of the target
+  double mean = 0, deviation = 0, spread = 0, squares = 0;  // of the target; the spread is that of these rows
+  std::vector<SplitStats> statistics{};  // by the columns
+
+  double LargestShare() const;
+  double ErrorRate() const { return 1 - LargestShare(); }
+};
+
+struct GrownTree {
+  std::vector<GrownNode> nodes;
+
+  std::int32_t Levels() const;
+};
+
+// Grows one tree from all rows. Collective.
+Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+                         const TreeRules& rules, GrownTree& tree);
+
+// Which rows of each piece a tree was grown from, bit by bit. Without any: from all.
+using DrawnRows = std::vector<std::vector<std::uint64_t>>;
+
+// Grows many trees, each from rows of its own. Collective.
+Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+                         const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
+                         std::vector<DrawnRows>& drawn);
+
+// Takes back what doesn't make a tree better.
+void PruneDTree(const TreeDesign& design, const TreeRules& rules, GrownTree& tree);
+
+// The errors that a node with classes is going to make.
+double PredictedErrors(const GrownNode& node, double confidence);
+
+}  // namespace zolt

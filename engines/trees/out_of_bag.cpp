@@ -1,0 +1,163 @@
+// What a forest says about rows that some of its trees don't know.
+#include <algorithm>
+#include <cmath>
+
+#include "engines/trees/tree_model.h"
+
+namespace zolt {
+namespace {
+
+// A tree for coded rows.
+class CodedTree {
+ public:
+  CodedTree(const TreeDesign& design, const GrownTree& tree) {
+    for (const GrownNode& node : tree.nodes) {
+      if (node.children.empty()) {
+        const auto largest = std::ranges::max_element(node.shares) - node.shares.begin();
+        steps.push_back({-1, design.isRegression ? node.mean : static_cast<double>(largest)});
+        continue;
+      }
+      steps.push_back({node.column, 0, next.size()});
+      const std::size_t first = next.size();
+      next.resize(first + design.columns[static_cast<std::size_t>(node.column)].Levels(), -1);
+      std::int32_t largest = node.children.front();
+      for (const std::int32_t child : node.children) {
+        const GrownNode& there = tree.nodes[static_cast<std::size_t>(child)];
+        if (there.rows > tree.nodes[static_cast<std::size_t>(largest)].rows) largest = child;
+        for (const std::int32_t level : there.levels) next[first + static_cast<std::size_t>(level)] = child;
+      }
+      const std::span<std::int32_t> ways = std::span(next).subspan(first);
+      if (!design.columns[static_cast<std::size_t>(node.column)].isNominal) FillEnds(ways);
+      std::ranges::replace(ways, -1, largest);
+    }
+  }
+
+  template <typename Code>
+  double Predict(const Code* codes) const {
+    const Step* step = steps.data();
+    while (step->column >= 0) step = &steps[static_cast<std::size_t>(next[step->next + codes[step->column]])];
+    return step->answer;
+  }
+
+ private:
+  struct Step {
+    std::int32_t column;  // -1: a leaf
+    double answer;
+    std::size_t next = 0;
+  };
+
+  // Numbers beyond the known ones go with the nearest.
+  static void FillEnds(std::span<std::int32_t> ways) {
+    const auto isKnown = [](std::int32_t child) { return child >= 0; };
+    const auto first = std::ranges::find_if(ways, isKnown);
+    if (first == ways.end()) return;
+    std::fill(ways.begin(), first, *first);
+    auto last = ways.end() - 1;
+    while (*last < 0) --last;
+    std::fill(last + 1, ways.end(), *last);
+  }
+
+  std::vector<Step> steps;
+  std::vector<std::int32_t> next;
+};
+
+// What the first trees say about one row.
+struct Votes {
+  double sum = 0;
+  double count = 0;
+  std::int32_t winner = 0;
+};
+
+class Judgement {
+ public:
+  Judgement(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees, std::span<const DrawnRows> itsDrawn)
+      : design(itsDesign), trees(itsTrees), drawn(itsDrawn), sums(trees.size() + 1) {}
+
+  void Add(const CodedPiece& piece, std::size_t number, std::size_t width) {
+    std::visit([&](const auto& codes) { AddRows(codes.data(), piece, number, width); }, piece.codes);
+  }
+
+  std::vector<double>& Sums() { return sums; }  // how many rows, then what the first trees got right or wrong
+
+ private:
+  static constexpr std::size_t kAtOnce = 2048;  // rows that a tree sees before the next one comes
+
+  template <typename Code>
+  void AddRows(const Code* codes, const CodedPiece& piece, std::size_t number, std::size_t width) {
+    const std::size_t classes = design.TargetLevels();
+    for (std::size_t begin = 0; begin < piece.rows; begin += kAtOnce) {
+      const std::size_t size = std::min(kAtOnce, piece.rows - begin);
+      std::vector<Votes> votes(size);
+      std::vector<std::int32_t> counts(design.isRegression ? 0 : size * classes);
+      for (std::size_t tree = 0; tree < trees.size(); ++tree) {
+        const std::vector<std::uint64_t>& known = drawn[tree][number];
+        double sum = 0;
+        for (std::size_t i = 0; i < size; ++i) {
+          const std::size_t row = begin + i;
+          const Code* const code = codes + row * width;
+          const double truth = TruthOf(piece, row, code);
+          if (IsMissing(truth)) continue;
+          Votes& vote = votes[i];
+          if (!(known[row / 64] >> row % 64 & 1)) {
+            const double answer = trees[tree].Predict(code);
+            if (design.isRegression && IsMissing(answer)) continue;
+            ++vote.count;
+            vote.sum += answer;
+            if (!design.isRegression) Count(&counts[i * classes], static_cast<std::int32_t>(answer), vote.winner);
+          }
+          if (vote.count == 0) continue;
+          const double error = vote.sum / vote.count - truth;
+          sum += design.isRegression ? error * error : vote.winner == static_cast<std::int32_t>(truth);
+        }
+        sums[tree + 1] += sum;
+      }
+      sums[0] += static_cast<double>(std::ranges::count_if(votes, [](const Votes& vote) { return vote.count > 0; }));
+    }
+  }
+  // The winner has most votes, the first level of those with as many.
+  static void Count(std::int32_t* counts, std::int32_t level, std::int32_t& winner) {
+    ++counts[level];
+    if (counts[level] > counts[winner] || (counts[level] == counts[winner] && level < winner)) winner = level;
+  }
+  template <typename Code>
+  double TruthOf(const CodedPiece& piece, std::size_t row, const Code* code) const {
+    if (!design.isRegression || piece.target.empty()) return static_cast<double>(code[design.target]);
+    return piece.target[row] + design.Shift();
+  }
+
+  const TreeDesign& design;
+  const std::span<const CodedTree> trees;
+  const std::span<const DrawnRows> drawn;
+  std::vector<double> sums;
+};
+
+}  // namespace
+
+Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+                          std::span<const GrownTree> trees, std::span<const DrawnRows> drawn,
+                          std::vector<double>& errors) {
+  std::vector<double> sums(trees.size() + 1);
+  const auto judge = [&]() -> Status {
+    if (drawn.empty() || rows.Size() == 0) return {};
+    std::vector<CodedTree> coded;
+    for (const GrownTree& tree : trees) coded.emplace_back(design, tree);
+    std::vector<Judgement> parts(rows.pieces.size(), Judgement(design, coded, drawn));
+    const auto add = [&](std::size_t i) {
+      parts[i].Add(rows.pieces[i], i, rows.columns);
+      return Status();
+    };
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), parts.size(), parts.size(), add));
+    for (Judgement& part : parts) std::ranges::transform(sums, part.Sums(), sums.begin(), std::plus());
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, judge));
+  AddOverGrid(ccx.Grid(), sums);
+  errors.clear();
+  for (std::size_t i = 1; i < sums.size(); ++i) {
+    const double share = sums[i] / sums[0];
+    errors.push_back(sums[0] == 0 ? kMissing : design.isRegression ? std::sqrt(share) : 1 - share);
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,157 @@
+// How trees lose what doesn't make them better.
+#include <algorithm>
+#include <cmath>
+
+#include "engines/trees/growth.h"
+
+namespace zolt {
+namespace {
+
+class TreePruner {
+ public:
+  TreePruner(const TreeDesign& itsDesign, const TreeRules& itsRules, GrownTree& itsTree)
+      : design(itsDesign), rules(itsRules), nodes(itsTree.nodes), isGone(nodes.size()) {}
+
+  void Prune() {
+    if (rules.pruning != Pruning::None) design.isRegression ? PruneMeans() : PruneClasses();
+    DropSmallBranches();
+    Renumber();
+  }
+
+ private:
+  GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
+
+  // Calls isUseless(node) for those whose children are leaves, from the last one on, and makes leaves of them.
+  // Children come behind their parents.
+  template <typename IsUseless>
+  void DropSplits(std::size_t first, IsUseless isUseless) {
+    for (std::size_t i = nodes.size(); i-- > first;) {
+      GrownNode& node = nodes[i];
+      const auto isLeaf = [&](std::int32_t child) { return At(child).children.empty(); };
+      if (node.children.empty() || !std::ranges::all_of(node.children, isLeaf)) continue;
+      if (isUseless(node)) MakeLeaf(node);
+    }
+  }
+  void MakeLeaf(GrownNode& node) {
+    for (const std::int32_t child : node.children) Drop(child);
+    node.children.clear();
+  }
+  void Drop(std::int32_t node) {
+    isGone[static_cast<std::size_t>(node)] = true;
+    MakeLeaf(At(node));
+  }
+
+  // By the errors that the nodes are going to make. The root stays as it is.
+  void PruneClasses() {
+    if (!(rules.confidence > 0 && rules.confidence < 1)) return;
+    DropSplits(1, [&](const GrownNode& node) {
+      const double mine = PredictedErrors(node, rules.confidence);
+      double ofChildren = 0;
+      for (const std::int32_t child : node.children) ofChildren += PredictedErrors(At(child), rules.confidence);
+      if (node.rows <= 0 || mine <= ofChildren || std::abs(mine - ofChildren) < kRounding) return true;
+      return !IsMissing(rules.pruneThreshold) &&
+             (mine - ofChildren) / ((mine + ofChildren) / 2) <= rules.pruneThreshold;
+    });
+  }
+
+  static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }
+
+  // What is left of a subtree: its leaves, and what they leave unexplained.
+  struct Subtree {
+    double leaves = 0, squares = 0;
+  };
+
+  void PruneMeans() {
+    DropSplits(1, [&](const GrownNode& node) {
+      double ofChildren = 0;
+      for (const std::int32_t child : node.children) ofChildren += SquaresOf(At(child));
+      return node.rows == 0 || std::abs(SquaresOf(node) - ofChildren) <= kRounding * node.rows;
+    });
+    const double price = IsMissing(rules.pruneThreshold) ? 0 : rules.pruneThreshold;
+    while (price >= 0 && DropWeakest(price)) {
+    }
+  }
+
+  // Makes leaves of the nodes whose subtrees take the least from the errors, for each of their leaves. False
+  // when that is worth the price.
+  bool DropWeakest(double price) {
+    std::vector<Subtree> subtrees(nodes.size());
+    std::vector<double> strengths(nodes.size(), kLargest);
+    double least = kLargest;
+    for (std::size_t i = nodes.size(); i-- > 0;) {
+      const GrownNode& node = nodes[i];
+      if (isGone[i]) continue;
+      Subtree& subtree = subtrees[i];
+      if (node.children.empty()) subtree = {1, SquaresOf(node)};
+      for (const std::int32_t child : node.children) {
+        subtree.leaves += subtrees[static_cast<std::size_t>(child)].leaves;
+        subtree.squares += subtrees[static_cast<std::size_t>(child)].squares;
+      }
+      if (subtree.leaves < 2 || node.rows <= 0) continue;
+      strengths[i] = (SquaresOf(node) - subtree.squares) / node.rows / (subtree.leaves - 1);
+      least = std::min(least, strengths[i]);
+    }
+    if (least == kLargest || least >= price - kRounding) return false;
+    const auto isWeakest = [&](std::size_t i) { return std::abs(strengths[i] - least) <= kRounding; };
+    if (price == 0 && isWeakest(0)) return false;
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+      if (!isGone[i] && !nodes[i].children.empty() && isWeakest(i)) MakeLeaf(nodes[i]);
+    }
+    return true;
+  }
+
+  // A node that one branch is left of becomes a leaf.
+  void DropSmallBranches() {
+    for (GrownNode& node : nodes) {
+      std::vector<std::int32_t> kept;
+      for (const std::int32_t child : node.children) {
+        if (At(child).rows >= rules.split.leastRows || rules.keepsSmallBranches) {
+          kept.push_back(child);
+        } else {
+          Drop(child);
+        }
+      }
+      if (kept.size() < 2) {
+        node.children = std::move(kept);
+        MakeLeaf(node);
+      } else {
+        node.children = std::move(kept);
+      }
+    }
+  }
+
+  void Renumber() {
+    std::vector<std::int32_t> numbers(nodes.size(), -1);
+    std::vector<GrownNode> left;
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+      if (isGone[i]) continue;
+      numbers[i] = static_cast<std::int32_t>(left.size());
+      left.push_back(std::move(nodes[i]));
+    }
+    for (GrownNode& node : left) {
+      if (node.parent >= 0) node.parent = numbers[static_cast<std::size_t>(node.parent)];
+      for (std::int32_t& child : node.children) child = numbers[static_cast<std::size_t>(child)];
+      if (!node.children.empty()) continue;
+      node.column = -1;
+      if (design.isRegression) node.gain = 0;
+    }
+    nodes = std::move(left);
+  }
+
+  const TreeDesign& design;
+  const TreeRules& rules;
+  std::vector<GrownNode>& nodes;
+  std::vector<bool> isGone;
+};
+
+}  // namespace
+
+double PredictedErrors(const GrownNode& node, double confidence) {
+  return PredictedErrors(node.rows, node.rows - std::round(node.LargestShare() * node.rows), confidence);
+}
+
+void PruneDTree(const TreeDesign& design, const TreeRules& rules, GrownTree& tree) {
+  TreePruner(design, rules, tree).Prune();
+}
+
+}  // namespace zolt

@@ -1,0 +1,124 @@
+#include "engines/trees/tree_design.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engines/min_max.h"
+#include "groups/scan_groups.h"
+
+namespace zolt {
+namespace {
+
+double RoundingAt(double a, double b) {
+  constexpr double kRelative = 1.110223024625157e-13;
+  return kRelative * std::max(std::abs(a), std::abs(b));
+}
+
+// The numbers that have one text.
+struct LevelNumbers {
+  double count = 0, sum = 0, squares = 0;
+
+  void Add(double number) {
+    if (IsMissing(number)) return;
+    ++count;
+    sum += number;
+    squares += number * number;
+  }
+  void Add(std::span<const double> numbers) {
+    for (const double number : numbers) Add(number);
+  }
+  void Merge(const LevelNumbers& other) {
+    count += other.count;
+    sum += other.sum;
+    squares += other.squares;
+  }
+};
+
+// One column after the other, as each is grouped like any other request.
+Status FindTexts(RequestContext& ccx, TreeColumn& column) {
+  GroupBy groupBy;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, column.source); }));
+  groupBy.keys.front().keepsMissing = column.key.keepsMissing;
+  column.key = groupBy.keys.front();
+  const std::vector<WhereColumn> places{column.key.place};
+  using Numbers = ColumnsPerGroup<LevelNumbers>;
+  Groups<Numbers> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, Numbers(places), found));
+
+  std::string texts;
+  std::vector<double>&means = column.means, &squares = column.squares;
+  const std::size_t width = Levels(column.key).Width();
+  const auto list = [&] {
+    for (const GroupPlace place : OrderGroups(found, groupBy.orders)) {
+      texts.append(found.Text(place, 0)).resize((means.size() + 1) * width, ' ');
+      const LevelNumbers& numbers = found[place].front();
+      means.push_back(numbers.count > 0 ? numbers.sum / numbers.count : kMissing);
+      squares.push_back(numbers.count > 0 ? numbers.squares / numbers.count : kMissing);
+    }
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, list));
+  const int general = ccx.Grid().Size() - 1;
+  BroadcastWhole(ccx.Grid(), general, texts);
+  BroadcastWhole(ccx.Grid(), general, means);
+  BroadcastWhole(ccx.Grid(), general, squares);
+  for (std::size_t i = 0; i < texts.size(); i += width) column.texts.push_back(texts.substr(i, width));
+  return {};
+}
+
+}  // namespace
+
+bool IsBelow(double value, double edge) { return edge - value > RoundingAt(value, edge); }
+
+std::size_t BinEdges::Find(double value) const {
+  if (lower.size() < 2 || !(value > lower[0])) return 0;
+  const double width = upper[0] - lower[0];
+  const double guess = std::floor((value - lower[0]) / width);
+  const auto last = static_cast<double>(lower.size() - 1);
+  auto bin = static_cast<std::size_t>(guess < last ? guess : last);
+  while (bin + 1 < lower.size() && !IsBelow(value, lower[bin + 1])) ++bin;
+  while (bin > 0 && IsBelow(value, lower[bin])) --bin;
+  return bin;
+}
+
+BinEdges EvenBins(double minimum, double maximum, std::size_t count) {
+  BinEdges bins;
+  const double width = (maximum - minimum) / static_cast<double>(count);
+  for (std::size_t i = 0; i < count; ++i) {
+    bins.lower.push_back(minimum + static_cast<double>(i) * width);
+    bins.upper.push_back(bins.lower.back() + width);
+  }
+  return bins;
+}
+
+Status FindLevels(RequestContext& ccx, TreeDesign& design) {
+  std::vector<const qjVar*> numbers;
+  for (TreeColumn& column : design.columns) {
+    column.key.keepsMissing = !design.skipsMissing;
+    if (column.isNominal) {
+      RETURN_IF_FAILED(FindTexts(ccx, column));
+    } else {
+      numbers.push_back(column.source.column);
+    }
+  }
+  std::vector<SummaryStats> ranges;
+  if (!numbers.empty()) RETURN_IF_FAILED(GetMinMax(ccx, numbers, RangeOf::AllRows, ranges));
+  std::size_t next = 0;
+  for (TreeColumn& column : design.columns) {
+    if (column.isNominal) continue;
+    const SummaryStats& range = ranges[next++];
+    const bool isTarget = &column == &design.Target();
+    const std::int32_t count = isTarget               ? design.targetBins
+                               : design.hasNodeBins ? 100 * design.inputBins
+                                                    : design.inputBins;
+    column.bins = std::make_shared<const BinEdges>(
+        range.n > 0 ? EvenBins(range.min, range.max, static_cast<std::size_t>(count)) : EvenBins(0, 0, 1));
+  }
+  const TreeColumn& target = design.Target();
+  if (design.isRegression && target.isNominal && target.Levels() > 2) {
+    return ccx.journal->Report(ZOLT_E_MODEL_912, {TextView(target.Column().name), std::int64_t{std::ssize(target.texts)}});
+  }
+  return {};
+}
+
+}  // namespace zolt

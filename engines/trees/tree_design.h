@@ -1,0 +1,63 @@
+// The columns from which a tree grows, as it sees them: every value is one of few levels.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "groups/levels.h"
+#include "request/columns.h"
+
+namespace zolt {
+
+// Intervals [lower, upper), in ascending order. Values that differ from an edge by a few roundings lie on it.
+struct BinEdges {
+  std::vector<double> lower, upper;
+
+  // Missing values and those below all intervals belong to the first one, those above to the last.
+  std::size_t Find(double value) const;
+};
+BinEdges EvenBins(double minimum, double maximum, std::size_t count);
+
+bool IsBelow(double value, double edge);  // by more than a few roundings
+inline bool IsWithin(double value, double lower, double upper) {
+  return !IsBelow(value, lower) && IsBelow(value, upper);
+}
+
+struct TreeColumn {
+  FormattedColumn source;
+  KeyColumn key{};  // of a nominal column
+  bool isNominal = false;
+
+  std::vector<std::string> texts{};         // of the levels of a nominal column, as wide as their format
+  std::vector<double> means{}, squares{};   // of the numbers that have each text
+  std::shared_ptr<const BinEdges> bins{};   // of the others
+
+  const qjVar& Column() const { return *source.column; }
+  std::size_t Levels() const { return isNominal ? texts.size() : bins->lower.size(); }
+};
+
+struct TreeDesign {
+  std::vector<TreeColumn> columns;  // with the target
+  std::size_t target = 0;
+  bool isRegression = false;    // the target counts as a number
+  bool skipsMissing = false;    // leaves out rows that miss a value; otherwise these are levels, too
+  std::int32_t targetBins = 0;  // 0: it has classes, 1: its mean is predicted
+  std::int32_t inputBins = 2;
+  bool hasNodeBins = false;  // each node lays its own over a hundred times as many fine ones
+
+  const TreeColumn& Target() const { return columns[target]; }
+  bool HasNumbers() const { return !Target().isNominal; }
+  // Numbers of the target are added up without it, so that their squares keep their digits.
+  double Shift() const { return HasNumbers() ? Target().bins->lower.front() : 0; }
+  // What is counted for rows by the levels of a column.
+  std::size_t CellWidth() const { return isRegression ? 3 : Target().Levels(); }
+  std::size_t TargetLevels() const { return Target().Levels(); }
+};
+
+// Finds the levels and the bins of the columns in the rows that the request sees. Fails with ZOLT_E_MODEL_912,
+// journaled, for a regression on more than two classes. Collective.
+Status FindLevels(RequestContext& ccx, TreeDesign& design);
+
+}  // namespace zolt

@@ -1,0 +1,211 @@
+#include "engines/trees/tree_model.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <set>
+#include <utility>
+
+namespace zolt {
+namespace {
+
+std::int32_t PlaceOfLargest(const std::vector<double>& shares, const TargetLevels& levels) {
+  std::size_t best = 0;
+  for (std::size_t i = 1; i < shares.size(); ++i) {
+    const double difference = shares[i] - shares[best];
+    const bool isEqual = std::abs(difference) <= kRounding;
+    if (isEqual ? !levels.texts.empty() && levels.texts[i] < levels.texts[best] : difference > 0) best = i;
+  }
+  return static_cast<std::int32_t>(best);
+}
+
+template <typename Element>
+void Arrange(std::vector<Element>& elements, const std::vector<std::size_t>& order) {
+  if (elements.empty()) return;
+  std::vector<Element> arranged;
+  for (const std::size_t i : order) arranged.push_back(elements[i]);
+  elements = std::move(arranged);
+}
+
+void PutLargestFirst(TreeNode& node) {
+  TargetLevels levels = *node.target;
+  std::vector<std::size_t> order(node.shares.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, [&](std::size_t a, std::size_t b) {
+    if (node.shares[a] != node.shares[b]) return node.shares[a] > node.shares[b];
+    return !levels.texts.empty() && levels.texts[a] < levels.texts[b];
+  });
+  Arrange(node.shares, order);
+  Arrange(levels.texts, order);
+  Arrange(levels.lower, order);
+  Arrange(levels.upper, order);
+  node.target = std::make_shared<const TargetLevels>(std::move(levels));
+}
+
+void DescribeBranch(const TreeDesign& design, const GrownNode& parent, TreeNode& node) {
+  const TreeColumn& column = design.columns[static_cast<std::size_t>(parent.column)];
+  for (const std::int32_t level : node.levels) {
+    const auto i = static_cast<std::size_t>(level);
+    if (column.isNominal) {
+      node.texts.push_back(column.texts[i]);
+    } else {
+      node.lower.push_back(parent.bins->lower[i]);
+      node.upper.push_back(parent.bins->upper[i]);
+    }
+  }
+}
+
+// Each node but the root is a child of its parent, once, on the next level.
+bool IsTree(const std::vector<TreeNode>& nodes) {
+  if (nodes.empty() || nodes.front().parent != -1 || nodes.front().level != 0) return false;
+  std::size_t children = 0;
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    for (const std::int32_t child : nodes[i].children) {
+      if (child <= 0 || std::cmp_greater_equal(child, nodes.size())) return false;
+      const TreeNode& there = nodes[static_cast<std::size_t>(child)];
+      if (std::cmp_not_equal(there.parent, i) || there.level != nodes[i].level + 1) return false;
+      ++children;
+    }
+    const std::set<std::int32_t> different(nodes[i].children.begin(), nodes[i].children.end());
+    if (different.size() != nodes[i].children.size()) return false;
+  }
+  return children == nodes.size() - 1;
+}
+
+bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
+  const std::size_t size = levels.Size();
+  return node.shares.size() == size && node.target->Size() == size && node.predicted >= 0 &&
+         std::cmp_less(node.predicted, size) && node.target->lower.size() == node.target->upper.size() &&
+         node.target->width == levels.width && node.lower.size() == node.upper.size() && node.rows >= 0 &&
+         node.text.empty() == levels.texts.empty();
+}
+
+double Impurity(const TreeDesign& design, const GrownNode& node) {
+  if (design.isRegression) return IsMissing(node.squares) ? 0 : node.squares;
+  double sum = 0;
+  for (const double share : node.shares) sum += share * share;
+  return node.rows * (1 - sum);
+}
+
+}  // namespace
+
+BinEdges JoinedRanges(const TreeNode& node) {
+  BinEdges ranges;
+  for (std::size_t i = 0; i < node.lower.size(); ++i) {
+    const bool isNext = i > 0 && !IsBelow(node.upper[i - 1], node.lower[i]) && !IsBelow(node.lower[i], node.upper[i - 1]);
+    if (isNext) {
+      ranges.upper.back() = node.upper[i];
+    } else {
+      ranges.lower.push_back(node.lower[i]);
+      ranges.upper.push_back(node.upper[i]);
+    }
+  }
+  return ranges;
+}
+
+std::int32_t TreeModel::Levels() const {
+  std::int32_t deepest = 0;
+  for (const TreeNode& node : nodes) deepest = std::max(deepest, node.level);
+  return deepest + 1;
+}
+
+std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design) {
+  const TreeColumn& target = design.Target();
+  if (target.isNominal) {
+    const std::size_t width = Levels(target.key).Width();
+    return std::make_shared<const TargetLevels>(TargetLevels{.width = width, .texts = target.texts});
+  }
+  return std::make_shared<const TargetLevels>(
+      TargetLevels{.lower = target.bins->lower, .upper = target.bins->upper});
+}
+
+TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
+                     std::shared_ptr<const TargetLevels> shared) {
+  const TreeColumn& target = design.Target();
+  const std::shared_ptr<const TargetLevels> levels = shared ? shared : LevelsOfTarget(design);
+  TreeModel tree{.target = target.Column().name, .targetBins = target.isNominal ? 0 : design.targetBins};
+  for (const TreeColumn& column : design.columns) {
+    const std::int32_t width = column.source.format.width;
+    tree.textWidth = std::max(tree.textWidth, static_cast<std::size_t>(std::max(width, 1)));
+    if (column.isNominal) tree.textWidth = std::max(tree.textWidth, Levels(column.key).Width());
+  }
+  for (const GrownNode& from : grown.nodes) {
+    const bool isSplit = from.column >= 0;
+    const auto place = isSplit ? static_cast<std::size_t>(from.column) : design.target;
+    const TreeColumn& column = design.columns[place];
+    TreeNode& node = tree.nodes.emplace_back();
+    node.level = from.depth;
+    node.parent = from.parent;
+    node.children = from.children;
+    node.column = static_cast<std::int32_t>(place);
+    node.name = column.Column().name;
+    node.isNominal = column.isNominal;
+    node.isNumeric = column.Column().type == qjVar::kNumeric;
+    node.rows = from.rows;
+    node.gain = from.gain;
+    node.missingRows = from.missingRows;
+    node.mean = from.mean;
+    node.deviation = from.deviation;
+    node.target = levels;
+    node.shares = from.shares;
+    node.predicted = PlaceOfLargest(from.shares, *levels);
+    const auto predicted = static_cast<std::size_t>(node.predicted);
+    if (target.isNominal) {
+      node.text = target.texts.empty() ? "" : target.texts[predicted];
+      if (!target.key.place.isText) node.low = node.high = kMissing;
+    } else if (design.isRegression) {
+      node.low = from.mean;
+      node.high = from.spread;
+    } else {
+      node.low = target.bins->lower[predicted];
+      node.high = target.bins->upper[predicted];
+    }
+    if (design.isRegression) {
+      node.worth = target.key.place.isText ? from.mean : kMissing;
+    } else if (isSplit && !from.statistics.empty()) {
+      node.worth = from.statistics[place].logWorthG2;
+    }
+    if (!shared) PutLargestFirst(node);
+    node.levels = from.levels;
+    if (from.parent >= 0) DescribeBranch(design, grown.nodes[static_cast<std::size_t>(from.parent)], node);
+  }
+  return tree;
+}
+
+Status CheckTrees(std::span<const TreeModel> trees) {
+  for (const TreeModel& tree : trees) {
+    if (!IsTree(tree.nodes)) return ZOLT_E_DTREE_9EE;
+    const TargetLevels& levels = *trees.front().nodes.front().target;
+    const auto fits = [&](const TreeNode& node) { return HasLevels(node, levels); };
+    if (levels.Size() == 0 || !std::ranges::all_of(tree.nodes, fits)) return ZOLT_E_DTREE_9EE;
+  }
+  return trees.empty() ? ZOLT_E_INVALID_ARGUMENT : Status();
+}
+
+Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees) {
+  const std::size_t columns = design.columns.size();
+  Importance found{std::vector<double>(columns), std::vector<double>(columns)};
+  std::vector<double> squares(columns), counts(columns);
+  for (const GrownTree& tree : trees) {
+    for (const GrownNode& node : tree.nodes) {
+      if (node.children.empty()) continue;
+      double taken = Impurity(design, node);
+      for (const std::int32_t child : node.children) {
+        taken -= Impurity(design, tree.nodes[static_cast<std::size_t>(child)]);
+      }
+      const auto column = static_cast<std::size_t>(node.column);
+      found.means[column] += taken;
+      squares[column] += taken * taken;
+      ++counts[column];
+    }
+  }
+  for (std::size_t i = 0; i < columns; ++i) {
+    if (counts[i] == 0) continue;
+    const double mean = found.means[i] / counts[i];
+    found.deviations[i] = std::sqrt(std::max(squares[i] / counts[i] - mean * mean, 0.0));
+    found.means[i] /= static_cast<double>(trees.size());
+  }
+  return found;
+}
+
+}  // namespace zolt

@@ -1,0 +1,191 @@
+#include "engines/trees/tree_walks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kNotAsked = -2;
+
+std::string_view Trimmed(std::string_view text) {
+  text = TrimRight(text);
+  return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+}
+
+}  // namespace
+
+Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest) {
+  const TextView table = ccx.work.table->wideName;
+  for (TreeModel& tree : forest.trees) {
+    for (TreeNode& node : tree.nodes) {
+      const auto isSame = [&](const TreeColumn& column) { return IsSameName(column.Column().name, node.name); };
+      const auto place = std::ranges::find_if(design.columns, isSame);
+      if (place == design.columns.end()) {
+        return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(node.name), table});
+      }
+      if ((place->Column().type == qjVar::kNumeric) != node.isNumeric) {
+        return ccx.journal->Report(ZOLT_E_DTREE_813, {TextView(node.name)});
+      }
+      node.column = static_cast<std::int32_t>(place - design.columns.begin());
+    }
+  }
+  return {};
+}
+
+TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget,
+                     bool leavesMissing)
+    : forest(itsForest),
+      columns(std::move(itsColumns)),
+      target(itsTarget),
+      skipsMissing(leavesMissing),
+      isNominal(columns.size()),
+      isRead(columns.size()) {
+  for (const TreeModel& tree : forest.trees) {
+    std::vector<Step>& steps = trees.emplace_back();
+    for (const TreeNode& node : tree.nodes) {
+      Step& step = steps.emplace_back();
+      if (node.IsLeaf()) continue;
+      step.column = node.column;
+      step.isNominal = node.isNominal;
+      (node.isNominal ? isNominal : isRead)[static_cast<std::size_t>(node.column)] = true;
+      double most = 0, lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
+      for (const std::int32_t child : node.children) {
+        const TreeNode& there = tree.nodes[static_cast<std::size_t>(child)];
+        if (there.rows > most) most = there.rows, step.largest = child;
+        const BinEdges ranges = JoinedRanges(there);
+        for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
+          if (ranges.lower[i] < lowest) lowest = ranges.lower[i], step.lowest = child;
+          if (ranges.upper[i] > highest) highest = ranges.upper[i], step.highest = child;
+          step.intervals.lower.push_back(ranges.lower[i]);
+          step.intervals.upper.push_back(ranges.upper[i]);
+          step.children.push_back(child);
+        }
+      }
+    }
+  }
+  const TargetLevels& levels = *forest.First().nodes.front().target;
+  targetBins = {levels.lower, levels.upper};
+  std::ranges::sort(targetBins.lower);
+  std::ranges::sort(targetBins.upper);
+  (forest.HasClasses() ? isNominal : isRead)[target] = true;
+}
+
+std::int32_t TreeWalks::ByNumber(const Step& step, double value) const {
+  const BinEdges& intervals = step.intervals;
+  double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
+  for (std::size_t i = 0; i < intervals.lower.size(); ++i) {
+    if (IsWithin(value, intervals.lower[i], intervals.upper[i])) return step.children[i];
+    lowest = std::min(lowest, intervals.lower[i]);
+    highest = std::max(highest, intervals.upper[i]);
+  }
+  if (!IsBelow(lowest, value)) return step.lowest;
+  return IsBelow(value, highest) ? step.largest : step.highest;
+}
+
+TreeWalker::TreeWalker(const TreeWalks& shared)
+    : walks(shared), levels(shared.columns.size()), found(levels.size()), numbers(levels.size()) {
+  for (std::size_t i = 0; i < levels.size(); ++i) {
+    if (walks.isNominal[i]) levels[i].emplace(walks.columns[i]);
+  }
+  for (const auto& tree : walks.trees) routes.emplace_back(tree.size());
+}
+
+void TreeWalker::Read(const SelectedRows& rows) {
+  for (std::size_t i = 0; i < levels.size(); ++i) {
+    if (levels[i]) levels[i]->Find(rows, found[i].data());
+    if (walks.isRead[i] && !walks.columns[i].place.isText) rows.Gather(walks.columns[i].place, numbers[i].data());
+  }
+  ReadTarget(rows);
+}
+
+void TreeWalker::ReadTarget(const SelectedRows& rows) {
+  const std::size_t column = walks.target;
+  if (!levels[column] || !walks.forest.HasClasses()) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      isMissing[i] = IsMissing(numbers[column][i]);
+      const std::size_t bin = isMissing[i] ? 0 : walks.targetBins.Find(numbers[column][i]);
+      targetLevels[i] = static_cast<std::int32_t>(bin);
+    }
+    return;
+  }
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const std::uint32_t level = found[column][i];
+    while (levelOfTarget.size() <= level) {
+      std::int32_t known = kUnknown;
+      for (const TreeModel& tree : walks.forest.trees) {
+        for (const TreeNode& node : tree.nodes) {
+          if (known == kUnknown && IsSame(column, static_cast<std::uint32_t>(levelOfTarget.size()), node.text)) {
+            known = node.predicted;
+          }
+        }
+      }
+      levelOfTarget.push_back(known);
+    }
+    targetLevels[i] = levelOfTarget[level];
+    isMissing[i] = IsMissingLevel(column, level);
+  }
+}
+
+bool TreeWalker::IsMissingLevel(std::size_t column, std::uint32_t level) const {
+  if (walks.columns[column].place.isText) return Trimmed(levels[column]->Raw(level)).empty();
+  return IsMissing(levels[column]->Number(level));
+}
+
+// The text of a number may be written in another format here.
+bool TreeWalker::IsSame(std::size_t column, std::uint32_t level, std::string_view text) const {
+  if (Trimmed(levels[column]->Text(level)) == Trimmed(text)) return true;
+  if (walks.columns[column].place.isText) return false;
+  const std::optional<double> number = TextToNumber(text);
+  const double mine = levels[column]->Number(level);
+  return number && (IsMissing(mine) ? IsMissing(*number) : std::abs(mine - *number) < kRounding);
+}
+
+std::int32_t TreeWalker::ByText(std::size_t tree, std::size_t node, std::uint32_t level) {
+  std::vector<std::int32_t>& known = routes[tree][node];
+  if (level >= known.size()) known.resize(level + 1, kNotAsked);
+  if (known[level] != kNotAsked) return known[level];
+  const std::vector<TreeNode>& nodes = walks.forest.trees[tree].nodes;
+  const auto column = static_cast<std::size_t>(nodes[node].column);
+  known[level] = walks.trees[tree][node].largest;
+  for (const std::int32_t child : nodes[node].children) {
+    const std::vector<std::string>& texts = nodes[static_cast<std::size_t>(child)].texts;
+    if (std::ranges::any_of(texts, [&](const std::string& text) { return IsSame(column, level, text); })) {
+      return known[level] = child;
+    }
+  }
+  return known[level];
+}
+
+TreeWalker::End TreeWalker::Walk(std::size_t tree, std::size_t row) {
+  const std::vector<TreeWalks::Step>& steps = walks.trees[tree];
+  for (End end;;) {
+    const auto node = static_cast<std::size_t>(end.node);
+    const TreeWalks::Step& step = steps[node];
+    if (step.column < 0) {
+      end.isLeaf = true;
+      if (walks.skipsMissing && isMissing[row]) end.isJudged = false;
+      return end;
+    }
+    const auto column = static_cast<std::size_t>(step.column);
+    std::int32_t next;
+    if (step.isNominal) {
+      const std::uint32_t level = found[column][row];
+      const bool isLost = walks.skipsMissing && IsMissingLevel(column, level);
+      next = isLost ? step.largest : ByText(tree, node, level);
+      end.isJudged &= !isLost;
+    } else {
+      const double value = numbers[column][row];
+      const bool isLost = IsMissing(value);
+      next = isLost && walks.skipsMissing ? step.largest
+                                          : walks.ByNumber(step, isLost ? -kLargest : value);
+      end.isJudged &= !(isLost && walks.skipsMissing);
+    }
+    if (next < 0) return end;
+    end.node = next;
+  }
+}
+
+}  // namespace zolt

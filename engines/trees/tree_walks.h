@@ -1,0 +1,98 @@
+// How the rows of any table go down finished trees. A value that a tree has never seen goes with the nearest
+// numbers, or else where most rows went.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engines/trees/tree_model.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+
+struct Forest {
+  std::vector<TreeModel> trees;
+
+  const TreeModel& First() const { return trees.front(); }
+  bool HasClasses() const { return First().targetBins == 0; }
+  bool HasMeans() const { return First().targetBins == 1; }
+};
+
+// Gives the nodes the places that their columns have among those of a request. Fails with
+// ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_DTREE_813; both are journaled.
+Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest);
+
+// The trees in a form that is quickly read, for the columns of one request. All workers share it.
+class TreeWalks {
+ public:
+  TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget, bool leavesMissing);
+
+  const Forest& forest;
+  const std::vector<KeyColumn> columns;
+  const std::size_t target;
+  const bool skipsMissing;  // a row that misses a value isn't judged
+
+ private:
+  friend class TreeWalker;
+
+  struct Step {
+    std::int32_t column = -1;  // -1: a leaf
+    bool isNominal = false;
+    std::int32_t largest = -1;  // child; -1: none has rows
+    std::int32_t lowest = -1, highest = -1;  // by the intervals that lead to them
+    BinEdges intervals{};
+    std::vector<std::int32_t> children{};  // of the intervals
+  };
+
+  std::int32_t ByNumber(const Step& step, double value) const;
+
+  std::vector<std::vector<Step>> trees;
+  std::vector<bool> isNominal, isRead;  // columns: as levels, as numbers
+  BinEdges targetBins;
+};
+
+// Serves one worker.
+class TreeWalker {
+ public:
+  explicit TreeWalker(const TreeWalks& shared);
+
+  struct End {
+    std::int32_t node = 0;
+    bool isLeaf = false;
+    bool isJudged = true;  // no value was missing that had to be there
+  };
+
+  void Read(const SelectedRows& rows);
+  End Walk(std::size_t tree, std::size_t row);
+
+  // What the row itself has for the target.
+  bool HasTarget(std::size_t row) const { return !isMissing[row]; }
+  double Target(std::size_t row) const { return numbers[walks.target][row]; }
+  // The level among those that the trees predict; kUnknown for another one.
+  static constexpr std::int32_t kUnknown = -4;
+  std::int32_t TargetLevel(std::size_t row) const { return targetLevels[row]; }
+  const BinEdges& TargetBins() const { return walks.targetBins; }
+  std::string_view TargetText(std::size_t row) const { return levels[walks.target]->Text(found[walks.target][row]); }
+
+ private:
+  using Numbers = std::array<double, SelectedRows::kMost>;
+  using Places = std::array<std::uint32_t, SelectedRows::kMost>;
+
+  void ReadTarget(const SelectedRows& rows);
+  std::int32_t ByText(std::size_t tree, std::size_t node, std::uint32_t level);
+  bool IsSame(std::size_t column, std::uint32_t level, std::string_view text) const;
+  bool IsMissingLevel(std::size_t column, std::uint32_t level) const;
+
+  const TreeWalks& walks;
+  std::vector<std::optional<Levels>> levels;
+  std::vector<Places> found;
+  std::vector<Numbers> numbers;
+  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // of each tree and node, by the level
+  std::vector<std::int32_t> levelOfTarget;                     // by the level of the target's column
+  std::array<bool, SelectedRows::kMost> isMissing{};
+  std::array<std::int32_t, SelectedRows::kMost> targetLevels{};
+};
+
+}  // namespace zolt

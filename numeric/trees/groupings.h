@@ -1,0 +1,172 @@
+// The search for the best way to group the levels of a column into branches.
+//
+// Levels are known by sums over their rows, and a judge knows no more of a branch than the sums of its
+// levels:
+//
+//   std::optional<Merit> operator()(std::span<const double> branches) const;
+//
+// `branches` has the sums of one branch after the other. Nothing stands for a grouping that can't be.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "numeric/precision.h"
+#include "runtime/util/banker.h"
+
+namespace zolt {
+
+struct LevelSums {
+  std::size_t width;  // numbers of a level
+  std::span<const double> numbers;
+
+  std::size_t Size() const { return numbers.size() / width; }
+  std::span<const double> Of(std::size_t level) const { return numbers.subspan(level * width, width); }
+};
+
+struct Merit {
+  double gain = 0;
+  double tie = 1;  // of groupings with the same gain the one with the smaller tie is better
+
+  bool IsBetterThan(const Merit& other) const {
+    if (std::abs(gain - other.gain) < kRounding) return tie < other.tie;
+    return gain > other.gain;
+  }
+};
+
+struct Grouping {
+  Merit merit;
+  std::int32_t branches = 1;
+  std::vector<std::int32_t> branchOf;  // of each level; -1: none
+
+  void Offer(const Merit& other, std::size_t count, std::span<const std::int32_t> branch) {
+    if (!other.IsBetterThan(merit)) return;
+    merit = other;
+    branches = static_cast<std::int32_t>(count);
+    branchOf.assign(branch.begin(), branch.end());
+  }
+};
+
+template <typename Judge>
+class GroupingSearch {
+ public:
+  // `present` are the levels to be grouped. The others go to no branch.
+  GroupingSearch(const LevelSums& itsSums, std::span<const std::int32_t> itsPresent, const Judge& itsJudge)
+      : sums(itsSums), present(itsPresent), judge(itsJudge), branchOf(sums.Size(), -1) {}
+
+  // All groupings where these are few; otherwise branches are split one after the other, along an order of
+  // the levels that `orderLevels` gives.
+  template <typename Order>
+  Grouping Find(std::size_t mostBranches, Order orderLevels) {
+    constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
+    best = {};
+    best.branchOf.assign(sums.Size(), 0);
+    most = std::min(mostBranches, present.size());
+    if (most < 2) return best;
+    branches.assign(most * sums.width, 0);
+    if (most == 2 && present.size() <= kMostForPairs) {
+      TryPairs();
+    } else if (present.size() <= kMostForAll) {
+      saved.resize(present.size() * sums.width);
+      TryAll(0, 0);
+    } else {
+      SplitOff(orderLevels());
+    }
+    return best;
+  }
+
+ private:
+  std::span<double> Branch(std::size_t i) { return std::span(branches).subspan(i * sums.width, sums.width); }
+  void Add(std::int32_t level, std::size_t branch) {
+    branchOf[static_cast<std::size_t>(level)] = static_cast<std::int32_t>(branch);
+    const std::span<double> target = Branch(branch);
+    const std::span<const double> source = sums.Of(static_cast<std::size_t>(level));
+    for (std::size_t i = 0; i < target.size(); ++i) target[i] += source[i];
+  }
+  // The gain where it counts.
+  double Try(std::size_t count) {
+    const std::optional<Merit> merit = judge(std::span<const double>(branches).first(count * sums.width));
+    if (!merit || std::abs(merit->gain) < kRounding) return 0;
+    best.Offer(*merit, count, branchOf);
+    return merit->gain;
+  }
+
+  // Each pair of branches once: those with the smaller second one first.
+  void TryPairs() {
+    std::uint8_t subset[kMostForMask / 8] = {0x80};
+    for (std::size_t left = (std::size_t{1} << (present.size() - 1)) - 1; left > 0; --left) {
+      std::ranges::fill(branches, 0);
+      for (std::size_t i = 0; i < present.size(); ++i) {
+        Add(present[i], (subset[i / 8] >> (7 - i % 8)) & 1);
+      }
+      Try(2);
+      NextBanker(subset, present.size());
+    }
+  }
+
+  // The levels from `next` on go to the branches that have some already, or to a new one.
+  void TryAll(std::size_t next, std::size_t used) {
+    if (next == present.size()) {
+      if (used > 1) Try(used);
+      return;
+    }
+    const std::span<double> before = std::span(saved).subspan(next * sums.width, sums.width);
+    for (std::size_t i = 0; i < std::min(used + 1, most); ++i) {
+      std::ranges::copy(Branch(i), before.begin());
+      Add(present[next], i);
+      TryAll(next + 1, std::max(used, i + 1));
+      std::ranges::copy(before, Branch(i).begin());
+    }
+  }
+
+  void SplitOff(std::span<const std::int32_t> order) {
+    std::vector<std::vector<std::int32_t>> groups{{order.begin(), order.end()}};
+    while (groups.size() < most) {
+      double bestGain = 0;
+      std::size_t bestGroup = 0, bestCount = 0;
+      for (std::size_t group = 0; group < groups.size(); ++group) {
+        std::ranges::fill(branches, 0);
+        for (std::size_t i = 0; i < groups.size(); ++i) {
+          for (const std::int32_t level : groups[i]) Add(level, i);
+        }
+        for (std::size_t count = 1; count < groups[group].size(); ++count) {
+          Move(groups[group], count, group, groups.size());
+          const double gain = Try(groups.size() + 1);
+          if (gain <= bestGain + kRounding) continue;
+          bestGain = gain;
+          bestGroup = group;
+          bestCount = count;
+        }
+      }
+      if (bestCount == 0) return;
+      std::vector<std::int32_t>& from = groups[bestGroup];
+      const auto end = from.begin() + static_cast<std::ptrdiff_t>(bestCount);
+      std::vector<std::int32_t> split(from.begin(), end);
+      from.erase(from.begin(), end);
+      groups.push_back(std::move(split));
+    }
+  }
+  // The level before `count` goes to the new branch, as those in front of it have.
+  void Move(std::span<const std::int32_t> group, std::size_t count, std::size_t from, std::size_t to) {
+    Add(group[count - 1], to);
+    std::ranges::fill(Branch(from), 0);  // added anew, so that nothing is lost by taking away
+    for (const std::int32_t level : group.subspan(count)) Add(level, from);
+  }
+
+  static constexpr std::size_t kMostForMask = 16;
+
+  const LevelSums sums;
+  const std::span<const std::int32_t> present;
+  const Judge& judge;
+  std::vector<std::int32_t> branchOf;
+  std::vector<double> branches, saved;
+  std::size_t most = 0;
+  Grouping best;
+};
+
+}  // namespace zolt

@@ -1,0 +1,296 @@
+#include "numeric/trees/splits.h"
+
+#include <numeric>
+#include <utility>
+
+#include "numeric/distributions/beta_distribution.h"
+#include "numeric/distributions/chi_square.h"
+#include "runtime/util/order.h"
+
+namespace zolt {
+namespace {
+
+double Total(std::span<const double> numbers) { return std::accumulate(numbers.begin(), numbers.end(), 0.0); }
+
+// Of some rows in bits, times the number of all.
+double Entropy(std::span<const double> classes, double rows) {
+  double entropy = 0;
+  for (const double count : classes) {
+    if (count > 0) entropy -= count * std::log2(count / rows);
+  }
+  return entropy;
+}
+
+class ClassJudge {
+ public:
+  ClassJudge(const LevelSums& levels, const SplitRules& itsRules) : rules(itsRules), classes(levels.width) {
+    std::vector<double> target(classes);
+    for (std::size_t level = 0; level < levels.Size(); ++level) {
+      std::ranges::transform(target, levels.Of(level), target.begin(), std::plus());
+    }
+    rows = Total(target);
+    entropy = Entropy(target, rows) / rows;
+  }
+
+  std::optional<Merit> operator()(std::span<const double> branches) const {
+    double inBranches = 0, ofSplit = 0, tie = 0;
+    std::size_t large = 0;
+    for (std::size_t i = 0; i < branches.size(); i += classes) {
+      const std::span<const double> branch = branches.subspan(i, classes);
+      const double count = Total(branch);
+      large += count >= rules.leastRows;
+      if (count == 0) continue;
+      inBranches += Entropy(branch, count);
+      ofSplit -= count * std::log2(count / rows);
+      tie += branch.back() / count;
+    }
+    const std::size_t needed = rules.isStrict ? branches.size() / classes : rules.byGainAlone ? 0 : 2;
+    if (large < needed) return {};
+    const double gain = entropy - inBranches / rows;
+    ofSplit /= rows;
+    constexpr double kLeastSplit = 1.110223024625157e-12;
+    return Merit{rules.byGainAlone ? gain : ofSplit > kLeastSplit ? gain / ofSplit : 0, tie};
+  }
+
+ private:
+  const SplitRules& rules;
+  const std::size_t classes;
+  double rows;
+  double entropy;  // of the target in all of them
+};
+
+// Of branches with rows, sum and sum of squares.
+struct MeanJudge {
+  const SplitRules& rules;
+
+  std::optional<Merit> operator()(std::span<const double> branches) const {
+    double rows = 0, sum = 0, squares = 0;
+    for (std::size_t i = 0; i < branches.size(); i += 3) {
+      if (branches[i] < rules.leastRows || branches[i] == 0) return {};
+      rows += branches[i];
+      sum += branches[i + 1];
+      squares += branches[i + 1] * branches[i + 1] / branches[i];
+    }
+    return Merit{squares - sum * sum / rows};
+  }
+};
+
+double RowsOf(const SplitColumn& column, bool hasClasses, std::size_t level) {
+  const std::span<const double> numbers = column.rows.Of(level);
+  return hasClasses ? Total(numbers) : numbers[0];
+}
+
+std::vector<std::int32_t> FindPresent(const SplitColumn& column, bool hasClasses, bool keepsEmpty) {
+  std::vector<std::int32_t> present;
+  for (std::size_t level = 0; level < column.rows.Size(); ++level) {
+    if (keepsEmpty || RowsOf(column, hasClasses, level) != 0) {
+      present.push_back(static_cast<std::int32_t>(level));
+    }
+  }
+  return present;
+}
+
+// At random, or by the number of their rows, those with as many by their texts from the last one on.
+void OrderByRows(const SplitColumn& column, bool hasClasses, std::vector<std::int32_t>& levels) {
+  if (column.random) {
+    std::vector<double> places(column.rows.Size());
+    std::ranges::generate(places, column.random);
+    std::ranges::stable_sort(levels, {}, [&](std::int32_t i) { return places[static_cast<std::size_t>(i)]; });
+    return;
+  }
+  std::ranges::stable_sort(levels, [&](std::int32_t a, std::int32_t b) {
+    const auto i = static_cast<std::size_t>(a), j = static_cast<std::size_t>(b);
+    const double mine = RowsOf(column, hasClasses, i), other = RowsOf(column, hasClasses, j);
+    return mine != other ? mine < other : column.text && column.text(i) > column.text(j);
+  });
+}
+
+Grouping TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
+                      const auto& judge) {
+  std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
+  const std::vector<std::int32_t> known = present;
+  return GroupingSearch(column.rows, known, judge).Find(rules.mostBranches, [&] {
+    if (!column.isOrdered) OrderByRows(column, hasClasses, present);
+    return std::span<const std::int32_t>(present);
+  });
+}
+
+// Brings levels together whose rows are spread over the classes in a similar way, by k-means.
+class ClassClusters {
+ public:
+  ClassClusters(const SplitColumn& itsColumn, const SplitRules& itsRules)
+      : column(itsColumn), rules(itsRules), classes(column.rows.width), judge(column.rows, rules) {
+    present = FindPresent(column, true, false);
+    order = present;
+    OrderByRows(column, true, order);
+    shares.resize(column.rows.numbers.size());
+    for (const std::int32_t level : present) {
+      const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
+      const double total = Total(rows);
+      std::ranges::transform(rows, ShareOf(level).begin(), [=](double count) { return count / total; });
+    }
+  }
+
+  Grouping Find() {
+    Grouping best;
+    best.branchOf.assign(column.rows.Size(), -1);
+    const std::size_t most = std::min(rules.mostBranches, present.size());
+    for (std::size_t count = 2; count <= most; ++count) {
+      if (!Seed(count)) {
+        Deal(count);
+      } else if (count < present.size()) {
+        Refine(count);
+      }
+      std::vector<double> branches(count * classes);
+      for (const std::int32_t level : present) {
+        const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
+        double* const target = &branches[static_cast<std::size_t>(Of(level)) * classes];
+        std::transform(rows.begin(), rows.end(), target, target, std::plus());
+      }
+      best.Offer(judge(branches).value_or(Merit()), count, clusterOf);
+    }
+    return best;
+  }
+
+ private:
+  std::span<double> ShareOf(std::int32_t level) {
+    return std::span(shares).subspan(static_cast<std::size_t>(level) * classes, classes);
+  }
+  std::int32_t& Of(std::int32_t level) { return clusterOf[static_cast<std::size_t>(level)]; }
+  static double Distance(std::span<const double> a, std::span<const double> b) {
+    double sum = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
+    return sum;
+  }
+
+  // Levels with most rows begin a cluster each. False when all are spread alike.
+  bool Seed(std::size_t count) {
+    clusterOf.assign(column.rows.Size(), -1);
+    std::vector<std::int32_t> first;  // of each cluster
+    for (std::size_t i = order.size(); i-- > 0 && first.size() < count;) {
+      const auto known = std::ranges::find_if(first, [&](std::int32_t other) {
+        return Distance(ShareOf(other), ShareOf(order[i])) < kRounding;
+      });
+      Of(order[i]) = static_cast<std::int32_t>(known - first.begin());
+      if (known == first.end()) first.push_back(order[i]);
+    }
+    return first.size() > 1;
+  }
+  void Deal(std::size_t count) {
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      Of(order[order.size() - 1 - i]) = static_cast<std::int32_t>(std::min(i, count - 1));
+    }
+  }
+
+  void Refine(std::size_t count) {
+    constexpr int kMostSteps = 100;
+    constexpr double kSettled = 1e-5;
+    double before = 0;
+    for (int step = 0; step < kMostSteps; ++step) {
+      FindCenters(count);
+      double sum = 0;
+      for (const std::int32_t level : present) {
+        if (Of(level) >= 0) sum += Distance(ShareOf(level), Center(Of(level)));
+      }
+      if (step > 0 && before > kRounding && std::abs(sum - before) <= kSettled * before) return;
+      before = sum;
+      for (const std::int32_t level : present) Of(level) = Nearest(ShareOf(level), count);
+    }
+  }
+  std::span<const double> Center(std::int32_t cluster) const {
+    return std::span(centers).subspan(static_cast<std::size_t>(cluster) * classes, classes);
+  }
+  void FindCenters(std::size_t count) {
+    centers.assign(count * classes, 0);
+    std::vector<double> sizes(count);
+    for (const std::int32_t level : present) {
+      if (Of(level) < 0) continue;
+      const auto cluster = static_cast<std::size_t>(Of(level));
+      double* const center = &centers[cluster * classes];
+      for (std::size_t i = 0; i < classes; ++i) center[i] += ShareOf(level)[i];
+      ++sizes[cluster];
+    }
+    for (std::size_t i = 0; i < centers.size(); ++i) centers[i] /= std::max(sizes[i / classes], 1.0);
+  }
+  std::int32_t Nearest(std::span<const double> share, std::size_t count) const {
+    std::int32_t nearest = 0;
+    double least = Distance(share, Center(0));
+    for (std::int32_t i = 1; std::cmp_less(i, count); ++i) {
+      const double distance = Distance(share, Center(i));
+      if (distance < least - kRounding) least = distance, nearest = i;
+    }
+    return nearest;
+  }
+
+  const SplitColumn& column;
+  const SplitRules& rules;
+  const std::size_t classes;
+  const ClassJudge judge;
+  std::vector<std::int32_t> present, order, clusterOf;
+  std::vector<double> shares, centers;
+};
+
+double LogWorth(double pValue) {
+  constexpr double kLeast = 2.225073858507202e-308, kMost = 307.6526555685888;
+  if (IsMissing(pValue)) return 0;
+  return pValue > kLeast ? -std::log10(pValue) : kMost;
+}
+
+}  // namespace
+
+Grouping FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
+  constexpr std::size_t kMostForAll = 1024;
+  if (rules.triesAll && column.rows.Size() < kMostForAll) {
+    return TryGroupings(column, rules, true, ClassJudge(column.rows, rules));
+  }
+  return ClassClusters(column, rules).Find();
+}
+
+Grouping FindMeanSplit(const SplitColumn& column, const SplitRules& rules) {
+  return TryGroupings(column, rules, false, MeanJudge{rules});
+}
+
+SplitStats TestClassSplit(const SplitColumn& column, const Grouping& split) {
+  const std::size_t classes = column.rows.width, count = static_cast<std::size_t>(split.branches);
+  if (count < 2) return {};
+  std::vector<double> branches(count * classes), ofClass(classes), ofBranch(count);
+  for (std::size_t level = 0; level < column.rows.Size(); ++level) {
+    if (split.branchOf[level] < 0) continue;
+    const auto branch = static_cast<std::size_t>(split.branchOf[level]);
+    for (std::size_t i = 0; i < classes; ++i) {
+      const double rows = column.rows.Of(level)[i];
+      branches[branch * classes + i] += rows;
+      ofClass[i] += rows;
+      ofBranch[branch] += rows;
+    }
+  }
+  const double all = Total(ofBranch);
+  SplitStats stats{.chiSq = 0, .g2 = 0};
+  for (std::size_t i = 0; i < branches.size(); ++i) {
+    const double expected = ofClass[i % classes] * ofBranch[i / classes] / all, found = branches[i];
+    if (expected == 0) continue;
+    stats.chiSq += (expected - found) * (expected - found) / expected;
+    if (found > 0) stats.g2 += 2 * found * std::log(found / expected);
+  }
+  const auto isThere = [](double rows) { return rows != 0; };
+  stats.nBranchesNonEmpty = static_cast<double>(std::ranges::count_if(ofBranch, isThere));
+  stats.nTargetLevelsPresent = static_cast<double>(std::ranges::count_if(ofClass, isThere));
+  stats.df = (stats.nBranchesNonEmpty - 1) * (stats.nTargetLevelsPresent - 1);
+  stats.pValueG2 = zpgx2f(std::max(stats.g2, 0.0), stats.df);
+  stats.pValueChiSq = zpgx2f(stats.chiSq, stats.df);
+  stats.logWorthG2 = LogWorth(stats.pValueG2);
+  stats.logWorthChiSq = LogWorth(stats.pValueChiSq);
+  return stats;
+}
+
+double PredictedErrors(double rows, double errors, double confidence) {
+  BetaDistRecord beta{};
+  beta.flags = 8;
+  beta.a = errors + 1;
+  beta.b = rows - errors;
+  beta.tol = 1e-12;
+  beta.upperProb = confidence;
+  return beta.b > 0 && zlogbet(&beta) == 0 ? beta.x * rows : errors;
+}
+
+}  // namespace zolt

@@ -1,0 +1,58 @@
+// The best split of a tree's node by one column: which levels of the column go to which branch.
+//
+// The rows of the node are counted by the levels of the column and, when the target has classes, by these.
+// Otherwise each level has the number of its rows, the sum of the target and that of its squares.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "host/api/missing.h"
+#include "numeric/trees/groupings.h"
+
+namespace zolt {
+
+struct SplitRules {
+  double leastRows = 1;  // of a branch
+  std::size_t mostBranches = 2;
+  // Of classes:
+  bool isStrict = false;    // every branch has the least rows; otherwise two of them do
+  bool byGainAlone = false;  // and not in relation to how much the branches tell
+  bool triesAll = false;     // groupings; otherwise levels of a similar kind come together
+};
+
+// What the column of a node is like.
+struct SplitColumn {
+  LevelSums rows;
+  bool isOrdered = false;                       // its levels are intervals, and don't lose their place when empty
+  std::function<std::string_view(std::size_t)> text{};  // of a level; none of intervals
+  std::function<double()> random{};             // for the order of the levels; none: it follows from the rows
+};
+
+// How a target with classes depends on the branches.
+struct SplitStats {
+  double chiSq = kMissing;
+  double g2 = kMissing;
+  double df = kMissing;
+  double pValueG2 = kMissing;
+  double pValueChiSq = kMissing;
+  double logWorthG2 = kMissing;
+  double logWorthChiSq = kMissing;
+  double nTargetLevelsPresent = kMissing;
+  double nBranchesNonEmpty = kMissing;
+};
+
+Grouping FindClassSplit(const SplitColumn& column, const SplitRules& rules);
+SplitStats TestClassSplit(const SplitColumn& column, const Grouping& split);
+
+// The gain is what the split takes from the squares of the errors.
+Grouping FindMeanSplit(const SplitColumn& column, const SplitRules& rules);
+
+// How many errors a node will make on other rows: the upper limit of what its own rows say, at a confidence
+// between 0 and 1.
+double PredictedErrors(double rows, double errors, double confidence);
+
+}  // namespace zolt

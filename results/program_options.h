@@ -1,0 +1,44 @@
+// How clients want to have their score code.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/log_items.h"
+#include "results/program_text.h"
+
+namespace zolt {
+
+struct QJPLIM_CODEGEN_PARMS {
+  static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of groups and classes
+  static constexpr std::int32_t kComments = 0x2;
+  static constexpr std::int32_t kRowPerLine = 0x4;
+  static constexpr std::int32_t kStatements = 0x8;  // by which users would ask for the model, too
+  static constexpr std::int32_t kOnlyStatements = 0x10;
+
+  std::int32_t flags;
+  std::int32_t lineSize;
+  std::int32_t formatWidth;
+  std::int32_t indentSize;
+  std::uint32_t modelID;  // in the names of its arrays, which other programs may stand beside
+  std::byte rest[36];
+};
+static_assert(sizeof(QJPLIM_CODEGEN_PARMS) == 56);
+
+inline CodeGenOptions LogOptions(const QJPLIM_CODEGEN_PARMS& wanted) {
+  return {wanted.flags, wanted.lineSize, wanted.formatWidth, wanted.indentSize};
+}
+
+struct ProgramOptions {
+  ProgramLayout layout;
+  int numberWidth = 20;
+  std::uint32_t id = 0;      // in the names of arrays and labels, so that programs can be joined
+  bool keepsBlanks = false;  // around the values of groups and classes
+};
+
+// What can't be used has its usual value.
+ProgramLayout LayoutOf(const QJPLIM_CODEGEN_PARMS& wanted);
+int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted);
+ProgramOptions ReadProgramOptions(const RequestContext& ccx, const QJPLIM_CODEGEN_PARMS& wanted);
+
+}  // namespace zolt

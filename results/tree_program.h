@@ -1,0 +1,15 @@
+// Trees as programs that tell, for the rows of any table with the same columns, where each of them ends.
+#pragma once
+
+#include "engines/trees/tree_walks.h"
+#include "host/api/results.h"
+#include "results/program_options.h"
+
+namespace zolt {
+
+QJTable CodeGenForDTree(const RequestContext& ccx, const TreeDesign& design, const Forest& tree,
+                        const ProgramOptions& options);
+QJTable CodeGenForRandomForest(const RequestContext& ccx, const TreeDesign& design, const Forest& forest,
+                               const ProgramOptions& options);
+
+}  // namespace zolt

@@ -1,0 +1,322 @@
+// Trees and forests: how they grow, what they say of their rows and of others.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "client/load.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/trees.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+using Parms = QJPLIM_DTREE_PARMS;
+
+class TreesTest : public ServiceTest {
+ protected:
+  struct TextColumn {
+    TextView name;
+    std::vector<std::string> values;
+  };
+
+  void AddTable(const std::string& name, const std::vector<TextColumn>& texts, const std::vector<Column>& numbers) const {
+    RowLayout layout;
+    for (const TextColumn& column : texts) layout.AddChrVar(column.name, 12);
+    for (const Column& column : numbers) layout.AddNumVar(column.name);
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    const std::size_t count = texts.empty() ? numbers.front().values.size() : texts.front().values.size();
+    for (std::size_t begin = 0; begin < count; begin += count / 8 + 1) {
+      RowWriter writer(layout);
+      for (std::size_t row = begin; row < std::min(begin + count / 8 + 1, count); ++row) {
+        for (const TextColumn& column : texts) writer.Add(std::string_view(column.values[row]));
+        for (const Column& column : numbers) writer.Add(column.values[row]);
+      }
+      upload.Send(writer.Take());
+    }
+    upload.Finish();
+  }
+
+  static std::vector<double> Numbers(const QJTable& table, TextView name) {
+    for (const QJTabColumn& column : table.Columns()) {
+      if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
+    }
+    ADD_FAILURE() << "There is no such column.";
+    return {};
+  }
+
+  void AddWeather() const {
+    std::vector<TextColumn> columns{{U"outlook", {}}, {U"windy", {}}, {U"play", {}}};
+    const char* const days[] = {"sunny no no",      "sunny yes no",    "overcast no yes", "rainy no yes",  "rainy no yes",
+                                "rainy yes no",     "overcast yes yes", "sunny no no",    "sunny no yes",  "rainy no yes",
+                                "sunny yes yes",    "overcast yes yes", "overcast no yes", "rainy yes no"};
+    for (const std::string day : days) {
+      std::istringstream words(day);
+      for (TextColumn& column : columns) words >> column.values.emplace_back();
+    }
+    AddTable("WEATHER", columns, {});
+  }
+
+  static TreeWish Growing(TextView target, std::uint32_t flags = 0) {
+    TreeWish wish{.target = Text(target)};
+    wish.parameters.treeFlag = Parms::kGrow | flags;
+    wish.parameters.pruneThreshold = kMissing;
+    return wish;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, TreesTest, kProcesses);
+
+TEST_P(TreesTest, SplitsWeatherByOutlook) {
+  AddWeather();
+  TreeWish wish = Growing(U"play");
+  wish.parameters.maxBranches = 3;
+  const TreeReply tree = AskTree(address, {"WEATHER"}, wish);
+  ASSERT_FALSE(tree.nodes.empty());
+  const ReceivedNode& root = tree.nodes[0];
+  EXPECT_EQ(FieldText(root.record.splitName), U"outlook");
+  EXPECT_EQ(root.record.children, 3);
+  EXPECT_NEAR(root.record.gain, 0.15643, 1e-5);
+  EXPECT_EQ(root.record.rows, 14);
+  EXPECT_EQ(root.predicted.substr(0, 3), "yes");
+  EXPECT_THAT(root.shares, ElementsAre(9.0 / 14, 5.0 / 14));
+
+  wish.parameters.treeFlag |= Parms::kTryAll;
+  const ReceivedNode other = AskTree(address, {"WEATHER"}, wish).nodes[0];
+  EXPECT_EQ(other.record.children, 2);
+  EXPECT_NEAR(other.record.gain, 0.26184, 1e-5);
+}
+
+// The best way to split levels by their means, found by trying all.
+double BestBetween(const std::map<std::string, std::vector<double>>& levels, std::size_t most) {
+  std::vector<const std::vector<double>*> values;
+  for (const auto& [level, numbers] : levels) values.push_back(&numbers);
+  double best = 0;
+  std::vector<std::size_t> branch(values.size());
+  for (;;) {
+    std::vector<double> sums(most), counts(most);
+    double sum = 0, count = 0;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      for (const double number : *values[i]) {
+        sums[branch[i]] += number, ++counts[branch[i]];
+        sum += number, ++count;
+      }
+    }
+    double between = -sum * sum / count;
+    for (std::size_t i = 0; i < most; ++i) between += counts[i] > 0 ? sums[i] * sums[i] / counts[i] : 0;
+    best = std::max(best, between);
+    std::size_t i = 0;
+    while (i < branch.size() && ++branch[i] == most) branch[i++] = 0;
+    if (i == branch.size()) return best;
+  }
+}
+
+TEST_P(TreesTest, FindsTheBestGroupsOfLevelsForNumbers) {
+  std::mt19937 random(4);
+  std::map<std::string, std::vector<double>> levels;
+  std::vector<std::string> texts;
+  std::vector<double> numbers;
+  for (int i = 0; i < 400; ++i) {
+    const int level = static_cast<int>(random() % 8);
+    texts.push_back("level " + std::to_string(level));
+    numbers.push_back(1e6 + level * 7 % 5 + static_cast<double>(random() % 1000) / 100);
+    levels[texts.back()].push_back(numbers.back() - 1e6);
+  }
+  AddTable("T", {{U"kind", texts}}, {{U"y", numbers}});
+  for (const std::int32_t branches : {2, 3}) {
+    TreeWish wish = Growing(U"y", Parms::kRegression);
+    wish.parameters.maxBranches = branches;
+    const ReceivedNode root = AskTree(address, {"T"}, wish).nodes[0];
+    const double best = BestBetween(levels, static_cast<std::size_t>(branches));
+    EXPECT_NEAR(root.record.gain, best, 1e-7 * best);
+    EXPECT_EQ(root.record.children, branches);
+  }
+}
+
+TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
+  std::mt19937 random(5);
+  std::vector<double> x, noise, y;
+  for (int i = 0; i < 2000; ++i) {
+    x.push_back(static_cast<double>(random() % 1000));
+    noise.push_back(static_cast<double>(random() % 1000));
+    y.push_back((x.back() < 500) != (random() % 10 == 0));
+  }
+  ServiceTest::AddTable("T", {{U"x", x}, {U"noise", noise}, {U"y", y}});
+  TreeWish wish = Growing(U"y", Parms::kTables);
+  wish.inputs = {U"x", U"noise"};
+  wish.parameters.bins = 8;
+  wish.parameters.multiVar = 1;
+  const std::size_t whole = AskTree(address, {"T"}, wish).nodes.size();
+  wish.parameters.pruneTree = 1;
+  const TreeReply pruned = AskTree(address, {"T"}, wish);
+  EXPECT_GT(whole, 7U);
+  EXPECT_LE(pruned.nodes.size(), 5U);
+  EXPECT_EQ(FieldText(pruned.nodes[0].record.splitName), U"x");
+  EXPECT_NEAR(pruned.nodes[1].upper.back(), 500, 1);  // bins end there
+  ASSERT_THAT(pruned.tables, SizeIs(2));
+  EXPECT_EQ(pruned.tables[1].Columns()[1].TextAt(0), "x");
+  EXPECT_GT(Numbers(pruned.tables[1], U"Importance")[0], 100 * Numbers(pruned.tables[1], U"Importance")[1]);
+}
+
+// Rows with which trees have their troubles.
+struct Flowers {
+  std::vector<std::string> colour, kind;
+  std::vector<double> size, weight;
+
+  explicit Flowers(unsigned seed, std::size_t count, bool hasNews) {
+    std::mt19937 random(seed);
+    const std::vector<std::string> colours{"red", "it's blue", "", "100%", "green"};
+    for (std::size_t i = 0; i < count; ++i) {
+      colour.push_back(hasNews && random() % 9 == 0 ? "new" : colours[random() % colours.size()]);
+      size.push_back(random() % 11 ? static_cast<double>(random() % 100) / 4 : kMissing);
+      weight.push_back(static_cast<double>(random() % 50) - (hasNews ? 20 : 0));
+      const bool isBig = size.back() > 12, isPale = colour.back() == "red" || colour.back().empty();
+      kind.push_back(random() % 15 == 0 ? "odd \"one\"" : isBig != isPale ? "rose" : weight.back() > 25 ? "lily" : "tulip");
+    }
+  }
+};
+
+// Where a row ends, as anybody would find it who has only read what the nodes say.
+std::int32_t Descend(const std::vector<ReceivedNode>& nodes, const std::map<Text, std::string>& texts,
+                     const std::map<Text, double>& numbers) {
+  std::int32_t at = 0;
+  for (;;) {
+    const ReceivedNode& node = nodes[static_cast<std::size_t>(at)];
+    if (node.children.empty()) return at;
+    const Text name(FieldText(node.record.splitName));
+    std::int32_t next = -1, largest = node.children[0], lowest = -1, highest = -1;
+    double low = 1e300, high = -1e300;
+    for (const std::int32_t child : node.children) {
+      const ReceivedNode& there = nodes[static_cast<std::size_t>(child)];
+      if (there.record.rows > nodes[static_cast<std::size_t>(largest)].record.rows) largest = child;
+      for (std::size_t i = 0; i < there.levels.size(); ++i) {
+        if (node.record.splitKind == 1) {
+          const std::string_view text = there.texts[i];
+          if (text.substr(0, text.find_last_not_of(' ') + 1) == texts.at(name)) next = child;
+          continue;
+        }
+        const double x = IsMissing(numbers.at(name)) ? -1e200 : numbers.at(name);
+        if (x >= there.lower[i] && x < there.upper[i]) next = child;
+        if (there.lower[i] < low) low = there.lower[i], lowest = child;
+        if (there.upper[i] > high) high = there.upper[i], highest = child;
+      }
+    }
+    if (next < 0 && node.record.splitKind != 1) {
+      const double x = IsMissing(numbers.at(name)) ? -1e200 : numbers.at(name);
+      next = x < low ? lowest : x >= high ? highest : -1;
+    }
+    at = next < 0 ? largest : next;
+  }
+}
+
+TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
+  const Flowers known(1, 900, false), other(2, 700, true);
+  const auto add = [&](const std::string& name, const Flowers& flowers) {
+    AddTable(name, {{U"the colour", flowers.colour}, {U"kind", flowers.kind}},
+             {{U"size", flowers.size}, {U"my weight", flowers.weight}});
+  };
+  add("KNOWN", known);
+  add("OTHER", other);
+  TreeWish wish = Growing(U"kind");
+  wish.parameters.bins = 10;
+  wish.parameters.multiVar = 1;
+  wish.parameters.maxBranches = 3;
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const TreeReply tree = AskTree(address, {"KNOWN"}, wish);
+  ASSERT_GT(tree.nodes.size(), 10U);
+  ASSERT_THAT(tree.tables, SizeIs(1));
+  Text program;
+  for (std::size_t i = 0; i < tree.tables[0].Rows(); ++i) {
+    program += CreateTranscoder(kUtf8)->Decode(tree.tables[0].Columns()[0].TextAt(i)) + U'\n';
+  }
+
+  wish.scoreCode.reset();
+  wish.parameters.treeFlag |= Parms::kAsTable;
+  const TreeReply kept = AskTree(address, {"KNOWN"}, wish);
+  TreeWish scoring{.target = U"kind", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
+  scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+  const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
+  const auto check = [&](const QJTable& rows, std::size_t leafColumn) {
+    ASSERT_EQ(rows.Rows(), other.size.size());
+    for (std::size_t i = 0; i < rows.Rows(); ++i) {
+      const std::string colour(rows.Columns()[0].TextAt(i));
+      const double size = rows.Columns()[1].Numbers()[i], weight = rows.Columns()[2].Numbers()[i];
+      const std::int32_t expected =
+          Descend(tree.nodes, {{U"the colour", colour}}, {{U"size", size}, {U"my weight", weight}});
+      ASSERT_EQ(rows.Columns()[leafColumn].Numbers()[i], expected) << colour << ' ' << size << ' ' << weight;
+    }
+  };
+  check(AskRows(address, {.rows = {scored.scored}, .columns = {U"the colour", U"size", U"my weight", U"_DT_Leafid_"}}), 3);
+  ScoreQuestion byProgram{.rows = {"OTHER"}, .program = program, .columns = {U"the colour", U"size", U"my weight"}};
+  byProgram.variables = {U"_leaf_id_", U"DT_kind"};
+  check(Collect(*OpenScores(address, byProgram)), 3);
+
+  scoring.parameters.treeFlag = Parms::kScore;
+  scoring.parameters.rowOutput = 1;
+  const TreeReply rows = AskTree(address, {"OTHER"}, scoring);
+  EXPECT_EQ(rows.score->nRowsRead, 700);
+  EXPECT_EQ(rows.score->nRowsScored, 700);
+  const auto right = std::ranges::count(rows.fits, 0);
+  EXPECT_NEAR(rows.score->scoreError, 1 - static_cast<double>(right) / 700, 1e-12);
+  EXPECT_GT(right, 500);
+}
+
+TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
+  std::mt19937 random(6);
+  std::vector<Column> columns;
+  const TextView names[] = {U"a", U"b", U"c", U"d", U"y"};
+  for (const TextView name : names) columns.push_back({name, {}});
+  for (int i = 0; i < 4000; ++i) {
+    double sum = 0;
+    for (int column = 0; column < 4; ++column) {
+      columns[static_cast<std::size_t>(column)].values.push_back(static_cast<double>(random() % 1000));
+      sum += columns[static_cast<std::size_t>(column)].values.back();
+    }
+    columns[4].values.push_back(sum > 2000);
+  }
+  ServiceTest::AddTable("T", columns);
+  TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}};
+  wish.parameters.bins = 16;
+  wish.parameters.maxLevel = 7;
+  wish.parameters.pruneThreshold = kMissing;
+  wish.forest.nTree = 40;
+  wish.forest.seed = 17;
+  wish.forest.flags = RandomForestOptions::kTreeInfo;
+  const ForestReply forest = AskForest(address, {"T"}, wish, true);
+  ASSERT_THAT(forest.tables, SizeIs(3));
+  const auto values = Numbers(forest.tables[0], U"Value");
+  ASSERT_THAT(values, SizeIs(13));
+  EXPECT_EQ(values[3], 40);
+  EXPECT_LT(values[12], 0.13);
+  const auto errors = Numbers(forest.tables[2], U"CumOOBErr"), alone = Numbers(forest.tables[2], U"MCR");
+  EXPECT_LT(errors[39], alone[0]);  // no tree is as good, not even about its own rows
+  EXPECT_EQ(errors, Numbers(AskForest(address, {"T"}, wish).tables[2], U"CumOOBErr"));
+  wish.forest.seed = 18;
+  EXPECT_NE(errors, Numbers(AskForest(address, {"T"}, wish).tables[2], U"CumOOBErr"));
+
+  TreeWish scoring{.target = U"y", .carried = {U"a", U"y"}, .model = forest.made};
+  scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
+  const ForestReply report = AskForest(address, {"T"}, scoring);
+  const auto counts = Numbers(report.tables[0], U"Value");
+  EXPECT_EQ(counts[1], 4000);
+  EXPECT_LT(counts[3], 0.1);
+  const std::string scored = AskForest(address, {"T"}, scoring, true).made;
+  EXPECT_EQ(AskNumRows(address, {scored, U"_Status_ = 1"}), counts[2]);
+  const QJTable rows = AskRows(address, {.rows = {scored}});
+  for (std::size_t i = 0; i < rows.Rows(); i += 97) {
+    double votes = 0;
+    for (int tree = 0; tree < 40; ++tree) votes += Numbers(rows, U"_Tree" + FromAscii(std::to_string(tree)) + U'_')[i];
+    EXPECT_EQ(Numbers(rows, U"_TargetLevel_")[i], votes > 20);
+    EXPECT_EQ(Numbers(rows, U"_Vote_")[i], std::max(votes, 40 - votes));
+  }
+}
+
+}  // namespace
+}  // namespace zolt
