@@ -8,6 +8,23 @@
 namespace zolt {
 namespace {
 
+void WriteNode(Connection& connection, const ReceivedNode& node) {
+  const QJPLIM_DTREE_SUMMARY& record = node.record;
+  const auto width = static_cast<std::size_t>(record.textWidth);
+  std::vector<std::int32_t> lengths;
+  std::string texts, targets;
+  for (const std::string& text : node.texts) {
+    lengths.push_back(static_cast<std::int32_t>(text.size()));
+    (texts += text).resize(lengths.size() * width);
+  }
+  for (const std::string& text : node.targets) targets += text;
+  connection.Write(record);
+  const auto write = [&](const auto& list) { connection.Write(std::as_bytes(std::span(list))); };
+  write(node.children), write(node.levels), write(lengths), write(node.shares), write(node.lower);
+  write(node.upper), write(texts), write(node.predicted), write(targets);
+  write(node.targetLower), write(node.targetUpper);
+}
+
 Connection Send(const ServerAddress& server, std::int32_t action, Selection rows, const TreeWish& wish) {
   const bool isForest = action == action::randomForest;
   const Text names = JoinNames(wish.inputs), nominal = JoinNames(wish.nominal), carried = JoinNames(wish.carried);
@@ -19,6 +36,7 @@ Connection Send(const ServerAddress& server, std::int32_t action, Selection rows
   parameters.nTempTableVarNames = static_cast<std::int32_t>(wish.carried.size());
   parameters.tempTableVarNamesLength = static_cast<std::int32_t>(carried.size());
   if (!wish.model.empty()) parameters.treeTableNameLength = FillField(parameters.treeTableName, wish.model);
+  parameters.nNodes = static_cast<std::int32_t>(wish.nodes.size());
   if (wish.scoreCode && !isForest) parameters.treeFlag |= parameters.kScoreCode;
   if (!wish.model.empty()) rows.furtherTables = {wish.model};
 
@@ -28,6 +46,7 @@ Connection Send(const ServerAddress& server, std::int32_t action, Selection rows
   connection.WriteText(names);
   connection.WriteText(nominal);
   connection.WriteText(carried);
+  for (const ReceivedNode& node : wish.nodes) WriteNode(connection, node);
   if (isForest) {
     RandomForestOptions forest = wish.forest;
     std::string events;
@@ -69,8 +88,8 @@ std::vector<ReceivedNode> ReadNodes(Connection& connection) {
     for (std::size_t i = 0; i < node.texts.size(); ++i) node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
     node.predicted = connection.Read<std::string>(record.predictedTextLength);
     node.targets = Cut(connection.Read<std::string>(record.targetTextsLength), record.targetTextWidth);
-    (void)connection.Read<std::vector<double>>(record.targetBins);
-    (void)connection.Read<std::vector<double>>(record.targetBins);
+    node.targetLower = connection.Read<std::vector<double>>(record.targetBins);
+    node.targetUpper = connection.Read<std::vector<double>>(record.targetBins);
     nodes.push_back(std::move(node));
   }
   return nodes;

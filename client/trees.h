@@ -12,19 +12,7 @@
 
 namespace zolt {
 
-struct TreeWish {
-  Text target;
-  std::vector<Text> inputs{};   // all other columns without any
-  std::vector<Text> nominal{};  // numbers whose values are levels
-  std::vector<Text> carried{};  // columns that scored rows keep
-  std::string model{};          // a tree or forest that the server has kept as a table
-  // The rest as the records have it, such as flags; what is named above is filled in.
-  QJPLIM_DTREE_PARMS parameters{};
-  RandomForestOptions forest{};
-  std::vector<std::pair<std::string, double>> weights{};  // of the target's levels in a forest
-  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};        // wanted as a program, too
-};
-
+// A node as it travels.
 struct ReceivedNode {
   QJPLIM_DTREE_SUMMARY record;
   std::vector<std::int32_t> children, levels;
@@ -32,6 +20,21 @@ struct ReceivedNode {
   std::vector<std::string> texts;            // the levels that do
   std::string predicted;
   std::vector<std::string> targets;  // whose shares these are
+  std::vector<double> targetLower, targetUpper;
+};
+
+struct TreeWish {
+  Text target;
+  std::vector<Text> inputs{};   // all other columns without any
+  std::vector<Text> nominal{};  // numbers whose values are levels
+  std::vector<Text> carried{};  // columns that scored rows keep
+  std::string model{};          // a tree or forest that the server has kept as a table
+  std::vector<ReceivedNode> nodes{};  // or a tree of the client's own
+  // The rest as the records have it, such as flags; what is named above is filled in.
+  QJPLIM_DTREE_PARMS parameters{};
+  RandomForestOptions forest{};
+  std::vector<std::pair<std::string, double>> weights{};  // of the target's levels in a forest
+  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};        // wanted as a program, too
 };
 
 struct TreeReply {

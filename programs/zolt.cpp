@@ -47,6 +47,7 @@ int main(int argc, char** argv) {
   zolt::AddExport(app, server);
   zolt::AddFetch(app, server);
   zolt::AddFit(app, server);
+  zolt::AddForest(app, server);
   zolt::AddFrequency(app, server);
   zolt::AddGroups(app, server);
   zolt::AddHandOver(app, server);
@@ -66,6 +67,7 @@ int main(int argc, char** argv) {
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);
   zolt::AddTop(app, server);
+  zolt::AddTree(app, server);
   zolt::AddUpdate(app, server);
   zolt::AddVersion(app, server);
   app.require_subcommand(0, 1);

@@ -27,6 +27,7 @@ void AddDrop(CLI::App& app, const ServerAddress& server);
 void AddExport(CLI::App& app, const ServerAddress& server);
 void AddFetch(CLI::App& app, const ServerAddress& server);
 void AddFit(CLI::App& app, const ServerAddress& server);
+void AddForest(CLI::App& app, const ServerAddress& server);
 void AddFrequency(CLI::App& app, const ServerAddress& server);
 void AddGroups(CLI::App& app, const ServerAddress& server);
 void AddHandOver(CLI::App& app, const ServerAddress& server);
@@ -46,6 +47,7 @@ void AddStop(CLI::App& app, const ServerAddress& server);
 void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);
 void AddTop(CLI::App& app, const ServerAddress& server);
+void AddTree(CLI::App& app, const ServerAddress& server);
 void AddUpdate(CLI::App& app, const ServerAddress& server);
 void AddVersion(CLI::App& app, const ServerAddress& server);
 

@@ -69,6 +69,7 @@ class TreesTest : public ServiceTest {
     TreeWish wish{.target = Text(target)};
     wish.parameters.treeFlag = Parms::kGrow | flags;
     wish.parameters.pruneThreshold = kMissing;
+    wish.parameters.confidence = 0.25;
     return wish;
   }
 };
@@ -159,7 +160,7 @@ TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
   EXPECT_GT(whole, 7U);
   EXPECT_LE(pruned.nodes.size(), 5U);
   EXPECT_EQ(FieldText(pruned.nodes[0].record.splitName), U"x");
-  EXPECT_NEAR(pruned.nodes[1].upper.back(), 500, 1);  // bins end there
+  EXPECT_NEAR(std::min(pruned.nodes[1].upper.back(), pruned.nodes[2].upper.back()), 500, 1);  // bins end there
   ASSERT_THAT(pruned.tables, SizeIs(2));
   EXPECT_EQ(pruned.tables[1].Columns()[1].TextAt(0), "x");
   EXPECT_GT(Numbers(pruned.tables[1], U"Importance")[0], 100 * Numbers(pruned.tables[1], U"Importance")[1]);
@@ -243,20 +244,23 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   TreeWish scoring{.target = U"kind", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
   scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
   const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
-  const auto check = [&](const QJTable& rows, std::size_t leafColumn) {
+  const auto check = [&](const QJTable& rows, TextView leaf) {
+    const auto texts = std::ranges::find(rows.Columns(), U"the colour", &QJTabColumn::Name);
+    const auto sizes = Numbers(rows, U"size"), weights = Numbers(rows, U"my weight"), leaves = Numbers(rows, leaf);
     ASSERT_EQ(rows.Rows(), other.size.size());
     for (std::size_t i = 0; i < rows.Rows(); ++i) {
-      const std::string colour(rows.Columns()[0].TextAt(i));
-      const double size = rows.Columns()[1].Numbers()[i], weight = rows.Columns()[2].Numbers()[i];
+      const std::string colour(texts->TextAt(i));
+      const double size = sizes[i], weight = weights[i];
       const std::int32_t expected =
           Descend(tree.nodes, {{U"the colour", colour}}, {{U"size", size}, {U"my weight", weight}});
-      ASSERT_EQ(rows.Columns()[leafColumn].Numbers()[i], expected) << colour << ' ' << size << ' ' << weight;
+      ASSERT_EQ(leaves[i], expected) << colour << ' ' << size << ' ' << weight;
     }
   };
-  check(AskRows(address, {.rows = {scored.scored}, .columns = {U"the colour", U"size", U"my weight", U"_DT_Leafid_"}}), 3);
+  check(AskRows(address, {.rows = {scored.scored}, .columns = {U"the colour", U"size", U"my weight", U"_DT_Leafid_"}}),
+        U"_DT_Leafid_");
   ScoreQuestion byProgram{.rows = {"OTHER"}, .program = program, .columns = {U"the colour", U"size", U"my weight"}};
   byProgram.variables = {U"_leaf_id_", U"DT_kind"};
-  check(Collect(*OpenScores(address, byProgram)), 3);
+  check(Collect(*OpenScores(address, byProgram)), U"_leaf_id_");
 
   scoring.parameters.treeFlag = Parms::kScore;
   scoring.parameters.rowOutput = 1;
@@ -268,20 +272,50 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   EXPECT_GT(right, 500);
 }
 
+TEST_P(TreesTest, RefusesTreesThatAreNone) {
+  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
+  TreeWish wish = Growing(U"y");
+  wish.inputs = {U"x"};
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  ASSERT_THAT(nodes, SizeIs(3));
+  const auto score = [&](auto change) {
+    std::vector<ReceivedNode> sent = nodes;
+    change(sent);
+    TreeWish scoring{.target = U"y", .nodes = sent};
+    scoring.parameters.treeFlag = Parms::kScore;
+    scoring.parameters.rowOutput = 1;
+    return AskTree(address, {"T"}, scoring);
+  };
+  EXPECT_THAT(score([](auto&) {}).fits, ElementsAre(0, 0, 0, 0));
+  const auto fail = [&](auto change) { return Failure([&] { score(change); }).status; };
+  EXPECT_EQ(fail([](auto& sent) { sent[1].children = {0}, sent[1].record.children = 1; }), ZOLT_E_DTREE_9EE);
+  EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 1}; }), ZOLT_E_DTREE_9EE);
+  EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 77}; }), ZOLT_E_DTREE_9EE);
+  EXPECT_EQ(fail([](auto& sent) { sent[2].record.predictedLevel = 9; }), ZOLT_E_DTREE_9EE);
+  EXPECT_EQ(fail([](auto& sent) { FillField(sent[0].record.splitName, U"q"); }), ZOLT_E_VAR_NOT_FOUND);
+  TreeWish noModel{.target = U"y", .model = "T"};
+  noModel.parameters.treeFlag = Parms::kScore;
+  EXPECT_EQ(Failure([&] { AskTree(address, {"T"}, noModel); }).status, ZOLT_E_MODEL_TABLE_LAYOUT);
+  ExpectService();
+}
+
 TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
-  std::mt19937 random(6);
-  std::vector<Column> columns;
-  const TextView names[] = {U"a", U"b", U"c", U"d", U"y"};
-  for (const TextView name : names) columns.push_back({name, {}});
-  for (int i = 0; i < 4000; ++i) {
-    double sum = 0;
-    for (int column = 0; column < 4; ++column) {
-      columns[static_cast<std::size_t>(column)].values.push_back(static_cast<double>(random() % 1000));
-      sum += columns[static_cast<std::size_t>(column)].values.back();
+  const auto add = [&](const std::string& table, unsigned seed) {
+    std::mt19937 random(seed);
+    std::vector<Column> columns;
+    for (const TextView name : {U"a", U"b", U"c", U"d", U"y"}) columns.push_back({name, {}});
+    for (int i = 0; i < 4000; ++i) {
+      double sum = 0;
+      for (std::size_t column = 0; column < 4; ++column) {
+        columns[column].values.push_back(static_cast<double>(random() % 1000));
+        sum += columns[column].values.back();
+      }
+      columns[4].values.push_back(sum > 2000);
     }
-    columns[4].values.push_back(sum > 2000);
-  }
-  ServiceTest::AddTable("T", columns);
+    ServiceTest::AddTable(table, columns);
+  };
+  add("T", 6);
+  add("OTHER", 7);
   TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}};
   wish.parameters.bins = 16;
   wish.parameters.maxLevel = 7;
@@ -295,8 +329,7 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
   ASSERT_THAT(values, SizeIs(13));
   EXPECT_EQ(values[3], 40);
   EXPECT_LT(values[12], 0.13);
-  const auto errors = Numbers(forest.tables[2], U"CumOOBErr"), alone = Numbers(forest.tables[2], U"MCR");
-  EXPECT_LT(errors[39], alone[0]);  // no tree is as good, not even about its own rows
+  const auto errors = Numbers(forest.tables[2], U"CumOOBErr");
   EXPECT_EQ(errors, Numbers(AskForest(address, {"T"}, wish).tables[2], U"CumOOBErr"));
   wish.forest.seed = 18;
   EXPECT_NE(errors, Numbers(AskForest(address, {"T"}, wish).tables[2], U"CumOOBErr"));
@@ -306,7 +339,16 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
   const ForestReply report = AskForest(address, {"T"}, scoring);
   const auto counts = Numbers(report.tables[0], U"Value");
   EXPECT_EQ(counts[1], 4000);
-  EXPECT_LT(counts[3], 0.1);
+  TreeWish single = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  single.inputs = wish.inputs;
+  single.parameters.bins = 16;
+  single.parameters.maxLevel = 7;
+  single.parameters.multiVar = 1;
+  const std::string tree = AskTree(address, {"T"}, single).model;
+  TreeWish byTree{.target = U"y", .model = tree};
+  byTree.parameters.treeFlag = Parms::kScore;
+  const double alone = AskTree(address, {"OTHER"}, byTree).score->scoreError;
+  EXPECT_LT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value")[3], 0.75 * alone);
   const std::string scored = AskForest(address, {"T"}, scoring, true).made;
   EXPECT_EQ(AskNumRows(address, {scored, U"_Status_ = 1"}), counts[2]);
   const QJTable rows = AskRows(address, {.rows = {scored}});

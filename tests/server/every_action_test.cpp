@@ -18,6 +18,7 @@
 #include "actions/models/wire.h"
 #include "actions/rows/wire.h"
 #include "actions/stats/wire.h"
+#include "actions/trees/wire.h"
 #include "client/administration.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
@@ -78,6 +79,9 @@ const Smallest kSmallest[] = {
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
     {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},
     {action::assess, Says(QJPLIM_ASSESS_PARMS{.yVarName = U"y"})},
+    {action::decisionTree, Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
+    {action::randomForest, Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},
+                                RandomForestOptions{.flags = RandomForestOptions::kTreeInfo, .nTree = 3, .seed = 1})},
     {action::score, Says(QJPLIM_SCORE_PARMS{.programChars = 4}, std::array{U'z', U'=', U'x', U';'})},
     {action::realScatterPlot, Says(QJPLIM_SCATTERPLOTREAL_PARMS{})},
     {action::parallelCoord,
