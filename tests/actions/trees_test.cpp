@@ -293,7 +293,8 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
   EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 77}; }), ZOLT_E_DTREE_9EE);
   EXPECT_EQ(fail([](auto& sent) { sent[2].record.predictedLevel = 9; }), ZOLT_E_DTREE_9EE);
   EXPECT_EQ(fail([](auto& sent) { FillField(sent[0].record.splitName, U"q"); }), ZOLT_E_VAR_NOT_FOUND);
-  TreeWish noModel{.target = U"y", .model = "T"};
+  ServiceTest::AddTable("OTHER", {{U"x", {1}}});
+  TreeWish noModel{.target = U"y", .model = "OTHER"};
   noModel.parameters.treeFlag = Parms::kScore;
   EXPECT_EQ(Failure([&] { AskTree(address, {"T"}, noModel); }).status, ZOLT_E_MODEL_TABLE_LAYOUT);
   ExpectService();
@@ -354,7 +355,7 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
   const QJTable rows = AskRows(address, {.rows = {scored}});
   for (std::size_t i = 0; i < rows.Rows(); i += 97) {
     double votes = 0;
-    for (int tree = 0; tree < 40; ++tree) votes += Numbers(rows, U"_Tree" + FromAscii(std::to_string(tree)) + U'_')[i];
+    for (int number = 0; number < 40; ++number) votes += Numbers(rows, U"_Tree" + FromAscii(std::to_string(number)) + U'_')[i];
     EXPECT_EQ(Numbers(rows, U"_TargetLevel_")[i], votes > 20);
     EXPECT_EQ(Numbers(rows, U"_Vote_")[i], std::max(votes, 40 - votes));
   }
