@@ -100,7 +100,7 @@ std::vector<Element> ReadList(Connection& connection, std::int32_t width = 1) {
   return connection.Read<std::vector<Element>>(connection.Read<std::int32_t>() * width);
 }
 
-std::string ReadName(Connection& connection) {
+std::string ReadIdentity(Connection& connection) {
   return connection.Read<std::string>(connection.Read<std::int32_t>());
 }
 
@@ -126,15 +126,15 @@ TreeReply AskTree(const ServerAddress& server, const Selection& rows, const Tree
   TreeReply reply;
   if (isScoring) {
     ReadScore(connection, reply);
-    if (asTable) reply.scored = ReadName(connection);
+    if (asTable) reply.scored = ReadIdentity(connection);
     return reply;
   }
   (void)connection.Read<std::int32_t>();
   if (asTable) {
     (void)connection.Read<std::int32_t>();
     ReadScore(connection, reply);
-    reply.model = ReadName(connection);
-    reply.scored = ReadName(connection);
+    reply.model = ReadIdentity(connection);
+    reply.scored = ReadIdentity(connection);
   } else {
     reply.nodes = ReadNodes(connection);
     (void)connection.Read<std::int32_t>();
@@ -154,7 +154,7 @@ ForestReply AskForest(const ServerAddress& server, const Selection& rows, const 
     if (std::optional<QJTable> table = ReadQJTab(connection)) reply.tables.push_back(std::move(*table));
   }
   (void)connection.Read<std::int32_t>();
-  reply.made = ReadName(connection);
+  reply.made = ReadIdentity(connection);
   return reply;
 }
 

@@ -15,6 +15,7 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "client/trees.h"
 #include "server/server.h"
 
 namespace zolt {
@@ -110,6 +111,16 @@ std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
   return count;
 }
 
+const Selection kClasses{"T", {}, {U"is_much"}, U"is_much = v3 / 100 + v4 / 1000 > 1;"};
+TreeWish GrowTree() {
+  TreeWish wish{.target = U"is_much", .inputs = {U"v1", U"v2", U"v3", U"v4", U"v5", U"v6"}};
+  wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow;
+  wish.parameters.bins = 20;
+  wish.parameters.maxLevel = 7;
+  wish.parameters.multiVar = 1;
+  return wish;
+}
+
 #define QUESTION(name, ask)                                      \
   void name(benchmark::State& state) {                           \
     Ask(state, [](const ServerAddress& server) { return ask; }); \
@@ -139,6 +150,7 @@ QUESTION(fetch_1000000_rows, Fetch(server, {.rows = {"T"}, .count = 1'000'000}))
 QUESTION(frequency, AskFrequencies(server, kAll, kFewKeys));
 QUESTION(crosstab, AskCrossTab(server, kAll, {.rows = {.column = U"k1"}, .columns = {.column = U"v2"}}));
 QUESTION(correlation, AskCorrelations(server, kAll));
+QUESTION(tree_of_7_levels, AskTree(server, kClasses, GrowTree()).nodes.size());
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
 
 }  // namespace
