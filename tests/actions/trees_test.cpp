@@ -272,6 +272,66 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   EXPECT_GT(right, 500);
 }
 
+// What is predicted of each row: by a kept tree or forest, and by its program.
+TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
+  std::mt19937 random(9);
+  std::vector<double> a, b, y;
+  for (int i = 0; i < 1500; ++i) {
+    a.push_back(random() % 12 ? static_cast<double>(random() % 400) / 4 : kMissing);
+    b.push_back(static_cast<double>(random() % 7));
+    y.push_back(IsMissing(a.back()) ? 50 : a.back() + 10 * b.back() + static_cast<double>(random() % 9));
+  }
+  ServiceTest::AddTable("T", {{U"a", a}, {U"b", b}, {U"y", y}});
+  struct Kind {
+    std::uint32_t flags;
+    std::int32_t targetBins;
+    TextView ofTree, ofForest;    // in the program
+    TextView kept, keptOfForest;  // in the table
+  };
+  const Kind kinds[] = {{Parms::kRegression, 0, U"DT_y", U"RF_y", U"_TargetMean_", U"_Vote_"},
+                        {0, 6, U"DT_y_lowerbd", U"RF_y_lowerbd", U"_TargetLowerbd_", U"_TargetLowerbd_"}};
+  const auto programOf = [](const QJTable& table) {
+    Text program;
+    for (std::size_t i = 0; i < table.Rows(); ++i) {
+      program += CreateTranscoder(kUtf8)->Decode(table.Columns()[0].TextAt(i)) + U'\n';
+    }
+    return program;
+  };
+  const auto compare = [&](const Text& program, TextView variable, const std::string& table, TextView column) {
+    const QJTable scored = AskRows(address, {.rows = {table}});
+    const QJTable computed =
+        Collect(*OpenScores(address, {.rows = {"T"}, .program = program, .variables = {Text(variable)}}));
+    const auto expected = Numbers(scored, column), found = Numbers(computed, variable);
+    ASSERT_EQ(found.size(), expected.size());
+    for (std::size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], expected[i], 1e-9) << i;
+  };
+  for (const Kind& kind : kinds) {
+    TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}, .nominal = {U"b"}};
+    wish.parameters.treeFlag = Parms::kGrow | kind.flags;
+    wish.parameters.targetVarBins = kind.targetBins;
+    wish.parameters.bins = 12;
+    wish.parameters.multiVar = 1;
+    wish.parameters.pruneThreshold = kMissing;
+    wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+    const Text program = programOf(AskTree(address, {"T"}, wish).tables[0]);
+    wish.scoreCode.reset();
+    wish.parameters.treeFlag |= Parms::kAsTable;
+    compare(program, kind.ofTree, AskTree(address, {"T"}, wish).scored, kind.kept);
+
+    wish.parameters.treeFlag = kind.flags;
+    wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+    wish.forest.nTree = 7;
+    wish.forest.seed = 5;
+    const ForestReply forest = AskForest(address, {"T"}, wish, true);
+    ASSERT_THAT(forest.tables, SizeIs(3));
+    TreeWish scoring{.target = U"y", .model = forest.made};
+    scoring.parameters.treeFlag = kind.flags;
+    scoring.forest.flags = RandomForestOptions::kScore;
+    compare(programOf(forest.tables[2]), kind.ofForest, AskForest(address, {"T"}, scoring, true).made,
+            kind.keptOfForest);
+  }
+}
+
 TEST_P(TreesTest, RefusesTreesThatAreNone) {
   ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeWish wish = Growing(U"y");
