@@ -141,4 +141,28 @@ std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const 
   return names;
 }
 
+std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
+                                    const SmoothingQuestion& question) {
+  const Text names = JoinNames(question.columns);
+  QJPLIM_PSPLINE_PARMS parameters = question.parameters;
+  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  Selection wanted = rows;
+  if (question.onlyFirst) wanted.by.flags |= flag::firstWithOthers;
+  Connection connection(server);
+  Ask(connection, action::pSpline, wanted);
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Expect();
+  std::vector<SmoothedPair> pairs;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    SmoothedPair pair{connection.Read<QJPLIM_PSPLINE>(), {}, {}, {}};
+    pair.y = connection.Read<std::vector<double>>(pair.record.points);
+    pair.x = connection.Read<std::vector<double>>(pair.record.points);
+    pair.coefficients = connection.Read<std::vector<double>>(pair.record.coefficients);
+    pairs.push_back(std::move(pair));
+  }
+  return pairs;
+}
+
 }  // namespace zolt

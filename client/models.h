@@ -62,4 +62,17 @@ std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection&
 std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
                                              const AssessmentQuestion& question);
 
+// How columns go with others: a smooth curve for each pair, or for the first column with each of the others.
+struct SmoothingQuestion {
+  std::vector<Text> columns;
+  bool onlyFirst = false;
+  QJPLIM_PSPLINE_PARMS parameters{};  // what is named above is filled in
+};
+struct SmoothedPair {
+  QJPLIM_PSPLINE record;
+  std::vector<double> y, x, coefficients;
+};
+std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
+                                    const SmoothingQuestion& question);
+
 }  // namespace zolt

@@ -63,6 +63,7 @@ int main(int argc, char** argv) {
   zolt::AddSave(app, server);
   zolt::AddScatter(app, server);
   zolt::AddRowCommands(app, server);
+  zolt::AddSmooth(app, server);
   zolt::AddStop(app, server);
   zolt::AddSummary(app, server);
   zolt::AddTables(app, server);

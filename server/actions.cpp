@@ -58,6 +58,7 @@ constexpr Action kActions[] = {
     {action::removeTable, "removeTable", Counted, removeTable, TableUse::Undo},
     {action::addSortOrder, "AddSortOrder", Counted, AddSortOrder, TableUse::Read, FromGeneral},
     {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
+    {action::pSpline, "PSpline", Counted, ComputePSplineFit, TableUse::Read, FromGeneral},
     {action::mdSummary, "MDSummary", Counted, MDSummary, TableUse::Read, FromGeneral, GivesTable::Always},
     {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral, GivesTable::OfGroups},
     {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},

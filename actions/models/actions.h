@@ -7,5 +7,6 @@ namespace zolt {
 
 Status Assess(RequestContext& ccx);
 Status FitModel(RequestContext& ccx);
+Status ComputePSplineFit(RequestContext& ccx);
 
 }  // namespace zolt

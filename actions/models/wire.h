@@ -127,4 +127,49 @@ struct QJPLIM_ASSESS_PARMS {
 static_assert(sizeof(QJPLIM_ASSESS_PARMS) == 392);
 static_assert(offsetof(QJPLIM_ASSESS_PARMS, eventCount) == 344);
 
+struct QJPLIM_PSPLINE_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns
+  Slot xMin, xMax;
+  double tolerance;  // of the search; like the next four, missing or 0 for the usual value
+  double flatTolerance;
+  double initialLambda;
+  double initialStep;
+  double stepGrowth;
+  std::int32_t points;  // of each curve
+  std::int32_t splines;
+  std::int32_t order;
+  std::int32_t diffOrder;
+  std::int32_t maxIterations;
+  std::int32_t boundCount;  // of curves whose range follows
+};
+static_assert(sizeof(QJPLIM_PSPLINE_PARMS) == 96);
+static_assert(offsetof(QJPLIM_PSPLINE_PARMS, points) == 72);
+
+// Followed by the values of the curve, their places and the coefficients of the splines.
+struct QJPLIM_PSPLINE {
+  QJChar yName[36];
+  QJChar xName[36];
+  std::int64_t reserved1;
+  double firstKnot;
+  double xMax;
+  double spacing;
+  double criterion;
+  double lambda;
+  double rows;
+  double meanSquare;  // of the residuals
+  double freedom;
+  double rSquare;
+  std::int32_t points;
+  std::int32_t coefficients;
+  std::int32_t order;
+  std::int32_t isExcluded;
+  std::int32_t iterations;
+  std::int32_t reserved2;
+  Slot reserved3, y, x;
+};
+static_assert(sizeof(QJPLIM_PSPLINE) == 416);
+static_assert(offsetof(QJPLIM_PSPLINE, points) == 368);
+
 }  // namespace zolt

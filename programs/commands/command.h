@@ -43,6 +43,7 @@ void AddRegression(CLI::App& app, const ServerAddress& server);
 void AddSave(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);
 void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, restore and purge them
+void AddSmooth(CLI::App& app, const ServerAddress& server);
 void AddStop(CLI::App& app, const ServerAddress& server);
 void AddSummary(CLI::App& app, const ServerAddress& server);
 void AddTables(CLI::App& app, const ServerAddress& server);

@@ -78,6 +78,7 @@ const Smallest kSmallest[] = {
     {action::sortOrderInfo},
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
     {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},
+    {action::pSpline, Says(QJPLIM_PSPLINE_PARMS{.splines = 2})},
     {action::assess, Says(QJPLIM_ASSESS_PARMS{.yVarName = U"y"})},
     {action::decisionTree, Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
     {action::randomForest, Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},

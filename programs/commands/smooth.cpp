@@ -1,0 +1,42 @@
+#include <cstdio>
+
+#include "client/models.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+
+void AddSmooth(CLI::App& app, const ServerAddress& server) {
+  struct Options : TableRows {
+    std::string y;
+    std::vector<std::string> x;
+    int points = 21;
+  };
+  const auto options = std::make_shared<Options>();
+  CLI::App* command = app.add_subcommand("smooth", "Draw a smooth curve through noisy points");
+  AddRows(*command, *options);
+  command->add_option("y", options->y)->required();
+  command->add_option("x", options->x, "Columns on which it may depend, each with a curve of its own")->required();
+  command->add_option("--points", options->points, "Of a curve")
+      ->check(CLI::Range(2, 10'000).description(""))
+      ->capture_default_str();
+  command->callback([&server, options] {
+    SmoothingQuestion question{.columns = Decode(options->x), .onlyFirst = true};
+    question.columns.insert(question.columns.begin(), Decode(options->y));
+    question.parameters.points = options->points;
+    for (const SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
+      const std::string x = Encode(FieldText(pair.record.xName));
+      if (pair.record.isExcluded) {
+        std::printf("%s has no range\n\n", x.c_str());
+        continue;
+      }
+      TextTable table({{x, kNumbers}, {options->y, kNumbers}});
+      for (std::size_t i = 0; i < pair.x.size(); ++i) table.AddRow({NumberText(pair.x[i]), NumberText(pair.y[i])});
+      table.Print();
+      std::printf("\n%s rows, R-square %s\n\n", NumberText(pair.record.rows).c_str(),
+                  NumberText(pair.record.rSquare).c_str());
+    }
+  });
+}
+
+}  // namespace zolt
