@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMostAtOnce = std::size_t{1} << 20;  // bytes
+constexpr std::size_t kMostRowBytes = std::size_t{1} << 20;  // bytes
 
 // The columns of a table on their way to other processes.
 struct SharedLayout {
@@ -41,7 +41,7 @@ RowsByGroup::RowsByGroup(const GroupTable& itsTable, RowDealer& itsDealer)
 }
 
 std::byte* RowsByGroup::Add(std::uint32_t group, std::size_t count) {
-  if (rows.size() >= kMostAtOnce) Deal();
+  if (rows.size() >= kMostRowBytes) Deal();
   const std::size_t before = rows.size();
   for (std::size_t i = 0; i < count; ++i) {
     rows.insert(rows.end(), fresh.begin(), fresh.end());

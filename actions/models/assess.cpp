@@ -255,9 +255,9 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
 // The rows of tables, for each group that `keys` has.
 class AssessTables {
  public:
-  AssessTables(const RequestContext& request, const AssessQuestion& itsQuestion,
-               const Assessment& itsAssessment, const EventCounts& itsCounts, const ValueSums& itsSums)
-      : ccx(request), question(itsQuestion), of(itsAssessment), counts(itsCounts), sums(itsSums) {}
+  AssessTables(const AssessQuestion& itsQuestion, const Assessment& itsAssessment, const EventCounts& itsCounts,
+               const ValueSums& itsSums)
+      : question(itsQuestion), of(itsAssessment), counts(itsCounts), sums(itsSums) {}
 
   // Calls write(column, event, numbers) for each row of a group's table.
   template <typename Write>
@@ -323,7 +323,6 @@ class AssessTables {
     return bin + 1 < bins ? of.BoundariesOf(series)[bin] : of.found.stats[series].min;
   }
 
-  const RequestContext& ccx;
   const AssessQuestion& question;
   const Assessment& of;
   const EventCounts& counts;
@@ -441,7 +440,7 @@ Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, Assess
     RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(14 * sums.segments.size())).Run(sums));
   }
 
-  const AssessTables tables(ccx, question, assessment, counts, sums);
+  const AssessTables tables(question, assessment, counts, sums);
   const auto lift = [&](auto... arguments) { tables.ForEachLift(arguments...); };
   const auto roc = [&](auto... arguments) { tables.ForEachRoc(arguments...); };
   const auto liftReg = [&](auto... arguments) { tables.ForEachLiftReg(arguments...); };

@@ -140,7 +140,8 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
       {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_FORMULA_820, U"array"},
   };
   for (const auto& [name, program, status, message] : kCases) {
-    const StatusReply reply = Failure([&] { AskAddColumn(address, "T", name, program); });
+    const StatusReply reply =
+        Failure([&, &column = name, &formula = program] { AskAddColumn(address, "T", column, formula); });
     EXPECT_EQ(reply.status, status);
     EXPECT_NE(reply.message.find(message), Text::npos) << CreateTranscoder(kUtf8)->Encode(reply.message);
     EXPECT_EQ(AskColumnInfo(address, "T").size(), 6u);

@@ -128,16 +128,16 @@ TEST(CrossProductOfARow, SkipsMissingValuesAndZeros) {
 
 TEST(CrossProducts, EqualThoseOfSingleRows) {
   for (const int n : {1, 31, 32, 33, 70}) {
-    constexpr int kRows = 300;
-    Dense rows = Dense::Random(kRows, n, 5);
-    const Dense weights = Dense::Random(kRows, 1, 6);
+    constexpr int kCount = 300;
+    Dense rows = Dense::Random(kCount, n, 5);
+    const Dense weights = Dense::Random(kCount, 1, 6);
     rows(20, n / 2) = kMissing;
     rows(150, 0) = kInfinity;
     rows(150, n - 1) = 0;
     std::vector<double> expected(PackedRow(n)), actual(PackedRow(n));
     CrossProducts products(n, actual.data());
     int added = 0;
-    for (int i = 0; i < kRows; ++i) {
+    for (int i = 0; i < kCount; ++i) {
       const double weight = i % 7 == 0 ? 0 : i % 3 == 0 ? 1 : weights(i, 0);
       const double* row = rows.data() + static_cast<std::ptrdiff_t>(i) * n;
       const bool one = zscp(row, n, expected.data(), weight) == 1;
@@ -158,12 +158,12 @@ TEST(CrossProducts, EqualThoseOfSingleRows) {
 
 // The library under the kernels must not keep state between threads.
 TEST(CrossProducts, OnSeveralThreadsAtOnce) {
-  constexpr int n = 60, kRows = 4000;
-  const Dense rows = Dense::Random(kRows, n, 5);
+  constexpr int n = 60, kCount = 4000;
+  const Dense rows = Dense::Random(kCount, n, 5);
   std::vector<std::vector<double>> sums(6, std::vector<double>(PackedRow(n)));
   const auto add = [&](std::vector<double>& packed) {
     CrossProducts products(n, packed.data());
-    for (int i = 0; i < kRows; ++i) products.Add(rows.data() + static_cast<std::ptrdiff_t>(i) * n);
+    for (int i = 0; i < kCount; ++i) products.Add(rows.data() + static_cast<std::ptrdiff_t>(i) * n);
     products.Finish();
   };
   {

@@ -20,11 +20,11 @@ const Signature& SignatureOf(Opcode opcode) {
 }
 
 void CheckSize(const Code& code) {
-  constexpr std::size_t kMostBytes = 256 << 20;
+  constexpr std::size_t kMostForVariables = 256 << 20;
   const std::size_t bytes = std::accumulate(code.buffers.begin(), code.buffers.end(),
                                             static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
                                                 static_cast<std::size_t>(code.textRegisters) * sizeof(Slice));
-  if (bytes > kMostBytes) throw CompileError{U"the variables need too much memory"};
+  if (bytes > kMostForVariables) throw CompileError{U"the variables need too much memory"};
 }
 
 bool IsJump(Opcode opcode) {
