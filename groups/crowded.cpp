@@ -86,8 +86,10 @@ Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, Gro
   auto range = ranges.results.begin();
   for (std::size_t i = 0; i < crowded.size(); ++i) {
     if (!crowded[i]) continue;
-    RETURN_IF_FAILED(SetBinning({.minimum = range->min, .maximum = range->max, .count = groupBy.binCount},
-                                groupBy.keys[i].bins.emplace()));
+    Bins bins;
+    RETURN_IF_FAILED(
+        SetBinning({.minimum = range->min, .maximum = range->max, .count = groupBy.binCount}, bins));
+    groupBy.keys[i].bins = bins;
     groupBy.keys[i].format = nullptr;
     ++range;
   }

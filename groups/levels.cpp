@@ -18,22 +18,6 @@ double NumberAt(const char* value) {
   return number;
 }
 
-// "(0, 2.5]", all as wide as the longest of them.
-std::vector<std::string> LabelsOf(const Bins& bins) {
-  constexpr int kWidth = 12;
-  std::vector<std::string> edges, labels;
-  std::size_t width = 0;
-  for (std::int64_t i = 0; i <= bins.count; ++i) {
-    width = std::max(width, edges.emplace_back(NumberToText(bins.Edge(i), kWidth)).size());
-  }
-  for (std::string& edge : edges) edge.insert(0, width - edge.size(), ' ');
-  for (std::size_t i = 0; i + 1 < edges.size(); ++i) {
-    labels.push_back("(" + edges[i] + ", " + edges[i + 1] + "]");
-  }
-  labels.push_back(std::string(2 * width + 3, ' ') + ".");
-  return labels;
-}
-
 // There is one zero, and one missing value of each kind.
 void GatherNumbers(const SelectedRows& rows, const WhereColumn& place, double* values) {
   rows.Gather(place, values);
@@ -44,11 +28,30 @@ void GatherNumbers(const SelectedRows& rows, const WhereColumn& place, double* v
 
 }  // namespace
 
+LabelledBins::LabelledBins(const Bins& bins) : Bins(bins) {
+  constexpr int kWidest = 12;
+  constexpr std::int64_t kManyBins = 1'000'000;  // whose edges nobody can wait for
+  if (count > kManyBins) edgeWidth = kWidest;
+  for (std::int64_t i = 0; i <= count && edgeWidth < kWidest; ++i) {
+    edgeWidth = std::max(edgeWidth, NumberToText(Edge(i), kWidest).size());
+  }
+}
+
+void LabelledBins::Write(double bin, std::span<char> label) const {
+  std::ranges::fill(label, ' ');
+  if (IsMissing(bin)) return void(label.back() = '.');
+  const auto number = static_cast<std::int64_t>(bin);
+  label.front() = '(';
+  NumberToText(Edge(number), label.subspan(1, edgeWidth));
+  label[edgeWidth + 1] = ',';
+  NumberToText(Edge(number + 1), label.subspan(edgeWidth + 3, edgeWidth));
+  label.back() = ']';
+}
+
 Levels::Levels(const KeyColumn& itsColumn)
     : column(itsColumn),
       rawLength(itsColumn.RawLength()),
-      labels(itsColumn.bins ? LabelsOf(*itsColumn.bins) : std::vector<std::string>()),
-      text(itsColumn.bins ? labels.front().size() : itsColumn.width, ' '),
+      text(itsColumn.bins ? itsColumn.bins->LabelWidth() : itsColumn.width, ' '),
       identities(itsColumn.bins         ? sizeof(double)
                  : itsColumn.ShowsRaw() ? rawLength
                                         : itsColumn.width,
@@ -116,8 +119,13 @@ void Levels::Write(const char* value) {
 std::uint32_t Levels::Add(const char* identity, const char* raw) {
   const std::size_t before = identities.Size();
   const std::uint32_t level = identities.FindOrAdd(identity);
+  const bool isNew = identities.Size() > before;
+  if (isNew && column.bins) {
+    column.bins->Write(NumberAt(identity), text);
+    labels += text;
+  }
   if (column.ShowsRaw()) return level;
-  if (identities.Size() > before) {
+  if (isNew) {
     raws.insert(raws.end(), raw, raw + rawLength);
     return level;
   }
@@ -185,12 +193,6 @@ void Levels::FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* level
     if (levels[i] != Numbering::kNone || (!column.keepsMissing && IsMissingValue(valueAt(i)))) continue;
     levels[i] = identities.FindOrAdd(valueAt(i));
   }
-}
-
-std::string_view Levels::LabelOf(std::uint32_t level) const {
-  const double bin = Number(level);
-  const std::size_t last = labels.size() - 1;
-  return labels[bin >= 0 && bin < static_cast<double>(last) ? static_cast<std::size_t>(bin) : last];
 }
 
 }  // namespace zolt

@@ -14,13 +14,23 @@
 
 namespace zolt {
 
+// Intervals with labels such as "(0, 2.5]", in which each edge has as much room as the longest one needs.
+struct LabelledBins : Bins {
+  LabelledBins(const Bins& bins);
+
+  std::size_t LabelWidth() const { return 2 * edgeWidth + 4; }
+  void Write(double bin, std::span<char> label) const;  // a missing value has a label, too
+
+  std::size_t edgeWidth = 0;
+};
+
 // A column by which rows are grouped.
 struct KeyColumn {
   WhereColumn place;
   std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
-  std::optional<Bins> bins{};              // numbers fall into intervals
+  std::optional<LabelledBins> bins{};      // numbers fall into intervals
   bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.
   double lowest = -std::numeric_limits<double>::infinity();
@@ -54,7 +64,8 @@ class Levels {
   std::size_t Size() const { return identities.Size(); }
   std::size_t Width() const { return text.size(); }  // of the texts
   std::string_view Text(std::uint32_t level) const {
-    return column.bins ? LabelOf(level) : identities[level];
+    return column.bins ? std::string_view(labels).substr(level * text.size(), text.size())
+                       : identities[level];
   }
   // The smallest value that has the text, as rows keep it. Of a bin its number, as a double.
   std::string_view Raw(std::uint32_t level) const {
@@ -62,6 +73,7 @@ class Levels {
     return {&raws[level * rawLength], rawLength};
   }
   double Number(std::uint32_t level) const;
+  bool IsMissingLevel(std::uint32_t level) const { return IsMissingValue(Raw(level).data()); }
   // Whether levels are ordered by their numbers, when their values count or when their texts do.
   bool IsByNumber(bool byValue) const { return column.bins || (byValue && !column.place.isText); }
 
@@ -86,14 +98,13 @@ class Levels {
   void FindNumbers(const SelectedRows& rows, std::uint32_t* levels);
   template <typename ValueAt>
   void FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* levels);
-  std::string_view LabelOf(std::uint32_t level) const;
 
   KeyColumn column;
   std::size_t rawLength;
-  std::vector<std::string> labels;  // of bins, then that of missing values
-  std::string text;                 // of the last new value
+  std::string text;  // of the last new value
   Numbering identities;
   std::vector<char> raws;  // one a level, unless the texts show them
+  std::string labels;      // of the levels when they are bins
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
   bool hasMissing = false;  // among them

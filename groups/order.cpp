@@ -9,7 +9,8 @@
 namespace zolt {
 namespace {
 
-// A level of one column and the beginning of what it is ordered by, which decides most comparisons.
+// A level of one column and the beginning of what it is ordered by, which decides most comparisons. Texts
+// often begin alike: what all of them have in common is left out.
 struct Entry {
   std::uint64_t beginning;
   std::uint32_t partition;
@@ -31,7 +32,7 @@ class ColumnOrder {
  public:
   ColumnOrder(std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
               const LevelOrder& itsOrder)
-      : partitions(itsPartitions), column(itsColumn), order(itsOrder) {}
+      : partitions(itsPartitions), column(itsColumn), order(itsOrder), common(FindCommon()) {}
 
   std::vector<Entry> Sort() const {
     std::vector<Entry> entries;
@@ -64,12 +65,29 @@ class ColumnOrder {
   }
   std::uint64_t BeginningOf(const Levels& levels, std::uint32_t level) const {
     if (levels.IsByNumber(order.byValue)) return Beginning(levels.Number(level));
-    return order.collator ? 0 : Beginning(TextOf(levels, level));
+    return order.collator ? 0 : Beginning(TextOf(levels, level).substr(common));
+  }
+  // How many bytes all texts begin with.
+  std::size_t FindCommon() const {
+    std::string_view shared;
+    bool isFirst = true;
+    for (const GroupKeys* const keys : partitions) {
+      const Levels& levels = keys->Column(column);
+      if (levels.IsByNumber(order.byValue)) return 0;
+      for (std::uint32_t level = 0; level < levels.Size(); ++level) {
+        const std::string_view text = TextOf(levels, level);
+        if (std::exchange(isFirst, false)) shared = text;
+        shared = shared.substr(0, std::ranges::mismatch(shared, text).in1 - shared.begin());
+        if (shared.empty()) return 0;
+      }
+    }
+    return shared.size();
   }
 
   const std::span<const GroupKeys* const> partitions;
   const std::size_t column;
   const LevelOrder& order;
+  const std::size_t common;
 };
 
 // The places of levels among all of their column, by partition and level. One place for all that are the

@@ -70,7 +70,7 @@ class TableMaker {
     levels.erase(std::unique(levels.begin(), levels.end(), isSame), levels.end());
 
     TableSide side;
-    const std::optional<Bins>& bins = groupBy.keys[key].bins;
+    const std::optional<LabelledBins>& bins = groupBy.keys[key].bins;
     for (const Cell* const cell : levels) {
       const GroupKeys& keys = found.Keys(cell->group);
       const std::uint32_t level = keys.Level(cell->group.number, key);

@@ -109,7 +109,7 @@ Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& pla
 Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   std::size_t key = plan.groupColumns;
   for (Side* const side : plan.Sides()) {
-    std::optional<Bins>& chosen = plan.groupBy.keys[key++].bins;
+    KeyColumn& chosen = plan.groupBy.keys[key++];
     if (side->bins == 0) continue;
     if (IsMissing(side->lowest) || IsMissing(side->highest)) {
       std::vector<SummaryStats> ranges;
@@ -121,10 +121,12 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
       if (IsMissing(side->lowest)) side->lowest = ranges.front().min;
       if (IsMissing(side->highest)) side->highest = ranges.front().max;
     }
-    RETURN_IF_FAILED(SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins},
-                                chosen.emplace()));
-    plan.groupBy.keys[key - 1].format = nullptr;
-    plan.groupBy.keys[key - 1].keepsMissing = false;
+    Bins bins;
+    RETURN_IF_FAILED(
+        SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins}, bins));
+    chosen.bins = bins;
+    chosen.format = nullptr;
+    chosen.keepsMissing = false;
   }
   return {};
 }

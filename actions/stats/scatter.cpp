@@ -99,11 +99,13 @@ Status DivideAxis(RequestContext& ccx, Axis& axis, bool& hasValues) {
   axis.key.place = PlaceOf(column);
   axis.key.lowest = axis.lowest;
   axis.key.highest = axis.highest;
+  Bins bins;
   const Status status = SetBinning({.minimum = axis.lowest,
                                     .maximum = axis.highest,
                                     .rows = ccx.work.file->liveRows,
                                     .count = axis.pixels},
-                                   axis.key.bins.emplace());
+                                   bins);
+  axis.key.bins = bins;
   if (status.Failed()) (void)ccx.journal->Report(ZOLT_E_SCATTER_841, {TextView(column.name)});
   return status;
 }

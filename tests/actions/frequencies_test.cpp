@@ -255,6 +255,9 @@ TEST_P(FrequenciesTest, OfOneSideAndOfBins) {
   const auto narrow =
       AskCrossTab(address, {"T"}, {.rows = {.column = U"size", .format = U"1.0", .bins = 4}}).at(0);
   EXPECT_GE(narrow.rows.labels.size(), 3u);
+  // No more is kept of bins than of the rows in them.
+  const auto most = AskCrossTab(address, {"T"}, {.rows = {.column = U"size", .bins = 2'000'000'000}}).at(0);
+  EXPECT_THAT(most.cells, ElementsAre(ElementsAre(2, 1, 2)));
   EXPECT_TRUE(
       AskCrossTab(address, {.table = "T", .where = U"price = ."}, {.rows = {.column = U"price", .bins = 2}})
           .empty());
