@@ -38,10 +38,11 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
   return {CreateTranscoder(kUtf8)->Encode(FieldText(saved.path)), saved.rows};
 }
 
-std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password) {
+std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
+                    bool withLevels) {
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
-  header.flags |= upload::plainTexts;
+  if (!withLevels) header.flags |= upload::plainTexts;
   connection.Write(header);
   connection.ProveRight();
   connection.Write(DirectZoltParameters{});

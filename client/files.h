@@ -26,7 +26,8 @@ struct SavedTableInfo {
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request);
 
 // Returns the name of the table, which follows from that of the file.
-std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {});
+std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
+                    bool withLevels = false);
 
 // The table as a file of the client, whole or not at all; a file that is there is replaced. For servers of
 // one process.

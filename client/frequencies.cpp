@@ -61,6 +61,24 @@ CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
   return table;
 }
 
+std::vector<ColumnLevels> ReadLevels(Connection& connection) {
+  std::vector<ColumnLevels> all(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  for (auto& [name, isNumeric, levels] : all) {
+    const auto record = connection.Read<QJPLIM_CLASSINFO>();
+    name = FieldText(record.name);
+    isNumeric = record.type == 1;
+    const auto counts = connection.Read<std::vector<double>>(record.levels);
+    const auto values = connection.Read<std::string>(std::int64_t{record.levels} * record.valueWidth);
+    const auto texts = connection.Read<std::string>(std::int64_t{record.levels} * record.textWidth);
+    const auto width = static_cast<std::size_t>(record.textWidth);
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+      levels.push_back(
+          {texts.substr(i * width, width), isNumeric ? NumberAt(values, i) : kMissing, counts[i]});
+    }
+  }
+  return all;
+}
+
 }  // namespace
 
 std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Selection& rows,
@@ -76,22 +94,15 @@ std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Sele
   connection.WriteText(names);
   connection.WriteText(formatNames);
   connection.Expect();
+  return ReadLevels(connection);
+}
 
-  std::vector<ColumnLevels> all(static_cast<std::size_t>(connection.Read<std::int32_t>()));
-  for (auto& [name, isNumeric, levels] : all) {
-    const auto record = connection.Read<QJPLIM_CLASSINFO>();
-    name = FieldText(record.name);
-    isNumeric = record.type == 1;
-    const auto counts = connection.Read<std::vector<double>>(record.levels);
-    const auto values = connection.Read<std::string>(record.levels * record.valueWidth);
-    const auto texts = connection.Read<std::string>(record.levels * record.textWidth);
-    const auto width = static_cast<std::size_t>(record.textWidth);
-    for (std::size_t i = 0; i < counts.size(); ++i) {
-      levels.push_back(
-          {texts.substr(i * width, width), isNumeric ? NumberAt(values, i) : kMissing, counts[i]});
-    }
-  }
-  return all;
+std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std::string& table,
+                                         const Text& column) {
+  Connection connection(server);
+  Ask(connection, action::classLevels, {.table = table, .first = column});
+  connection.Expect();
+  return ReadLevels(connection);
 }
 
 namespace {

@@ -27,6 +27,10 @@ struct ColumnLevels {
 std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns, std::span<const Text> formats = {});
 
+// Those of class columns over the whole table: of all, or of one that is named; none when that has no levels.
+std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std::string& table,
+                                         const Text& column = {});
+
 // Without a column the table has one column, or one row.
 struct CrossTabQuestion {
   struct Side {

@@ -16,7 +16,7 @@ struct LoadedFile {
 
 // `progress` is told how much of the file has been read and is on its way, from 0 to 1.
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
-                   const std::function<void(double)>& progress = {});
+                   const std::function<void(double)>& progress = {}, bool withLevels = false);
 
 // Adds the rows of a file to a table that has columns of these names: all at once, or none of them.
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table);

@@ -114,7 +114,7 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
                          const UploadOptions& options)
     : connection(server) {
   QJPLIM_ACTION header = MakeHeader(action::addTable, name);
-  header.flags |= upload::plainTexts;
+  if (!options.withLevels) header.flags |= upload::plainTexts;
   connection.Write(header);
   connection.ProveRight();
   connection.Write(ReceiveKeys(connection).Code());

@@ -40,6 +40,7 @@ struct UploadOptions {
   std::int32_t recordLength;    // bytes a row; columns say where their values lie
   EncodingId encoding = kUtf8;  // of texts, which are padded with blanks
   bool compress = false;
+  bool withLevels = false;  // of texts, which the table then keeps; it takes no more rows
   Text label{};
   Text partitionBy{};  // names of columns, each ended by a NUL
   Text orderBy{};      // the same, of rows in a partition; "-" in front of a name turns it round

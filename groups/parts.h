@@ -61,13 +61,6 @@ Status Merge(std::span<const std::byte>& bytes, Part& part) {
 
 }  // namespace parts
 
-// How many rows a group has.
-struct RowCount {
-  double rows = 0;
-  void AddRow(const SelectedRows&, std::size_t) { ++rows; }
-  void Merge(const RowCount& other) { rows += other.rows; }
-};
-
 template <typename Part>
 class PartPerGroup {
  public:

@@ -56,6 +56,7 @@ int main(int argc, char** argv) {
   zolt::AddImport(app, server);
   zolt::AddInfo(app, server);
   zolt::AddJoin(app, server);
+  zolt::AddLevels(app, server);
   zolt::AddLoad(app, server);
   zolt::AddPercentiles(app, server);
   zolt::AddPartition(app, server);

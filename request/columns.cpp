@@ -10,13 +10,15 @@
 namespace zolt {
 namespace {
 
+bool IsClass(const qjVar& column) { return column.measure == 1; }
+
 ColumnFormat FormatOf(const qjVar& column) {
   return {.numeric = column.type == qjVar::kNumeric,
           .name = column.format,
           .width = static_cast<std::int32_t>(column.formatWidth),
           .w = column.formatW,
           .d = column.formatD,
-          .isClass = column.measure == 1};
+          .isClass = IsClass(column)};
 }
 
 template <typename Condition>
@@ -86,8 +88,13 @@ std::vector<const qjVar*> AllColumns(const Work& work) {
 }
 
 std::vector<const qjVar*> NumericColumns(const Work& work) {
-  return Choose(work,
-                [](const qjVar& column) { return column.type == qjVar::kNumeric && column.measure != 1; });
+  return Choose(work, [](const qjVar& column) { return column.type == qjVar::kNumeric && !IsClass(column); });
+}
+
+std::vector<const qjVar*> ColumnsWithLevels(const Work& work) { return Choose(work, IsClass); }
+
+bool HasLevels(const ServerTable& table) {
+  return std::any_of(table.columns->begin(), table.columns->end(), IsClass);
 }
 
 WhereColumn PlaceOf(const qjVar& column) {

@@ -44,6 +44,10 @@ inline std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
   return NumericColumns(ccx.work);
 }
 
+// Class columns. A table that has some takes neither more rows nor new values.
+std::vector<const qjVar*> ColumnsWithLevels(const Work& work);
+bool HasLevels(const ServerTable& table);
+
 // Where rows keep its values.
 WhereColumn PlaceOf(const qjVar& column);
 std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns);
@@ -68,8 +72,8 @@ std::vector<FormattedColumn> FormatColumns(const std::vector<const qjVar*>& colu
 Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::int32_t formatCharacters,
                             bool force, std::vector<FormattedColumn>& columns);
 
-// The order of the table's texts by the rules of the client's locale; null when he wants them in that of their
-// bytes.
+// The order of the table's texts by the rules of the client's locale; null when he wants them in that of
+// their bytes.
 std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx);
 
 // The format itself, with those that users define. Failures are journaled.

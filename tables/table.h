@@ -26,6 +26,7 @@
 namespace zolt {
 
 struct ComputedColumns;
+struct KeptLevels;
 struct KeptOrder;
 struct PartitionIndex;
 
@@ -85,6 +86,7 @@ struct ServerTable {
   Text partitionBy;                                  // names of columns, each ended by a NUL
   Text orderBy;                                      // of rows in a partition
   std::shared_ptr<const PartitionIndex> partitions;  // none in a table without
+  std::shared_ptr<const KeptLevels> levels;          // none in a table without class columns
   std::vector<Text> formatCatalogs;                  // searched one after the other
   Text label;
   // What the texts of a column stand for, in the process that has made them. None in most tables.

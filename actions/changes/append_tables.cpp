@@ -86,6 +86,7 @@ class Collector {
 Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
   const ServerTable& target = *ccx.work.table;
   if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
+  if (HasLevels(target)) return ZOLT_E_9E7;
   const auto isSame = [&](const Work& source) { return HasSamePartitions(*source.table, target); };
   const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
   return fits ? Status() : ccx.journal->Report(ZOLT_E_9BE);

@@ -63,6 +63,7 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
 
 Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
   const ServerTable& table = *ccx.work.table;
+  if (HasLevels(table)) return ZOLT_E_9E7;
   RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
   std::vector<RowMap::Move> moves;
   if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, moves));

@@ -5,6 +5,7 @@
 #include "actions/files/load_rows.h"
 #include "actions/files/storage.h"
 #include "actions/files/wire.h"
+#include "engines/class_levels.h"
 #include "request/parameters.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -67,6 +68,7 @@ Status DirectZolt(RequestContext& ccx) {
   const bool compress = ccx.header.subAction & upload::compress || stored.Table().Has(BlockHead::kCompressed);
   RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, compress, *table));
   FinishFile(ccx, *table->file);
+  RETURN_IF_FAILED(KeepLevels(ccx, table));
   ShowTable(ccx, std::move(place), std::move(table));
   return {};
 }

@@ -58,10 +58,11 @@ Status FindFormulas(const qjVarList& all, const std::vector<ReceivedFormula>& nu
                     std::vector<Formula>& formulas) {
   auto next = numbered.begin();
   std::int32_t number = 0;
-  for (const qjVar& column : all) {
+  for (qjVar column : all) {
     ++number;
+    column.measure = 0;  // levels stay with the table from which the columns have come
     if (column.offset >= 0) {
-      stored.AddVar(column);
+      stored.AddVar(std::move(column));
       continue;
     }
     if (next != numbered.end() && next->column == number) formulas.push_back({{}, (next++)->program});

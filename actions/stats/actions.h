@@ -5,9 +5,11 @@
 
 namespace zolt {
 
+Status ClassLevels(RequestContext& ccx);
 Status ColumnInfo(RequestContext& ccx);
 Status Correlation(RequestContext& ccx);
 Status CrossTab(RequestContext& ccx);
+Status Dimensioninfo(RequestContext& ccx);
 Status Frequency(RequestContext& ccx);
 Status MDSummary(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);

@@ -81,4 +81,19 @@ QJPLIM_REGRESSION LineForClient(const PolynomialFit& fit) {
           .reserved2 = 0};
 }
 
+void WriteLevels(ClientLink& client, const FormattedColumn& column, const CountedLevels& levels) {
+  const std::size_t count = levels.rows.size();
+  const auto& [variable, format] = column;
+  QJPLIM_CLASSINFO info{};
+  info.nameLength = FillField(info.name, variable->name);
+  info.type = variable->type == qjVar::kNumeric;
+  info.valueWidth = static_cast<std::int32_t>(variable->length);
+  info.textWidth = count > 0 ? static_cast<std::int32_t>(levels.Texts().size() / count) : format.width;
+  info.levels = static_cast<std::int32_t>(count);
+  client.Write(info);
+  client.Write(std::as_bytes(std::span(levels.rows)));
+  client.WriteBytes(levels.values);
+  client.WriteBytes(levels.Texts());
+}
+
 }  // namespace zolt

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "actions/stats/wire.h"
+#include "engines/class_levels.h"
 #include "numeric/statistics/polynomial_fit.h"
 #include "numeric/statistics/summary_stats.h"
 #include "numeric/statistics/twelve_bins.h"
@@ -16,5 +17,8 @@ QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats);
 QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stats, const TwelveBins& bins);
 
 QJPLIM_REGRESSION LineForClient(const PolynomialFit& fit);
+
+// As the action names the column and its format.
+void WriteLevels(ClientLink& client, const FormattedColumn& column, const CountedLevels& levels);
 
 }  // namespace zolt

@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "actions/stats/actions.h"
-#include "actions/stats/wire.h"
-#include "groups/scan_groups.h"
+#include "actions/stats/client_stats.h"
 #include "host/api/missing.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {
@@ -18,18 +18,6 @@ struct FrequencyQuestion : QJPLIM_FREQ_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_FREQ_PARMS>(*this);
     list.FormattedColumns(columns, varNameChars, formatNameChars, true);
-  }
-};
-
-struct Frequencies {
-  QJPLIM_CLASSINFO record{};
-  std::vector<double> counts;
-  std::string values, texts;  // of all levels, one after the other
-
-  void Add(double rows, std::string_view value, std::string_view text) {
-    counts.push_back(rows);
-    values += value;
-    texts += text;
   }
 };
 
@@ -45,7 +33,7 @@ LevelOrder OrderOf(const RequestContext& ccx, const GroupBy& groupBy) {
 
 // Bins are levels whether they have rows or not, unless the client doesn't want such.
 void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const Groups<PartPerGroup<RowCount>>& found,
-              Frequencies& frequencies) {
+              CountedLevels& frequencies) {
   const KeyColumn& key = groupBy.keys.front();
   std::vector<double> counts(static_cast<std::size_t>(key.bins->count));
   double missing = 0;
@@ -79,36 +67,73 @@ Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy
   return groupBy.Add(ccx, column);
 }
 
-Status Count(RequestContext& ccx, const FormattedColumn& column, Frequencies& frequencies) {
+// Class columns in their own format have the levels that the table keeps, and never bins.
+bool IsLevelled(const RequestContext& ccx, const FormattedColumn& column) {
+  const auto& [variable, format] = column;
+  const bool isOwn =
+      format.name == variable->format && format.w == variable->formatW && format.d == variable->formatD;
+  return variable->measure == 1 && isOwn && !(ccx.header.flags2 & flag2::textsByLocale);
+}
+
+// In all rows that the client may see.
+Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
+  const Work selected = ccx.work;
+  Status status = Agreed(ccx, [&] { return ChooseRows(ccx, ccx.work, {}); });
+  if (status.Ok()) status = FindLevels(ccx, column, levels);
+  ccx.work = selected;
+  return status;
+}
+
+// Adds those that aren't there.
+void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const GroupBy& groupBy,
+               bool areCounted, Groups<PartPerGroup<RowCount>>& found) {
+  GroupKeys keys(groupBy.keys);
+  const Levels& column = keys.Column(0);
+  for (std::size_t i = 0; i < levels.rows.size(); ++i) {
+    const double rows = areCounted ? levels.rows[i] : 0;
+    if (rows == 0 && ccx.header.flags & flag::withoutEmpty) continue;
+    const std::string level = levels.Texts().substr(i * column.Width(), column.IdentityLength()) +
+                              levels.values.substr(i * column.RawLength(), column.RawLength());
+    std::span bytes = std::as_bytes(std::span(level));
+    const std::uint32_t group = keys.Load(bytes);
+    if (!groupBy.keys.front().keepsMissing && column.IsMissingLevel(group)) continue;
+    auto& [partKeys, parts] = found.partitions[keys.PartitionOf(group, found.partitions.size())];
+    const std::uint32_t mine = partKeys.Take(keys, group);
+    parts.Grow(partKeys.Size());
+    parts[mine].rows += rows;
+  }
+}
+
+// Levels that no selected row has are shown, too, unless the client doesn't want such.
+Status CountLevelled(RequestContext& ccx, const qjVar& column, GroupBy& groupBy, CountedLevels& frequencies) {
+  groupBy.mergeLimit = 0;
+  groupBy.limit = GroupBy().limit;
+  std::shared_ptr<const CountedLevels> levels;
+  RETURN_IF_FAILED(FindAllLevels(ccx, column, levels));
+  Groups<PartPerGroup<RowCount>> found(groupBy.keys, {}, 1);
+  const bool isSelected = !ccx.work.where.empty();
+  if (isSelected) RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+  return Agreed(ccx, [&] {
+    AddLevels(ccx, *levels, groupBy, !isSelected, found);
+    return CollectLevels(found, groupBy.orders.front(), TablesOf(ccx).Limit(), frequencies);
+  });
+}
+
+Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& frequencies) {
   GroupBy groupBy;
   Groups<PartPerGroup<RowCount>> found;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, groupBy); }));
   groupBy.orders.front() = OrderOf(ccx, groupBy);
+  if (IsLevelled(ccx, column)) return CountLevelled(ccx, *column.column, groupBy, frequencies);
   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
   return Agreed(ccx, [&] {
-    if (groupBy.keys.front().bins) {
-      ListBins(ccx, groupBy, found, frequencies);
-    } else {
-      for (const GroupPlace group : OrderGroups(found, groupBy.orders)) {
-        const GroupKeys& keys = found.Keys(group);
-        const std::uint32_t level = keys.Level(group.number, 0);
-        frequencies.Add(found[group].rows, keys.Column(0).Raw(level), keys.Column(0).Text(level));
-      }
-    }
-    const std::size_t levels = frequencies.counts.size();
-    const auto& [variable, format] = column;
-    QJPLIM_CLASSINFO& record = frequencies.record;
-    record.nameLength = FillField(record.name, variable->name);
-    record.type = variable->type == qjVar::kNumeric;
-    record.valueWidth = static_cast<std::int32_t>(variable->length);
-    record.textWidth =
-        levels > 0 ? static_cast<std::int32_t>(frequencies.texts.size() / levels) : format.width;
-    record.levels = static_cast<std::int32_t>(levels);
-    return Status();
+    if (groupBy.keys.front().bins) return ListBins(ccx, groupBy, found, frequencies), Status();
+    return CollectLevels(found, groupBy.orders.front(), TablesOf(ccx).Limit(), frequencies);
   });
 }
 
-Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question, std::vector<Frequencies>& all) {
+Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question,
+                std::vector<CountedLevels>& all) {
   RETURN_IF_FAILED(question.Read());
   for (const FormattedColumn& column : question.columns) {
     RETURN_IF_FAILED(Count(ccx, column, all.emplace_back()));
@@ -120,16 +145,11 @@ Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question, st
 
 Status Frequency(RequestContext& ccx) {
   Parameters<FrequencyQuestion> question(ccx);
-  std::vector<Frequencies> all;
+  std::vector<CountedLevels> all;
   const Status status = Answer(ccx, CountAll(ccx, question, all));
   if (status.Failed()) all.clear();
   ccx.client.Write(static_cast<std::int32_t>(all.size()));
-  for (const Frequencies& frequencies : all) {
-    ccx.client.Write(frequencies.record);
-    ccx.client.Write(std::as_bytes(std::span(frequencies.counts)));
-    ccx.client.WriteBytes(frequencies.values);
-    ccx.client.WriteBytes(frequencies.texts);
-  }
+  for (std::size_t i = 0; i < all.size(); ++i) WriteLevels(ccx.client, question.columns[i], all[i]);
   return status;
 }
 

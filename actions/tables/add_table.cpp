@@ -1,19 +1,21 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/upload.h"
+#include "engines/class_levels.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 
 namespace zolt {
 namespace {
 
-Status Upload(RequestContext& ccx, ServerTable& table) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
+Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, *table); }));
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
-  RETURN_IF_FAILED(ReceiveTableData(ccx, table));
-  FinishFile(ccx, *table.file);
-  return {};
+  RETURN_IF_FAILED(ReceiveTableData(ccx, *table));
+  FinishFile(ccx, *table->file);
+  ccx.client.BeginConversation();  // some clients send a last word that nobody needs
+  return KeepLevels(ccx, table);
 }
 
 }  // namespace
@@ -22,7 +24,7 @@ Status AddTable(RequestContext& ccx) {
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  RETURN_IF_FAILED(Upload(ccx, *table));
+  RETURN_IF_FAILED(Upload(ccx, table));
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }

@@ -36,6 +36,7 @@ void AddHistogram(CLI::App& app, const ServerAddress& server);
 void AddImport(CLI::App& app, const ServerAddress& server);
 void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddJoin(CLI::App& app, const ServerAddress& server);
+void AddLevels(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddPercentiles(CLI::App& app, const ServerAddress& server);
 void AddPartition(CLI::App& app, const ServerAddress& server);

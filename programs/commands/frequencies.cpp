@@ -42,6 +42,24 @@ void PrintLevels(const ColumnLevels& column) {
   table.Print();
 }
 
+// One column a line, with its most frequent levels.
+void PrintClassColumns(std::vector<ColumnLevels> columns) {
+  constexpr std::size_t kMost = 5;
+  TextTable table({{"Column"}, {"Levels", kNumbers}, {"Most frequent"}});
+  for (auto& [name, isNumeric, levels] : columns) {
+    const auto shown = levels.begin() + static_cast<std::ptrdiff_t>(std::min(levels.size(), kMost));
+    std::ranges::stable_sort(levels, std::greater<>(), &Level::rows);
+    std::string texts;
+    for (auto level = levels.begin(); level != shown; ++level) {
+      const std::string text = Trimmed(level->text);
+      texts += (texts.empty() ? "" : ", ") + (text.empty() ? "(missing)" : text);
+    }
+    if (shown != levels.end()) texts += ", ...";
+    table.AddRow({CreateTranscoder(kUtf8)->Encode(name), std::to_string(levels.size()), texts});
+  }
+  table.Print();
+}
+
 void PrintCells(const CrossTabAnswer& answer, const std::string& heading, bool asShares) {
   const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
   std::vector<Heading> headings{{heading}};
@@ -96,6 +114,23 @@ void AddFrequency(CLI::App& app, const ServerAddress& server) {
       if (!std::exchange(isFirst, false)) std::puts("");
       PrintLevels(column);
     }
+  });
+}
+
+void AddLevels(CLI::App& app, const ServerAddress& server) {
+  struct Names {
+    std::string table, column;
+  };
+  const auto names = std::make_shared<Names>();
+  CLI::App* command =
+      app.add_subcommand("levels", "Show the levels of text columns, which load --levels keeps");
+  command->add_option("table", names->table)->required();
+  command->add_option("column", names->column, "Show all levels of this column");
+  command->callback([&server, names] {
+    const std::vector<ColumnLevels> columns = AskClassLevels(server, names->table, Decode(names->column));
+    if (names->column.empty()) return PrintClassColumns(columns);
+    if (columns.empty()) throw std::runtime_error("The table keeps no levels of " + names->column + ".");
+    PrintLevels(columns.front());
   });
 }
 

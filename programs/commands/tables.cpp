@@ -34,11 +34,12 @@ class Progress {
   std::atomic<int> shown = -1;
 };
 
-void Load(const ServerAddress& server, const std::string& file, const std::string& table) {
+void Load(const ServerAddress& server, const std::string& file, const std::string& table, bool withLevels) {
   LoadedFile loaded;
   {
     Progress progress;
-    loaded = LoadCsv(server, file, table, [&](double part) { progress.Show(part); });
+    loaded = LoadCsv(
+        server, file, table, [&](double part) { progress.Show(part); }, withLevels);
   }
   std::printf("%s has %lld row%s of %zu column%s.\n", table.c_str(), static_cast<long long>(loaded.rows),
               loaded.rows == 1 ? "" : "s", loaded.columns, loaded.columns == 1 ? "" : "s");
@@ -70,6 +71,7 @@ void KeepTable(const ServerAddress& server, const std::string& temporary, const 
 void AddLoad(CLI::App& app, const ServerAddress& server) {
   struct Names {
     std::string file, table, passwordFile;
+    bool withLevels = false;
   };
   const auto names = std::make_shared<Names>();
   CLI::App* command =
@@ -81,13 +83,16 @@ void AddLoad(CLI::App& app, const ServerAddress& server) {
       ->required();
   command->add_option("table", names->table, "The name of a new table; a saved one has that of its file");
   AddPassword(*command, names->passwordFile);
+  command->add_flag("--levels", names->withLevels,
+                    "Keep the levels of the text columns; the table then takes no more rows");
   command->callback([&server, names] {
     if (IsTableFile(names->file)) {
-      std::printf("%s is loaded.\n", AskLoad(server, names->file, ReadPassword(names->passwordFile)).c_str());
+      const Secret password = ReadPassword(names->passwordFile);
+      std::printf("%s is loaded.\n", AskLoad(server, names->file, password, names->withLevels).c_str());
     } else if (names->table.empty()) {
       throw CLI::ValidationError("A new table needs a name.");
     } else {
-      Load(server, names->file, names->table);
+      Load(server, names->file, names->table, names->withLevels);
     }
   });
 }

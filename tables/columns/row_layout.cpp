@@ -87,6 +87,7 @@ const qjVar& RowLayout::AddVar(qjVar var) {
 
 const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& format) {
   qjVar var = source;
+  var.measure = 0;  // levels are those of another table
   if (!format.name.empty()) {
     var.format = format.name;
     var.formatWidth = format.width;

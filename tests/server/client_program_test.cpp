@@ -87,6 +87,15 @@ TEST_F(ClientProgram, KeepsGroups) {
   EXPECT_EQ(Run("zolt groups t n --keep best; zolt count best").text, "2\n");
 }
 
+TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
+  Run("printf 'town\nRome\nOslo\n\"\"\nRome\n' > " + file);
+  Run("zolt load --levels " + file + " t");
+  EXPECT_EQ(Run("zolt levels t").text,
+            "Column  Levels  Most frequent\n"
+            "town         3  Rome, (missing), Oslo\n");
+  EXPECT_THAT(Run("zolt levels t town").text, testing::HasSubstr("\nRome     2  50.0  █"));
+}
+
 TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("script -qec 'stty cols 25; zolt columns t' /dev/null").text,

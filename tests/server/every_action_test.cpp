@@ -61,7 +61,7 @@ const Smallest kSmallest[] = {
      Says(QJPLIM_KDE_PARMS{.var = U"x", .lowerBound = kMissing, .upperBound = kMissing})},
     {action::boxPlot, Says(QJPLIM_BOXPLOT_PARMS{.outlierBins = 2})},
     {action::percentiles, Says(QJPLIM_PERCENTILE_PARMS{})},
-    {action::frequency, Says(QJPLIM_FREQ_PARMS{.varNameCount = 1, .varNameChars = 2}, U'x', U'\0')},
+    {action::frequency, Says(QJPLIM_FREQ_PARMS{.varNameCount = 1, .varNameChars = 5}, U"kind")},
     {action::regression},
     {action::correlation, Says(QJPLIM_CORR_PARMS{})},
     {action::columnInfo},
@@ -72,6 +72,8 @@ const Smallest kSmallest[] = {
     {action::scatterPlot, Says(QJPLIM_SCATTERPLOT_PARMS{.yName = U"y", .xName = U"x"})},
     {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},
     {action::numRows},
+    {action::classLevels},
+    {action::dimensionInfo, {}, false, static_cast<std::int32_t>(ZOLT_E_REQUEST_81B.Code())},
     {action::regCorr, Says(QJPLIM_REG_CORR_PARMS{.order = 1})},
     {action::addSortOrder, Says(QJPLIM_SORT_PARMS{.nameCount = 1, .nameChars = 2}, U'x', U'\0', '\0'), false,
      1},
@@ -147,9 +149,10 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
     layout.AddChrVar(U"kind", 1);
     layout.AddNumVar(U"x");
     layout.AddNumVar(U"y");
-    TableUpload upload(
-        address, "T", *layout.Columns(),
-        {.recordLength = static_cast<std::int32_t>(layout.RowLength()), .partitionBy = Text(partitionBy)});
+    TableUpload upload(address, "T", *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                        .withLevels = true,
+                        .partitionBy = Text(partitionBy)});
     for (const auto& rows : {seen, hidden}) {
       for (const Row& row : rows) upload.Send(RowWriter(layout).Add(row.kind).Add(row.x).Add(row.y).Take());
     }
@@ -190,7 +193,8 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
     header.flags |= way.flags;
     header.flags2 |= way.flags2;
     header.whereLength = way.whereLength;
-    FillField(header.firstColumn, action == action::columnInfo ? U"" : U"x");
+    const bool isAboutAll = action == action::columnInfo || action == action::classLevels;
+    FillField(header.firstColumn, isAboutAll ? U"" : U"x");
     FillField(header.secondColumn, U"y");
     if (action == action::exportTable) header.subAction = transfer::known;
     return header;

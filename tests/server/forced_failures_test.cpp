@@ -6,6 +6,7 @@
 #include "client/changes.h"
 #include "client/derived.h"
 #include "client/files.h"
+#include "client/frequencies.h"
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -214,6 +215,30 @@ TEST_F(ForcedFailures, EndWhatMakesTablesOfOthers) {
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
+  }
+}
+
+TEST_F(ForcedFailures, EndTheSearchForLevels) {
+  Load("OLD");
+  qjVar classColumn = NumericColumn(U"x");
+  classColumn.measure = 1;
+  RowLayout classes;
+  classes.AddVar(std::move(classColumn));
+  const auto load = [&] {
+    TableUpload upload(address, "NEW", *classes.Columns(), {.recordLength = 8, .withLevels = true});
+    for (int row = 0; row < kRows; ++row) upload.Send(RowWriter(classes).Add(row % 3 + 0.0).Take());
+    upload.Finish();
+  };
+  const Text x[] = {U"x"};
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
+    Walk(forced, [&] {
+      load();
+      std::remove(file.c_str());
+      AskDrop(address, "NEW");
+    });
+    load();
+    Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, {"NEW", U"x > 0"}, x).at(0).levels.size(), 3u); });
+    AskDrop(address, "NEW");
   }
 }
 

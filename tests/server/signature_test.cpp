@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "actions/changes/wire.h"
+#include "actions/stats/wire.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -65,9 +66,10 @@ class SignatureTest : public ServerTest {
     return {};
   }
 
+  // Behind the clause stand the names that the header announces.
   static Status Begin(Connection& connection, QJPLIM_ACTION header, const std::string& token, TextView where,
                       TextView program = {}) {
-    header.whereLength = static_cast<std::int32_t>(where.size());
+    header.whereLength = static_cast<std::int32_t>(where.size()) - header.groupLength;
     connection.Write(header);
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
@@ -176,6 +178,49 @@ TEST_F(SignatureTest, LimitsWhatPartitionsTell) {
   EXPECT_EQ(ask(43, 0, {.action = 43, .rowFilter = U"id < 5"}), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_TRUE(ask(41, flag::byPartition, {.action = 41, .columns = both}).Ok());
   EXPECT_EQ(ask(41, flag::byPartition, {.action = 41, .columns = id}), ZOLT_E_VARS_875);
+}
+
+TEST_F(SignatureTest, LimitsByWhatRowsAreGrouped) {
+  Serve(kKey);
+  const std::string token = MakeToken(kKey, {.action = action::summary, .columns = {U"id\0age\0", 7}});
+  const auto ask = [&](TextView by) {
+    QJPLIM_ACTION header = MakeHeader(action::summary, "STAFF");
+    header.flags |= flag::isSigned;
+    header.groupLength = static_cast<std::int32_t>(by.size());
+    Connection connection(address);
+    const Status status = Begin(connection, header, token, by);
+    if (status.Failed()) return status;
+    connection.Write(QJPLIM_SUMMARY_PARMS{});
+    return connection.ReadStatus().status;
+  };
+  EXPECT_TRUE(ask({U"age\0", 4}).Ok());
+  EXPECT_EQ(ask({U"age\0salary\0", 11}), ZOLT_E_VARS_875);
+}
+
+TEST_F(SignatureTest, LimitsWhatLevelsTell) {
+  Serve(kKey);
+  RowLayout layout;
+  for (const TextView name : {U"town", U"name"}) layout.AddChrVar(name, 8);
+  TableUpload(address, "HOMES", *layout.Columns(), {.recordLength = 16, .withLevels = true}).Finish();
+  const auto ask = [&](TextView column, TextView granted, std::int32_t& columns) {
+    QJPLIM_ACTION header = MakeHeader(action::classLevels, "HOMES");
+    header.flags |= flag::isSigned;
+    FillField(header.firstColumn, column);
+    Connection connection(address);
+    const std::string token = MakeToken(kKey, {.action = action::classLevels, .columns = granted});
+    const Status status = Begin(connection, header, token, {});
+    const Status answer = status.Failed() ? status : connection.ReadStatus().status;
+    columns = connection.Read<std::int32_t>();
+    return answer;
+  };
+  std::int32_t columns = 0;
+  EXPECT_TRUE(ask({}, {}, columns).Ok());
+  EXPECT_EQ(columns, 2);
+  EXPECT_TRUE(ask({}, {U"town\0", 5}, columns).Ok());
+  EXPECT_EQ(columns, 1);
+  EXPECT_EQ(ask(U"name", {U"town\0", 5}, columns), ZOLT_E_VARS_875);
+  EXPECT_EQ(ask({}, {U"age\0", 4}, columns), ZOLT_E_REQUEST_816);
+  EXPECT_EQ(columns, 0);
 }
 
 // Programs run on the rows that the client may see, and on no others that they could add up.

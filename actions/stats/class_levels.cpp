@@ -1,0 +1,65 @@
+#include "actions/stats/actions.h"
+#include "actions/stats/client_stats.h"
+#include "request/reply.h"
+
+namespace zolt {
+namespace {
+
+struct ClassColumn {
+  FormattedColumn column;
+  std::shared_ptr<const CountedLevels> levels;
+};
+
+// The one that the client names, if it is a class column, or all that it may see.
+Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& columns) {
+  const TextView name = FieldText(ccx.header.firstColumn);
+  if (name.empty()) {
+    columns = ColumnsWithLevels(ccx.work);
+    return columns.empty() ? ZOLT_E_REQUEST_816 : Status();
+  }
+  const qjVar* column;
+  RETURN_IF_FAILED(FindColumn(ccx, name, column));
+  if (column->measure == 1) columns.push_back(column);
+  return {};
+}
+
+Status FindAllClassLevels(RequestContext& ccx, std::vector<ClassColumn>& found) {
+  std::vector<const qjVar*> columns;
+  RETURN_IF_FAILED(ChooseClassColumns(ccx, columns));
+  for (const FormattedColumn& column : FormatColumns(columns, {}, true)) {
+    found.push_back({column, {}});
+    RETURN_IF_FAILED(FindLevels(ccx, *column.column, found.back().levels));
+  }
+  return {};
+}
+
+template <typename Values>
+Values Reversed(const Values& values, std::size_t count) {
+  Values turned;
+  const auto width = static_cast<std::ptrdiff_t>(count > 0 ? values.size() / count : 0);
+  for (auto end = values.end(); end != values.begin(); end -= width) {
+    turned.insert(turned.end(), end - width, end);
+  }
+  return turned;
+}
+
+CountedLevels Reversed(const CountedLevels& levels) {
+  const std::size_t count = levels.rows.size();
+  return {Reversed(levels.rows, count), Reversed(levels.values, count), Reversed(levels.Texts(), count)};
+}
+
+}  // namespace
+
+Status ClassLevels(RequestContext& ccx) {
+  std::vector<ClassColumn> found;
+  const Status status = Answer(ccx, FindAllClassLevels(ccx, found));
+  if (status.Failed()) found.clear();
+  ccx.client.Write(static_cast<std::int32_t>(found.size()));
+  const bool isDescending = ccx.header.flags & flag::levelsDescending;
+  for (const auto& [column, levels] : found) {
+    WriteLevels(ccx.client, column, isDescending ? Reversed(*levels) : *levels);
+  }
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,20 @@
+#include "actions/stats/actions.h"
+#include "request/reply.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// No table has dimensions: those of a cube become columns when it is loaded.
+Status Dimensioninfo(RequestContext& ccx) {
+  const TextView table = ccx.work.table->wideName;
+  const TextView dimension = FieldText(ccx.header.firstColumn),
+                 hierarchy = FieldText(ccx.header.secondColumn);
+  const Status status = !dimension.empty()   ? ccx.journal->Report(ZOLT_E_REQUEST_81B, {dimension, table})
+                        : !hierarchy.empty() ? ccx.journal->Report(ZOLT_E_REQUEST_81D, {hierarchy, table})
+                                             : ccx.journal->Report(ZOLT_E_REQUEST_81A, {table});
+  SendRCAndMessages(ccx, status);
+  ccx.client.Write(std::int32_t{0});  // members
+  return status;
+}
+
+}  // namespace zolt

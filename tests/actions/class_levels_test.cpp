@@ -1,0 +1,177 @@
+// Levels that tables keep of their class columns.
+#include <gmock/gmock.h>
+
+#include <map>
+#include <random>
+
+#include "client/changes.h"
+#include "client/files.h"
+#include "client/frequencies.h"
+#include "client/statistics.h"
+#include "request/action_codes.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+class ClassLevelsTest : public ServiceTest {
+ protected:
+  struct Row {
+    std::string town;
+    double rooms;  // a class column, too
+    double price;
+  };
+
+  void Upload(const std::string& name, const std::vector<Row>& rows, bool withLevels = true) const {
+    RowLayout layout;
+    layout.AddChrVar(U"town", 6);
+    qjVar rooms = NumericColumn(U"rooms");
+    rooms.measure = withLevels;
+    layout.AddVar(rooms);
+    layout.AddNumVar(U"price");
+    TableUpload upload(
+        address, name, *layout.Columns(),
+        {.recordLength = static_cast<std::int32_t>(layout.RowLength()), .withLevels = withLevels});
+    RowWriter writer(layout);
+    for (const Row& row : rows) writer.Add(row.town).Add(row.rooms).Add(row.price);
+    if (!rows.empty()) upload.Send(writer.Take());
+    upload.Finish();
+  }
+
+  static std::vector<std::string> Describe(const ColumnLevels& column) {
+    std::vector<std::string> levels;
+    for (const Level& level : column.levels)
+      levels.push_back(level.text + ":" + NumberToText(level.rows, 12));
+    return levels;
+  }
+  std::vector<std::string> Ask(const std::string& table, const Text& column) const {
+    const std::vector<ColumnLevels> columns = AskClassLevels(address, table, column);
+    return columns.size() == 1 ? Describe(columns.front()) : std::vector<std::string>();
+  }
+  template <typename Request>
+  static Status FailureOf(Request request) {
+    try {
+      request();
+    } catch (const RequestFailed& failure) {
+      return failure.reply.status;
+    }
+    return {};
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, ClassLevelsTest, kProcesses);
+
+TEST_P(ClassLevelsTest, AreThoseOfAPlainLoop) {
+  std::mt19937 random(7);
+  std::vector<Row> rows;
+  std::map<std::string, double> towns;
+  std::map<double, double> rooms;
+  for (int i = 0; i < 20'000; ++i) {
+    const std::string town = "T" + std::to_string(random() % 3000);
+    const auto count = static_cast<double>(random() % 9);
+    rows.push_back({i % 10 ? town : "", count, 1});
+    ++towns[rows.back().town];
+    ++rooms[count];
+  }
+  Upload("HOMES", rows);
+  const std::vector<ColumnLevels> columns = AskClassLevels(address, "HOMES");
+  ASSERT_EQ(columns.size(), 2u);
+  EXPECT_EQ(columns[0].name, U"town");
+  ASSERT_EQ(columns[0].levels.size(), towns.size());
+  auto level = columns[0].levels.begin();
+  for (const auto& [town, count] : towns) {
+    EXPECT_EQ(TrimRight(std::string_view(level->text)), town);
+    EXPECT_EQ(level->rows, count);
+    ++level;
+  }
+  EXPECT_TRUE(columns[1].isNumeric);
+  ASSERT_EQ(columns[1].levels.size(), rooms.size());
+  level = columns[1].levels.begin();
+  for (const auto& [value, count] : rooms) {
+    EXPECT_EQ(level->value, value);
+    EXPECT_EQ(level->rows, count);
+    ++level;
+  }
+}
+
+TEST_P(ClassLevelsTest, CountMissingValuesAndNoDeletedRows) {
+  Upload("HOMES", {{"Rome", 2, 5}, {"", kMissing, 7}, {"Oslo", 3, 9}, {"Rome", 3, 8}});
+  EXPECT_THAT(Ask("HOMES", U"town"), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
+  EXPECT_THAT(Ask("HOMES", U"rooms"), ElementsAre("           .:1", "           2:1", "           3:2"));
+  AskDeleteRows(address, {.table = "HOMES", .where = U"price > 8"});
+  EXPECT_THAT(Ask("HOMES", U"town"), ElementsAre("      :1", "Rome  :2"));
+  AskDeleteRows(address, {.table = "HOMES"}, DeleteMode::Restore);
+  EXPECT_THAT(Ask("HOMES", U"Town"), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
+}
+
+TEST_P(ClassLevelsTest, ComeInEitherOrder) {
+  Upload("HOMES", {{"Rome", 2, 5}, {"Oslo", 3, 9}, {"Rome", 3, 8}});
+  QJPLIM_ACTION header = MakeHeader(action::classLevels, "HOMES");
+  header.flags |= flag::levelsDescending;
+  FillField(header.firstColumn, U"town");
+  Connection connection = ServiceTest::Ask(header);
+  connection.ProveRight();
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
+  EXPECT_EQ(connection.Read<QJPLIM_CLASSINFO>().levels, 2);
+  EXPECT_THAT(connection.Read<std::vector<double>>(2), ElementsAre(2, 1));
+  EXPECT_EQ(connection.Read<std::string>(24), "Rome  Oslo  Rome  Oslo  ");
+}
+
+TEST_P(ClassLevelsTest, AreKeptOnDemandOnly) {
+  Upload("HOMES", {{"Rome", 2, 5}});
+  Upload("PLAIN", {{"Rome", 2, 5}}, false);
+  Upload("EMPTY", {});
+  std::vector<int> areClasses;
+  for (const ColumnInfo& column : AskColumnInfo(address, "HOMES"))
+    areClasses.push_back(column.record.isClass);
+  EXPECT_THAT(areClasses, ElementsAre(1, 1, 0));
+  EXPECT_TRUE(AskClassLevels(address, "HOMES", U"price").empty());
+  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "HOMES", U"x"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "PLAIN"); }), ZOLT_E_REQUEST_816);
+  EXPECT_TRUE(AskClassLevels(address, "PLAIN", U"town").empty());
+  ASSERT_EQ(AskClassLevels(address, "EMPTY").size(), 2u);
+  EXPECT_TRUE(AskClassLevels(address, "EMPTY")[0].levels.empty());
+}
+
+TEST_P(ClassLevelsTest, AreCountedAmongSelectedRows) {
+  Upload("HOMES", {{"Rome", 2, 5}, {"", kMissing, 7}, {"Oslo", -3, 9}, {"Rome", -3, 8}});
+  const auto count = [&](const Text& where, const Grouping& by, const Text& column = U"town",
+                         const Text& format = {}) {
+    const Selection rows{.table = "HOMES", .where = where, .by = by};
+    return Describe(AskFrequencies(address, rows, {&column, 1}, {&format, 1}).at(0));
+  };
+  EXPECT_THAT(count({}, {}), ElementsAre("Oslo  :1", "Rome  :2"));
+  EXPECT_THAT(count({}, {.withMissing = true}), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
+  EXPECT_THAT(count(U"price < 8", {}), ElementsAre("Oslo  :0", "Rome  :1"));
+  EXPECT_THAT(count(U"price < 8", {.flags = flag::withoutEmpty}), ElementsAre("Rome  :1"));
+  EXPECT_THAT(count(U"price < 8", {}, U"town", U"$2."), ElementsAre("Ro:1"));  // no levels in this format
+  const Grouping byValue{.mergeLimit = 1, .flags = flag::levelsByValue};
+  EXPECT_THAT(count(U"price > 8", byValue, U"rooms"), ElementsAre("          -3:1", "           2:0"));
+}
+
+TEST_P(ClassLevelsTest, StayWithTheirTable) {
+  if (GetParam() > 1) GTEST_SKIP() << "Grids export nothing.";
+  Upload("HOMES", {{"Rome", 2, 5}});
+  const std::string path = testing::TempDir() + "levels_" + std::to_string(getpid());
+  ExportTable(address, {"HOMES"}, path);
+  ImportTable(address, path, "COPY");
+  std::remove(path.c_str());
+  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_REQUEST_816);
+}
+
+// The levels would be wrong afterwards.
+TEST_P(ClassLevelsTest, StandAgainstNewValues) {
+  Upload("HOMES", {{"Rome", 2, 5}});
+  Upload("PLAIN", {{"Oslo", 2, 5}}, false);
+  const std::string plain = "PLAIN";
+  EXPECT_EQ(FailureOf([&] { TableAppend(address, "HOMES", {.rowLength = 24}); }), ZOLT_E_84D);
+  EXPECT_EQ(FailureOf([&] { AskAppendTables(address, {.table = "HOMES"}, {&plain, 1}); }), ZOLT_E_9E7);
+  EXPECT_EQ(FailureOf([&] { AskUpdate(address, {.table = "HOMES"}, U"rooms = 3"); }), ZOLT_E_9E7);
+  const std::string homes = "HOMES";
+  EXPECT_EQ(AskAppendTables(address, {.table = "PLAIN"}, {&homes, 1}), 2);
+}
+
+}  // namespace
+}  // namespace zolt
