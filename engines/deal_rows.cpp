@@ -39,29 +39,20 @@ StrayPartitions FindStrays(Communicator& grid, const ServerTable& table) {
 }
 
 std::size_t PartitionOwners::Of(const std::byte* row) {
-  if (ownersTake >= kMostForOwners) {
-    owners.clear();
-    ownersTake = 0;
-  }
   raw.clear();
   key.AppendRaw(row, raw);
-  const auto [owner, isNew] = owners.try_emplace(raw);
-  if (isNew) {
-    ownersTake += sizeof(*owner) + raw.size();
-    owner->second = Find(key.Write(row));
+  if (!known || known->Bytes() >= kMostForOwners) {
+    known.emplace(raw.size());  // which is the same for all rows
+    owners.clear();
   }
-  return owner->second;
+  const std::uint32_t number = known->FindOrAdd(raw.data());
+  if (number == owners.size()) owners.push_back(Find(key.Write(row)));
+  return owners[number];
 }
 
 std::size_t PartitionOwners::Find(const std::string& text) const {
   const auto stray = strays.find(text);
   return stray == strays.end() ? HomeOf(text, workers) : stray->second;
-}
-
-PartitionOwners::~PartitionOwners() {
-  const std::size_t count = owners.size();
-  owners.clear();
-  GiveBackPieces(count);
 }
 
 RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays,

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "groups/numbering.h"
 #include "host/api/grid.h"
 #include "request/request.h"
 #include "tables/partitions.h"
@@ -25,9 +26,6 @@ class PartitionOwners {
  public:
   PartitionOwners(const ServerTable& table, std::size_t workerCount, StrayPartitions strayPartitions)
       : key(table), workers(workerCount), strays(std::move(strayPartitions)) {}
-  ~PartitionOwners();
-  PartitionOwners(const PartitionOwners&) = delete;
-  PartitionOwners& operator=(const PartitionOwners&) = delete;
 
   std::size_t Of(const std::byte* row);
 
@@ -37,8 +35,8 @@ class PartitionOwners {
   const PartitionKey key;
   const std::size_t workers;
   const StrayPartitions strays;
-  std::unordered_map<std::string, std::size_t> owners;  // by what decides the key; those met lately
-  std::size_t ownersTake = 0;                           // bytes, about
+  std::optional<Numbering> known;   // of what decides the key, as it was met lately
+  std::vector<std::size_t> owners;  // by these numbers
   std::string raw;
 };
 

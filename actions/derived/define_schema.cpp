@@ -19,7 +19,8 @@ struct DimensionQuestion : QJPLIM_DIMENSION {
 };
 
 struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
-  std::size_t tables;  // that the request brings
+  std::size_t tables;          // that the request brings
+  const Transcoder* encoding;  // of their names
   std::vector<DimensionQuestion> dimensions{};
 
   void Describe(ParameterList& list) {
@@ -34,18 +35,18 @@ struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
   }
 
  private:
-  static Text Show(const DimensionQuestion& dimension) {
+  Text Show(const DimensionQuestion& dimension) const {
     Text shown;
     const auto add = [&](TextView key, TextView value) {
       if (!value.empty()) ((shown += shown.empty() ? U"" : U" ") += key) += value;
     };
     Text names = dimension.names;
     std::ranges::replace(names, U'\0', U',');
-    add(U"tableName=", FromAscii(FieldText(dimension.tableName)));
+    add(U"tableName=", encoding->Decode(FieldText(dimension.tableName)));
     add(U"varNames=", names);
     add(U"factKey=", FieldText(dimension.factKey));
     add(U"dimKey=", FieldText(dimension.key));
-    if (dimension.prefixLength > 0) add(U"dimName=", FromAscii(FieldText(dimension.prefix)));
+    if (dimension.prefixLength > 0) add(U"dimName=", encoding->Decode(FieldText(dimension.prefix)));
     if (dimension.flags != 0) add(U"dimFlags=", FromAscii(std::to_string(dimension.flags)));
     return shown;
   }
@@ -208,7 +209,7 @@ Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made)
 }  // namespace
 
 Status MakeSchema(RequestContext& ccx) {
-  Parameters<SchemaQuestion> question(ccx, {{}, ccx.furtherTables.size()});
+  Parameters<SchemaQuestion> question(ccx, {{}, ccx.furtherTables.size(), &ccx.instance.transcoder});
   RETURN_IF_FAILED(question.Read());
   TemporaryTable made;
   return SendTempTableResult(ccx, Join(ccx, question, made), made);

@@ -4,19 +4,22 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstring>
 
+#include "client/derived.h"
 #include "client/distributions.h"
+#include "client/frequencies.h"
 #include "client/groups.h"
 #include "client/models.h"
-#include "client/frequencies.h"
 #include "client/pairs.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
 #include "server/server.h"
+#include "tables/columns/row_layout.h"
 
 namespace zolt {
 namespace {
@@ -66,11 +69,31 @@ class TestServer {
     address.port = server.Port();
     Load("T", kRows);
     Load("SMALL", 10);
+    LoadKeys("D1", NumericColumn(U"v2"), 15);
+    LoadKeys("D2", CharacterColumn(U"k1", 5), 100);
+    LoadKeys("D3", CharacterColumn(U"k2", 8), 100'000);
   }
 
   ServerAddress address;
 
  private:
+  // A row for each value that a key of T has.
+  void LoadKeys(std::string_view name, const qjVar& key, int count) {
+    RowLayout layout;
+    layout.AddVar(key);
+    layout.AddNumVar(U"x");
+    RowWriter rows(layout);
+    for (int i = 0; i < count; ++i) {
+      char text[16];
+      std::snprintf(text, sizeof text, "id%0*d", static_cast<int>(key.length) - 2, i);
+      key.type == qjVar::kNumeric ? rows.Add(i + 1) : rows.Add(text);
+      rows.Add(i);
+    }
+    TableUpload upload(address, name, *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    upload.Send(rows.Take());
+    upload.Finish();
+  }
   void Load(std::string_view name, std::int64_t rows) {
     TableUpload upload(address, name, Columns(), {.recordLength = kRowLength});
     std::vector<std::byte> block(static_cast<std::size_t>(std::min(rows, kBlockRows) * kRowLength));
@@ -121,6 +144,18 @@ TreeWish GrowTree() {
   return wish;
 }
 
+// Facts with three dimensions, written out or as a view.
+std::int64_t Join(const ServerAddress& server, bool asView) {
+  const std::string made = AskJoin(server, {"T"}, {{"D1", U"v2"}, {"D2", U"k1"}, {"D3", U"k2"}}, asView);
+  AskDrop(server, made);
+  return 0;
+}
+// What the view costs its readers.
+auto SumUpView(const ServerAddress& server) {
+  static const std::string view = AskJoin(server, {"T"}, {{"D1", U"v2"}, {"D2", U"k1"}, {"D3", U"k2"}}, true);
+  return AskSummary(server, {view}, std::array{Text(U"Dim1_x"), Text(U"Dim2_x"), Text(U"Dim3_x")});
+}
+
 #define QUESTION(name, ask)                                      \
   void name(benchmark::State& state) {                           \
     Ask(state, [](const ServerAddress& server) { return ask; }); \
@@ -152,6 +187,9 @@ QUESTION(crosstab, AskCrossTab(server, kAll, {.rows = {.column = U"k1"}, .column
 QUESTION(correlation, AskCorrelations(server, kAll));
 QUESTION(tree_of_7_levels, AskTree(server, kClasses, GrowTree()).nodes.size());
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
+QUESTION(join, Join(server, false));
+QUESTION(join_as_view, Join(server, true));
+QUESTION(join_sum, SumUpView(server));
 
 }  // namespace
 }  // namespace zolt

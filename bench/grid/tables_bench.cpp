@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/grid/server.h"
+#include "client/derived.h"
 #include "client/statistics.h"
 
 namespace zolt {
@@ -18,6 +19,29 @@ void UploadOfRows(benchmark::State& state) {
   state.SetBytesProcessed(state.range() * 32);
 }
 BENCHMARK(UploadOfRows)->Arg(10'000'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Rows find other workers: those of their key, or just others.
+void PartitionOfRows(benchmark::State& state) {
+  for (auto _ : state) {
+    WithServer([&](const ServerAddress& address) {
+      Upload(address, state.range());
+      Selection rows{"rows"};
+      if (state.range(1)) rows.by.columns = {U"key"};
+      if (state.range(1)) AskAddColumn(address, "rows", U"key", U"key = mod(a, 100)");
+      if (!state.range(1)) rows.where = U"a < b";
+      const auto start = std::chrono::steady_clock::now();
+      AskPartition(address, rows);
+      state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    });
+  }
+  state.SetBytesProcessed(state.range() * 32);
+}
+BENCHMARK(PartitionOfRows)
+    ->Args({10'000'000, 0})
+    ->Args({10'000'000, 1})
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 void SummaryOfRows(benchmark::State& state) {
   constexpr int kTimes = 400;

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "client/administration.h"
+#include "client/derived.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -69,6 +70,38 @@ TEST_F(GridTablesTest, SpreadsTheRowsOfATable) {
 
   AskDrop(address, "rows");
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_TRUE(Tables(rank).empty());
+}
+
+TEST_F(GridTablesTest, SpreadsRowsAnewEvenlyOrByKeys) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
+  RowWriter rows(layout);
+  for (int row = 0; row < 1000; ++row) rows.Add(row);
+  upload.Send(rows.Take());
+  upload.Finish();
+  const auto find = [&](std::size_t rank, const std::string& name) {
+    SharedTable table;
+    EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(name, table).Ok());
+    return table;
+  };
+  // The first worker has most of them.
+  const std::string even = AskPartition(address, {"rows", U"mod(x, 3) = 0 or x < 100"});
+  std::vector<std::int64_t> shares;
+  for (std::size_t rank = 0; rank < kWorkers; ++rank) shares.push_back(find(rank, even)->file->LocalRows());
+  EXPECT_THAT(shares, ElementsAre(134, 133, 133));
+
+  Selection byKey{"rows", {}, {U"key"}, U"key = mod(x, 20)"};
+  byKey.by.columns = {U"key"};
+  const std::string keyed = AskPartition(address, byKey);
+  std::set<std::string> keys;
+  for (std::size_t rank = 0; rank < kWorkers; ++rank) {
+    for (const Partition& partition : find(rank, keyed)->partitions->partitions) {
+      EXPECT_EQ(partition.rows, 50);
+      EXPECT_TRUE(keys.insert(partition.key).second);
+    }
+  }
+  EXPECT_EQ(keys.size(), 20u);
 }
 
 TEST_F(GridTablesTest, ReadsNoTableFilesWithoutAFolder) {
