@@ -206,6 +206,31 @@ TEST_P(PairsTest, AreDrawnLevelByLevel) {
   EXPECT_EQ(plot.points[2].x, 2);
 }
 
+TEST_P(PairsTest, AreDividedByCategories) {
+  RowLayout layout;
+  for (qjVar column : {NumericColumn(U"x"), CharacterColumn(U"kind", 3)}) {
+    column.measure = 1;  // a class column
+    layout.AddVar(column);
+  }
+  layout.AddNumVar(U"y");
+  TableUpload upload(address, "T", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  RowWriter writer(layout);
+  for (const char* const kind : {"b", "a", "", "a"}) writer.Add(7).Add(kind).Add(1);
+  upload.Send(writer.Take());
+  upload.Finish();
+  const ScatterAnswer plot =
+      AskScatter(address, {"T"},
+                 {.y = {.column = U"y", .pixels = 1}, .x = {.column = U"x"}, .category = U"kind"})
+          .at(0);
+  std::vector<std::pair<int, double>> rows;
+  for (const QJPLIM_POINT& point : plot.points) rows.emplace_back(point.category, point.value);
+  // An empty text is a category, too.
+  EXPECT_THAT(rows, testing::ElementsAre(std::pair(0, 1.0), std::pair(1, 2.0), std::pair(2, 1.0)));
+  EXPECT_EQ(plot.plot.xBins, 1);  // a level
+  EXPECT_EQ(plot.xLevels.size(), 1u);
+}
+
 TEST_P(PairsTest, AreDrawnAllTogether) {
   AddTable("T", {{U"a", {1, 2, 3}}, {U"b", {3, 2, kMissing}}, {U"c", {kMissing, kMissing, kMissing}}});
   const Text names[] = {U"a", U"b", U"c"};
