@@ -12,7 +12,8 @@
 namespace zolt {
 namespace {
 
-constexpr Milliseconds kHousekeeping{5000};
+// What a burst of clients has needed is given back when it was idle from one time to the next: within 10 s.
+constexpr Milliseconds kHousekeeping{2500};
 // Threads that stay when they have nothing to do: for the next burst of clients, and when none has come.
 constexpr int kMostIdle = 64;
 constexpr int kFewestIdle = 4;
