@@ -27,7 +27,8 @@ void WriteNode(Connection& connection, const ReceivedNode& node) {
 
 Connection Send(const ServerAddress& server, std::int32_t action, Selection rows, const TreeWish& wish) {
   const bool isForest = action == action::randomForest;
-  const Text names = JoinNames(wish.inputs), nominal = JoinNames(wish.nominal), carried = JoinNames(wish.carried);
+  const Text names = JoinNames(wish.inputs), nominal = JoinNames(wish.nominal),
+             carried = JoinNames(wish.carried);
   QJPLIM_DTREE_PARMS parameters = wish.parameters;
   FillField(parameters.targetVarName, wish.target);
   parameters.nVarNames = static_cast<std::int32_t>(wish.inputs.size());
@@ -85,7 +86,8 @@ std::vector<ReceivedNode> ReadNodes(Connection& connection) {
     node.lower = connection.Read<std::vector<double>>(record.branchValues);
     node.upper = connection.Read<std::vector<double>>(record.branchValues);
     node.texts = Cut(connection.Read<std::string>(record.branchValues * record.textWidth), record.textWidth);
-    for (std::size_t i = 0; i < node.texts.size(); ++i) node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
+    for (std::size_t i = 0; i < node.texts.size(); ++i)
+      node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
     node.predicted = connection.Read<std::string>(record.predictedTextLength);
     node.targets = Cut(connection.Read<std::string>(record.targetTextsLength), record.targetTextWidth);
     node.targetLower = connection.Read<std::vector<double>>(record.targetBins);
@@ -109,8 +111,8 @@ void ReadScore(Connection& connection, TreeReply& reply) {
   reply.score = connection.Read<QJPLIM_DTREE_SCORESUMMARY>();
   reply.fits = ReadList<std::int32_t>(connection);
   reply.leafLevels = ReadList<std::int32_t>(connection);
-  (void)ReadList<double>(connection);
-  (void)ReadList<double>(connection);
+  reply.lower = ReadList<double>(connection);
+  reply.upper = ReadList<double>(connection);
   (void)ReadList<std::int32_t>(connection);
   (void)ReadList<char>(connection);
   reply.pathLengths = ReadList<std::int32_t>(connection);
@@ -143,7 +145,8 @@ TreeReply AskTree(const ServerAddress& server, const Selection& rows, const Tree
   return reply;
 }
 
-ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish, bool asTable) {
+ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish,
+                      bool asTable) {
   Selection wanted = rows;
   if (asTable) wanted.by.flags2 |= flag2::resultAsTable;
   Connection connection = Send(server, action::randomForest, wanted, wish);

@@ -25,10 +25,10 @@ struct ReceivedNode {
 
 struct TreeWish {
   Text target;
-  std::vector<Text> inputs{};   // all other columns without any
-  std::vector<Text> nominal{};  // numbers whose values are levels
-  std::vector<Text> carried{};  // columns that scored rows keep
-  std::string model{};          // a tree or forest that the server has kept as a table
+  std::vector<Text> inputs{};         // all other columns without any
+  std::vector<Text> nominal{};        // numbers whose values are levels
+  std::vector<Text> carried{};        // columns that scored rows keep
+  std::string model{};                // a tree or forest that the server has kept as a table
   std::vector<ReceivedNode> nodes{};  // or a tree of the client's own
   // The rest as the records have it, such as flags; what is named above is filled in.
   QJPLIM_DTREE_PARMS parameters{};
@@ -44,6 +44,7 @@ struct TreeReply {
   std::optional<QJPLIM_DTREE_SCORESUMMARY> score;
   // Of each scored row.
   std::vector<std::int32_t> fits, leafLevels, pathLengths, paths;
+  std::vector<double> lower, upper;  // of the interval that is predicted, or the mean and its deviation
 };
 
 TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeWish& wish);
@@ -53,6 +54,7 @@ struct ForestReply {
   std::string made;  // the forest or the scored rows, when they are wanted as a table
 };
 
-ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish, bool asTable = false);
+ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish,
+                      bool asTable = false);
 
 }  // namespace zolt

@@ -22,6 +22,7 @@ class TreeProgram {
         text(options.layout) {}
 
   QJTable Write() {
+    if (levels == 0) return text.Finish(U"CodeGen");  // grown from no rows
     AddHeader();
     AddDeclarations();
     for (std::size_t i = 0; i < forest.trees.size(); ++i) AddTree(i);
@@ -71,7 +72,8 @@ class TreeProgram {
     const std::string count = std::to_string(levels);
     if (isForest) {
       if (!forest.HasMeans()) text.Add("array " + Labelled("_rf_vote_") + '{' + count + "} _temporary_;");
-      text.Add("array " + Labelled("_leaf_id_") + '{' + std::to_string(forest.trees.size()) + "} _temporary_;");
+      text.Add("array " + Labelled("_leaf_id_") + '{' + std::to_string(forest.trees.size()) +
+               "} _temporary_;");
       text.Add();
     }
     if (forest.HasMeans()) {
@@ -129,8 +131,8 @@ class TreeProgram {
 
   void AddTree(std::size_t number) {
     const std::vector<TreeNode>& nodes = forest.trees[number].nodes;
-    const std::string label = (isForest ? "nextnode_tree_" : "nextnode_") + id +
-                              (isForest ? '_' + std::to_string(number) : "");
+    const std::string label =
+        (isForest ? "nextnode_tree_" : "nextnode_") + id + (isForest ? '_' + std::to_string(number) : "");
     if (isForest) {
       text.AddComment("--------Tree ID: " + std::to_string(number) + " with " + std::to_string(nodes.size()) +
                       " nodes---------");
@@ -188,9 +190,8 @@ class TreeProgram {
   }
 
   static std::int32_t Largest(const std::vector<TreeNode>& nodes, const TreeNode& node) {
-    return *std::ranges::max_element(node.children, {}, [&](std::int32_t child) {
-      return nodes[static_cast<std::size_t>(child)].rows;
-    });
+    return *std::ranges::max_element(
+        node.children, {}, [&](std::int32_t child) { return nodes[static_cast<std::size_t>(child)].rows; });
   }
   void GoTo(const std::string& condition, std::int32_t child) {
     if (!condition.empty()) text.Add(condition);
@@ -206,7 +207,8 @@ class TreeProgram {
     for (const std::int32_t child : node.children) {
       const std::vector<std::string>& texts = nodes[static_cast<std::size_t>(child)].texts;
       for (std::size_t i = 0; i < texts.size(); ++i) {
-        const std::string_view level = options.keepsBlanks ? std::string_view(texts[i]) : TrimBlanks(texts[i]);
+        const std::string_view level =
+            options.keepsBlanks ? std::string_view(texts[i]) : TrimBlanks(texts[i]);
         const std::string quoted = QuoteInProgram(ccx.work.table->encoding->Decode(level));
         text.Add(line + (level.empty() ? "' '" : quoted) + (i + 1 == texts.size() ? ") then do;" : ","));
         line.clear();

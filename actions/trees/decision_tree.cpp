@@ -105,11 +105,12 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TreeAnsw
     return question.IsScoring() ? CheckScoringTable(ccx, design, answer.forest) : Status();
   };
   RETURN_IF_FAILED(Agreed(ccx, prepare));
-  return question.IsScoring() ? ScoreRowsOf(ccx, question, answer) : Grow(ccx, question, answer);
+  if (question.IsScoring()) return ScoreRowsOf(ccx, question, answer);
+  return question.Has(question.kGrow) ? Grow(ccx, question, answer) : Status();
 }
 
 // What the rows have found, each list behind its length.
-Status SendRows(RequestContext& ccx, const TreeQuestion& question, const TreeAnswer& answer) {
+void SendRows(RequestContext& ccx, const TreeAnswer& answer) {
   const TreeModel& tree = answer.forest.First();
   const std::vector<ScoredRow>& rows = answer.score.rows;
   const auto nodeOf = [&](const ScoredRow& row) -> const TreeNode& {
@@ -120,7 +121,7 @@ Status SendRows(RequestContext& ccx, const TreeQuestion& question, const TreeAns
     ccx.client.Write(isWanted ? count * width : 0);
     for (std::size_t i = 0; isWanted && i < rows.size(); ++i) write(rows[i]);
   };
-  const bool hasClasses = question.targetVarBins == 0;
+  const bool hasClasses = answer.forest.HasClasses();
   const auto width = static_cast<std::int32_t>(tree.textWidth);
   send(true, 1, [&](const ScoredRow& row) { ccx.client.Write(row.fit); });
   send(true, 1, [&](const ScoredRow& row) { ccx.client.Write(nodeOf(row).predicted); });
@@ -142,7 +143,6 @@ Status SendRows(RequestContext& ccx, const TreeQuestion& question, const TreeAns
     }
     ccx.client.Write(std::as_bytes(std::span(path)));
   });
-  return {};
 }
 
 // Lists for which the client would get no proper length.
@@ -153,7 +153,7 @@ bool AreTooLong(const TreeAnswer& answer) {
   return answer.score.rows.size() > kMost / widest;
 }
 
-void SendScore(RequestContext& ccx, const TreeQuestion& question, const TreeAnswer& answer, std::int32_t kind) {
+void SendScore(RequestContext& ccx, const TreeAnswer& answer, std::int32_t kind) {
   const TreeModel& tree = answer.forest.First();
   QJPLIM_DTREE_SCORESUMMARY summary{};
   summary.resultKind = kind;
@@ -164,23 +164,24 @@ void SendScore(RequestContext& ccx, const TreeQuestion& question, const TreeAnsw
     summary.depth = tree.Levels();
     summary.nTargetBins = tree.targetBins;
     summary.levelNameWidth = static_cast<std::int32_t>(tree.textWidth);
-    if (answer.scored.table) summary.tableNameLength = static_cast<std::int32_t>(answer.scored.table->name.size());
+    if (answer.scored.table)
+      summary.tableNameLength = static_cast<std::int32_t>(answer.scored.table->name.size());
   }
   ccx.client.Write(std::int32_t{1});
   ccx.client.Write(summary);
-  (void)SendRows(ccx, question, answer);
+  SendRows(ccx, answer);
 }
 
 void SendAnswer(RequestContext& ccx, const TreeQuestion& question, const TreeAnswer& answer) {
   if (question.IsScoring()) {
-    SendScore(ccx, question, answer, question.Has(question.kAsTable));
+    SendScore(ccx, answer, question.Has(question.kAsTable));
     if (question.Has(question.kAsTable)) SendOneTempTable(ccx, answer.scored);
     return;
   }
   ccx.client.Write(std::int32_t{1});
   if (question.Has(question.kAsTable)) {
     ccx.client.Write(std::int32_t{0});
-    SendScore(ccx, question, answer, answer.isScored ? 2 : 1);
+    SendScore(ccx, answer, answer.isScored ? 2 : 1);
     SendOneTempTable(ccx, answer.model);
     SendOneTempTable(ccx, answer.scored);
   } else {

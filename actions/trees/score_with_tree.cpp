@@ -8,8 +8,8 @@ namespace zolt {
 namespace {
 
 // Of a row and the node where it ends. The sum gets what counts for the error.
-std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeWalker::End& end, std::size_t row,
-                   TreeScore& score) {
+std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeWalker::End& end,
+                   std::size_t row, TreeScore& score) {
   const TreeNode& node = scoring.forest.First().nodes[static_cast<std::size_t>(end.node)];
   const bool isKnown = walker.HasTarget(row);
   if (scoring.forest.HasMeans()) {
@@ -102,7 +102,8 @@ class TreeRowWriter {
 
   void operator()(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin) {
     const Forest& forest = scoring.forest;
-    const bool isKept = KeepsTarget(scoring, walker, row), hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
+    const bool isKept = KeepsTarget(scoring, walker, row),
+               hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
     const TreeNode* node = nullptr;
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
     if (!isKept) {
@@ -114,7 +115,7 @@ class TreeRowWriter {
       leaf = LeafOf(walker.Target(row));
     }
     if (leaf >= 0) node = &tree.nodes[static_cast<std::size_t>(leaf)];
-    const std::size_t count = hasShares ? std::max(tree.nodes.front().target->Size(), std::size_t{1}) : 1;
+    const std::size_t count = hasShares ? tree.nodes.front().target->Size() : 1;
     for (std::size_t level = 0; level < count; ++level) {
       RowWriter& target = begin();
       if (forest.HasClasses()) {
@@ -125,15 +126,19 @@ class TreeRowWriter {
       target.Add(isKept ? (forest.HasClasses() ? -1 : walker.TargetLevel(row)) : node->predicted).Add(fit);
       AddPath(isKept ? -1 : leaf, target);
       target.Add(leaf < 0 ? kMissing : leaf);
-      if (hasShares) AddShare(node, level, isKept && forest.HasMeans() ? walker.Target(row) : kMissing, target);
-      if (hasShares && forest.First().targetBins > 1) target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
+      if (hasShares)
+        AddShare(node, level, isKept && forest.HasMeans() ? walker.Target(row) : kMissing, target);
+      if (hasShares && forest.First().targetBins > 1)
+        target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
     }
   }
 
  private:
   std::int32_t LeafOf(double value) const {
     if (scoring.forest.HasMeans()) return -1;
-    const auto holds = [&](const TreeNode& node) { return node.IsLeaf() && IsWithin(value, node.low, node.high); };
+    const auto holds = [&](const TreeNode& node) {
+      return node.IsLeaf() && IsWithin(value, node.low, node.high);
+    };
     const auto found = std::ranges::find_if(tree.nodes, holds);
     return found == tree.nodes.end() ? -1 : static_cast<std::int32_t>(found - tree.nodes.begin());
   }
@@ -152,7 +157,8 @@ class TreeRowWriter {
       target.Add(std::string_view(of.texts[level]));
     } else {
       const std::vector<double>& edges = tree.nodes.front().target->lower;
-      target.Add(static_cast<double>(std::ranges::count_if(edges, [&](double edge) { return edge < of.lower[level]; })));
+      target.Add(static_cast<double>(
+          std::ranges::count_if(edges, [&](double edge) { return edge < of.lower[level]; })));
     }
     if (scoring.forest.HasMeans()) {
       target.Add(node ? node->low : kept);
@@ -211,7 +217,8 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_DT_P_");
     if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
   }
-  return MakeScoredTable(ccx, scoring, layout, [&]() -> WriteScores { return TreeRowWriter(scoring); }, made);
+  return MakeScoredTable(
+      ccx, scoring, layout, [&]() -> WriteScores { return TreeRowWriter(scoring); }, made);
 }
 
 }  // namespace zolt

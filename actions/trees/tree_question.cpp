@@ -96,12 +96,11 @@ TreeRules TreeQuestion::Rules() const {
 ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& design) const {
   ForestRules rules{.trees = forest.nTree, .columnsPerNode = forest.m};
   if (!Has(RandomForestOptions::kAllRows) && forest.bootstrap < 1) rules.fraction = forest.bootstrap;
-  // A seed that the client doesn't care for is the same in all processes, too.
-  rules.seed = NewKey(ccx.instance.host) >> 16;
+  // A seed that the client doesn't care for is the same in all processes, too. None may be 0: such a stream
+  // begins anywhere.
+  rules.seed = (NewKey(ccx.instance.host) >> 16) + 1;
   ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
-  if (std::abs(forest.seed) >= 1 && std::abs(forest.seed) < 0x1p53) {
-    rules.seed = static_cast<std::uint64_t>(static_cast<std::int64_t>(forest.seed));
-  }
+  if (forest.seed >= 1 && forest.seed < 0x1p53) rules.seed = static_cast<std::uint64_t>(forest.seed);
   if (eventWeights.empty() || !design.Target().isNominal) return rules;
   const auto trim = [](std::string_view text) {
     text = TrimRight(text);

@@ -26,7 +26,7 @@ struct TreeQuestion : QJPLIM_DTREE_PARMS {
   bool Has(RandomForestOptions::Flag flag) const { return isForest && forest.flags & flag; }
   bool IsScoring() const { return isForest ? Has(RandomForestOptions::kScore) : !Has(kGrow) && Has(kScore); }
   // Whether the client sends a tree of its own.
-  bool BringsTree() const { return !isForest && Has(kScore) && !hasModelTable; }
+  bool BringsTree() const { return !isForest && Has(kScore) && !hasModelTable && treeTableNameLength == 0; }
 
   void Describe(ParameterList& list);
   // Gives what the client has left out its usual value.

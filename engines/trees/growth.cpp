@@ -80,9 +80,11 @@ class TreeGrower {
   };
   struct OpenNode {
     std::int32_t node;
-    std::size_t counts = 0;  // where its own begin: distinct rows, then the levels of the target, then its sums
+    std::size_t counts =
+        0;  // where its own begin: distinct rows, then the levels of the target, then its sums
     std::vector<Tried> tried{};
-    std::vector<std::int32_t> binOf{};  // of the fine bins of the best column, where the node has bins of its own
+    std::vector<std::int32_t>
+        binOf{};  // of the fine bins of the best column, where the node has bins of its own
   };
   // Where the rows of a node go that was open on the last level.
   struct Way {
@@ -113,7 +115,8 @@ class TreeGrower {
   std::int32_t level = 1;
 };
 
-void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, int process, DrawnRows& bits) {
+void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, int process,
+                          DrawnRows& bits) {
   const std::size_t count = coded.Size();
   std::vector<std::vector<std::uint8_t>> times;
   std::vector<std::size_t> ends;
@@ -154,7 +157,8 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
   }
   if (forest) {
     const auto wanted = std::min(static_cast<std::size_t>(forest->columnsPerNode), columns.size());
-    for (std::size_t i = 0; i < wanted; ++i) std::swap(columns[i], columns[i + random->Below(columns.size() - i)]);
+    for (std::size_t i = 0; i < wanted; ++i)
+      std::swap(columns[i], columns[i + random->Below(columns.size() - i)]);
     columns.resize(wanted);
     std::ranges::sort(columns);
   }
@@ -322,11 +326,13 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
       split.text = [&](std::size_t i) { return std::string_view(column.texts[i]); };
       if (random) split.random = [&] { return random->Next(); };
     }
-    Grouping found = design.isRegression ? FindMeanSplit(split, rules.split) : FindClassSplit(split, rules.split);
+    Grouping found =
+        design.isRegression ? FindMeanSplit(split, rules.split) : FindClassSplit(split, rules.split);
     if (rules.keepsStatistics) {
       node.statistics[tried.column] =
-          design.isRegression ? SplitStats{found.merit.gain, node.mean, node.spread, node.squares, 0, 0, 0, 0, 0}
-                              : TestClassSplit(split, found);
+          design.isRegression
+              ? SplitStats{found.merit.gain, node.mean, node.spread, node.squares, 0, 0, 0, 0, 0}
+              : TestClassSplit(split, found);
     }
     // Of columns with the same gain the one with the simplest split.
     const std::size_t size = split.rows.Size(), count = static_cast<std::size_t>(found.branches);
@@ -365,6 +371,7 @@ bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
 void TreeGrower::Split() {
   const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
                              rules.confidence > 0 && rules.confidence < 1;
+  const std::size_t before = tree.nodes.size();
   std::vector<OpenNode> next;
   ways.clear();
   const auto openNode = [&next](std::size_t node) {
@@ -406,10 +413,7 @@ void TreeGrower::Split() {
       way.places.push_back(branch < 0 ? -1 : placeOf[static_cast<std::size_t>(branch)]);
     }
   }
-  const bool hasNew = std::ranges::any_of(next, [&](const OpenNode& place) {
-    return tree.nodes[static_cast<std::size_t>(place.node)].depth == level;
-  });
-  open = hasNew ? std::move(next) : std::vector<OpenNode>();
+  open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
   ++level;
 }
 
@@ -511,7 +515,8 @@ std::int32_t GrownTree::Levels() const {
 Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                          const TreeRules& rules, GrownTree& tree) {
   std::vector<TreeGrower> growing;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).TakeAllRows(), Status(); }));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).TakeAllRows(), Status(); }));
   RETURN_IF_FAILED(Growth(ccx, rows, growing, rows.pieces.size(), false).Run());
   return Agreed(ccx, [&] {
     tree = std::move(growing.front().tree);

@@ -75,7 +75,7 @@ std::size_t BinEdges::Find(double value) const {
   const double width = upper[0] - lower[0];
   const double guess = std::floor((value - lower[0]) / width);
   const auto last = static_cast<double>(lower.size() - 1);
-  auto bin = static_cast<std::size_t>(guess < last ? guess : last);
+  auto bin = static_cast<std::size_t>(guess < last ? std::max(guess, 0.0) : last);  // edges may be a client's
   while (bin + 1 < lower.size() && !IsBelow(value, lower[bin + 1])) ++bin;
   while (bin > 0 && IsBelow(value, lower[bin])) --bin;
   return bin;
@@ -108,7 +108,7 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
     if (column.isNominal) continue;
     const SummaryStats& range = ranges[next++];
     const bool isTarget = &column == &design.Target();
-    const std::int32_t count = isTarget               ? design.targetBins
+    const std::int32_t count = isTarget             ? design.targetBins
                                : design.hasNodeBins ? 100 * design.inputBins
                                                     : design.inputBins;
     column.bins = std::make_shared<const BinEdges>(
@@ -116,7 +116,8 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
   }
   const TreeColumn& target = design.Target();
   if (design.isRegression && target.isNominal && target.Levels() > 2) {
-    return ccx.journal->Report(ZOLT_E_MODEL_912, {TextView(target.Column().name), std::int64_t{std::ssize(target.texts)}});
+    return ccx.journal->Report(ZOLT_E_MODEL_912,
+                               {TextView(target.Column().name), std::int64_t{std::ssize(target.texts)}});
   }
   return {};
 }

@@ -72,12 +72,15 @@ bool IsTree(const std::vector<TreeNode>& nodes) {
   return children == nodes.size() - 1;
 }
 
+// Either texts or intervals, as many as there are shares.
 bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
+  const TargetLevels& mine = *node.target;
   const std::size_t size = levels.Size();
-  return node.shares.size() == size && node.target->Size() == size && node.predicted >= 0 &&
-         std::cmp_less(node.predicted, size) && node.target->lower.size() == node.target->upper.size() &&
-         node.target->width == levels.width && node.lower.size() == node.upper.size() && node.rows >= 0 &&
-         node.text.empty() == levels.texts.empty();
+  return node.shares.size() == size && node.predicted >= 0 && std::cmp_less(node.predicted, size) &&
+         mine.texts.size() == (levels.texts.empty() ? 0 : size) &&
+         mine.lower.size() == size - mine.texts.size() && mine.upper.size() == mine.lower.size() &&
+         mine.width == levels.width && node.text.empty() == levels.texts.empty() &&
+         node.lower.size() == node.upper.size() && node.rows >= 0;
 }
 
 double Impurity(const TreeDesign& design, const GrownNode& node) {
@@ -92,7 +95,8 @@ double Impurity(const TreeDesign& design, const GrownNode& node) {
 BinEdges JoinedRanges(const TreeNode& node) {
   BinEdges ranges;
   for (std::size_t i = 0; i < node.lower.size(); ++i) {
-    const bool isNext = i > 0 && !IsBelow(node.upper[i - 1], node.lower[i]) && !IsBelow(node.lower[i], node.upper[i - 1]);
+    const bool isNext =
+        i > 0 && !IsBelow(node.upper[i - 1], node.lower[i]) && !IsBelow(node.lower[i], node.upper[i - 1]);
     if (isNext) {
       ranges.upper.back() = node.upper[i];
     } else {

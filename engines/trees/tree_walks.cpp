@@ -21,7 +21,9 @@ Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& 
   const TextView table = ccx.work.table->wideName;
   for (TreeModel& tree : forest.trees) {
     for (TreeNode& node : tree.nodes) {
-      const auto isSame = [&](const TreeColumn& column) { return IsSameName(column.Column().name, node.name); };
+      const auto isSame = [&](const TreeColumn& column) {
+        return IsSameName(column.Column().name, node.name);
+      };
       const auto place = std::ranges::find_if(design.columns, isSame);
       if (place == design.columns.end()) {
         return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(node.name), table});
@@ -68,8 +70,10 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
   }
   const TargetLevels& levels = *forest.First().nodes.front().target;
   targetBins = {levels.lower, levels.upper};
-  std::ranges::sort(targetBins.lower);
-  std::ranges::sort(targetBins.upper);
+  for (std::vector<double>* const edges : {&targetBins.lower, &targetBins.upper}) {
+    std::ranges::replace_if(*edges, IsMissing, -kLargest);
+    std::ranges::sort(*edges);
+  }
   (forest.HasClasses() ? isNominal : isRead)[target] = true;
 }
 
@@ -96,7 +100,8 @@ TreeWalker::TreeWalker(const TreeWalks& shared)
 void TreeWalker::Read(const SelectedRows& rows) {
   for (std::size_t i = 0; i < levels.size(); ++i) {
     if (levels[i]) levels[i]->Find(rows, found[i].data());
-    if (walks.isRead[i] && !walks.columns[i].place.isText) rows.Gather(walks.columns[i].place, numbers[i].data());
+    if (walks.isRead[i] && !walks.columns[i].place.isText)
+      rows.Gather(walks.columns[i].place, numbers[i].data());
   }
   ReadTarget(rows);
 }
@@ -117,7 +122,8 @@ void TreeWalker::ReadTarget(const SelectedRows& rows) {
       std::int32_t known = kUnknown;
       for (const TreeModel& tree : walks.forest.trees) {
         for (const TreeNode& node : tree.nodes) {
-          if (known == kUnknown && IsSame(column, static_cast<std::uint32_t>(levelOfTarget.size()), node.text)) {
+          if (known == kUnknown &&
+              IsSame(column, static_cast<std::uint32_t>(levelOfTarget.size()), node.text)) {
             known = node.predicted;
           }
         }
@@ -179,8 +185,7 @@ TreeWalker::End TreeWalker::Walk(std::size_t tree, std::size_t row) {
     } else {
       const double value = numbers[column][row];
       const bool isLost = IsMissing(value);
-      next = isLost && walks.skipsMissing ? step.largest
-                                          : walks.ByNumber(step, isLost ? -kLargest : value);
+      next = isLost && walks.skipsMissing ? step.largest : walks.ByNumber(step, isLost ? -kLargest : value);
       end.isJudged &= !(isLost && walks.skipsMissing);
     }
     if (next < 0) return end;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
@@ -28,11 +29,17 @@ class TreesTest : public ServiceTest {
     std::vector<std::string> values;
   };
 
-  void AddTable(const std::string& name, const std::vector<TextColumn>& texts, const std::vector<Column>& numbers) const {
+  void AddTable(const std::string& name, const std::vector<TextColumn>& texts,
+                const std::vector<Column>& numbers) const {
+    Upload(address, name, texts, numbers);
+  }
+  static void Upload(const ServerAddress& server, const std::string& name,
+                     const std::vector<TextColumn>& texts, const std::vector<Column>& numbers) {
     RowLayout layout;
     for (const TextColumn& column : texts) layout.AddChrVar(column.name, 12);
     for (const Column& column : numbers) layout.AddNumVar(column.name);
-    TableUpload upload(address, name, *layout.Columns(), {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    TableUpload upload(server, name, *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
     const std::size_t count = texts.empty() ? numbers.front().values.size() : texts.front().values.size();
     for (std::size_t begin = 0; begin < count; begin += count / 8 + 1) {
       RowWriter writer(layout);
@@ -55,9 +62,10 @@ class TreesTest : public ServiceTest {
 
   void AddWeather() const {
     std::vector<TextColumn> columns{{U"outlook", {}}, {U"windy", {}}, {U"play", {}}};
-    const char* const days[] = {"sunny no no",      "sunny yes no",    "overcast no yes", "rainy no yes",  "rainy no yes",
-                                "rainy yes no",     "overcast yes yes", "sunny no no",    "sunny no yes",  "rainy no yes",
-                                "sunny yes yes",    "overcast yes yes", "overcast no yes", "rainy yes no"};
+    const char* const days[] = {"sunny no no",     "sunny yes no", "overcast no yes",  "rainy no yes",
+                                "rainy no yes",    "rainy yes no", "overcast yes yes", "sunny no no",
+                                "sunny no yes",    "rainy no yes", "sunny yes yes",    "overcast yes yes",
+                                "overcast no yes", "rainy yes no"};
     for (const std::string day : days) {
       std::istringstream words(day);
       for (TextColumn& column : columns) words >> column.values.emplace_back();
@@ -160,7 +168,8 @@ TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
   EXPECT_GT(whole, 7U);
   EXPECT_LE(pruned.nodes.size(), 5U);
   EXPECT_EQ(FieldText(pruned.nodes[0].record.splitName), U"x");
-  EXPECT_NEAR(std::min(pruned.nodes[1].upper.back(), pruned.nodes[2].upper.back()), 500, 1);  // bins end there
+  EXPECT_NEAR(std::min(pruned.nodes[1].upper.back(), pruned.nodes[2].upper.back()), 500,
+              1);  // bins end there
   ASSERT_THAT(pruned.tables, SizeIs(2));
   EXPECT_EQ(pruned.tables[1].Columns()[1].TextAt(0), "x");
   EXPECT_GT(Numbers(pruned.tables[1], U"Importance")[0], 100 * Numbers(pruned.tables[1], U"Importance")[1]);
@@ -179,7 +188,10 @@ struct Flowers {
       size.push_back(random() % 11 ? static_cast<double>(random() % 100) / 4 : kMissing);
       weight.push_back(static_cast<double>(random() % 50) - (hasNews ? 20 : 0));
       const bool isBig = size.back() > 12, isPale = colour.back() == "red" || colour.back().empty();
-      kind.push_back(random() % 15 == 0 ? "odd \"one\"" : isBig != isPale ? "rose" : weight.back() > 25 ? "lily" : "tulip");
+      kind.push_back(random() % 15 == 0   ? "odd \"one\""
+                     : isBig != isPale    ? "rose"
+                     : weight.back() > 25 ? "lily"
+                                          : "tulip");
     }
   }
 };
@@ -246,7 +258,8 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
   const auto check = [&](const QJTable& rows, TextView leaf) {
     const auto texts = std::ranges::find(rows.Columns(), U"the colour", &QJTabColumn::Name);
-    const auto sizes = Numbers(rows, U"size"), weights = Numbers(rows, U"my weight"), leaves = Numbers(rows, leaf);
+    const auto sizes = Numbers(rows, U"size"), weights = Numbers(rows, U"my weight"),
+               leaves = Numbers(rows, leaf);
     ASSERT_EQ(rows.Rows(), other.size.size());
     for (std::size_t i = 0; i < rows.Rows(); ++i) {
       const std::string colour(texts->TextAt(i));
@@ -256,9 +269,11 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
       ASSERT_EQ(leaves[i], expected) << colour << ' ' << size << ' ' << weight;
     }
   };
-  check(AskRows(address, {.rows = {scored.scored}, .columns = {U"the colour", U"size", U"my weight", U"_DT_Leafid_"}}),
+  check(AskRows(address,
+                {.rows = {scored.scored}, .columns = {U"the colour", U"size", U"my weight", U"_DT_Leafid_"}}),
         U"_DT_Leafid_");
-  ScoreQuestion byProgram{.rows = {"OTHER"}, .program = program, .columns = {U"the colour", U"size", U"my weight"}};
+  ScoreQuestion byProgram{
+      .rows = {"OTHER"}, .program = program, .columns = {U"the colour", U"size", U"my weight"}};
   byProgram.variables = {U"_leaf_id_", U"DT_kind"};
   check(Collect(*OpenScores(address, byProgram)), U"_leaf_id_");
 
@@ -297,7 +312,8 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     }
     return program;
   };
-  const auto compare = [&](const Text& program, TextView variable, const std::string& table, TextView column) {
+  const auto compare = [&](const Text& program, TextView variable, const std::string& table,
+                           TextView column) {
     const QJTable scored = AskRows(address, {.rows = {table}});
     const QJTable computed =
         Collect(*OpenScores(address, {.rows = {"T"}, .program = program, .variables = {Text(variable)}}));
@@ -353,6 +369,11 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
   EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 77}; }), ZOLT_E_DTREE_9EE);
   EXPECT_EQ(fail([](auto& sent) { sent[2].record.predictedLevel = 9; }), ZOLT_E_DTREE_9EE);
   EXPECT_EQ(fail([](auto& sent) { FillField(sent[0].record.splitName, U"q"); }), ZOLT_E_VAR_NOT_FOUND);
+  const auto predictIntervals = [](auto& sent) {
+    sent[1].targets.clear(), sent[1].record.targetTextsLength = 0;
+    sent[1].targetLower = sent[1].targetUpper = {0, 1}, sent[1].record.targetBins = 2;
+  };
+  EXPECT_EQ(fail(predictIntervals), ZOLT_E_DTREE_9EE);
   ServiceTest::AddTable("OTHER", {{U"x", {1}}});
   TreeWish noModel{.target = U"y", .model = "OTHER"};
   noModel.parameters.treeFlag = Parms::kScore;
@@ -415,9 +436,177 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
   const QJTable rows = AskRows(address, {.rows = {scored}});
   for (std::size_t i = 0; i < rows.Rows(); i += 97) {
     double votes = 0;
-    for (int number = 0; number < 40; ++number) votes += Numbers(rows, U"_Tree" + FromAscii(std::to_string(number)) + U'_')[i];
+    for (int number = 0; number < 40; ++number)
+      votes += Numbers(rows, U"_Tree" + FromAscii(std::to_string(number)) + U'_')[i];
     EXPECT_EQ(Numbers(rows, U"_TargetLevel_")[i], votes > 20);
     EXPECT_EQ(Numbers(rows, U"_Vote_")[i], std::max(votes, 40 - votes));
+  }
+}
+
+TEST_P(TreesTest, IntervalsOfTheTargetMayBeNonsense) {
+  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 9, 9}}});
+  TreeWish wish = Growing(U"y");
+  wish.inputs = {U"x"};
+  wish.parameters.targetVarBins = 3;
+  TreeWish scoring{.target = U"y", .nodes = AskTree(address, {"T"}, wish).nodes};
+  scoring.parameters.treeFlag = Parms::kScore;
+  scoring.parameters.rowOutput = 1;
+  const TreeReply scored = AskTree(address, {"T"}, scoring);
+  EXPECT_THAT(scored.fits, ElementsAre(0, 0, 0, 0));
+  EXPECT_THAT(scored.lower, testing::UnorderedElementsAre(0, 0, 6, 6));
+  EXPECT_THAT(scored.upper, testing::UnorderedElementsAre(3, 3, 9, 9));
+  for (ReceivedNode& node : scoring.nodes) node.targetUpper = {-1e-9, -1e-9, -1e-9};
+  EXPECT_THAT(AskTree(address, {"T"}, scoring).fits, SizeIs(4));
+  for (ReceivedNode& node : scoring.nodes) node.targetLower = node.targetUpper = {kMissing, 3, kMissing};
+  EXPECT_THAT(AskTree(address, {"T"}, scoring).fits, SizeIs(4));
+}
+
+TEST_P(TreesTest, RootsAreTreesToo) {
+  AddTable("T", {{U"kind", {"a", "a", "a"}}}, {{U"x", {1, 2, 3}}, {U"y", {4, 4, 4}}});
+  AddTable("OTHER", {{U"kind", {"a", "b", "a", "a"}}}, {{U"x", {1, 2, 3, 9}}, {U"y", {4, 4, 4, 6}}});
+  for (const TextView target : {U"kind", U"y"}) {
+    const bool isNumber = target == U"y";
+    TreeWish wish = Growing(target, isNumber ? std::uint32_t{Parms::kRegression} : 0);
+    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+    ASSERT_THAT(nodes, SizeIs(1));
+    wish.parameters.treeFlag |= Parms::kAsTable | Parms::kDontScore;
+    TreeWish scoring{.target = Text(target), .carried = {U"x"}, .model = AskTree(address, {"T"}, wish).model};
+    scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+    const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
+    EXPECT_NEAR(scored.score->scoreError, isNumber ? 1 : 0.25, 1e-12);
+    EXPECT_EQ(scored.score->depth, 1);
+    EXPECT_EQ(AskNumRows(address, {scored.scored, isNumber ? U"_TargetMean_ = 4" : U"_TargetName_ = 'a'"}),
+              4);
+    EXPECT_EQ(AskNumRows(address, {scored.scored, U"_DT_Leafid_ = 0 and _NumNodes_ = 1 and _NodeList0_ = 0"}),
+              4);
+
+    wish.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
+    wish.forest.nTree = 3;
+    scoring.model = AskForest(address, {"T"}, wish, true).made;
+    scoring.parameters.treeFlag = 0;
+    scoring.forest.flags = RandomForestOptions::kScore;
+    const std::string made = AskForest(address, {"OTHER"}, scoring, true).made;
+    EXPECT_EQ(AskNumRows(address, {made, isNumber ? U"_Vote_ = 4" : U"RF_kind = 'a' and _Vote_ = 3"}), 4);
+  }
+}
+
+TEST_P(TreesTest, GrowFromNoRows) {
+  AddTable("T", {{U"kind", {"a", "b"}}}, {{U"x", {1, 2}}, {U"y", {4, 5}}, {U"none", {kMissing, kMissing}}});
+  struct Kind {
+    TextView target;
+    std::uint32_t flags;
+    std::int32_t bins;
+  };
+  for (const auto& [target, flags, bins] :
+       {Kind{U"kind", 0, 0}, {U"y", 0, 0}, {U"y", 0, 4}, {U"y", Parms::kRegression, 0}}) {
+    TreeWish wish = Growing(target, flags | Parms::kTables);
+    wish.parameters.targetVarBins = bins;
+    wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+    const TreeReply tree = AskTree(address, {"T", U"x > 2"}, wish);
+    ASSERT_THAT(tree.nodes, SizeIs(1));
+    EXPECT_EQ(tree.nodes[0].record.rows, 0);
+    EXPECT_THAT(tree.tables, SizeIs(3));
+    wish.parameters.treeFlag = flags;
+    wish.forest.nTree = 2;
+    EXPECT_THAT(AskForest(address, {"T", U"x > 2"}, wish, true).tables, SizeIs(3));
+    // Each row misses a value, but all of them are scored.
+    wish.parameters.treeFlag = Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
+    EXPECT_EQ(AskTree(address, {"T"}, wish).score->nRowsRead, 2);
+  }
+}
+
+// Numbers that differ from row to row tell which trees know a row: those that have its own. Trees for another
+// target are grown from the same rows when they have the same seeds.
+TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
+  constexpr std::size_t kRows = 60, kTrees = 7;
+  std::mt19937 random(11);
+  Column x{U"x", {}}, y{U"y", {}}, c{U"c", {}};
+  for (std::size_t i = 0; i < kRows; ++i) {
+    x.values.push_back(static_cast<double>(i));
+    y.values.push_back(static_cast<double>(i));
+    c.values.push_back(static_cast<double>(i / 4 % 2 == 0 || random() % 4 == 0));
+  }
+  std::ranges::shuffle(y.values, random);
+  ServiceTest::AddTable("T", {x, y, c});
+  std::vector<std::vector<bool>> knows(kTrees, std::vector<bool>(kRows));
+  for (const TextView target : {U"y", U"c"}) {
+    const bool isNumber = target == U"y";
+    TreeWish wish{.target = Text(target), .inputs = {U"x"}};
+    wish.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
+    wish.parameters.bins = kRows;
+    wish.parameters.maxLevel = kRows;
+    wish.parameters.pruneThreshold = kMissing;
+    wish.forest.nTree = kTrees;
+    wish.forest.seed = 3;
+    wish.forest.flags = RandomForestOptions::kTreeInfo;
+    const ForestReply forest = AskForest(address, {"T"}, wish, true);
+    TreeWish scoring{.target = Text(target), .carried = {U"x"}, .model = forest.made};
+    scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
+    const QJTable scored = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
+    const std::vector<double> rows = Numbers(scored, U"x");
+    ASSERT_THAT(rows, SizeIs(kRows));
+
+    std::vector<double> sums(kRows), counts(kRows), found;  // squares of errors, or right answers
+    for (std::size_t tree = 0; tree < kTrees; ++tree) {
+      const auto answers = Numbers(scored, U"_Tree" + FromAscii(std::to_string(tree)) + U'_');
+      double sum = 0;
+      for (std::size_t i = 0; i < kRows; ++i) {
+        const auto row = static_cast<std::size_t>(rows[i]);
+        if (isNumber) knows[tree][row] = std::abs(answers[i] - y.values[row]) < 1e-6;
+        if (!knows[tree][row]) sums[row] += answers[i], ++counts[row];
+        if (counts[row] == 0) continue;
+        const double mean = sums[row] / counts[row];
+        sum +=
+            isNumber ? (mean - y.values[row]) * (mean - y.values[row]) : (mean > 0.5) == (c.values[row] == 1);
+      }
+      found.push_back(sum);
+    }
+    const auto judged = static_cast<double>(kRows - static_cast<std::size_t>(std::ranges::count(counts, 0)));
+    EXPECT_GT(judged, kRows / 2);
+    const auto errors = Numbers(forest.tables[2], U"CumOOBErr");
+    ASSERT_THAT(errors, SizeIs(kTrees));
+    for (std::size_t tree = 0; tree < kTrees; ++tree) {
+      const double share = found[tree] / judged;
+      EXPECT_NEAR(errors[tree], isNumber ? std::sqrt(share) : 1 - share, 1e-6) << tree;
+    }
+  }
+}
+
+TEST_P(TreesTest, RowsEndInTheSameLeavesWhereverTheyAre) {
+  const Flowers flowers(3, 3000, false);
+  std::vector<double> id(flowers.size.size());
+  std::iota(id.begin(), id.end(), 0);
+  const ServerProgram alone;
+  std::map<double, double> leaves[2];
+  for (std::map<double, double>& ofServer : leaves) {
+    const ServerAddress server = &ofServer == leaves ? address : alone.Address();
+    Upload(server, "T", {{U"colour", flowers.colour}, {U"kind", flowers.kind}},
+           {{U"size", flowers.size}, {U"weight", flowers.weight}, {U"id", id}});
+    TreeWish wish = Growing(U"kind", Parms::kAsTable);
+    wish.inputs = {U"colour", U"size", U"weight"};
+    wish.carried = {U"id"};
+    wish.parameters.bins = 20;
+    wish.parameters.multiVar = 1;
+    const QJTable scored = AskRows(server, {.rows = {AskTree(server, {"T"}, wish).scored}});
+    const auto ids = Numbers(scored, U"id"), found = Numbers(scored, U"_DT_Leafid_");
+    for (std::size_t i = 0; i < ids.size(); ++i) ofServer[ids[i]] = found[i];
+  }
+  EXPECT_THAT(leaves[0], SizeIs(3000));
+  EXPECT_EQ(leaves[0], leaves[1]);
+}
+
+TEST_P(TreesTest, AnySeedWillDo) {
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
+  std::mt19937 random(2);
+  for (int i = 0; i < 300; ++i) {
+    for (Column& column : columns) column.values.push_back(static_cast<double>(random() % 8));
+  }
+  ServiceTest::AddTable("T", columns);
+  TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}, .nominal = {U"a"}};
+  wish.forest.nTree = 4;
+  for (const double seed : {-2.0, 0.0, kMissing, 1e300}) {
+    wish.forest.seed = seed;
+    EXPECT_THAT(AskForest(address, {"T"}, wish).tables, SizeIs(2));
   }
 }
 
