@@ -120,7 +120,9 @@ struct BinCounts {
         ++counts[static_cast<std::size_t>(answer.bins.Find(values[i]))];
         continue;
       }
-      const auto above = std::ranges::upper_bound(answer.edges, values[i]);
+      // No edge lies above infinity.
+      const double value = std::min(values[i], std::numeric_limits<double>::max());
+      const auto above = std::ranges::upper_bound(answer.edges, value);
       if (above != answer.edges.begin() && above != answer.edges.end()) {
         ++counts[static_cast<std::size_t>(above - answer.edges.begin() - 1)];
       }
@@ -199,7 +201,7 @@ class HistogramMaker {
     }
     double width = kMissing;
     if (!(ccx.header.flags2 & flag2::noUnitBins) && question.binCount < 1) {
-      RETURN_IF_FAILED(FindUnits(isExact));
+      RETURN_IF_FAILED(FindUnits(lowFence, highFence, isExact));
       width = question.binWidth;
     }
     RETURN_IF_FAILED(FindEnds());
@@ -237,7 +239,8 @@ class HistogramMaker {
     return {};
   }
 
-  Status FindUnits(bool& isExact) {
+  // Bins of one each, as far as there are no outliers.
+  Status FindUnits(double lowFence, double highFence, bool& isExact) {
     UnitValues values{PlaceOf(*columns[0])};
     RETURN_IF_FAILED(ScanRows(ccx, values));
     RETURN_IF_FAILED(MergeObjects(ccx.Grid(), values));
@@ -254,7 +257,8 @@ class HistogramMaker {
     question.xMin = low;
     question.xMax = high;
     question.binWidth = 1;
-    question.binCount = static_cast<std::int32_t>(high + 1 - low);
+    question.binCount = static_cast<std::int32_t>((answer.hasHighOutliers ? highFence : high) + 1 -
+                                                  (answer.hasLowOutliers ? lowFence : low));
     return {};
   }
 
@@ -262,8 +266,11 @@ class HistogramMaker {
     const Bins& bins = answer.bins;
     if (answer.hasLowOutliers) answer.edges.push_back(question.xMin);
     for (std::int64_t i = 0; i < bins.count; ++i) answer.edges.push_back(bins.Edge(i));
-    const double end = bins.Edge(bins.count);
-    if (answer.hasHighOutliers) answer.edges.push_back(end);
+    double end = bins.Edge(bins.count);
+    if (answer.hasHighOutliers) {
+      end = std::min(end, question.xMax);  // bins of one each may reach beyond the outliers
+      answer.edges.push_back(end);
+    }
     answer.edges.push_back(JustAbove(answer.hasHighOutliers ? question.xMax : end));
   }
 

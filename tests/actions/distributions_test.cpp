@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <numbers>
 #include <random>
@@ -210,6 +211,10 @@ TEST_P(DistributionsTest, HistogramsHaveTheBinsThatAreAskedFor) {
   EXPECT_THAT(
       BinsOf(far, {.bins = 3, .options = {.outlierBins = 1, .dropEmptyBins = 0, .roundingUnit = missing}}),
       ElementsAre("0 76.25 77", "76.25 152.5 24", "152.5 1000 1"));
+  // Whole numbers have bins of their own up to there.
+  EXPECT_THAT(BinsOf({2, 2, 3, 3, 4, 4, 11}, {.options = {1, 0, missing}}),
+              ElementsAre("2 3 2", "3 4 2", "4 5 2", "5 6 0", "6 7 0", "7 8 0", "8 11 1"));
+  EXPECT_THAT(BinsOf({3, 3, 3, 3, 3.5}, {.options = {1, 0, missing}}), ElementsAre("3 3.5 4", "3.5 3.5 1"));
   EXPECT_THAT(BinsOf({0, 0, 9, 9}, {.bins = 3, .options = {0, 1, missing}}), SizeIs(2));
 }
 
@@ -237,6 +242,28 @@ TEST_P(DistributionsTest, HistogramsCountEveryRow) {
     EXPECT_LE(bins.front().lower, *std::ranges::min_element(values) + 1e-6);
     EXPECT_GE(bins.back().upper, *std::ranges::max_element(values) - 1e-6);
   }
+}
+
+TEST_P(DistributionsTest, HistogramsCountInfiniteValuesBetweenEdges) {
+  const double infinite = std::numeric_limits<double>::infinity();
+  const std::vector<double> values = {-infinite, 1, 2, 3, 4, 5, 6, infinite};
+  AddTable("T", {{U"x", values}});
+  const HistogramWanted questions[] = {
+      {.column = U"x", .bins = 2, .haveEqualCounts = true},
+      {.column = U"x",
+       .bins = 3,
+       .options = {.outlierBins = 1, .dropEmptyBins = 0, .roundingUnit = kMissing}},
+      {.column = U"x", .edges = {-infinite, 4}}};
+  for (const HistogramWanted& question : questions) {
+    const auto bins = AskHistogram(address, {"T"}, question);
+    ASSERT_GE(bins.size(), 2u);
+    double rows = 0;
+    for (const auto& bin : bins) rows += bin.count;
+    EXPECT_EQ(rows, 8) << &question - questions;
+  }
+  // Up to an end that the client sets.
+  const auto cut = AskHistogram(address, {"T"}, {.column = U"x", .highest = 5, .edges = {0, 4}});
+  EXPECT_EQ(cut.at(1).count, 2);
 }
 
 TEST_P(DistributionsTest, HistogramsRefuseWhatIsNoInterval) {
