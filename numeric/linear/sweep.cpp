@@ -14,7 +14,8 @@ namespace zolt {
 namespace {
 
 constexpr double kDefaultEps = 1.110223024625157e-09;
-constexpr int kTogether = 32;  // pivots; their lines for one tile of columns stay in the first cache
+constexpr double kRounding = 1e-14;  // of a sum of many products
+constexpr int kTogether = 32;        // pivots; their lines for one tile of columns stay in the first cache
 constexpr int kTile = 64;
 constexpr int kGroup = 16;  // rows that pass while those lines are in the second cache
 
@@ -150,7 +151,7 @@ bool SweepObject::Prepare(int32_t k, int earlier) {
   SubtractFromRow(line + k + 1, order - k - 1, factors.data() + k + 1, order, columnFactors, earlier);
 
   const Signs signs{flags, flags[k] == '1'};
-  if (!(line[k] > (signs.wasSwept ? 0 : std::abs(rowEps[k])))) return false;
+  if (!(line[k] > (signs.wasSwept ? 0 : std::max(std::abs(rowEps[k]), RoundingOf(line))))) return false;
   for (int pivot = 0; pivot < earlier; ++pivot) {
     factors[pivot * order + k] = 0;
     lines[pivot * order + k] = 0;
@@ -169,6 +170,16 @@ bool SweepObject::Prepare(int32_t k, int earlier) {
   line[k] = factor[k] = 0;
   Toggle(flags[k]);
   return true;
+}
+
+// What may be left of a pivot that is really 0. Its line holds the shares of the pivots that explain it;
+// large ones, which nearly cancel out, bring their rounding errors with them.
+double SweepObject::RoundingOf(const double* line) const {
+  double sum = 0;
+  for (int64_t i = 0; i < order; ++i) {
+    if (flags[i] == '1') sum += line[i] * line[i] * std::abs(rowEps[i]);
+  }
+  return sum * (kRounding / parms.eps);
 }
 
 void SweepObject::UpdateRows(int pivots) {

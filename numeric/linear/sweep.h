@@ -46,7 +46,7 @@ struct SweepParms {
 // to the last bit, nor on whether pivots are swept one by one or together.
 //
 // A pivot is swept in when it is above the tolerance of its row, which comes from the unswept diagonal, and
-// out when it is positive. One thread at a time uses the object.
+// above what rounding may have left, and out when it is positive. One thread at a time uses the object.
 class SweepObject {
  public:
   // All flags become '0'. Throws std::bad_alloc.
@@ -68,6 +68,7 @@ class SweepObject {
 
  private:
   bool Prepare(std::int32_t k, int earlier);
+  double RoundingOf(const double* line) const;
   void UpdateRows(int pivots);
 
   SweepParms parms;

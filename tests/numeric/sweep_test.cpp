@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <random>
 #include <string>
 
+#include "numeric/linear/vectors.h"
 #include "tests/numeric/dense.h"
 
 namespace zolt {
@@ -154,6 +157,32 @@ TEST(SweepObject, RowTolerances) {
   EXPECT_EQ(qjsweep(handle, 0), 0);
   EXPECT_EQ(qjsweepGetDFPtr(handle)[0], '1');
   qjsweepTerm(handle);
+}
+
+// A number x, and x by the levels of a class, with means in place of missing values: but for those rows its
+// parts add up to it, and there marks of the missing values explain the rest.
+TEST(SweepObject, RoundingIsNoPivot) {
+  constexpr int kLevels = 4, kColumns = 2 * kLevels + 3;
+  constexpr double kMean = 2.006, kMeans[kLevels] = {2.036, 1.889, 2.014, 2.022};
+  for (unsigned seed = 1; seed <= 12; ++seed) {
+    std::vector<double> matrix(PackedRow(kColumns));
+    std::minstd_rand random(seed);
+    for (int row = 0; row < 10'000; ++row) {
+      const std::size_t level = std::min<std::size_t>(random() % 10, kLevels - 1);
+      const bool isMissing = random() % 20 == 0;
+      const double x = 4e-9 * static_cast<double>(random());
+      std::vector<double> line(kColumns);
+      line[0] = 1;
+      line[1] = isMissing ? kMean : x;
+      line[2 + level] = isMissing ? kMeans[level] : x;
+      line[2 + kLevels] = isMissing;
+      line[3 + kLevels + level] = isMissing;
+      zscp(line.data(), kColumns, matrix.data(), 1);
+    }
+    SweepObject object({.n = kColumns, .matrix = matrix.data()});
+    object.Sweep(0, kColumns);
+    EXPECT_EQ(std::string(object.Flags(), kColumns), "11111111100") << seed;
+  }
 }
 
 TEST(SweepObject, ResetTakesLargerMatrices) {
