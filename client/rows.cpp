@@ -156,14 +156,14 @@ std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
   return connection.Read<std::int32_t>();
 }
 
-QJTable Collect(RowStream& rows) {
+QJTable Collect(RowStream& rows, std::int64_t most) {
   QJTable table(U"Rows");
   std::vector<cDesc> descriptions;
   for (const RowStream::Column& column : rows.Columns()) {
     descriptions.push_back({column.name, column.isText ? CellType::Character : CellType::Numeric});
   }
   table.AddColumns(descriptions);
-  while (const char* const row = rows.Next()) {
+  for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
     for (const RowStream::Column& column : rows.Columns()) {
       column.isText ? table.Add(RowStream::TextOf(row, column)) : table.Add(RowStream::Number(row, column));
     }

@@ -53,7 +53,7 @@ class RowStream {
 };
 
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);
-QJTable Collect(RowStream& rows);
+QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
 // Lets the table keep an order of its rows as long as they don't change, and gives its number.
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);

@@ -75,6 +75,15 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
   connection.Expect();
 }
 
+void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name) {
+  try {
+    AskPromote(server, temporary, name);
+  } catch (...) {
+    AskDrop(server, temporary);
+    throw;
+  }
+}
+
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program) {
   Connection connection(server);
   connection.Write(MakeHeader(action::computedColumn, table));

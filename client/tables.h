@@ -28,6 +28,8 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name);
 void AskDrop(const ServerAddress& server, std::string_view name);
 // Makes a temporary table a lasting one.
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name);
+// The same for one that nobody else knows of: it is dropped when it can't have the name.
+void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
 
 // A column that the table works out from its others by a program such as `ratio = a / b`.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);

@@ -25,6 +25,7 @@ class OrderedRows {
   virtual ~OrderedRows() = default;
 
   std::int64_t Total() const { return total; }
+  std::int64_t Here() const { return here; }  // in this process
   // How many of this process's rows are among the first `count` of all. Collective.
   virtual std::int64_t CountAmong(std::int64_t count) = 0;
   // This process's rows from one place to another.
@@ -39,6 +40,7 @@ class OrderedRows {
 
  private:
   std::int64_t total = 0;
+  std::int64_t here = 0;
 };
 
 // The order of the table. Rows behind the first `most` may be left out. `work` must outlive `rows`.

@@ -34,6 +34,30 @@ void RecordLayout::Add(const WhereColumn& value) {
   copies.push_back({value.isComputed, from, to, length});
 }
 
+void RecordLayout::Add(std::string_view bytes) {
+  const std::size_t to = AddField(bytes.size());
+  bytes.copy(start.data() + to, bytes.size());
+}
+
+void RecordLayout::Append(const RecordLayout& next) {
+  const std::size_t begin = start.size();
+  start += next.start;
+  for (Copy copy : next.copies) {
+    copy.to += begin;
+    copies.push_back(copy);
+  }
+  for (Text text : next.texts) {
+    text.to += begin;
+    texts.push_back(std::move(text));
+  }
+}
+
+void RecordLayout::AddRow(std::size_t rowLength, std::size_t computedLength) {
+  copies.push_back({false, 0, start.size(), rowLength});
+  if (computedLength > 0) copies.push_back({true, 0, start.size() + rowLength, computedLength});
+  start.resize(start.size() + rowLength + computedLength);
+}
+
 void RecordLayout::Add(const WhereColumn& value, std::shared_ptr<const Format> format, std::size_t width) {
   texts.push_back({value, std::move(format), AddField(width), width});
 }

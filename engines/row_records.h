@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/api/formats.h"
@@ -27,8 +28,15 @@ class RecordLayout {
 
   // A value as it lies in its row.
   void Add(const WhereColumn& value);
+  // A whole row, with its computed values behind it. Nothing can be added then.
+  void AddRow(std::size_t rowLength, std::size_t computedLength);
   // Its text in a format.
   void Add(const WhereColumn& value, std::shared_ptr<const Format> format, std::size_t width);
+
+  // The same bytes in each record.
+  void Add(std::string_view bytes);
+  // Puts another record behind the first one of each row.
+  void Append(const RecordLayout& next);
 
   const std::vector<Field>& Fields() const { return fields; }
   std::size_t FieldsLength() const { return start.size() - headLength; }

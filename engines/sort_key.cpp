@@ -53,6 +53,16 @@ void SortKey::Write(const char* row, const char* computed, std::string& key) con
   }
 }
 
+bool SortKey::Bound(const SelectedRows& rows, std::uint64_t* beginnings) const {
+  if (columns.empty() || columns[0].format || columns[0].value.isText) return false;
+  const Column& first = columns[0];
+  double values[SelectedRows::kMost];
+  rows.Gather(first.value, values);
+  const std::uint64_t turn = first.isDescending ? ~std::uint64_t{0} : 0;
+  for (std::size_t i = 0; i < rows.Size(); ++i) beginnings[i] = OrderWord(values[i]) ^ turn;
+  return true;
+}
+
 void SortKey::WriteText(std::string_view text, std::string& key) const {
   if (textOrder) textOrder->AppendKey(text, key);
   key += text;

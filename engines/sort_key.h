@@ -1,6 +1,7 @@
 // What rows are ordered by, as bytes.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "host/api/formats.h"
 #include "host/api/language.h"
 #include "host/api/where.h"
+#include "scan/row_reader.h"
 
 namespace zolt {
 
@@ -26,6 +28,10 @@ class SortKey {
   // Adds bytes that are less than those of rows that come later, and the same for rows that may stand in any
   // order. No key is the beginning of another one. From any thread.
   void Write(const char* row, const char* computed, std::string& key) const;
+
+  // Tells of some rows at once what the first 8 bytes of their keys are at least, as numbers. False when that
+  // would take as long as the keys.
+  bool Bound(const SelectedRows& rows, std::uint64_t* beginnings) const;
 
   // The most that a key takes; 0 when nobody knows.
   std::size_t Length() const { return length; }

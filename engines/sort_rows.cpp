@@ -63,7 +63,10 @@ class Found {
 
   Status Add(const SelectedRows& rows) {
     if (entries.size() >= nextCheck) RETURN_IF_FAILED(CheckMemory());
+    std::uint64_t beginnings[SelectedRows::kMost];
+    const bool areBound = isFull && sortBy.Bound(rows, beginnings);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (areBound && beginnings[i] > entries[most - 1].beginning) continue;
       key.clear();
       sortBy.Write(rows.Row(i), rows.Computed(i), key);
       Entry entry(key, rows.Number(i));

@@ -63,6 +63,7 @@ int main(int argc, char** argv) {
   zolt::AddRegression(app, server);
   zolt::AddSave(app, server);
   zolt::AddScatter(app, server);
+  zolt::AddScore(app, server);
   zolt::AddRowCommands(app, server);
   zolt::AddSmooth(app, server);
   zolt::AddStop(app, server);

@@ -22,12 +22,6 @@ Status CheckResult(const RequestContext& ccx, GivesTable result) {
   return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_SUMMARY_865;
 }
 
-// The same table in all processes, though others may drop it and load another one of the name.
-Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table) {
-  const auto tables = LockTables(ccx);
-  return Agreed(ccx, [&] { return tables->Find(name, table); });
-}
-
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
   const ServerTable& table = *ccx.work.table;

@@ -123,6 +123,20 @@ Status ClientLink::ReadHere(std::span<std::byte> target) {
   return {};
 }
 
+Status ClientLink::ReadSome(std::span<std::byte> room, std::size_t& count) {
+  count = 0;
+  if (!socket) return Fail(ZOLT_E_CLIENT_IO);
+  RETURN_IF_FAILED(readFailure);
+  RETURN_IF_FAILED(Flush());
+  Transfer transfer = socket->Read(room, Milliseconds(1));
+  if (transfer.status == QJ_E_WAIT_TIMEOUT) {
+    const Silence silence(*this);
+    transfer = socket->Read(room);
+  }
+  count = transfer.moved;
+  return transfer.status.Ok() && count > 0 ? Status() : Fail(ZOLT_E_CLIENT_IO);
+}
+
 Status ClientLink::RepeatHere(std::span<std::byte> target) {
   const std::span rest = std::span(heard).subspan(repeated);
   if (rest.size() < target.size()) return ZOLT_E_CLIENT_IO;

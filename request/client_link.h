@@ -121,6 +121,9 @@ class ClientLink {
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
 
+  // What a single process gets to hear next, at least a byte. For clients that say much in small pieces.
+  Status ReadSome(std::span<std::byte> room, std::size_t& count);
+
   // Small pieces are collected and leave before the next read or with Flush, whose status tells about all
   // writes before it. After a failure they do nothing.
   void Write(std::span<const std::byte> data);

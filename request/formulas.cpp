@@ -36,27 +36,19 @@ class FormulaCompiler {
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {
-    return Report([&] { return Run(made); });
+    return CompileProgram(ccx, *journal, [&] { return Run(made); });
   }
   Status Compile(TextView update, std::unique_ptr<ProgramCompiler>& made) {
-    return Report([&] { return Run(update, made); });
+    return CompileProgram(ccx, *journal, [&] { return Run(update, made); });
   }
   Status Compile(const DeriveQuestion& question, DeriveProgram& made) {
-    return Report([&] { return Run(question, made); });
+    return CompileProgram(ccx, *journal, [&] { return Run(question, made); });
   }
 
  private:
   static constexpr std::size_t kSlot = 8;  // bytes
   static constexpr std::size_t kLongestRow = 16 << 20;
 
-  template <typename Step>
-  Status Report(Step step) {
-    CreateDebugTempTable(ccx);
-    const Status status = Supervise(ccx, step);
-    if (status.Failed()) PassOnMessage();
-    dumpLogToTempTable(ccx, *journal, 0);
-    return status;
-  }
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
   Status Run(const DeriveQuestion& question, DeriveProgram& made);
@@ -69,7 +61,6 @@ class FormulaCompiler {
   Status CheckIsFree(TextView name);
   Status AddColumn(TextView name, std::string& start);
   ProgramSymbol* Bind(const qjVar& column);
-  void PassOnMessage();
 
   RequestContext& ccx;
   const ServerTable& table;
@@ -247,14 +238,6 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   start.append(slots * kSlot, isText ? ' ' : '\0');
   columns->AddVar(std::move(column));
   return start.size() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
-}
-
-// The client sees the first message: what is wrong rather than what is doubtful.
-void FormulaCompiler::PassOnMessage() {
-  const std::vector<JournalLine> lines = journal->Lines();
-  const auto error = std::ranges::find(lines, StatusLevel::Error, &JournalLine::level);
-  if (lines.empty()) return;
-  ccx.journal->Message(StatusLevel::Error, error == lines.end() ? lines.front().text : error->text);
 }
 
 }  // namespace

@@ -33,6 +33,7 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
                         ? options.maxConcurrent
                         : kUsualConcurrent),
       memoryPercent(options.memoryPercent),
+      streamPercent(options.memoryPercent),
       virtualBytes(options.virtualBytes),
       startTime(qjzdttme()),
       startText(TimeText(std::time(nullptr))),

@@ -78,6 +78,7 @@ class InstanceState {
   std::atomic<int> maxConcurrent;
   std::atomic<bool> showTemporaryNames = false;
   std::atomic<double> memoryPercent;
+  std::atomic<double> streamPercent;  // while clients take rows from every process
   std::atomic<double> virtualBytes;
 
   std::atomic<std::int64_t> connections = 0;

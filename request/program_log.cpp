@@ -1,5 +1,7 @@
 #include "request/program_log.h"
 
+#include <algorithm>
+
 namespace zolt {
 
 void ProgramLog::Add(std::size_t thread, std::vector<JournalLine> messages) {
@@ -14,6 +16,19 @@ void CreateDebugTempTable(RequestContext& ccx) {
 
 void dumpLogToTempTable(RequestContext& ccx, QJJournal& journal, std::size_t thread) {
   if (ccx.programLog) ccx.programLog->Add(thread, journal.Drain());
+}
+
+Status CompileProgram(RequestContext& ccx, QJJournal& journal, const std::function<Status()>& step) {
+  CreateDebugTempTable(ccx);
+  const Status status = Supervise(ccx, step);
+  const std::vector<JournalLine> lines = journal.Lines();
+  if (status.Failed() && !lines.empty()) {
+    // The client sees the first message: what is wrong rather than what is doubtful.
+    const auto error = std::ranges::find(lines, StatusLevel::Error, &JournalLine::level);
+    ccx.journal->Message(StatusLevel::Error, error == lines.end() ? lines.front().text : error->text);
+  }
+  dumpLogToTempTable(ccx, journal, 0);
+  return status;
 }
 
 void PassOnFailure(RequestContext& ccx, const QJJournal& journal, TextView usual) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -32,6 +33,10 @@ void CreateDebugTempTable(RequestContext& ccx);
 
 // Moves the messages of a journal into the log; without one they stay. From any thread.
 void dumpLogToTempTable(RequestContext& ccx, QJJournal& journal, std::size_t thread);
+
+// Runs a step that compiles a program of the client. What the compiler says goes to the log, and the client
+// hears what is wrong.
+Status CompileProgram(RequestContext& ccx, QJJournal& journal, const std::function<Status()>& step);
 
 // Tells the client what a program has said at last before it failed. Some say nothing, and for these stands
 // `usual`.

@@ -34,6 +34,11 @@ void LoadedTables::WithdrawKeys() {
   }
 }
 
+Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table) {
+  const auto tables = LockTables(ccx);
+  return Agreed(ccx, [&] { return tables->Find(name, table); });
+}
+
 ServerTable NewTable(const InstanceState& instance, std::string_view name) {
   ServerTable table;
   table.name = name;

@@ -48,6 +48,9 @@ inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<Lo
 // Holds the list in all processes of the request.
 inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
 
+// The same table in all processes, though others may drop it and load another one of the name. Collective.
+Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table);
+
 // All rows of a table that the request has made itself: nobody else has a say in it.
 inline Work WholeTable(const SharedTable& table) {
   Work work;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "actions/changes/actions.h"
-#include "actions/distributions/actions.h"
 #include "actions/derived/actions.h"
+#include "actions/distributions/actions.h"
 #include "actions/files/actions.h"
 #include "actions/groups/actions.h"
 #include "actions/models/actions.h"
@@ -96,6 +96,8 @@ constexpr Action kActions[] = {
     {action::defineSchema, "DefineSchema", Counted, MakeSchema, TableUse::Read, FromGeneral,
      GivesTable::Always},
     {action::settables, "Settables", Counted, AppendTables, TableUse::Change, FromGeneral},
+    {action::streamScore, "", Counted, StreamScore, TableUse::Read, FromGeneral},
+    {action::fetchRowsOBY, "", Counted, FetchRows, TableUse::Read},
     {action::createTable, "", Counted, CreateTable, TableUse::Create},
     {action::exportTable, "ExportTable", Counted, ExportTable, TableUse::Read},
     {action::importTable, "ImportTable", Counted, ImportTable, TableUse::Upload},

@@ -61,15 +61,17 @@ Status Apply(const Setting& parameters, InstanceState& instance) {
       return {};
     case QJPLIM_SETPARM::kShowTemporaryNames: instance.showTemporaryNames = parameters.number == 1; return {};
     case QJPLIM_SETPARM::kMemoryPercent:
+    case QJPLIM_SETPARM::kStreamPercent: {
       if (!hasWorkers) return ZOLT_E_INVALID_OPTION;
-      if (parameters.value > 0) instance.memoryPercent = std::min(parameters.value, 100.0);
+      const bool isForRows = parameters.kind == QJPLIM_SETPARM::kMemoryPercent;
+      std::atomic<double>& percent = isForRows ? instance.memoryPercent : instance.streamPercent;
+      if (parameters.value > 0) percent = std::min(parameters.value, 100.0);
       return {};
+    }
     case QJPLIM_SETPARM::kVirtualMemory:
       if (!hasWorkers) return ZOLT_E_INVALID_OPTION;
       if (parameters.value >= 0) instance.virtualBytes = parameters.value * 1024 * 1024;
       return {};
-    case QJPLIM_SETPARM::kSecondPercent:
-      return hasWorkers ? Status() : ZOLT_E_INVALID_OPTION;  // of no effect
     case QJPLIM_SETPARM::kHadoopHome:
       if (parameters.string.empty()) return {};
       instance.Kept<HadoopPortsFound>().Forget();

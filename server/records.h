@@ -29,7 +29,7 @@ struct QJPLIM_SETPARM {
     kMaxConcurrent = 1,
     kHadoopHome = 3,
     kMemoryPercent = 4,
-    kSecondPercent = 5,
+    kStreamPercent = 5,
     kShowTemporaryNames = 6,
     kVirtualMemory = 7,  // in MiB
   };

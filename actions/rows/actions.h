@@ -7,7 +7,9 @@ namespace zolt {
 
 Status AddSortOrder(RequestContext& ccx);
 Status FetchRows(RequestContext& ccx);
+Status FetchRowsOBY(RequestContext& ccx);
 Status ScoreTable(RequestContext& ccx);
 Status SortOrderInfo(RequestContext& ccx);
+Status StreamScore(RequestContext& ccx);
 
 }  // namespace zolt

@@ -1,31 +1,41 @@
 // A window of the rows that a request sees, in the order of their table or in one that the client has chosen.
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "actions/rows/actions.h"
+#include "actions/rows/description.h"
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
 #include "engines/ordered_rows.h"
+#include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"
 #include "scan/computed.h"
-#include "tables/file.h"
+#include "tables/columns/row_layout.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
+
+constexpr std::int32_t kMostElements = 100'000;
 
 struct FetchQuestion : QJPLIM_FETCH_PARMS {
   bool sortsRows = false;  // as the header of the request tells
   std::vector<const qjVar*> columns;
   Text formats, orderFormats;  // each ended by a NUL
   std::int32_t orderFormatChars = 0;
-  std::int32_t order = 0;                // the number of one that the table keeps
-  std::array<std::int32_t, 2> elements;  // of columns with several values, which there are none of
+  std::int32_t order = 0;                      // the number of one that the table keeps
+  std::array<std::int32_t, 2> elements{0, 1};  // of columns with several values: the first, and how many
 
   bool IsFormatted() const { return flags & kFormatted || !formats.empty(); }
   bool WantsKeptOrder() const { return flags & kKeptOrder && !sortsRows; }
+  // In the order of the table a grid gives a record for each of the elements, not for each row.
+  bool WantsElements(const Communicator& grid) const {
+    return flags & kElements && !sortsRows && !WantsKeptOrder() && grid.Size() > 1;
+  }
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_FETCH_PARMS>(*this);
@@ -49,6 +59,8 @@ Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question) {
   RETURN_IF_FAILED(question.Read());
   const bool wantsRows = question.from != 1 || question.to != 0;
   if (ccx.header.action == action::fetchRowsOBY && wantsRows) return ZOLT_E_AUTH_FAILED;
+  const auto [first, count] = question.elements;
+  if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
   if (question.nameCount == 0) question.columns = AllColumns(ccx);
   question.from = std::max(question.from, std::int64_t{0});
   // With a list of columns a window has at least one row.
@@ -56,19 +68,60 @@ Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question) {
   return {};
 }
 
-Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& records) {
-  constexpr std::size_t kLongest = std::size_t{1} << 28;  // bytes
-  for (const FormattedColumn& column : FormatColumns(question.columns, question.formats, true)) {
-    const WhereColumn place = PlaceOf(*column.column);
-    if (question.IsFormatted()) {
-      std::shared_ptr<const Format> format;
-      RETURN_IF_FAILED(LoadFormat(ccx, column, format));
-      const std::int32_t width = column.format.width > 0 ? column.format.width : place.length;
-      records.Add(place, std::move(format), static_cast<std::size_t>(width));
-    } else {
-      records.Add(place);
+// A column as the client wants to see it.
+struct ShownColumn {
+  WhereColumn place;
+  std::int64_t values;                     // in each row
+  std::shared_ptr<const Format> format{};  // none: as it is
+  std::size_t width = 0;
+
+  // Which of its values is meant; a single one always is.
+  void AddTo(RecordLayout& records, std::int64_t element) const {
+    if (values > 1 && element >= values) {
+      std::string missing(format ? width : sizeof kMissing, '\0');
+      if (format) {
+        format->Write(kMissing, std::span(missing));
+      } else {
+        std::memcpy(missing.data(), &kMissing, sizeof kMissing);
+      }
+      return records.Add(missing);
     }
-    if (records.Length() > kLongest) return ZOLT_E_NO_MEMORY;
+    WhereColumn from = place;
+    if (values > 1) from.offset += element * place.length;
+    format ? records.Add(from, format, width) : records.Add(from);
+  }
+};
+
+Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
+                        std::vector<ShownColumn>& columns) {
+  for (const FormattedColumn& column : FormatColumns(question.columns, question.formats, true)) {
+    ShownColumn& shown = columns.emplace_back();
+    shown.place = PlaceOf(*column.column);
+    shown.values = CountValues(*ccx.work.table->columns, *column.column, ccx.work.file->RowLength());
+    if (!question.IsFormatted()) continue;
+    RETURN_IF_FAILED(LoadFormat(ccx, column, shown.format));
+    const std::int32_t width = column.format.width > 0 ? column.format.width : shown.place.length;
+    shown.width = static_cast<std::size_t>(width);
+  }
+  return {};
+}
+
+// Lays out the first record of a row, and all of them.
+Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& first, RecordLayout& all) {
+  constexpr std::size_t kLongest = std::size_t{1} << 28;  // bytes
+  std::vector<ShownColumn> columns;
+  RETURN_IF_FAILED(FindShownColumns(ccx, question, columns));
+  const bool isByElement = question.WantsElements(ccx.Grid());
+  const std::int64_t begin = isByElement ? question.elements[0] : 0;
+  const std::int64_t count = isByElement ? question.elements[1] : 1;
+  for (std::int64_t i = 0; i < count; ++i) {
+    RecordLayout record(RecordLayout::Head::Length);
+    for (const ShownColumn& column : columns) {
+      column.AddTo(record, begin + i);
+      if (all.Length() + record.Length() > kLongest) return ZOLT_E_NO_MEMORY;
+    }
+    if (i == 0) first = record;
+    all.Append(ccx.header.flags2 & flag2::firstRecordOnly ? record.HeadAlone() : record);
   }
   return {};
 }
@@ -113,38 +166,25 @@ Status UseKeptOrder(RequestContext& ccx, std::int32_t number, KeptOrderInUse& us
   return {};
 }
 
-void WriteDescription(ClientLink& client, const FetchQuestion& question, const RecordLayout& records,
-                      std::int64_t mostRows, bool withColumns) {
-  Text names;
-  std::vector<std::int32_t> offsets, widths, types;
+RowDescription Describe(const FetchQuestion& question, const RecordLayout& records) {
+  RowDescription description;
   for (std::size_t i = 0; i < question.columns.size(); ++i) {
     const qjVar& column = *question.columns[i];
-    const bool isNumeric = column.type == qjVar::kNumeric && !question.IsFormatted();
-    (names += column.name) += U'\0';
-    offsets.push_back(static_cast<std::int32_t>(records.Fields()[i].offset));
-    widths.push_back(static_cast<std::int32_t>(records.Fields()[i].width));
-    types.push_back(isNumeric ? QJPLIM_FETCH::kNumeric : QJPLIM_FETCH::kCharacter);
+    const auto [offset, width] = records.Fields()[i];
+    description.Add(column, offset, width, column.type != qjVar::kNumeric || question.IsFormatted());
   }
-  QJPLIM_FETCH answer{};
-  answer.columnCount = static_cast<std::int32_t>(question.columns.size());
-  answer.nameChars = static_cast<std::int32_t>(names.size());
-  answer.recordLength = static_cast<std::int32_t>(records.FieldsLength());
-  answer.from = question.from;
-  answer.mostRows = mostRows;
-  client.Write(answer);
-  if (!withColumns) return;
-  client.WriteText(names);
-  for (const auto& list : {offsets, widths, types}) client.Write(std::as_bytes(std::span(list)));
+  return description;
 }
 
 }  // namespace
 
 Status FetchRows(RequestContext& ccx) {
+  if (!(ccx.header.flags & flag::readByGeneral)) return FetchRowsOBY(ccx);
   Parameters<FetchQuestion> question(ccx);
   question.sortsRows = ccx.header.flags & flag::orderBy;
   RETURN_IF_FAILED(Read(ccx, question));
-  RecordLayout records(RecordLayout::Head::Length);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, records); }));
+  RecordLayout record(RecordLayout::Head::Length), records(RecordLayout::Head::None);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, record, records); }));
 
   const std::int64_t last = std::min(question.to, ccx.work.file->liveRows - 1);
   std::int64_t most = std::max(last - question.from + 1, std::int64_t{0});
@@ -160,9 +200,9 @@ Status FetchRows(RequestContext& ccx) {
 
   SendRCAndMessages(ccx, {});
   const bool lengthsOnly = ccx.header.flags2 & flag2::firstRecordOnly;
-  WriteDescription(ccx.client, question, records, most, !lengthsOnly);
-  const Status status = SendRows(ccx, *rows, question.from, std::min(end, rows->Total()),
-                                 lengthsOnly ? records.HeadAlone() : records);
+  Describe(question, record)
+      .Write(ccx.client, record.FieldsLength(), question.from, most * question.elements[1], !lengthsOnly);
+  const Status status = SendRows(ccx, *rows, question.from, std::min(end, rows->Total()), records);
   ccx.client.Write(std::int32_t{0});
   return Answer(ccx, status);
 }

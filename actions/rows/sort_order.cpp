@@ -58,9 +58,7 @@ std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
   return life.lastOrder;
 }
 
-Status Add(RequestContext& ccx, std::int32_t& number) {
-  Parameters<SortOrderQuestion> question(ccx);
-  RETURN_IF_FAILED(question.Read());
+Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& number) {
   if (question.order.directions.size() != question.order.columns.size()) return ZOLT_E_INVALID_OPTION;
   if (ccx.body.tables) question.order.formats = ccx.body.tables->formatNames;
   ccx.header.resultLimit = std::max(ccx.header.resultLimit, 0);
@@ -86,9 +84,11 @@ Status Add(RequestContext& ccx, std::int32_t& number) {
 }  // namespace
 
 Status AddSortOrder(RequestContext& ccx) {
+  Parameters<SortOrderQuestion> question(ccx);
   std::int32_t number = 0;
-  const Status status = Add(ccx, number);
-  ccx.client.Write(kDone);
+  Status status = question.Read();
+  if (status.Ok()) status = Add(ccx, question, number);
+  if (question.nameChars != 0) ccx.client.Write(kDone);  // else nothing has begun
   (void)Answer(ccx, status);
   ccx.client.Write(number);
   return status;

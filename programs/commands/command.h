@@ -42,6 +42,7 @@ void AddPercentiles(CLI::App& app, const ServerAddress& server);
 void AddPartition(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
 void AddSave(CLI::App& app, const ServerAddress& server);
+void AddScore(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);
 void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, restore and purge them
 void AddSmooth(CLI::App& app, const ServerAddress& server);

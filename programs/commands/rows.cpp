@@ -1,30 +1,92 @@
-// The rows of a table.
+// The rows of a table, and what programs make of them.
 #include "client/rows.h"
 
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <optional>
+#include <stdexcept>
+
+#include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "tables/saved/csv_lines.h"
 
 namespace zolt {
+namespace {
+
+constexpr std::int64_t kAll = std::numeric_limits<std::int64_t>::max();
+
+// How rows are shown: to people some of them, to other programs all.
+struct Output {
+  bool isCsv = false;
+  std::optional<std::int64_t> rows{};
+
+  void AddTo(CLI::App& command) {
+    command.add_flag("--csv", isCsv, "Write lines for other programs");
+    command.add_option("--rows", rows, "How many: 20, or all of them as CSV")->check(CLI::NonNegativeNumber);
+  }
+  std::int64_t Most() const { return rows.value_or(isCsv ? kAll : std::int64_t{20}); }
+};
+
+void PrintCsv(RowStream& rows, std::int64_t most) {
+  constexpr std::size_t kPiece = std::size_t{64} << 10;
+  qjVarList columns(qjVarList::Namesakes::Keep);
+  for (const RowStream::Column& column : rows.Columns()) {
+    qjVar var;
+    var.name = column.name;
+    if (column.isText) var.type = qjVar::kCharacter;
+    var.length = static_cast<std::int64_t>(column.width);
+    var.offset = static_cast<std::int32_t>(column.offset);
+    columns.AddVar(std::move(var));
+  }
+  const CsvLines lines(columns);
+  std::string text;
+  lines.AddNames(*CreateTranscoder(kUtf8), text);
+  for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
+    lines.AddRow(row, text);
+    if (text.size() < kPiece) continue;
+    if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
+    text.clear();
+  }
+  std::fwrite(text.data(), 1, text.size(), stdout);
+}
+
+void Show(RowStream& rows, bool asCsv, std::int64_t most = kAll) {
+  asCsv ? PrintCsv(rows, most) : Print(Collect(rows, most));
+}
+
+Text ReadProgram(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  const std::string text(std::istreambuf_iterator<char>(file), {});
+  if (!file) throw std::runtime_error(path + " can't be read.");
+  return Decode(text);
+}
+
+}  // namespace
 
 void AddHead(CLI::App& app, const ServerAddress& server) {
   struct Names {
     std::string table;
-    std::int64_t rows = 10;
+    Output output{.rows = 10};
   };
   const auto names = std::make_shared<Names>();
   CLI::App* command = app.add_subcommand("head", "Show the first rows of a table");
   command->add_option("table", names->table)->required();
-  command->add_option("--rows", names->rows, "How many")
+  command->add_flag("--csv", names->output.isCsv, "Write lines for other programs");
+  command->add_option("--rows", names->output.rows, "How many")
       ->capture_default_str()
       ->check(CLI::NonNegativeNumber);
-  command->callback(
-      [&server, names] { Print(AskRows(server, {.rows = {names->table}, .count = names->rows})); });
+  command->callback([&server, names] {
+    Show(*OpenRows(server, {.rows = {names->table}, .count = names->output.Most()}), names->output.isCsv);
+  });
 }
 
 void AddFetch(CLI::App& app, const ServerAddress& server) {
   struct Names : TableRows {
     std::vector<std::string> columns, order;
-    std::int64_t first = 1, rows = 20;
+    std::int64_t first = 1;
+    Output output;
   };
   const auto names = std::make_shared<Names>();
   CLI::App* command = app.add_subcommand("fetch", "Show rows of a table");
@@ -36,15 +98,44 @@ void AddFetch(CLI::App& app, const ServerAddress& server) {
   command->add_option("--first", names->first, "Number of the first row")
       ->capture_default_str()
       ->check(CLI::PositiveNumber);
-  command->add_option("--rows", names->rows, "How many")
-      ->capture_default_str()
-      ->check(CLI::NonNegativeNumber);
+  names->output.AddTo(*command);
   command->callback([&server, names] {
-    Print(AskRows(server, {.rows = names->Selected(),
-                           .columns = Decode(names->columns),
-                           .first = names->first - 1,
-                           .count = names->rows,
-                           .order = Decode(names->order)}));
+    const RowQuestion question{.rows = names->Selected(),
+                               .columns = Decode(names->columns),
+                               .first = names->first - 1,
+                               .count = names->output.Most(),
+                               .order = Decode(names->order)};
+    Show(*OpenRows(server, question), names->output.isCsv);
+  });
+}
+
+void AddScore(CLI::App& app, const ServerAddress& server) {
+  struct Names : TableRows {
+    std::string program, file, copy;
+    std::vector<std::string> columns, variables;
+    Output output;
+  };
+  const auto names = std::make_shared<Names>();
+  CLI::App* command = app.add_subcommand("score", "Run a program over the rows of a table");
+  AddRows(*command, *names);
+  auto* what = command->add_option_group("what")->require_option(1);
+  what->add_option("program", names->program, "ratio = a / b; if ratio > 2 then high = 1");
+  what->add_option("--file", names->file, "The program is in a file");
+  const auto addList = [&](const char* name, std::vector<std::string>& list, const char* help) {
+    command->add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
+  };
+  addList("--keep", names->columns, "Columns of the table that are wanted, too");
+  addList("--only", names->variables, "Variables that are wanted; all that get a value by default");
+  command->add_option("--into", names->copy, "Make a table of this name instead of showing the rows");
+  names->output.AddTo(*command);
+  command->callback([&server, names] {
+    const ScoreQuestion question{names->Selected(),
+                                 names->file.empty() ? Decode(names->program) : ReadProgram(names->file),
+                                 Decode(names->columns), Decode(names->variables)};
+    if (names->copy.empty()) {
+      return Show(*OpenScores(server, question), names->output.isCsv, names->output.Most());
+    }
+    KeepTable(server, AskScoredTable(server, question), names->copy);
   });
 }
 

@@ -76,6 +76,15 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
   return columns;
 }
 
+std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength) {
+  if (column.type != qjVar::kNumeric || column.offset < 0) return 1;
+  auto end = static_cast<std::int64_t>(rowLength);
+  for (const qjVar& other : columns) {
+    if (other.offset > column.offset) end = std::min<std::int64_t>(end, other.offset);
+  }
+  return std::clamp<std::int64_t>(column.attrA, 1, std::max<std::int64_t>((end - column.offset) / 8, 1));
+}
+
 const qjVar& RowLayout::AddVar(qjVar var) {
   constexpr std::size_t kAlignment = 8;
   var.name.resize(std::min(var.name.size(), kLongestName));

@@ -23,6 +23,9 @@ bool FitInto(const qjVarList& columns, std::int64_t rowLength);
 // widths, how many values a column has. Texts are class columns unless they are plain.
 qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts);
 
+// How many values a column has in each stored row: more than one only where there is room for them.
+std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength);
+
 // Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32
 // characters.
 class RowLayout {

@@ -61,6 +61,41 @@ TEST_P(Fetch, LosesNoRowBetweenWindows) {
   }
 }
 
+// A column has several values where its rows have room for them. Only a grid gives each a record of its own.
+TEST_P(Fetch, GivesTheElementsOfColumns) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  layout.AddNumVar(U"many");
+  TableUpload upload(address, "T", *layout.Columns(), {.recordLength = 8 + 3 * 8});
+  const double rows[] = {1, 10, 11, 12, 2, 20, 21, 22};
+  upload.Send(std::as_bytes(std::span(rows)));
+  upload.Finish();
+  Connection connection(address);
+  zolt::Ask(connection, action::fetchRows, {"T"});
+  QJPLIM_FETCH_PARMS parameters{};
+  parameters.to = 9;
+  parameters.flags = parameters.kElements;
+  connection.Write(parameters);
+  connection.Write(std::array{1, 3});  // the first, and how many
+  connection.Expect();
+  const auto answer = connection.Read<QJPLIM_FETCH>();
+  EXPECT_EQ(answer.mostRows, 2 * 3);
+  (void)connection.Read<Text>(answer.nameChars);
+  (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
+  std::vector<std::pair<double, double>> records;
+  while (const auto length = connection.Read<std::int32_t>()) {
+    const auto record = connection.Read<std::vector<double>>(length / 8);
+    records.emplace_back(record.at(0), std::isnan(record.at(1)) ? -1 : record[1]);
+  }
+  connection.Expect();
+  using Records = std::vector<std::pair<double, double>>;
+  const Records first = {{1, 10}, {2, 20}}, all = {{1, 11}, {1, 12}, {1, -1}, {2, 21}, {2, 22}, {2, -1}};
+  std::ranges::sort(records);
+  Records expected = GetParam() == 1 ? first : all;
+  std::ranges::sort(expected);
+  EXPECT_EQ(records, expected);
+}
+
 // The rows of the table as they are, put into order by the standard library.
 class Sorted : public Fetch {
  protected:

@@ -96,6 +96,15 @@ TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
   EXPECT_THAT(Run("zolt levels t town").text, testing::HasSubstr("\nRome     2  50.0  █"));
 }
 
+TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
+  Run("zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt fetch t n --order -n").text, "n\n2\n1\n");
+  EXPECT_EQ(Run("zolt head t --rows 1 --csv").text, "n,größe\n1,\"日\n本\"\n");
+  EXPECT_EQ(Run("zolt score t 'half = n / 2' --keep n --csv").text, "half,n\n0.5,1\n1,2\n");
+  EXPECT_EQ(Run("zolt score t 'half = n / 2' --into halves; zolt head halves").text, "half\n 0.5\n 1\n");
+  EXPECT_THAT(Run("zolt score t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
+}
+
 TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("script -qec 'stty cols 25; zolt columns t' /dev/null").text,

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "actions/distributions/wire.h"
 #include "actions/derived/wire.h"
+#include "actions/distributions/wire.h"
 #include "actions/files/wire.h"
 #include "actions/groups/wire.h"
 #include "actions/models/wire.h"
@@ -69,6 +69,10 @@ const Smallest kSmallest[] = {
     {action::topK, Says(QJPLIM_TOPK_PARMS{.k1 = 2, .k2 = 2})},
     {action::distinctCount, Says(QJPLIM_DISTINCT_COUNT_PARMS{})},
     {action::fetchRows, Says(QJPLIM_FETCH_PARMS{.to = 9})},
+    {action::fetchRowsOBY, Says(QJPLIM_FETCH_PARMS{.from = 1})},
+    // A field and a result, but no records.
+    {action::streamScore, Says(std::array{1, 2}, U'x', U'\0', std::array{1, 0, 8, 1, 2}, U'z', U'\0',
+                               std::int32_t{4}, std::array{U'z', U'=', U'x', U';'}, std::int32_t{0})},
     {action::scatterPlot, Says(QJPLIM_SCATTERPLOT_PARMS{.yName = U"y", .xName = U"x"})},
     {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},
     {action::numRows},
@@ -82,9 +86,11 @@ const Smallest kSmallest[] = {
     {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},
     {action::pSpline, Says(QJPLIM_PSPLINE_PARMS{.splines = 2})},
     {action::assess, Says(QJPLIM_ASSESS_PARMS{.yVarName = U"y"})},
-    {action::decisionTree, Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
-    {action::randomForest, Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},
-                                RandomForestOptions{.flags = RandomForestOptions::kTreeInfo, .nTree = 3, .seed = 1})},
+    {action::decisionTree,
+     Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
+    {action::randomForest,
+     Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},
+          RandomForestOptions{.flags = RandomForestOptions::kTreeInfo, .nTree = 3, .seed = 1})},
     {action::score, Says(QJPLIM_SCORE_PARMS{.programChars = 4}, std::array{U'z', U'=', U'x', U';'})},
     {action::realScatterPlot, Says(QJPLIM_SCATTERPLOTREAL_PARMS{})},
     {action::parallelCoord,

@@ -3,10 +3,12 @@
 
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <set>
 #include <thread>
 
+#include "actions/rows/wire.h"
 #include "client/administration.h"
 #include "client/derived.h"
 #include "client/statistics.h"
@@ -337,6 +339,80 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   for (const auto& captain : client.captains) {
     EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0));  // the right
   }
+}
+
+// Rows that a worker sends itself, without their lengths.
+std::vector<double> ReadRuns(QJSocket& captain, std::size_t recordLength) {
+  std::vector<double> firstValues;
+  EXPECT_EQ(DirectClient::Read<std::int32_t>(captain), 0);  // the right
+  while (const auto bytes = DirectClient::Read<std::int64_t>(captain)) {
+    if (bytes < 0) break;
+    std::vector<std::byte> run(static_cast<std::size_t>(bytes));
+    EXPECT_TRUE(captain.ReadExactly(run).status.Ok());
+    EXPECT_TRUE(run.size() % recordLength == 0 && run.size() <= std::max(recordLength, std::size_t{16384}));
+    for (std::size_t at = 0; at < run.size(); at += recordLength) {
+      std::memcpy(&firstValues.emplace_back(), &run[at], sizeof(double));
+    }
+  }
+  std::byte more;
+  EXPECT_TRUE(captain.ReadExactly({&more, 1}).status.Failed());
+  return firstValues;
+}
+
+TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
+  constexpr int kRows = 9000;  // 3000 on each worker, in more than one run
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  layout.AddNumVar(U"y");
+  TableUpload upload(address, "ROWS", *layout.Columns(), {.recordLength = 16});
+  for (int row = 0; row < kRows; ++row) upload.Send(RowWriter(layout).Add(row + 0.0).Add(-row + 0.0).Take());
+  upload.Finish();
+  AskAddColumn(address, "ROWS", U"z", U"z = x + 1");
+
+  const auto ask = [&](std::int64_t from, std::int64_t to, TextView names, std::vector<std::size_t> counts) {
+    QJPLIM_ACTION header = MakeHeader(action::fetchRows, "ROWS");
+    const Text where = U"x >= 0 and x ~= 4";
+    header.whereLength = static_cast<std::int32_t>(where.size());
+    DirectClient client(address, header);
+    for (const QJChar each : where) client.WriteToAll(each);
+    for (const auto& captain : client.captains) {
+      EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);
+      DirectClient::Write(*captain, std::uint64_t{0});
+    }
+    client.general.AnswerChallenge();
+    QJPLIM_FETCH_PARMS parameters{};
+    parameters.from = from;
+    parameters.to = to;
+    parameters.nameCount = static_cast<std::int32_t>(std::ranges::count(names, U'\0'));
+    parameters.nameChars = static_cast<std::int32_t>(names.size());
+    client.WriteToAll(parameters);
+    for (const QJChar each : names) client.WriteToAll(each);
+
+    client.general.Expect();
+    client.general.Expect();
+    const auto answer = client.general.Read<QJPLIM_FETCH>();
+    EXPECT_EQ(answer.mostRows, kRows);
+    (void)client.general.Read<Text>(answer.nameChars);
+    const auto offsets = client.general.Read<std::vector<std::int32_t>>(answer.columnCount);
+    EXPECT_EQ(offsets.back(), answer.recordLength - 8);
+    (void)client.general.Read<std::vector<std::int32_t>>(2 * answer.columnCount);
+    client.general.Expect();
+    std::set<double> values;
+    std::vector<std::size_t> sent;
+    for (const auto& captain : client.captains) {
+      const std::vector<double> rows = ReadRuns(*captain, static_cast<std::size_t>(answer.recordLength));
+      sent.push_back(rows.size());
+      values.insert(rows.begin(), rows.end());
+    }
+    std::ranges::sort(sent);
+    EXPECT_EQ(sent, counts);
+    EXPECT_EQ(values.size(), std::accumulate(sent.begin(), sent.end(), std::size_t{0}));
+    EXPECT_FALSE(values.contains(4));
+  };
+  ask(0, kRows, {}, {2999, 3000, 3000});
+  ask(2, 4, {}, {3, 3, 3});
+  ask(2999, kRows, {U"x\0z\0", 4}, {0, 1, 1});
+  ask(1, 0, {}, {0, 0, 0});
 }
 
 // One proof is enough, though all processes keep to it.

@@ -104,9 +104,8 @@ TEST_F(SignatureTest, OpensRowsOfTheTableThatItNames) {
   const auto fetch = [&](std::int32_t granted, std::string_view name) {
     return Try(MakeToken(kKey, {.action = granted, .tableName = name}), {}, action::fetchRowsOBY);
   };
-  const Status isVerified = ZOLT_E_TABLE_STATE_807;  // but nobody serves the action yet
-  EXPECT_EQ(fetch(action::summary, "STAFF"), isVerified);
-  EXPECT_EQ(fetch(action::addTable, "STAFF"), isVerified);
+  EXPECT_TRUE(fetch(action::summary, "STAFF").Ok());
+  EXPECT_TRUE(fetch(action::addTable, "STAFF").Ok());
   EXPECT_EQ(fetch(action::addTable, "STOCK"), ZOLT_E_AUTH_FAILED);
   EXPECT_EQ(fetch(action::promote, "STOCK"), ZOLT_E_AUTH_FAILED);
 }

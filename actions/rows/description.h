@@ -1,0 +1,40 @@
+// What fetched rows look like, as their clients get it in front of them.
+#pragma once
+
+#include <vector>
+
+#include "actions/rows/wire.h"
+#include "request/client_link.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+class RowDescription {
+ public:
+  void Add(const qjVar& column, std::size_t offset, std::size_t width, bool isText) {
+    (names += column.name) += U'\0';
+    offsets.push_back(static_cast<std::int32_t>(offset));
+    widths.push_back(static_cast<std::int32_t>(width));
+    types.push_back(isText ? QJPLIM_FETCH::kCharacter : QJPLIM_FETCH::kNumeric);
+  }
+
+  void Write(ClientLink& client, std::size_t recordLength, std::int64_t from, std::int64_t mostRows,
+             bool withColumns = true) const {
+    QJPLIM_FETCH answer{};
+    answer.columnCount = static_cast<std::int32_t>(offsets.size());
+    answer.nameChars = static_cast<std::int32_t>(names.size());
+    answer.recordLength = static_cast<std::int32_t>(recordLength);
+    answer.from = from;
+    answer.mostRows = mostRows;
+    client.Write(answer);
+    if (!withColumns) return;
+    client.WriteText(names);
+    for (const auto* list : {&offsets, &widths, &types}) client.Write(std::as_bytes(std::span(*list)));
+  }
+
+ private:
+  Text names;
+  std::vector<std::int32_t> offsets, widths, types;
+};
+
+}  // namespace zolt

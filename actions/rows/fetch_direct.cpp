@@ -1,0 +1,119 @@
+// Clients that are connected to every process of a grid get from each of them the rows that it holds. The
+// General only tells what they look like. Nobody waits for the others, so windows of rows are windows of each
+// process.
+#include <algorithm>
+
+#include "actions/rows/actions.h"
+#include "actions/rows/description.h"
+#include "engines/ordered_rows.h"
+#include "request/action_codes.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "request/tables.h"
+#include "tables/columns/computed.h"
+
+namespace zolt {
+namespace {
+
+struct DirectFetchQuestion : QJPLIM_FETCH_PARMS {
+  std::vector<const qjVar*> columns;
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_FETCH_PARMS>(*this);
+    if (nameCount != 0) list.Columns(columns, nameChars, nameCount);
+    list.Item("From=", from);
+    list.Item("To=", to);
+  }
+};
+
+// Without a choice of columns rows go as they are stored, with their computed values behind them.
+void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& description) {
+  const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
+  const std::size_t rowLength = work.file->RowLength();
+  records.AddRow(rowLength, computed ? computed->RowLength() : 0);
+  for (const qjVar& column : ColumnsOf(work)) {
+    const WhereColumn place = PlaceOf(column);
+    const std::size_t offset = static_cast<std::size_t>(place.offset) + (place.isComputed ? rowLength : 0);
+    description.Add(column, offset, static_cast<std::size_t>(place.length), place.isText);
+  }
+}
+
+void LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, RecordLayout& records,
+            RowDescription& description) {
+  const bool isSigned = ccx.header.flags & flag::isSigned;  // then there may be columns to leave out
+  if (question.nameCount == 0 && !isSigned) return LayOutWhole(ccx.work, records, description);
+  for (const qjVar* const column : question.nameCount == 0 ? AllColumns(ccx) : question.columns) {
+    const WhereColumn place = PlaceOf(*column);
+    records.Add(place);
+    description.Add(*column, records.Fields().back().offset, records.Fields().back().width, place.isText);
+  }
+}
+
+// Records in runs that clients can take at once, each behind its length.
+void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t recordLength) {
+  constexpr std::size_t kLongestRun = 16 * 1024;
+  const std::size_t longest = std::max(kLongestRun / recordLength, std::size_t{1}) * recordLength;
+  while (!records.empty()) {
+    const auto run = records.first(std::min(longest, records.size()));
+    client.Write(static_cast<std::int64_t>(run.size()));
+    client.Write(std::as_bytes(run));
+    records = records.subspan(run.size());
+  }
+}
+
+// Those that this process holds.
+Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuestion& question,
+                 const RecordLayout& records) {
+  constexpr std::size_t kWindow = std::size_t{4} << 20;  // bytes
+  const MemoryLimit limit{ccx.instance.streamPercent};
+  const auto step = static_cast<std::int64_t>(std::max(kWindow / records.Length(), std::size_t{1}));
+  const std::int64_t end = std::min(question.to, rows.Here() - 1) + 1;
+  RecordBatch batch;
+  for (std::int64_t begin = std::max(question.from, std::int64_t{0}); begin < end; begin += step) {
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(kWindow)));
+    RETURN_IF_FAILED(rows.Read(begin, std::min(begin + step, end), records, batch));
+    WriteRuns(ccx.client, batch.records, records.Length());
+    RETURN_IF_FAILED(ccx.client.Flush());
+  }
+  return {};
+}
+
+}  // namespace
+
+Status FetchRowsOBY(RequestContext& ccx) {
+  Parameters<DirectFetchQuestion> question(ccx);
+  RecordLayout records(RecordLayout::Head::None);
+  RowDescription description;
+  std::unique_ptr<OrderedRows> rows;
+  const auto find = [&]() -> Status {
+    RETURN_IF_FAILED(question.Read());
+    // Any grant is good for a look at the columns.
+    const bool onlyLooks = ccx.header.action == action::fetchRowsOBY && ccx.header.flags & flag::isSigned;
+    if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      LayOut(ccx, question, records, description);
+      return Status();
+    }));
+    const std::int64_t last = std::clamp(question.to, std::int64_t{-1}, ccx.work.file->liveRows);
+    return FindTableOrder(ccx, ccx.work, last + 1, rows);
+  };
+  const Status found = find();
+  if (found.Failed()) {
+    if (!ccx.instance.TalksToClients()) ccx.client.BeSilent();
+    return found;
+  }
+
+  if (ccx.instance.role == Role::General) {
+    const bool isFiltered = ccx.work.grant && !ccx.work.grant->rowFilter.empty();
+    SendRCAndMessages(ccx, {});
+    description.Write(ccx.client, records.Length(), 0, isFiltered ? rows->Total() : ccx.work.file->liveRows);
+    return Answer(ccx, {});
+  }
+  const Status status = Attempt([&] { return WriteRows(ccx, *rows, question, records); });
+  ccx.client.Write(std::int64_t{static_cast<std::int32_t>(status.Code())});
+  if (ccx.instance.role == Role::Soloist) return Answer(ccx, status);
+  ccx.answered = true;
+  return status;
+}
+
+}  // namespace zolt

@@ -1,0 +1,380 @@
+// Records of a client that a program scores as they come. The rows of tables are what it knows about their
+// keys: it may change them for the records behind, while the tables stay as they are.
+#include <algorithm>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <unordered_set>
+#include <utility>
+
+#include "actions/rows/actions.h"
+#include "actions/rows/wire.h"
+#include "engines/keyed_rows.h"
+#include "host/api/missing.h"
+#include "request/parameters.h"
+#include "request/program_log.h"
+#include "request/reply.h"
+#include "runtime/text/strings.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t Padded(std::int64_t length) { return (static_cast<std::size_t>(length) + 7) / 8 * 8; }
+
+struct Field {
+  Text name;
+  WhereColumn place;
+};
+
+// What follows the request: the fields of the records, what is wanted of them, and the program.
+struct StreamScoreQuestion {
+  std::int32_t fieldCount = 0, fieldChars = 0, resultCount = 0, resultChars = 0, programChars = 0;
+  Text fieldNames, resultNames, program;
+  std::vector<std::int32_t> types, offsets, lengths;
+
+  void Describe(ParameterList& list) {
+    list.Record(fieldCount);
+    list.Record(fieldChars);
+    list.Elements(fieldNames, fieldChars);
+    for (std::vector<std::int32_t>* const each : {&types, &offsets, &lengths}) {
+      list.Elements(*each, fieldCount);
+    }
+    list.Record(resultCount);
+    list.Record(resultChars);
+    list.Elements(resultNames, resultChars);
+    list.Record(programChars);
+    list.Elements(program, programChars);
+  }
+};
+
+constexpr std::size_t kLongestRecord = std::size_t{1} << 20;  // bytes
+
+Status ReadFields(const StreamScoreQuestion& question, std::vector<Field>& fields,
+                  std::size_t& recordLength) {
+  recordLength = 0;
+  TextView names = question.fieldNames;
+  for (std::size_t i = 0; i < question.types.size(); ++i) {
+    const bool isText = question.types[i] != QJPLIM_FETCH::kNumeric;
+    const std::int32_t length = question.lengths[i];
+    const bool isPossible = !names.empty() && length > 0 && (isText || length == sizeof(double)) &&
+                            std::cmp_equal(question.offsets[i], recordLength) &&
+                            std::cmp_less(length, kLongestRecord);
+    if (!isPossible) return ZOLT_E_INVALID_OPTION;
+    fields.push_back({Text(TakeName(names)), {isText, false, question.offsets[i], length}});
+    recordLength += Padded(length);
+    if (recordLength > kLongestRecord) return ZOLT_E_INVALID_OPTION;
+  }
+  return {};
+}
+
+// A table of the request, and the field of the records that says which of its rows is meant.
+struct State {
+  const Work& work;
+  WhereColumn field{};
+  KeyedRows rows;
+};
+
+// The field that has the name of a column of a table is its key.
+class KeyFinder {
+ public:
+  KeyFinder(RequestContext& request, const std::vector<Field>& itsFields) : ccx(request), fields(itsFields) {}
+
+  Status Find(const Work& work, std::deque<State>& states) {
+    const Field* key = nullptr;
+    for (const qjVar& column : *work.table->columns) {
+      const auto field =
+          std::ranges::find_if(fields, [&](const Field& each) { return IsSameName(each.name, column.name); });
+      if (field == fields.end() || column.offset < 0) continue;
+      if (key || std::ranges::count(used, &*field)) {
+        return ccx.journal->Report(ZOLT_E_FORMULA_985, {TextView(field->name), TextView(column.name),
+                                                        TextView(work.table->wideName)});
+      }
+      key = &*field;
+      used.push_back(key);
+      const WhereColumn place = PlaceOf(column);
+      if (place.length != key->place.length || place.isText != key->place.isText) {
+        return ccx.journal->Report(ZOLT_E_FORMULA_986,
+                                   {TextView(key->name), std::int64_t{key->place.length},
+                                    TextView(work.table->wideName), std::int64_t{place.length}});
+      }
+      RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
+      states.push_back({work, key->place, KeyedRows(ccx, work, place)});
+    }
+    if (key) return {};
+    ccx.journal->Message(StatusLevel::Error,
+                         U"No field has the name of a column of table \"" + work.table->wideName + U"\".");
+    return ZOLT_E_INVALID_OPTION;
+  }
+
+ private:
+  RequestContext& ccx;
+  const std::vector<Field>& fields;
+  std::vector<const Field*> used;
+};
+
+// The program has the record in its first area, then a row of each table, then the result.
+class Scorer {
+ public:
+  Scorer(RequestContext& request, const std::vector<Field>& itsFields, const std::deque<State>& itsStates)
+      : ccx(request),
+        fields(itsFields),
+        states(itsStates),
+        journal(ccx.instance.host.CreateJournal("cmpJnl")),
+        compiler(CreateCompiler(
+            {.encoding = ccx.work.table->encoding, .journal = journal.get(), .writesRows = false})) {}
+
+  Status Compile(const StreamScoreQuestion& question) {
+    return CompileProgram(ccx, *journal, [&] { return Run(question); });
+  }
+  void WriteDescription(ClientLink& client) const;
+  std::size_t ResultLength() const { return newResult.size(); }
+
+  // The last area is the result.
+  Status Score(std::span<char* const> areas) {
+    char* const result = areas.back();
+    newResult.copy(result, newResult.size());
+    const bool isDone = program->Run(areas) != RowProgram::Result::Error;
+    for (const auto& [from, to] : copies) {
+      const auto length = static_cast<std::size_t>(from.column.length);
+      std::memcpy(result + to, areas[from.area] + from.column.offset, length);
+    }
+    return isDone ? Status() : ZOLT_E_INVALID_OPTION;
+  }
+  void WriteLog() { dumpLogToTempTable(ccx, *journal, 0); }
+
+ private:
+  struct Place {
+    std::size_t area;
+    WhereColumn column;
+  };
+  // Of a value that lies in a record or a row, or that is wanted twice.
+  struct Copy {
+    Place from;
+    std::int64_t to;
+  };
+
+  Status Run(const StreamScoreQuestion& question);
+  void Bind(std::size_t area, TextView name, const WhereColumn& column) {
+    const ProgramSymbol* const symbol = column.isText
+                                            ? compiler->BindString(area, name, column.offset, column.length)
+                                            : compiler->BindNumeric(area, name, column.offset);
+    places[symbol] = {area, column};
+  }
+  void AddResult(std::size_t area, TextView name);
+
+  RequestContext& ccx;
+  const std::vector<Field>& fields;
+  const std::deque<State>& states;
+  const std::unique_ptr<QJJournal> journal;
+  const std::unique_ptr<ProgramCompiler> compiler;
+  std::unique_ptr<RowProgram> program;
+  std::map<const ProgramSymbol*, Place> places;
+  std::vector<WhereColumn> results;
+  std::vector<Copy> copies;
+  std::string newResult;  // without values
+};
+
+Status Scorer::Run(const StreamScoreQuestion& question) {
+  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
+  compiler->DeclareArray();
+  for (const Field& field : fields) {
+    if (!compiler->FindSymbol(field.name)) Bind(0, field.name, field.place);
+  }
+  std::vector<std::pair<const Work*, const qjVar*>> hidden;
+  for (const State& state : states) {
+    const std::size_t area = compiler->DeclareArray();
+    for (const qjVar& column : *state.work.table->columns) {
+      if (column.offset < 0 || compiler->FindSymbol(column.name)) continue;
+      if (IsGranted(state.work, column)) {
+        Bind(area, column.name, PlaceOf(column));
+      } else {
+        hidden.emplace_back(&state.work, &column);
+      }
+    }
+  }
+  const std::size_t resultArea = compiler->DeclareArray();
+  compiler->AddSource(question.program);
+  RETURN_IF_FAILED(compiler->ParseProgram());
+  for (const auto& [work, column] : hidden) {
+    if (compiler->FindSymbol(column->name)) RETURN_IF_FAILED(CheckVarWithSig(ccx, *work, *column));
+  }
+  for (TextView names = question.resultNames; !names.empty();) AddResult(resultArea, TakeName(names));
+  if (std::cmp_not_equal(results.size(), question.resultCount) || newResult.size() > kLongestRecord) {
+    return ZOLT_E_INVALID_OPTION;
+  }
+  RETURN_IF_FAILED(compiler->GenerateCode());
+  program = compiler->CreateProgram({journal.get(), [] { return true; }});
+  return {};
+}
+
+// A name that the program doesn't know is a number without a value.
+void Scorer::AddResult(std::size_t area, TextView name) {
+  const ProgramSymbol* const symbol = compiler->FindSymbol(name);
+  const bool isText = symbol && symbol->isText;
+  const std::int32_t length = isText ? symbol->length : std::int32_t{sizeof(double)};
+  const WhereColumn place{isText, false, std::ssize(newResult), length};
+  results.push_back(place);
+  newResult.resize(newResult.size() + Padded(length), isText ? ' ' : '\0');
+  if (!isText) std::memcpy(newResult.data() + place.offset, &kMissing, sizeof kMissing);
+  if (!symbol || symbol->isSpecial) return;
+  if (const auto known = places.find(symbol); known != places.end()) {
+    copies.push_back({known->second, place.offset});
+  } else {
+    Bind(area, name, place);
+  }
+}
+
+void Scorer::WriteDescription(ClientLink& client) const {
+  std::vector<std::int32_t> offsets, lengths, types;
+  for (const WhereColumn& result : results) {
+    offsets.push_back(static_cast<std::int32_t>(result.offset));
+    lengths.push_back(result.length);
+    types.push_back(!result.isText);
+  }
+  client.Write(static_cast<std::int32_t>(newResult.size()));
+  for (const auto* const list : {&offsets, &lengths, &types}) client.Write(std::as_bytes(std::span(*list)));
+}
+
+// What the client sends for each record in front of it, and what it gets in front of the result.
+struct RecordHead {
+  std::int32_t isThere;  // 0: the last one was the last
+  std::byte id[sizeof(std::int64_t)];
+};
+struct ResultHead {
+  std::byte id[sizeof(std::int64_t)];
+  std::int32_t status;
+};
+static_assert(sizeof(RecordHead) == 12 && sizeof(ResultHead) == 12);
+
+// Tells the other processes of which table rows are wanted, and at last that there is no more to do.
+class Errands {
+ public:
+  static constexpr std::int32_t kNone = -1;
+
+  explicit Errands(Communicator& processes) : grid(processes) {}
+  ~Errands() { Tell(kNone); }
+  Errands(const Errands&) = delete;
+  Errands& operator=(const Errands&) = delete;
+
+  void Tell(std::int32_t table) { grid.Broadcast(table, grid.Size() - 1); }
+
+ private:
+  Communicator& grid;
+};
+
+Status RunErrands(RequestContext& ccx, std::deque<State>& states) {
+  for (;;) {
+    const ClientLink::Silence silence(ccx.client);
+    std::int32_t table;
+    ccx.Grid().Broadcast(table, ccx.Grid().Size() - 1);
+    if (table == Errands::kNone) return {};
+    (void)states[static_cast<std::size_t>(table)].rows.Fetch({});  // the other side ends the request
+  }
+}
+
+class Stream {
+ public:
+  Stream(RequestContext& request, std::deque<State>& itsStates, Scorer& itsScorer, std::size_t bytes)
+      : ccx(request),
+        states(itsStates),
+        scorer(itsScorer),
+        recordLength(sizeof(RecordHead) + bytes),
+        room(std::max(std::size_t{256} << 10, 2 * recordLength)) {}
+
+  // A client that goes has said all that it wanted to.
+  Status Run() {
+    Errands errands(ccx.Grid());
+    std::size_t used = 0, count;
+    while (ccx.client.ReadSome(std::span(room).subspan(used), count).Ok()) {
+      used += count;
+      std::vector<std::byte*> records;
+      std::size_t at = 0;
+      bool isOver = false;
+      for (; used - at >= sizeof(std::int32_t); at += recordLength) {
+        std::int32_t isThere;
+        std::memcpy(&isThere, &room[at], sizeof isThere);
+        isOver = isThere == 0;
+        if (isOver || used - at < recordLength) break;
+        records.push_back(&room[at]);
+      }
+      RETURN_IF_FAILED(Score(errands, records));
+      if (isOver) break;
+      std::copy(room.begin() + static_cast<std::ptrdiff_t>(at),
+                room.begin() + static_cast<std::ptrdiff_t>(used), room.begin());
+      used -= at;
+    }
+    return {};
+  }
+
+ private:
+  static std::string_view KeyOf(const State& state, const std::byte* record) {
+    const auto* const field = reinterpret_cast<const char*>(record) + sizeof(RecordHead) + state.field.offset;
+    return {field, static_cast<std::size_t>(state.field.length)};
+  }
+
+  Status Score(Errands& errands, const std::vector<std::byte*>& records) {
+    for (std::size_t i = 0; i < states.size(); ++i) {
+      std::unordered_set<std::string_view> missing;
+      std::string keys;
+      for (const std::byte* const record : records) {
+        const std::string_view key = KeyOf(states[i], record);
+        if (!states[i].rows.Knows(key) && missing.insert(key).second) keys += key;
+      }
+      if (keys.empty()) continue;
+      errands.Tell(static_cast<std::int32_t>(i));
+      RETURN_IF_FAILED(states[i].rows.Fetch(std::move(keys)));
+    }
+    std::vector<std::byte> answer(sizeof(ResultHead) + scorer.ResultLength());
+    for (std::byte* const record : records) {
+      std::vector<char*> areas{reinterpret_cast<char*>(record) + sizeof(RecordHead)};
+      for (State& state : states) areas.push_back(state.rows.RowOf(KeyOf(state, record)));
+      areas.push_back(reinterpret_cast<char*>(answer.data()) + sizeof(ResultHead));
+      ResultHead head;
+      std::memcpy(head.id, record + offsetof(RecordHead, id), sizeof head.id);
+      head.status = static_cast<std::int32_t>(scorer.Score(areas).Code());
+      std::memcpy(answer.data(), &head, sizeof head);
+      ccx.client.Write(answer);
+    }
+    scorer.WriteLog();
+    return {};
+  }
+
+  RequestContext& ccx;
+  std::deque<State>& states;
+  Scorer& scorer;
+  const std::size_t recordLength;  // with its head
+  std::vector<std::byte> room;
+};
+
+}  // namespace
+
+Status StreamScore(RequestContext& ccx) {
+  Parameters<StreamScoreQuestion> question(ccx);
+  RETURN_IF_FAILED(question.Read());
+  ccx.client.BeginConversation();  // some clients don't wait for the description
+  std::vector<Field> fields;
+  std::size_t recordLength = 0;
+  std::deque<State> states;
+  Scorer scorer(ccx, fields, states);
+  const Status isReady = Agreed(ccx, [&] {
+    RETURN_IF_FAILED(ReadFields(question, fields, recordLength));
+    if (ccx.header.flags2 & flag2::multiTable) {
+      KeyFinder keys(ccx, fields);
+      RETURN_IF_FAILED(keys.Find(ccx.work, states));
+      for (const Work& further : ccx.furtherTables) RETURN_IF_FAILED(keys.Find(further, states));
+    }
+    for (State& state : states) RETURN_IF_FAILED(state.rows.Index());
+    return scorer.Compile(question);
+  });
+  RETURN_IF_FAILED(isReady);
+
+  SendRCAndMessages(ccx, {});
+  scorer.WriteDescription(ccx.client);
+  if (!ccx.instance.TalksToClients()) return RunErrands(ccx, states);
+  const Status status = Attempt([&] { return Stream(ccx, states, scorer, recordLength).Run(); });
+  if (status.Ok()) ccx.client.Write(std::int32_t{0});
+  return status;
+}
+
+}  // namespace zolt

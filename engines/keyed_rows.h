@@ -1,0 +1,54 @@
+// The rows of a table by the values of one of its columns, as a state that goes on changing: the table itself
+// stays as it is. The process that talks to the client has the rows that were asked for; where they come
+// from, the others look them up for it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "request/request.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+
+class KeyedRows {
+ public:
+  // A key is the value of the column as rows hold it. Of several rows with the same one the first is meant.
+  KeyedRows(RequestContext& request, const Work& itsWork, const WhereColumn& itsKey)
+      : ccx(request), work(itsWork), key(itsKey) {}
+
+  // Finds the keys of the rows that this process holds. Not collective.
+  Status Index();
+
+  // Brings the rows of some keys, one key behind the other, to the process that talks to the client; what the
+  // others give doesn't matter. Keys that no row has get one without values. Collective.
+  Status Fetch(std::string keys);
+
+  bool Knows(std::string_view keyValue) const { return rows.contains(keyValue); }
+  // Of a key that it knows. The row may be changed.
+  char* RowOf(std::string_view keyValue) { return rows.find(keyValue)->second.data(); }
+
+ private:
+  struct Hash : std::hash<std::string_view> {
+    using is_transparent = void;
+  };
+  template <typename Value>
+  using ByKey = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
+  struct Numbers;
+
+  std::size_t KeyLength() const { return static_cast<std::size_t>(key.length); }
+  Status Look(std::string_view keys, std::string& found) const;
+  void Keep(std::string_view keys, std::string_view found);
+  std::string NewRow(std::string_view keyValue) const;
+
+  RequestContext& ccx;
+  const Work& work;
+  const WhereColumn key;
+  RowSource source;
+  ByKey<std::int64_t> numbers;  // of the rows that this process holds
+  ByKey<std::string> rows;      // as they are now
+};
+
+}  // namespace zolt

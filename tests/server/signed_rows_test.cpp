@@ -1,0 +1,137 @@
+// Signed requests for rows: no order, column or program brings them more than their grants allow.
+#include <gmock/gmock.h>
+
+#include "actions/rows/wire.h"
+#include "client/rows.h"
+#include "client/tables.h"
+#include "request/action_codes.h"
+#include "request/signature.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/grid_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class SignedRows : public GridTest, public testing::WithParamInterface<int> {
+ protected:
+  static constexpr std::uint64_t kSigningKey = 4711;
+
+  SignedRows() {
+    Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
+    RowLayout layout;
+    for (const TextView name : {U"id", U"age", U"salary"}) layout.AddNumVar(name);
+    TableUpload upload(address, "STAFF", *layout.Columns(), {.recordLength = 24});
+    for (int id = 0; id < 6; ++id) {
+      upload.Send(RowWriter(layout).Add(id).Add(20 + id).Add(1000 - 100 * (id * 5 % 7)).Take());
+    }
+    upload.Finish();
+  }
+
+  struct Right {
+    Text filter{};
+    Text columns{};  // each ended by a NUL
+  };
+
+  Connection Ask(std::int32_t action, const Right* right) {
+    QJPLIM_ACTION header = MakeHeader(action, "STAFF");
+    header.flags2 |= flag2::clearRows;
+    if (right) header.flags |= flag::isSigned;
+    Connection connection(address);
+    connection.Write(header);
+    if (right) {
+      const std::string token =
+          MakeToken(kSigningKey, {.action = action, .rowFilter = right->filter, .columns = right->columns});
+      connection.Write(static_cast<std::int32_t>(token.size()));
+      connection.Write(std::as_bytes(std::span(token)));
+    }
+    connection.ProveRight();
+    return connection;
+  }
+
+  std::int32_t Sort(TextView column, const Right* right) {
+    Connection connection = Ask(action::addSortOrder, right);
+    QJPLIM_SORT_PARMS parameters{};
+    parameters.nameCount = 1;
+    parameters.nameChars = static_cast<std::int32_t>(column.size()) + 1;
+    connection.Write(parameters);
+    connection.WriteText(Text(column) + U'\0');
+    connection.Write(std::int8_t{0});
+    while (connection.Read<std::int32_t>() != 100) continue;
+    connection.Expect();
+    return connection.Read<std::int32_t>();
+  }
+
+  // The first column of the rows, or nothing but the failure.
+  std::vector<double> Fetch(std::int32_t order, const Right* right, Status expected = {}) {
+    Connection connection = Ask(action::fetchRows, right);
+    QJPLIM_FETCH_PARMS parameters{};
+    parameters.to = 100;
+    parameters.flags = parameters.kKeptOrder;
+    connection.Write(parameters);
+    connection.Write(order);
+    const StatusReply reply = connection.ReadStatus();
+    EXPECT_EQ(reply.status, expected);
+    if (reply.status.Failed()) return {};
+    const auto answer = connection.Read<QJPLIM_FETCH>();
+    (void)connection.Read<Text>(answer.nameChars);
+    (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
+    std::vector<double> values;
+    while (const auto length = connection.Read<std::int32_t>()) {
+      values.push_back(connection.Read<std::vector<double>>(length / 8).front());
+    }
+    EXPECT_GE(answer.mostRows, std::ssize(values));
+    connection.Expect();
+    return values;
+  }
+
+  StatusReply Score(TextView program, TextView columns, const Right& right) {
+    Connection connection = Ask(action::score, &right);
+    QJPLIM_SCORE_PARMS parameters{};
+    parameters.programChars = static_cast<std::int32_t>(program.size());
+    parameters.columnChars = static_cast<std::int32_t>(columns.size());
+    connection.Write(parameters);
+    connection.WriteText(program);
+    connection.WriteText(columns);
+    StatusReply reply = connection.ReadStatus();
+    if (reply.status.Ok()) {
+      (void)connection.Read<std::int32_t>();
+      scored = connection.Read<ScoreHeader>().rowCount;
+    }
+    return reply;
+  }
+  int scored = 0;
+};
+
+TEST_P(SignedRows, UseOrdersOfTheirOwnRightsOnly) {
+  const Right young{U"age < 23"}, old{U"age > 22"}, names{{}, Text(U"id\0age\0", 7)};
+  const std::int32_t all = Sort(U"salary", nullptr), some = Sort(U"salary", &young);
+  EXPECT_NE(all, some);
+  EXPECT_EQ(Sort(U"salary", &young), some);
+  EXPECT_THAT(Fetch(all, nullptr), ElementsAre(4, 1, 5, 2, 3, 0));
+  EXPECT_THAT(Fetch(some, &young), ElementsAre(1, 2, 0));
+  // Who sees all rows may use any order, which has no more than its own.
+  EXPECT_THAT(Fetch(some, nullptr), ElementsAre(1, 2, 0));
+  EXPECT_THAT(Fetch(all, &young, ZOLT_E_MISC_831), IsEmpty());
+  EXPECT_THAT(Fetch(some, &old, ZOLT_E_MISC_831), IsEmpty());
+  EXPECT_THAT(Fetch(all, &names, ZOLT_E_MISC_831), IsEmpty());  // it would tell who earns more
+  const Right both{U"age < 23", Text(U"id\0age\0", 7)};
+  EXPECT_THAT(Fetch(some, &both, ZOLT_E_MISC_831), IsEmpty());
+  EXPECT_THAT(Fetch(Sort(U"age", &both), &both), ElementsAre(0, 1, 2));
+}
+
+TEST_P(SignedRows, LetProgramsSeeNoMore) {
+  const Right right{U"age < 23", Text(U"id\0age\0", 7)};
+  EXPECT_TRUE(Score(U"z = age;", {U"id\0", 3}, right).status.Ok());
+  EXPECT_EQ(scored, 3);
+  EXPECT_EQ(Score(U"z = salary;", {}, right).status, ZOLT_E_VARS_875);
+  EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VARS_875);
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, SignedRows, testing::Values(1, 4));
+
+}  // namespace
+}  // namespace zolt
