@@ -15,7 +15,24 @@ std::string_view Trimmed(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(' '), text.size()));
 }
 
+double KeyOf(double number) { return IsMissing(number) ? -kLargest : number; }
+
 }  // namespace
+
+void ByLevel::Add(std::string_view text, std::int32_t what) {
+  texts.emplace(Trimmed(text), what);
+  if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(KeyOf(*number), what);
+}
+
+std::int32_t ByLevel::Find(std::string_view text, std::optional<double> number,
+                           std::int32_t otherwise) const {
+  const auto known = texts.find(Trimmed(text));
+  if (known != texts.end()) return known->second;
+  if (!number) return otherwise;
+  const double key = KeyOf(*number);
+  const auto nearest = numbers.lower_bound(key - kRounding);
+  return nearest != numbers.end() && nearest->first - key < kRounding ? nearest->second : otherwise;
+}
 
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest) {
   const TextView table = ccx.work.table->wideName;
@@ -49,6 +66,7 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
     std::vector<Step>& steps = trees.emplace_back();
     for (const TreeNode& node : tree.nodes) {
       Step& step = steps.emplace_back();
+      if (forest.HasClasses()) targetLevels.Add(node.text, node.predicted);
       if (node.IsLeaf()) continue;
       step.column = node.column;
       step.isNominal = node.isNominal;
@@ -57,6 +75,7 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
       for (const std::int32_t child : node.children) {
         const TreeNode& there = tree.nodes[static_cast<std::size_t>(child)];
         if (there.rows > most) most = there.rows, step.largest = child;
+        for (const std::string& text : there.texts) step.byLevel.Add(text, child);
         const BinEdges ranges = JoinedRanges(there);
         for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
           if (ranges.lower[i] < lowest) lowest = ranges.lower[i], step.lowest = child;
@@ -119,16 +138,8 @@ void TreeWalker::ReadTarget(const SelectedRows& rows) {
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const std::uint32_t level = found[column][i];
     while (levelOfTarget.size() <= level) {
-      std::int32_t known = kUnknown;
-      for (const TreeModel& tree : walks.forest.trees) {
-        for (const TreeNode& node : tree.nodes) {
-          if (known == kUnknown &&
-              IsSame(column, static_cast<std::uint32_t>(levelOfTarget.size()), node.text)) {
-            known = node.predicted;
-          }
-        }
-      }
-      levelOfTarget.push_back(known);
+      const auto next = static_cast<std::uint32_t>(levelOfTarget.size());
+      levelOfTarget.push_back(Find(walks.targetLevels, column, next, kUnknown));
     }
     targetLevels[i] = levelOfTarget[level];
     isMissing[i] = IsMissingLevel(column, level);
@@ -140,27 +151,19 @@ bool TreeWalker::IsMissingLevel(std::size_t column, std::uint32_t level) const {
   return IsMissing(levels[column]->Number(level));
 }
 
-// The text of a number may be written in another format here.
-bool TreeWalker::IsSame(std::size_t column, std::uint32_t level, std::string_view text) const {
-  if (Trimmed(levels[column]->Text(level)) == Trimmed(text)) return true;
-  if (walks.columns[column].place.isText) return false;
-  const std::optional<double> number = TextToNumber(text);
-  const double mine = levels[column]->Number(level);
-  return number && (IsMissing(mine) ? IsMissing(*number) : std::abs(mine - *number) < kRounding);
+std::int32_t TreeWalker::Find(const ByLevel& byLevel, std::size_t column, std::uint32_t level,
+                              std::int32_t otherwise) const {
+  std::optional<double> number;
+  if (!walks.columns[column].place.isText) number = levels[column]->Number(level);
+  return byLevel.Find(levels[column]->Text(level), number, otherwise);
 }
 
 std::int32_t TreeWalker::ByText(std::size_t tree, std::size_t node, std::uint32_t level) {
   std::vector<std::int32_t>& known = routes[tree][node];
   if (level >= known.size()) known.resize(level + 1, kNotAsked);
-  if (known[level] != kNotAsked) return known[level];
-  const std::vector<TreeNode>& nodes = walks.forest.trees[tree].nodes;
-  const auto column = static_cast<std::size_t>(nodes[node].column);
-  known[level] = walks.trees[tree][node].largest;
-  for (const std::int32_t child : nodes[node].children) {
-    const std::vector<std::string>& texts = nodes[static_cast<std::size_t>(child)].texts;
-    if (std::ranges::any_of(texts, [&](const std::string& text) { return IsSame(column, level, text); })) {
-      return known[level] = child;
-    }
+  const TreeWalks::Step& step = walks.trees[tree][node];
+  if (known[level] == kNotAsked) {
+    known[level] = Find(step.byLevel, static_cast<std::size_t>(step.column), level, step.largest);
   }
   return known[level];
 }

@@ -3,8 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "engines/trees/tree_model.h"
@@ -24,10 +27,23 @@ struct Forest {
 // ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_DTREE_813; both are journaled.
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest);
 
+// What belongs to the levels of a column, by their texts. Another format may have written the same number.
+class ByLevel {
+ public:
+  // The first that is told about a level holds. The text must live on.
+  void Add(std::string_view text, std::int32_t what);
+  std::int32_t Find(std::string_view text, std::optional<double> number, std::int32_t otherwise) const;
+
+ private:
+  std::unordered_map<std::string_view, std::int32_t> texts;
+  std::map<double, std::int32_t> numbers;
+};
+
 // The trees in a form that is quickly read, for the columns of one request. All workers share it.
 class TreeWalks {
  public:
-  TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget, bool leavesMissing);
+  TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget,
+            bool leavesMissing);
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
@@ -40,10 +56,11 @@ class TreeWalks {
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
     bool isNominal = false;
-    std::int32_t largest = -1;  // child; -1: none has rows
+    std::int32_t largest = -1;               // child; -1: none has rows
     std::int32_t lowest = -1, highest = -1;  // by the intervals that lead to them
     BinEdges intervals{};
     std::vector<std::int32_t> children{};  // of the intervals
+    ByLevel byLevel{};
   };
 
   std::int32_t ByNumber(const Step& step, double value) const;
@@ -51,6 +68,7 @@ class TreeWalks {
   std::vector<std::vector<Step>> trees;
   std::vector<bool> isNominal, isRead;  // columns: as levels, as numbers
   BinEdges targetBins;
+  ByLevel targetLevels;
 };
 
 // Serves one worker.
@@ -74,7 +92,9 @@ class TreeWalker {
   static constexpr std::int32_t kUnknown = -4;
   std::int32_t TargetLevel(std::size_t row) const { return targetLevels[row]; }
   const BinEdges& TargetBins() const { return walks.targetBins; }
-  std::string_view TargetText(std::size_t row) const { return levels[walks.target]->Text(found[walks.target][row]); }
+  std::string_view TargetText(std::size_t row) const {
+    return levels[walks.target]->Text(found[walks.target][row]);
+  }
 
  private:
   using Numbers = std::array<double, SelectedRows::kMost>;
@@ -82,7 +102,8 @@ class TreeWalker {
 
   void ReadTarget(const SelectedRows& rows);
   std::int32_t ByText(std::size_t tree, std::size_t node, std::uint32_t level);
-  bool IsSame(std::size_t column, std::uint32_t level, std::string_view text) const;
+  std::int32_t Find(const ByLevel& byLevel, std::size_t column, std::uint32_t level,
+                    std::int32_t otherwise) const;
   bool IsMissingLevel(std::size_t column, std::uint32_t level) const;
 
   const TreeWalks& walks;

@@ -134,8 +134,10 @@ class GroupingSearch {
         for (std::size_t i = 0; i < groups.size(); ++i) {
           for (const std::int32_t level : groups[i]) Add(level, i);
         }
+        const std::vector<double> rests = Rests(groups[group]);
         for (std::size_t count = 1; count < groups[group].size(); ++count) {
-          Move(groups[group], count, group, groups.size());
+          Add(groups[group][count - 1], groups.size());
+          std::ranges::copy(std::span(rests).subspan(count * sums.width, sums.width), Branch(group).begin());
           const double gain = Try(groups.size() + 1);
           if (gain <= bestGain + kRounding) continue;
           bestGain = gain;
@@ -151,11 +153,16 @@ class GroupingSearch {
       groups.push_back(std::move(split));
     }
   }
-  // The level before `count` goes to the new branch, as those in front of it have.
-  void Move(std::span<const std::int32_t> group, std::size_t count, std::size_t from, std::size_t to) {
-    Add(group[count - 1], to);
-    std::ranges::fill(Branch(from), 0);  // added anew, so that nothing is lost by taking away
-    for (const std::int32_t level : group.subspan(count)) Add(level, from);
+  // What is left of a group behind its first levels: added up from the end, so that nothing is lost by taking
+  // away.
+  std::vector<double> Rests(std::span<const std::int32_t> group) const {
+    std::vector<double> rests((group.size() + 1) * sums.width);
+    for (std::size_t i = group.size(); i-- > 0;) {
+      const std::span<const double> level = sums.Of(static_cast<std::size_t>(group[i]));
+      double* const rest = &rests[i * sums.width];
+      for (std::size_t k = 0; k < sums.width; ++k) rest[k] = rest[k + sums.width] + level[k];
+    }
+    return rests;
   }
 
   static constexpr std::size_t kMostForMask = 16;

@@ -149,6 +149,29 @@ TEST_P(TreesTest, FindsTheBestGroupsOfLevelsForNumbers) {
   }
 }
 
+TEST_P(TreesTest, GainsAreWhatTheBranchesExplain) {
+  std::mt19937 random(8);
+  std::vector<std::string> texts;
+  std::vector<double> numbers;
+  for (int i = 0; i < 2000; ++i) {
+    const unsigned level = random() % 40;  // too many to try all groups
+    texts.push_back("level " + std::to_string(level));
+    numbers.push_back(static_cast<double>(level * 7 % 40 + random() % 20));
+  }
+  AddTable("T", {{U"kind", texts}}, {{U"y", numbers}});
+  TreeWish wish = Growing(U"y", Parms::kRegression);
+  wish.parameters.maxBranches = 5;
+  wish.parameters.maxLevel = 2;
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  ASSERT_THAT(nodes, SizeIs(6));
+  double explained = 0;
+  for (std::size_t i = 1; i < nodes.size(); ++i) {
+    const double distance = nodes[i].record.mean - nodes[0].record.mean;
+    explained += nodes[i].record.rows * distance * distance;
+  }
+  EXPECT_NEAR(nodes[0].record.gain, explained, 1e-9 * explained);
+}
+
 TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
   std::mt19937 random(5);
   std::vector<double> x, noise, y;
