@@ -4,6 +4,7 @@
 
 #include "results/model_tables.h"
 #include "results/program_parts.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {

@@ -5,6 +5,7 @@
 
 #include "results/layout.h"
 #include "runtime/util/order.h"
+#include "tables/table.h"
 
 namespace zolt {
 
@@ -14,7 +15,8 @@ QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, co
   if (design.isRegression) {
     table.AddColumns({{U"Gain"}});
   } else {
-    table.AddColumns({{U"ChiSq"}, {U"G2"}, {U"PValueChiSq"}, {U"PValueG2"}, {U"LogWorthChiSq"}, {U"LogWorthG2"}});
+    table.AddColumns(
+        {{U"ChiSq"}, {U"G2"}, {U"PValueChiSq"}, {U"PValueG2"}, {U"LogWorthChiSq"}, {U"LogWorthG2"}});
   }
   for (std::size_t node = 0; node < tree.nodes.size(); ++node) {
     const std::vector<SplitStats>& statistics = tree.nodes[node].statistics;
@@ -25,15 +27,16 @@ QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, co
       if (design.isRegression) {
         table.AddRow(node, name, found.chiSq);
       } else {
-        table.AddRow(node, name, found.chiSq, found.g2, found.pValueChiSq, found.pValueG2, found.logWorthChiSq,
-                     found.logWorthG2);
+        table.AddRow(node, name, found.chiSq, found.g2, found.pValueChiSq, found.pValueG2,
+                     found.logWorthChiSq, found.logWorthG2);
       }
     }
   }
   return table;
 }
 
-QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& design, const Importance& found) {
+QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& design,
+                   const Importance& found) {
   QJTable table = MakeQJTab(ccx, name, RowOrigin());
   table.AddColumns({{U"VarName", CellType::Character}, {U"Importance"}, {U"Std"}});
   std::vector<std::int32_t> order = IndexVec(found.means);
@@ -74,8 +77,14 @@ QJTable ForestInfo(const RequestContext& ccx, const ForestReport& report) {
 
 QJTable TreeInfo(const RequestContext& ccx, const ForestReport& report) {
   QJTable table = MakeQJTab(ccx, U"TreeInfo", RowOrigin());
-  table.AddColumns({{U"Tree"}, {U"Variables", CellType::Character}, {U"NObs"}, {U"NDistObs"}, {U"Nodes"},
-                    {U"NumLeaves"}, {U"Levels"}, {U"MCR"}});
+  table.AddColumns({{U"Tree"},
+                    {U"Variables", CellType::Character},
+                    {U"NObs"},
+                    {U"NDistObs"},
+                    {U"Nodes"},
+                    {U"NumLeaves"},
+                    {U"Levels"},
+                    {U"MCR"}});
   if (!report.errors.empty()) table.AddColumns({{U"CumOOBErr"}});
   for (std::size_t i = 0; i < report.trees.size(); ++i) {
     const std::vector<GrownNode>& nodes = report.trees[i].nodes;
@@ -100,9 +109,9 @@ QJTable TreeInfo(const RequestContext& ccx, const ForestReport& report) {
     const bool isEmpty = root.rows == 0;
     table.Add(i + 1);
     table.Add(encoding.Cut(names, kLongest));
-    for (const double number : {root.rows, root.distinctRows, static_cast<double>(nodes.size()),
-                                isEmpty ? 0 : leaves, static_cast<double>(report.trees[i].Levels()),
-                                isEmpty ? kMissing : errors / root.rows}) {
+    for (const double number :
+         {root.rows, root.distinctRows, static_cast<double>(nodes.size()), isEmpty ? 0 : leaves,
+          static_cast<double>(report.trees[i].Levels()), isEmpty ? kMissing : errors / root.rows}) {
       table.Add(number);
     }
     if (!report.errors.empty()) table.Add(report.errors[i]);

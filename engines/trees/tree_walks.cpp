@@ -5,6 +5,8 @@
 #include <limits>
 #include <numeric>
 
+#include "tables/table.h"
+
 namespace zolt {
 namespace {
 
