@@ -65,7 +65,12 @@ struct Assessment {
     return 2 * place + (next != boundaries.end() && *next == prediction);
   }
   std::size_t IntervalOf(double prediction) const {
-    return static_cast<std::size_t>(std::ranges::upper_bound(cutOffs, prediction) - cutOffs.begin());
+    // The cut-offs are a step apart, but for roundings.
+    const double steps = std::clamp(prediction / cutOffs[1], 0.0, static_cast<double>(cutOffs.size()));
+    auto interval = static_cast<std::size_t>(steps);
+    while (interval > 0 && prediction < cutOffs[interval - 1]) --interval;
+    while (interval < cutOffs.size() && prediction >= cutOffs[interval]) ++interval;
+    return interval;
   }
 };
 
@@ -255,8 +260,8 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
 // The rows of tables, for each group that `keys` has.
 class AssessTables {
  public:
-  AssessTables(const AssessQuestion& itsQuestion, const Assessment& itsAssessment, const EventCounts& itsCounts,
-               const ValueSums& itsSums)
+  AssessTables(const AssessQuestion& itsQuestion, const Assessment& itsAssessment,
+               const EventCounts& itsCounts, const ValueSums& itsSums)
       : question(itsQuestion), of(itsAssessment), counts(itsCounts), sums(itsSums) {}
 
   // Calls write(column, event, numbers) for each row of a group's table.
