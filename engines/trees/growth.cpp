@@ -118,28 +118,22 @@ class TreeGrower {
 void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, int process,
                           DrawnRows& bits) {
   const std::size_t count = coded.Size();
-  std::vector<std::vector<std::uint8_t>> times;
-  std::vector<std::size_t> ends;
-  for (const CodedPiece& piece : coded.pieces) {
-    times.emplace_back(piece.rows);
-    ends.push_back((ends.empty() ? 0 : ends.back()) + piece.rows);
-  }
+  std::vector<std::uint8_t> times(count);
   TreeRandom stream(seed, 0, process);
   const auto wanted = static_cast<std::size_t>(rulesOfForest.fraction * static_cast<double>(count));
-  for (std::size_t left = wanted > 0 ? wanted : count; left > 0; --left) {
-    const std::size_t row = stream.Below(count);
-    const auto piece = static_cast<std::size_t>(std::ranges::upper_bound(ends, row) - ends.begin());
-    ++times[piece][row - (ends[piece] - times[piece].size())];
-  }
+  for (std::size_t left = wanted > 0 ? wanted : count; left > 0; --left) ++times[stream.Below(count)];
+  const std::uint8_t* ofPiece = times.data();
   for (std::size_t i = 0; i < pieces.size(); ++i) {
-    std::vector<std::uint64_t>& ofPiece = bits.emplace_back(times[i].size() / 64 + 1);
-    for (std::uint32_t row = 0; row < times[i].size(); ++row) {
-      if (times[i][row] == 0) continue;
-      ofPiece[row / 64] |= std::uint64_t{1} << row % 64;
+    const std::size_t size = coded.pieces[i].rows;
+    std::vector<std::uint64_t>& known = bits.emplace_back(size / 64 + 1);
+    for (std::uint32_t row = 0; row < size; ++row) {
+      if (ofPiece[row] == 0) continue;
+      known[row / 64] |= std::uint64_t{1} << row % 64;
       pieces[i].rows.push_back(row);
-      pieces[i].drawn.push_back(times[i][row]);
+      pieces[i].drawn.push_back(ofPiece[row]);
     }
     pieces[i].places.assign(pieces[i].rows.size(), 0);
+    ofPiece += size;
   }
 }
 

@@ -10,14 +10,16 @@ namespace {
 // A tree for coded rows.
 class CodedTree {
  public:
-  CodedTree(const TreeDesign& design, const GrownTree& tree) {
+  CodedTree(const TreeDesign& design, const GrownTree& tree) : levels(tree.Levels()) {
     for (const GrownNode& node : tree.nodes) {
+      const auto likeliest = std::ranges::max_element(node.shares) - node.shares.begin();
+      answers.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
       if (node.children.empty()) {
-        const auto largest = std::ranges::max_element(node.shares) - node.shares.begin();
-        steps.push_back({-1, design.isRegression ? node.mean : static_cast<double>(largest)});
+        steps.push_back({0, 0, next.size()});  // whatever the row has, it stays
+        next.push_back(static_cast<std::int32_t>(steps.size() - 1));
         continue;
       }
-      steps.push_back({node.column, 0, next.size()});
+      steps.push_back({static_cast<std::uint32_t>(node.column), 1, next.size()});
       const std::size_t first = next.size();
       next.resize(first + design.columns[static_cast<std::size_t>(node.column)].Levels(), -1);
       std::int32_t largest = node.children.front();
@@ -32,18 +34,24 @@ class CodedTree {
     }
   }
 
+  // Finds the leaves of many rows side by side, so that none waits for what another reads.
   template <typename Code>
-  double Predict(const Code* codes) const {
-    const Step* step = steps.data();
-    while (step->column >= 0) step = &steps[static_cast<std::size_t>(next[step->next + codes[step->column]])];
-    return step->answer;
+  void Walk(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
+            std::vector<std::int32_t>& leaves) const {
+    leaves.assign(rows.size(), 0);
+    for (std::int32_t level = 1; level < levels; ++level) {
+      for (std::size_t i = 0; i < rows.size(); ++i) {
+        const Step& step = steps[static_cast<std::size_t>(leaves[i])];
+        leaves[i] = next[step.next + step.stride * codes[rows[i] * width + step.column]];
+      }
+    }
   }
+  double Answer(std::int32_t leaf) const { return answers[static_cast<std::size_t>(leaf)]; }
 
  private:
   struct Step {
-    std::int32_t column;  // -1: a leaf
-    double answer;
-    std::size_t next = 0;
+    std::uint32_t column, stride;
+    std::size_t next;
   };
 
   // Numbers beyond the known ones go with the nearest.
@@ -57,6 +65,8 @@ class CodedTree {
     std::fill(last + 1, ways.end(), *last);
   }
 
+  std::int32_t levels;
+  std::vector<double> answers;  // of the nodes
   std::vector<Step> steps;
   std::vector<std::int32_t> next;
 };
@@ -66,11 +76,13 @@ struct Votes {
   double sum = 0;
   double count = 0;
   std::int32_t winner = 0;
+  double worth = 0;  // whether it is right, or the square of its error
 };
 
 class Judgement {
  public:
-  Judgement(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees, std::span<const DrawnRows> itsDrawn)
+  Judgement(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees,
+            std::span<const DrawnRows> itsDrawn)
       : design(itsDesign), trees(itsTrees), drawn(itsDrawn), sums(trees.size() + 1) {}
 
   void Add(const CodedPiece& piece, std::size_t number, std::size_t width) {
@@ -85,33 +97,41 @@ class Judgement {
   template <typename Code>
   void AddRows(const Code* codes, const CodedPiece& piece, std::size_t number, std::size_t width) {
     const std::size_t classes = design.TargetLevels();
+    std::vector<std::uint32_t> unknown(kAtOnce);  // rows from which the tree wasn't grown
+    std::vector<std::int32_t> leaves;
     for (std::size_t begin = 0; begin < piece.rows; begin += kAtOnce) {
       const std::size_t size = std::min(kAtOnce, piece.rows - begin);
       std::vector<Votes> votes(size);
       std::vector<std::int32_t> counts(design.isRegression ? 0 : size * classes);
+      double sum = 0;
       for (std::size_t tree = 0; tree < trees.size(); ++tree) {
         const std::vector<std::uint64_t>& known = drawn[tree][number];
-        double sum = 0;
-        for (std::size_t i = 0; i < size; ++i) {
-          const std::size_t row = begin + i;
-          const Code* const code = codes + row * width;
-          const double truth = TruthOf(piece, row, code);
-          if (IsMissing(truth)) continue;
-          Votes& vote = votes[i];
-          if (!(known[row / 64] >> row % 64 & 1)) {
-            const double answer = trees[tree].Predict(code);
-            if (design.isRegression && IsMissing(answer)) continue;
-            ++vote.count;
-            vote.sum += answer;
-            if (!design.isRegression) Count(&counts[i * classes], static_cast<std::int32_t>(answer), vote.winner);
-          }
-          if (vote.count == 0) continue;
+        std::size_t count = 0;
+        for (std::size_t row = begin; row < begin + size; ++row) {
+          unknown[count] = static_cast<std::uint32_t>(row);
+          count += ~known[row / 64] >> row % 64 & 1;
+        }
+        trees[tree].Walk(codes, width, std::span(unknown).first(count), leaves);
+        for (std::size_t i = 0; i < count; ++i) {
+          const std::size_t row = unknown[i], place = row - begin;
+          const double truth = TruthOf(piece, row, codes + row * width),
+                       answer = trees[tree].Answer(leaves[i]);
+          if (IsMissing(truth) || IsMissing(answer)) continue;
+          Votes& vote = votes[place];
+          ++vote.count;
+          vote.sum += answer;
+          if (!design.isRegression)
+            Count(&counts[place * classes], static_cast<std::int32_t>(answer), vote.winner);
           const double error = vote.sum / vote.count - truth;
-          sum += design.isRegression ? error * error : vote.winner == static_cast<std::int32_t>(truth);
+          const double worth =
+              design.isRegression ? error * error : vote.winner == static_cast<std::int32_t>(truth);
+          sum += worth - vote.worth;
+          vote.worth = worth;
         }
         sums[tree + 1] += sum;
       }
-      sums[0] += static_cast<double>(std::ranges::count_if(votes, [](const Votes& vote) { return vote.count > 0; }));
+      sums[0] +=
+          static_cast<double>(std::ranges::count_if(votes, [](const Votes& vote) { return vote.count > 0; }));
     }
   }
   // The winner has most votes, the first level of those with as many.
@@ -155,7 +175,9 @@ Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const C
   errors.clear();
   for (std::size_t i = 1; i < sums.size(); ++i) {
     const double share = sums[i] / sums[0];
-    errors.push_back(sums[0] == 0 ? kMissing : design.isRegression ? std::sqrt(share) : 1 - share);
+    errors.push_back(sums[0] == 0          ? kMissing
+                     : design.isRegression ? std::sqrt(std::max(share, 0.0))
+                                           : 1 - share);
   }
   return {};
 }
