@@ -18,6 +18,7 @@ class ChosenGroups {
   void Add(const GroupKeys& groups, std::uint32_t group) {
     (void)keys.FindOrAdd(KeyOf(groups, group).data());
   }
+  bool IsEmpty() const { return keys.Size() == 0; }
   // By the first columns of a group, which may have more.
   bool Have(const GroupKeys& groups, std::uint32_t group) const {
     const std::string key = KeyOf(groups, group);

@@ -30,14 +30,11 @@ class ModelBuilder {
     RETURN_IF_FAILED(AddRoles());
     design.hasIntercept = !question.Has(question.kNoIntercept);
     design.usesMissing = question.Has(question.kUseMissing);
-    if (design.usesMissing) ccx.header.flags |= flag::keepMissing;
     if (design.hasIntercept) design.effects.AddEffect({}, {}, 0);
     for (const EffectQuestion& effect : question.effectList) RETURN_IF_FAILED(AddEffect(effect));
     design.indicators = design.effects.Effects().size();
     if (design.usesMissing) AddIndicators();
     if (!design.effects.Finalize()) return ZOLT_E_INVALID_OPTION;
-    RETURN_IF_FAILED(ReadGroupBy(ccx, design.groups));
-    design.groups.mergeLimit = 0;  // every group has its own model
     return FormatClasses();
   }
 

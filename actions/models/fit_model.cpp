@@ -13,6 +13,7 @@
 #include "engines/models/likelihood_models.h"
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
+#include "groups/group_table.h"
 #include "request/reply.h"
 #include "results/model_tables.h"
 #include "results/send.h"
@@ -20,17 +21,10 @@
 namespace zolt {
 namespace {
 
-// What is still to come.
 Status RefuseUnknown(RequestContext& ccx, const ModelDesign& design) {
-  const auto refuse = [&](TextView what) {
-    ccx.journal->Message(StatusLevel::Error, Text(what));
-    return ZOLT_E_INVALID_OPTION;
-  };
-  if (design.kind == ModelKind::None)
-    return refuse(U"This server doesn't know the distribution of the model.");
-  const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  if (isListed) return refuse(U"This server reads no groups for models from a table.");
-  return {};
+  if (design.kind != ModelKind::None) return {};
+  ccx.journal->Message(StatusLevel::Error, U"This server doesn't know the distribution of the model.");
+  return ZOLT_E_INVALID_OPTION;
 }
 
 FitOptions OptionsOf(const FitQuestion& question) {
@@ -97,6 +91,10 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
                std::optional<FittedModels>& fitted, std::vector<TemporaryTable>& kept) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Complete(ccx));
+  if (question.Has(question.kUseMissing)) ccx.header.flags |= flag::keepMissing;
+  RETURN_IF_FAILED(SetupGroupBy(ccx, design.groups));
+  design.groups.mergeLimit = 0;  // every group has its own model
+  if (design.groups.chosen && design.groups.chosen->IsEmpty()) return ccx.journal->Report(ZOLT_E_MODEL_A1C);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
   RETURN_IF_FAILED(RefuseUnknown(ccx, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));

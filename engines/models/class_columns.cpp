@@ -106,7 +106,10 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   searches.ForEach([&](const CellSearch& search) {
     for (std::size_t i = 0; i < effects.size(); ++i) {
       const GroupKeys& found = search.cells[i];
-      for (std::uint32_t cell = 0; cell < found.Size(); ++cell) (void)effects[i].cells.Take(found, cell);
+      for (std::uint32_t cell = 0; cell < found.Size(); ++cell) {
+        const bool isWanted = !design.groups.chosen || design.groups.chosen->Have(found, cell);
+        if (isWanted) (void)effects[i].cells.Take(found, cell);
+      }
     }
   });
   return {};

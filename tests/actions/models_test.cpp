@@ -1,5 +1,6 @@
 // Models by least squares. What they are compared with comes from R: lm, its summary and car::Anova(type = 3)
 // with contrasts that sum to 0.
+#include "client/groups.h"
 #include "tests/actions/models_fixture.h"
 #include "tests/server/small_tables.h"
 
@@ -69,6 +70,28 @@ TEST_P(ModelsTest, WeightsRows) {
   ExpectSources(answer,
                 {{"x", 42.890781857, 1, 97.04072, 5.2302e-16}, {"z", 11.811473229, 1, 26.72355, 1.3824e-06}});
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"DF"), 91);
+}
+
+TEST_P(ModelsTest, FitsGroupsThatATableLists) {
+  AddMeasures();
+  const ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"type"}}, .classes = {U"type"}};
+  Selection rows{.table = "M", .by = {{U"size"}}};
+  const ModelAnswer all = Fit(question, rows);
+  const std::string groups = AskGroupTable(address, rows, {.by = Ranking::Statistic, .score = U"size"});
+  rows.by = {.chosen = {groups, 2}};
+  const ModelAnswer chosen = Fit(question, rows);
+  ASSERT_EQ(all.groups.size(), 3u);
+  ASSERT_EQ(chosen.groups.size(), 2u);
+  for (std::size_t group = 0; group < 2; ++group) {
+    EXPECT_EQ(chosen.groups[group].key, all.groups[group + 1].key);
+    for (const std::string_view effect : {"x", "type"}) {
+      ExpectNear(Cell(chosen, U"ModelAnova", effect, U"SS", group),
+                 Cell(all, U"ModelAnova", effect, U"SS", group + 1));
+    }
+  }
+  rows = {.table = "M", .where = U"x < -1", .by = {{U"size"}}};
+  const std::string nothing = AskGroupTable(address, rows, {});
+  EXPECT_EQ(FailureOf([&] { Fit(question, {.table = "M", .by = {.chosen = {nothing}}}); }), ZOLT_E_MODEL_A1C);
 }
 
 struct Estimate {
