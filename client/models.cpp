@@ -165,4 +165,73 @@ std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Sel
   return pairs;
 }
 
+QJPLIM_OPTIMIZE_PARMS OptimizeQuestion::UsualOptions() {
+  QJPLIM_OPTIMIZE_PARMS options{};
+  options.technique = 4;
+  options.minimumIterations = -1;
+  options.maximumIterations = options.maximumFunctionCalls = options.maximumCPUTime = kMissing;
+  options.functionTolerance = options.gradientTolerance = options.singular = kMissing;
+  options.alpha = 0.05;
+  options.defaultStart = kMissing;
+  return options;
+}
+
+ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeQuestion& question) {
+  std::vector<Text> names;
+  std::vector<double> starts;
+  for (const auto& [name, values] : question.parameters) {
+    names.push_back(name);
+    starts.insert(starts.end(), values.begin(), values.end());
+    starts.push_back(kMissing);
+  }
+  const Text joined = JoinNames(names);
+  QJPLIM_OPTIMIZE_PARMS options = question.options;
+  options.programLength = static_cast<std::int32_t>(question.program.size());
+  options.parameterNamesLength = static_cast<std::int32_t>(joined.size());
+  options.startingValueLists = static_cast<std::int32_t>(names.size());
+  options.startingValueCount = static_cast<std::int32_t>(starts.size());
+  options.boundCount = static_cast<std::int32_t>(question.bounds.size());
+  if (!question.constraints.empty()) options.optimizeFlags |= options.kConstraints;
+  QJPLIM_ACTION header = MakeHeader(action::optimize, rows.table);
+  header.subAction = static_cast<std::int32_t>(question.constraints.size());
+
+  Connection connection(server);
+  Ask(connection, header, rows);
+  connection.Write(options);
+  connection.WriteText(question.program);
+  connection.WriteText(joined);
+  connection.Write(std::as_bytes(std::span(starts)));
+  for (const auto& [parameter, kind, value] : question.bounds) {
+    BoundSpec bound{};
+    (void)FillField(bound.name, parameter);
+    bound.kind = kind;
+    bound.value = value;
+    connection.Write(bound);
+  }
+  for (const auto& [terms, kind, value] : question.constraints) {
+    std::string parameters;
+    std::vector<double> factors;
+    for (const auto& [parameter, factor] : terms) {
+      (parameters += parameter) += '\0';
+      factors.push_back(factor);
+    }
+    LinearConstraint constraint{};
+    constraint.value = value;
+    constraint.kind = kind;
+    constraint.namesLength = static_cast<std::int32_t>(parameters.size());
+    constraint.termCount = static_cast<std::int32_t>(factors.size());
+    connection.Write(constraint);
+    connection.Write(std::as_bytes(std::span(factors)));
+    connection.Write(std::as_bytes(std::span(parameters)));
+  }
+  connection.Expect();
+  ModelAnswer answer;
+  const auto [version, partitions, tables, keyLength] = connection.Read<std::array<std::int32_t, 4>>();
+  for (std::int32_t i = 0; i < partitions; ++i) {
+    auto key = connection.Read<std::string>(keyLength);
+    answer.groups.push_back({std::move(key), ReadTables(connection, tables)});
+  }
+  return answer;
+}
+
 }  // namespace zolt

@@ -75,4 +75,32 @@ struct SmoothedPair {
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
                                     const SmoothingQuestion& question);
 
+// A function of rows, whose sum is to be as large as it can be: what a program assigns to _objfnc_.
+struct OptimizeQuestion {
+  struct Parameter {
+    Text name;
+    std::vector<double> starts;  // none: the usual one
+  };
+  struct Bound {
+    std::string parameter;
+    BoundSpec::Kind kind;
+    double value;
+  };
+  struct Constraint {
+    std::vector<std::pair<std::string, double>> terms;
+    std::int32_t kind;  // of LinearConstraint
+    double value;
+  };
+
+  Text program;
+  std::vector<Parameter> parameters{};  // none: all that the program doesn't give a value
+  std::vector<Bound> bounds{};
+  std::vector<Constraint> constraints{};
+  QJPLIM_OPTIMIZE_PARMS options = UsualOptions();  // what is named above is filled in
+
+  static QJPLIM_OPTIMIZE_PARMS UsualOptions();
+};
+// A group for each partition, or one without a key.
+ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeQuestion& question);
+
 }  // namespace zolt

@@ -58,6 +58,7 @@ int main(int argc, char** argv) {
   zolt::AddJoin(app, server);
   zolt::AddLevels(app, server);
   zolt::AddLoad(app, server);
+  zolt::AddOptimize(app, server);
   zolt::AddPercentiles(app, server);
   zolt::AddPartition(app, server);
   zolt::AddRegression(app, server);

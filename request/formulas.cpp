@@ -1,6 +1,7 @@
 #include "request/formulas.h"
 
 #include <algorithm>
+#include <map>
 #include <span>
 #include <utility>
 
@@ -41,7 +42,8 @@ class FormulaCompiler {
   Status Compile(TextView update, std::unique_ptr<ProgramCompiler>& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(update, made); });
   }
-  Status Compile(const DeriveQuestion& question, DeriveProgram& made) {
+  template <typename Question, typename Program>
+  Status Compile(const Question& question, Program& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(question, made); });
   }
 
@@ -52,6 +54,9 @@ class FormulaCompiler {
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
   Status Run(const DeriveQuestion& question, DeriveProgram& made);
+  Status Run(const ObjectiveQuestion& question, ObjectiveProgram& made);
+  Status FindParameters(const std::vector<Text>& names, std::vector<ProgramSymbol*>& found);
+  Status Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made);
   Status AddToRow(ProgramSymbol* symbol, DeriveProgram& made);
   Status KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made);
   void BindInputs(const qjVarList& all);
@@ -197,6 +202,76 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
   return made.layout.RowLength() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
 }
 
+Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram& made) {
+  if (question.program.empty()) return journal->Report(ZOLT_E_873);
+  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
+  BindInputs(ColumnsOf(ccx.work));
+  compiler->AddSource(question.program);
+  RETURN_IF_FAILED(compiler->ParseProgram());
+  RETURN_IF_FAILED(CheckInputs());
+  constexpr TextView kObjective = U"_objfnc_";
+  ProgramSymbol* const objective = compiler->FindSymbol(kObjective);
+  if (!objective || !objective->isAssigned || objective->isText) return journal->Report(ZOLT_E_888);
+  RETURN_IF_FAILED(FindParameters(question.parameters, made.parameters));
+  if (made.parameters.empty()) return journal->Report(ZOLT_E_889);
+
+  const std::size_t parameters = compiler->DeclareArray(), results = compiler->DeclareArray();
+  std::int64_t offset = 0;
+  for (const ProgramSymbol* const symbol : made.parameters) {
+    compiler->BindNumeric(parameters, symbol->name, std::exchange(offset, offset + 8));
+  }
+  if (question.hasDerivatives) RETURN_IF_FAILED(Differentiate(objective, results, made));
+  compiler->BindNumeric(results, kObjective, 0);
+  RETURN_IF_FAILED(compiler->GenerateCode());
+  made.program = std::move(compiler);
+  return {};
+}
+
+// Names that the program doesn't know are passed over.
+Status FormulaCompiler::FindParameters(const std::vector<Text>& names, std::vector<ProgramSymbol*>& found) {
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    ProgramSymbol* const symbol = compiler->FindSymbol(names[i]);
+    if (!symbol || std::ranges::count(found, symbol) > 0) continue;
+    const auto place = static_cast<std::int64_t>(i) + 1;
+    if (symbol->isInput) {
+      return journal->Report(ZOLT_E_886, {place, TextView(names[i]), TextView(table.wideName)});
+    }
+    if (symbol->isAssigned || symbol->isSpecial || symbol->isText) {
+      return journal->Report(ZOLT_E_887, {place, TextView(names[i])});
+    }
+    found.push_back(symbol);
+  }
+  if (!names.empty()) return {};
+  found = compiler->Symbols();
+  std::erase_if(found, [](const ProgramSymbol* symbol) {
+    return symbol->kind != ProgramSymbol::Variable || symbol->isText || symbol->isAssigned ||
+           symbol->isInput || symbol->isSpecial || symbol->isRetained;
+  });
+  return {};
+}
+
+Status FormulaCompiler::Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made) {
+  const auto gradient = compiler->Differentiate({&objective, 1}, made.parameters);
+  if (!gradient) return journal->Report(ZOLT_E_88A);
+  std::vector<ProgramSymbol*> first;
+  for (const DerivativeEntry& entry : *gradient) first.push_back(entry.symbol);
+  const auto hessian = compiler->Differentiate(first, made.parameters);
+  if (!hessian) return journal->Report(ZOLT_E_88A);
+
+  std::map<const ProgramSymbol*, std::size_t> places;
+  const auto bind = [&](ProgramSymbol& symbol) -> ObjectiveProgram::Derivative {
+    if (symbol.kind != ProgramSymbol::Derivative) return {0, symbol.value};
+    const auto [known, isNew] = places.try_emplace(&symbol, made.results);
+    if (isNew) compiler->BindDerivative(results, symbol, static_cast<std::int64_t>(8 * made.results++));
+    return {known->second, 0};
+  };
+  for (ProgramSymbol* const symbol : first) made.gradient.push_back(bind(*symbol));
+  for (const DerivativeEntry& entry : *hessian) {
+    if (entry.variable <= entry.function) made.hessian.push_back(bind(*entry.symbol));
+  }
+  return {};
+}
+
 // Computed columns are safe from other programs too: a row filter may use them.
 Status FormulaCompiler::CheckInputs() {
   for (const auto& [column, symbol] : inputs) {
@@ -257,6 +332,10 @@ Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<Prog
 
 Status CompileDerive(RequestContext& ccx, const DeriveQuestion& question, DeriveProgram& made) {
   return FormulaCompiler(ccx, *ccx.work.table, Owner::Request, true).Compile(question, made);
+}
+
+Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, ObjectiveProgram& made) {
+  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(question, made);
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {

@@ -46,4 +46,28 @@ struct DeriveProgram {
 
 Status CompileDerive(RequestContext& ccx, const DeriveQuestion& question, DeriveProgram& made);
 
+// A function of rows whose sum a client wants to be as large as it can be: what a program assigns to
+// `_objfnc_`. Its parameters are variables that nobody gives a value.
+struct ObjectiveQuestion {
+  TextView program;
+  std::vector<Text> parameters{};  // none: all that there are
+  bool hasDerivatives = true;
+};
+
+// Its third area holds the parameters. The fourth one is for results: the objective, and those of its
+// derivatives that change from row to row.
+struct ObjectiveProgram {
+  struct Derivative {
+    std::size_t place;  // among the results; 0: none
+    double value;       // then the same for all rows
+  };
+
+  std::unique_ptr<ProgramCompiler> program;
+  std::vector<ProgramSymbol*> parameters;
+  std::vector<Derivative> gradient, hessian;  // packed
+  std::size_t results = 1;
+};
+
+Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, ObjectiveProgram& made);
+
 }  // namespace zolt

@@ -42,6 +42,10 @@ void ParameterList::Names(std::string_view key, std::vector<Text>& names, std::i
   Item(key, names);
 }
 
+void ParameterList::Names(std::vector<std::string>& names, std::int32_t bytes) {
+  Read([&] { return ReadNames(ccx.client, names, bytes); });
+}
+
 void ParameterList::Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count) {
   Read([&] { return ReadColumnNames(ccx, characters, columns); });
   Read([&] { return KeepNamed(columns, count); });

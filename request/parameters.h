@@ -72,6 +72,8 @@ class ParameterList {
 
   // Names, each ended by a NUL. A count says how many of them are meant; 0 means all.
   void Names(std::string_view key, std::vector<Text>& names, std::int32_t characters, std::int32_t count = 0);
+  // The same as bytes, which aren't shown.
+  void Names(std::vector<std::string>& names, std::int32_t bytes);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.
   void Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);

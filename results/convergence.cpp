@@ -26,6 +26,17 @@ Status NameOf(std::int32_t technique) {
 
 }  // namespace
 
+void AddSteps(std::span<const NewtonSearch::Step> steps, QJTable& table) {
+  table.AddColumns({{U"Iteration", CellType::Numeric, U"Iteration"},
+                    {U"Evaluations", CellType::Numeric, U"Evaluations"},
+                    {U"Objective", CellType::Numeric, U"Objective"},
+                    {U"Change", CellType::Numeric, U"Change"},
+                    {U"MaxGrad", CellType::Numeric, U"Largest gradient"}});
+  for (const auto& [number, evaluations, value, change, gradient] : steps) {
+    table.AddRow(number, evaluations, value, change, gradient);
+  }
+}
+
 Convergence ConvStatusMsg(std::int32_t end, std::int32_t technique, const SearchLimits& limits) {
   constexpr std::array<std::string_view, 9> kCriteria{"ABSCONV", "ABSFCONV", "ABSGCONV", "ABSXCONV", "FCONV",
                                                       "GCONV",   "XCONV",    "FCONV2",   "GCONV2"};

@@ -2,8 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
+#include "host/api/results.h"
 #include "host/api/text.h"
+#include "numeric/optimize/newton.h"
 
 namespace zolt {
 
@@ -16,6 +19,9 @@ struct SearchLimits {
   double value = 0, gradient = 0;  // of convergence
   double iterations = 0, evaluations = 0, seconds = 0;
 };
+
+// What a search has found on its way.
+void AddSteps(std::span<const NewtonSearch::Step> steps, QJTable& table);
 
 // By the code of the end and the number of the technique.
 Convergence ConvStatusMsg(std::int32_t end, std::int32_t technique, const SearchLimits& limits);

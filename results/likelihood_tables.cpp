@@ -65,14 +65,7 @@ std::optional<QJTable> ModelTables::ResponseProfile(const FittedModel& model) co
 
 QJTable ModelTables::IterHistory(const FittedModel& model) const {
   QJTable table = Begin(U"IterHistory", model);
-  table.AddColumns({{U"Iteration", CellType::Numeric, U"Iteration"},
-                    {U"Evaluations", CellType::Numeric, U"Evaluations"},
-                    {U"Objective", CellType::Numeric, U"Objective"},
-                    {U"Change", CellType::Numeric, U"Change"},
-                    {U"MaxGrad", CellType::Numeric, U"Largest gradient"}});
-  for (const auto& [number, evaluations, value, change, gradient] : model.likelihood.steps) {
-    table.AddRow(number, evaluations, value, change, gradient);
-  }
+  AddSteps(model.likelihood.steps, table);
   return table;
 }
 

@@ -91,17 +91,6 @@ Share WholeBlocks(std::span<const TableFile::Place> places) {
   return share;
 }
 
-// One share a partition. `file` has the blocks of all of them, or those of a single one.
-std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& file) {
-  const std::span blocks = file.Blocks();
-  if (blocks.size() != table.file->Blocks().size()) return {WholeBlocks(blocks)};
-  std::vector<Share> shares;
-  for (const Partition& partition : table.partitions->partitions) {
-    shares.push_back(WholeBlocks(blocks.subspan(partition.firstBlock, partition.blockCount)));
-  }
-  return shares;
-}
-
 // What comes in front of these rows of its blocks has values already.
 void LeaveOut(const TableFile& file, const std::vector<std::int64_t>& firstRows, std::vector<Share>& pieces) {
   for (Share& piece : pieces) {
@@ -182,6 +171,16 @@ bool CanWait(const ComputedColumns& columns) {
 }
 
 }  // namespace
+
+std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& file) {
+  const std::span blocks = file.Blocks();
+  if (!table.partitions || blocks.size() != table.file->Blocks().size()) return {WholeBlocks(blocks)};
+  std::vector<Share> shares;
+  for (const Partition& partition : table.partitions->partitions) {
+    shares.push_back(WholeBlocks(blocks.subspan(partition.firstBlock, partition.blockCount)));
+  }
+  return shares;
+}
 
 Status FindRows(RequestContext& ccx, const Work& work, RowSource& rows) {
   const ServerTable& table = *work.table;

@@ -15,4 +15,8 @@ inline Status FindRows(RequestContext& ccx, RowSource& rows) { return FindRows(c
 // The same for all rows of a table that the request has made, so that others find them ready.
 Status ComputeColumns(RequestContext& ccx, const ServerTable& table);
 
+// One share a partition. `file` has the blocks of all of them, or those of a single one. The rows of a table
+// without partitions stay together.
+std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& file);
+
 }  // namespace zolt

@@ -82,6 +82,7 @@ constexpr Action kActions[] = {
      GivesTable::Always},
     {action::promote, "Promote", Counted, Promote, TableUse::Publish, FromGeneral},
     {action::score, "Score", Counted, ScoreTable, TableUse::Read, FromGeneral, GivesTable::Always},
+    {action::optimize, "Optimize", Counted, Optimize, TableUse::Read, FromGeneral},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
     {action::update, "Update", Counted, UpdateTableData, TableUse::Change, FromGeneral},
     {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},

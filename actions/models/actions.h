@@ -7,6 +7,7 @@ namespace zolt {
 
 Status Assess(RequestContext& ccx);
 Status FitModel(RequestContext& ccx);
+Status Optimize(RequestContext& ccx);
 Status ComputePSplineFit(RequestContext& ccx);
 
 }  // namespace zolt

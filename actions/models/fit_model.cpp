@@ -44,14 +44,7 @@ LikelihoodOptions LikelihoodOf(const FitQuestion& question) {
                     {static_cast<Link::Kind>(question.linkFunction), question.linkPower,
                      std::remainder(question.linkPower - 1, 2) == 0 && question.linkPower > 0},
                     question.tDegreesOfFreedom};
-  const auto choose = [](double asked, auto& limit) {
-    if (asked >= 0 && asked < 1e9) limit = static_cast<std::remove_reference_t<decltype(limit)>>(asked);
-  };
-  choose(wanted.gradientTolerance, options.limits.gradient);
-  choose(wanted.functionTolerance, options.limits.value);
-  choose(wanted.minimumIterations, options.limits.fewestSteps);
-  choose(wanted.maximumIterations, options.limits.mostSteps);
-  choose(wanted.maximumFunctionCalls, options.limits.mostEvaluations);
+  options.limits = LimitsOf(wanted, options.limits);
   if (wanted.maximumCPUTime > 0) options.mostSeconds = wanted.maximumCPUTime;
   options.isTotal = question.Has(question.kTotalLikelihood);
   return options;

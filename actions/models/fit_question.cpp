@@ -109,4 +109,16 @@ Status FitQuestion::Complete(RequestContext& ccx) {
   return {};
 }
 
+NewtonSearch::Limits LimitsOf(const QJPLIM_OPTIMIZE_PARMS& wanted, NewtonSearch::Limits limits) {
+  const auto choose = [](double asked, auto& limit) {
+    if (asked >= 0 && asked < 1e9) limit = static_cast<std::remove_reference_t<decltype(limit)>>(asked);
+  };
+  choose(wanted.gradientTolerance, limits.gradient);
+  choose(wanted.functionTolerance, limits.value);
+  choose(wanted.minimumIterations, limits.fewestSteps);
+  choose(wanted.maximumIterations, limits.mostSteps);
+  choose(wanted.maximumFunctionCalls, limits.mostEvaluations);
+  return limits;
+}
+
 }  // namespace zolt

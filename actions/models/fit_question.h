@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "actions/models/wire.h"
+#include "numeric/optimize/newton.h"
 #include "request/parameters.h"
 #include "results/program_options.h"
 
@@ -41,5 +42,8 @@ struct FitQuestion : QJPLIM_FITMODEL_PARMS {
   void DescribeEffects(ParameterList& list);
   void DescribeOptimization(ParameterList& list);
 };
+
+// Limits that the client leaves open are those of the search.
+NewtonSearch::Limits LimitsOf(const QJPLIM_OPTIMIZE_PARMS& wanted, NewtonSearch::Limits usual = {});
 
 }  // namespace zolt

@@ -81,6 +81,9 @@ static_assert(sizeof(QJPLIM_EFFECT_PARMS) == 88);
 struct QJPLIM_OPTIMIZE_PARMS {
   static constexpr std::uint32_t kEstimatesOnly = 0x1;  // without their covariance
   static constexpr std::uint32_t kHistory = 0x2;
+  static constexpr std::uint32_t kNoDerivatives = 0x4;  // of the program; differences take their place
+  static constexpr std::uint32_t kEmptyIsFine = 0x8;    // without any rows there is no result
+  static constexpr std::uint32_t kConstraints = 0x10;   // subAction of the header tells how many
 
   std::uint32_t optimizeFlags;
   std::int32_t technique;
@@ -96,16 +99,42 @@ struct QJPLIM_OPTIMIZE_PARMS {
   std::int32_t programLength;
   std::int32_t reserved2;
   Slot program, parameterNames;
-  std::int32_t parameterCount;
+  std::int32_t startingValueLists;
   std::int32_t parameterNamesLength;
-  std::int32_t startingValueCount;
+  std::int32_t startingValueCount;  // with a missing value behind each list
   std::int32_t reserved3;
-  Slot startingValues, unused;
-  std::int32_t nbest;
-  std::int32_t reserved4[3];
+  Slot startingValues;
+  double defaultStart;
+  std::int32_t nbest;  // start points to show; 0: all
+  std::int32_t boundCount;
+  Slot bounds;
 };
 static_assert(sizeof(QJPLIM_OPTIMIZE_PARMS) == 144);
 static_assert(offsetof(QJPLIM_OPTIMIZE_PARMS, startingValues) == 112);
+static_assert(offsetof(QJPLIM_OPTIMIZE_PARMS, boundCount) == 132);
+
+struct BoundSpec {
+  enum Kind : std::int32_t { kFixed, kBelow, kAtMost, kAbove, kAtLeast };
+
+  char name[40];
+  double value;
+  std::int32_t kind;
+  std::int32_t reserved;
+};
+static_assert(sizeof(BoundSpec) == 56);
+
+// The sum of some parameters, each with its factor. The factors and the names follow.
+struct LinearConstraint {
+  static constexpr std::int32_t kEqual = 0, kAtLeast = 4;  // others: greater
+
+  Slot names, coefficients;
+  double value;
+  std::int32_t kind;
+  std::int32_t namesLength;  // bytes, each ended by a NUL
+  std::int32_t termCount;
+  std::int32_t reserved;
+};
+static_assert(sizeof(LinearConstraint) == 40);
 
 struct QJPLIM_ASSESS_PARMS {
   Slot varNames;

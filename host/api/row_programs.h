@@ -89,7 +89,8 @@ class RowProgram {
   // `areas` holds an address for each declared area. Derivatives are worked out when asked for.
   virtual Result Run(std::span<char* const> areas, bool withDerivatives = false) = 0;
   // The same as a run for each row, only faster. Stops at an error. Deleted rows don't matter here.
-  virtual Result RunRows(std::span<const ProgramArea> areas, std::size_t count) = 0;
+  virtual Result RunRows(std::span<const ProgramArea> areas, std::size_t count,
+                         bool withDerivatives = false) = 0;
 
   // The value of a variable that isn't bound, before a run or after it. The address stays.
   virtual double& Number(const ProgramSymbol& symbol) = 0;

@@ -38,6 +38,7 @@ void AddInfo(CLI::App& app, const ServerAddress& server);
 void AddJoin(CLI::App& app, const ServerAddress& server);
 void AddLevels(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
+void AddOptimize(CLI::App& app, const ServerAddress& server);
 void AddPercentiles(CLI::App& app, const ServerAddress& server);
 void AddPartition(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 
 #include "host/api/missing.h"
 #include "host/api/row_programs.h"
@@ -51,11 +52,16 @@ class Objective {
   // The objective after the last of these rows, and its derivatives in the order of the entries.
   std::vector<double> At(std::vector<double> vector, std::vector<std::pair<double, double>> rows) {
     program->StartPass();
-    for (auto& [x, y] : rows) {
-      double row[] = {x, y};
-      char* const areas[] = {reinterpret_cast<char*>(row), reinterpret_cast<char*>(vector.data()),
-                             reinterpret_cast<char*>(results.data())};
+    std::vector<double> many(rows.size() * results.size());
+    const auto bytes = [](auto& value) { return reinterpret_cast<char*>(&value); };
+    const ProgramArea inBulk[] = {{bytes(rows[0]), sizeof rows[0]}, {bytes(vector[0]), 0},
+                               {bytes(many[0]), results.size() * sizeof(double)}};
+    EXPECT_EQ(program->RunRows(inBulk, rows.size(), true), RowProgram::Result::Normal);
+    program->StartPass();
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      char* const areas[] = {bytes(rows[i]), bytes(vector[0]), bytes(results[0])};
       EXPECT_EQ(program->Run(areas, true), RowProgram::Result::Normal);
+      EXPECT_EQ(std::memcmp(&many[i * results.size()], results.data(), results.size() * sizeof(double)), 0);
     }
     std::vector<double> all{results[0]};
     for (const DerivativeEntry& entry : entries) {

@@ -192,7 +192,7 @@ inline void BatchMachine::Join(std::int32_t place) {
 }
 
 std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, std::size_t count,
-                                 std::uint16_t* selected) {
+                                 std::uint16_t* selected, std::size_t start) {
   areas = areaAddresses;
   firstRow = first;
   laneCount = liveCount = count;
@@ -200,7 +200,7 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
   std::fill_n(numbers.begin(), static_cast<std::size_t>(code->clearedNumbers) * mostLanes, kMissing);
   std::fill_n(texts.begin(), static_cast<std::size_t>(code->clearedTexts) * mostLanes, Slice());
 
-  for (std::int32_t place = 0;;) {
+  for (auto place = static_cast<std::int32_t>(start);;) {
     const Instruction& instruction = code->instructions[static_cast<std::size_t>(place)];
     if (instruction.isJoin) Join(place);
     const auto keep = [&](auto& file) {

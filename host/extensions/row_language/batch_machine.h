@@ -28,9 +28,9 @@ class BatchMachine {
 
   std::size_t MostLanes() const { return mostLanes; }
   // Runs rows `firstRow` to firstRow + count - 1, at most MostLanes(). Appends those for which the code
-  // returns 1 to `selected` and returns its new end.
+  // returns 1 to `selected` and returns its new end. The code begins at instruction `start`.
   std::uint16_t* Run(const Area* areaAddresses, std::size_t firstRow, std::size_t count,
-                     std::uint16_t* selected);
+                     std::uint16_t* selected, std::size_t start = 0);
 
  private:
   template <typename T>

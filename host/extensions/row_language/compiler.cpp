@@ -42,7 +42,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     return Result::Error;
   }
 
-  Result RunRows(std::span<const ProgramArea> areas, std::size_t count) override {
+  Result RunRows(std::span<const ProgramArea> areas, std::size_t count, bool withDerivatives) override {
     std::vector<Area> rows(areas.size());
     std::transform(areas.begin(), areas.end(), rows.begin(), [](const ProgramArea& area) {
       return Area{area.first, area.step};
@@ -50,7 +50,8 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     if (batchMachine != nullptr) {
       const std::size_t step = batchMachine->MostLanes();
       for (std::size_t row = 0; row < count; row += step) {
-        batchMachine->Run(rows.data(), row, std::min(step, count - row), ignored.data());
+        batchMachine->Run(rows.data(), row, std::min(step, count - row), ignored.data(),
+                          withDerivatives ? code->derivativesStart : 0);
       }
       return Result::Normal;
     }
@@ -58,7 +59,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     for (std::size_t row = 0; row < count; ++row) {
       std::transform(rows.begin(), rows.end(), addresses.begin(),
                      [row](const Area& area) { return area.Of(row); });
-      if (Run(addresses, false) == Result::Error) return Result::Error;
+      if (Run(addresses, withDerivatives) == Result::Error) return Result::Error;
     }
     return Result::Normal;
   }

@@ -275,7 +275,6 @@ void ProgramEmitter::Run() {
   const bool hasDerivatives = std::any_of(program.statements.begin(), program.statements.end(),
                                           [](const Statement& statement) { return statement.isDerivative; });
   if (hasDerivatives) {
-    code.hasOrder = true;
     code.derivativesStart = code.instructions.size();
     emitter.StartStatement();
     EmitVersion(true);

@@ -1,0 +1,290 @@
+#include "numeric/optimize/constrained.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "host/api/missing.h"
+#include "numeric/linear/solvers.h"
+#include "numeric/precision.h"
+
+namespace zolt {
+namespace {
+
+using Vector = std::vector<double>;
+
+std::size_t PlaceInTriangle(std::size_t row, std::size_t column) { return row * (row + 1) / 2 + column; }
+
+double Times(const Vector& a, const Vector& b) { return std::inner_product(a.begin(), a.end(), b.begin(), 0.0); }
+
+Vector Times(const Vector& packed, std::size_t n, const Vector& v) {
+  Vector product(n);
+  for (std::size_t i = 0; i < n; ++i) {
+    for (std::size_t j = 0; j < n; ++j) product[i] += packed[PlaceInTriangle(std::max(i, j), std::min(i, j))] * v[j];
+  }
+  return product;
+}
+
+Vector Solve(const Vector& factor, Vector b) {
+  (void)CholSol(factor.data(), static_cast<std::int32_t>(b.size()), b.data(), 3);
+  return b;
+}
+
+bool Factorize(Vector& packed, std::size_t n) {
+  constexpr double kSmallest = 1e-13;
+  if (std::ranges::any_of(packed, [](double value) { return !std::isfinite(value); })) return false;
+  if (CholDec(packed.data(), static_cast<std::int64_t>(n), kSmallest) != 0) return false;
+  for (std::size_t i = 0; i < n; ++i) {
+    if (packed[PlaceInTriangle(i, i)] == 0) return false;
+  }
+  return true;
+}
+
+double LargestOf(const Vector& v) {
+  double largest = 0;
+  for (const double value : v) largest = std::max(largest, std::abs(value));
+  return largest;
+}
+
+// Goes from one set of constraints that hold as equations to the next, until none holds the function back that
+// would rather be left.
+class ActiveSet {
+ public:
+  ActiveSet(const Vector& itsG, const Vector& itsH, const LinearConstraints& itsConstraints, const Vector& itsX)
+      : g(itsG), h(itsH), factor(itsH), constraints(itsConstraints), x(itsX), d(x.size()) {
+    (void)Factorize(factor, x.size());
+    for (std::size_t i = 0; i < constraints.equalities; ++i) Add(i);
+  }
+
+  Vector Minimize() {
+    const std::size_t mostSteps = 50 * (constraints.rows.size() + 2);
+    for (std::size_t step = 0; step < mostSteps; ++step) {
+      Vector slope = Times(h, x.size(), d), p;
+      std::ranges::transform(slope, g, slope.begin(), std::plus());
+      const Vector forces = Forces(slope, p);
+      if (LargestOf(p) <= kRounding * (LargestOf(d) + LargestOf(x) + free)) {
+        std::size_t worst = active.size();
+        for (std::size_t i = constraints.equalities; i < active.size(); ++i) {
+          if (forces[i] < (worst < active.size() ? forces[worst] : -kTiny * LargestOf(slope))) worst = i;
+        }
+        if (worst == active.size()) break;
+        active.erase(active.begin() + static_cast<std::ptrdiff_t>(worst));
+        continue;
+      }
+      Move(p);
+    }
+    return d;
+  }
+
+ private:
+  static constexpr double kTiny = 1e-12, kRounding = 1e-14;
+
+  // Equations that follow from others say nothing new.
+  void Add(std::size_t row) {
+    active.push_back(row);
+    Vector products = Products();
+    if (!Factorize(products, active.size())) active.pop_back();
+  }
+  Vector Products() const {  // of the active rows, in terms of H
+    Vector products;
+    for (std::size_t i = 0; i < active.size(); ++i) {
+      const Vector solved = Solve(factor, Row(i));
+      for (std::size_t j = 0; j <= i; ++j) products.push_back(Times(Row(j), solved));
+    }
+    return products;
+  }
+  const Vector& Row(std::size_t i) const { return constraints.rows[active[i]].a; }
+
+  // The step to the lowest point where the active rows stay as they are, and what holds each of them.
+  Vector Forces(const Vector& slope, Vector& p) {
+    p = Solve(factor, slope);
+    free = LargestOf(p);
+    Vector forces;
+    for (std::size_t i = 0; i < active.size(); ++i) forces.push_back(Times(Row(i), p));
+    if (!active.empty()) {
+      Vector products = Products();
+      (void)Factorize(products, active.size());
+      forces = Solve(products, forces);
+    }
+    Vector rest = slope;
+    for (std::size_t i = 0; i < active.size(); ++i) {
+      for (std::size_t j = 0; j < rest.size(); ++j) rest[j] -= forces[i] * Row(i)[j];
+    }
+    p = Solve(factor, rest);
+    for (double& value : p) value = -value;
+    return forces;
+  }
+
+  void Move(const Vector& p) {
+    double share = 1;
+    std::size_t blocking = constraints.rows.size();
+    for (std::size_t i = constraints.equalities; i < constraints.rows.size(); ++i) {
+      const auto& [a, b] = constraints.rows[i];
+      const double fall = Times(a, p);
+      if (fall >= -kTiny * LargestOf(a) * LargestOf(p) || std::ranges::count(active, i) > 0) continue;
+      const double room = std::max(Times(a, x) + Times(a, d) - b, 0.0) / -fall;
+      if (room < share) share = room, blocking = i;
+    }
+    for (std::size_t i = 0; i < d.size(); ++i) d[i] += share * p[i];
+    if (blocking < constraints.rows.size()) Add(blocking);
+  }
+
+  const Vector &g, &h;
+  Vector factor;
+  const LinearConstraints& constraints;
+  const Vector& x;
+  Vector d;
+  std::vector<std::size_t> active;
+  double free = 0;  // the length of a step without constraints
+};
+
+}  // namespace
+
+Vector MinimizeQuadratic(const Vector& g, const Vector& h, const LinearConstraints& constraints, const Vector& x) {
+  return ActiveSet(g, h, constraints, x).Minimize();
+}
+
+// With one more variable, the share of what is missing at x, the constraints hold there; then it falls to 0.
+std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& constraints) {
+  const std::size_t n = x.size();
+  LinearConstraints wider = constraints;
+  double largest = 0;
+  for (std::size_t i = 0; i < wider.rows.size(); ++i) {
+    auto& [a, b] = wider.rows[i];
+    const double lack = b - Times(a, x);
+    a.push_back(i < constraints.equalities ? lack : std::max(lack, 0.0));
+    largest = std::max(largest, std::abs(a.back()));
+  }
+  if (largest == 0) return x;
+  wider.rows.push_back({Vector(n + 1), 0});
+  wider.rows.back().a.back() = 1;
+  Vector start = x, g(n + 1), h(PlaceInTriangle(n + 1, 0));
+  start.push_back(1);
+  g.back() = 1e6 * std::max(largest * largest, 1.0);  // dearer than any way
+  for (std::size_t i = 0; i <= n; ++i) h[PlaceInTriangle(i, i)] = 1;
+  const Vector d = MinimizeQuadratic(g, h, wider, start);
+  if (1 + d.back() > 1e-9) return {};
+  Vector allowed = x;
+  for (std::size_t i = 0; i < n; ++i) allowed[i] += d[i];
+  return allowed;
+}
+
+void ConstrainedSearch::Remember(double change, std::int32_t evaluations) {
+  steps.push_back({static_cast<std::int32_t>(steps.size()), evaluations, here.value, change, LargestOf(here.gradient)});
+}
+
+bool ConstrainedSearch::IsActive(std::size_t row) const {
+  const auto& [a, b] = constraints.rows[row];
+  double size = std::abs(b);
+  for (std::size_t i = 0; i < a.size(); ++i) size = std::max(size, std::abs(a[i] * x[i]));
+  return std::abs(Times(a, x) - b) <= 1e-8 * std::max(size, 1e-8);
+}
+
+// Solves for what holds the constraints, too, so that the function may be flat across them.
+Vector ConstrainedSearch::Inverse() const {
+  const std::size_t n = x.size();
+  std::vector<const Vector*> active;
+  for (std::size_t i = 0; i < constraints.rows.size(); ++i) {
+    if (i < constraints.equalities || IsActive(i)) active.push_back(&constraints.rows[i].a);
+  }
+  const std::size_t order = n + active.size();
+  Vector scale(n), equations(order * order), solution(order * n), work(4 * order);
+  for (std::size_t i = 0; i < n; ++i) {
+    const double own = std::abs(here.hessian[PlaceInTriangle(i, i)]);
+    scale[i] = own > 0 ? std::sqrt(own) : 1;
+    for (std::size_t j = 0; j <= i; ++j) {
+      const double value = here.hessian[PlaceInTriangle(i, j)] / scale[i] / scale[j];
+      equations[i * order + j] = equations[j * order + i] = value;
+    }
+    for (std::size_t k = 0; k < active.size(); ++k) {
+      equations[i * order + n + k] = equations[(n + k) * order + i] = (*active[k])[i] / scale[i];
+    }
+    solution[i * n + i] = 1;
+  }
+  if (zrecsol(equations.data(), solution.data(), static_cast<std::int32_t>(order), static_cast<std::int32_t>(n),
+              work.data(), 0) != 0) {
+    return {};
+  }
+  constexpr double kNothing = 1e-12;
+  Vector inverse;
+  for (std::size_t i = 0; i < n; ++i) {
+    if (!(solution[i * n + i] > -kNothing)) return {};
+    for (std::size_t j = 0; j <= i; ++j) inverse.push_back(solution[i * n + j] / scale[i] / scale[j]);
+    if (std::abs(solution[i * n + i]) < kNothing) inverse.back() = 0;
+  }
+  return inverse;
+}
+
+NewtonSearch::End ConstrainedSearch::Run(Vector start, const Function& function) {
+  // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
+  constexpr double kLeastRidge = 1e-6, kFirstRidge = 1e-4, kSmallRidge = 1e-3, kLargestRidge = 1e15, kFactor = 4;
+  constexpr double kNoise = 1e-15, kLeastShare = 1e-12;  // of the value, and of the first one
+  const std::size_t n = start.size();
+  const auto keepWithinBounds = [&](Vector& point) {  // where rounding has led it out
+    if (limits.lower.empty()) return;
+    for (std::size_t i = 0; i < n; ++i) {
+      point[i] = std::max(limits.lower[i], std::min(point[i], limits.upper[i]));
+    }
+  };
+  const auto isKnown = [](const Values& values) {
+    return !IsMissing(values.value) && std::ranges::none_of(values.gradient, IsMissing) &&
+           std::ranges::none_of(values.hessian, IsMissing);
+  };
+  x = std::move(start);
+  keepWithinBounds(x);
+  std::optional<Values> found = function(x);
+  if (!found) return NewtonSearch::kTooLate;
+  here = std::move(*found);
+  if (!isKnown(here)) return NewtonSearch::kNoValue;
+  const double leastSize = std::max(kLeastShare * std::abs(here.value), std::numeric_limits<double>::min());
+  Remember(kMissing, 1);
+  double ridge = 0, lastGain = std::numeric_limits<double>::infinity();
+  std::int32_t evaluations = 1, sinceStep = 0;
+  while (std::ssize(steps) <= limits.mostSteps && evaluations < limits.mostEvaluations) {
+    // The more the model has been wrong, the less far it is trusted.
+    Vector h = here.hessian;
+    for (Vector factor;; ridge = std::max(kFactor * ridge, kLeastRidge)) {
+      if (ridge > kLargestRidge) return NewtonSearch::kNoBottom;
+      for (std::size_t i = 0; i < n; ++i) {
+        const double own = here.hessian[PlaceInTriangle(i, i)];
+        h[PlaceInTriangle(i, i)] = own + ridge * std::max(std::abs(own), leastSize);
+      }
+      factor = h;
+      if (Factorize(factor, n)) break;
+    }
+    const Vector d = MinimizeQuadratic(here.gradient, h, constraints, x);
+    const double gain = -Times(here.gradient, d) - Times(d, Times(h, n, d)) / 2;
+    const double size = std::max(std::abs(here.value), leastSize);
+    const bool isNear = ridge <= kSmallRidge && gain <= limits.gradient * size;
+    // Near a minimum each step gains far less than the one before. Else the function falls for ever, though
+    // hardly any more.
+    const bool fallsOn = gain > lastGain / 10 && gain > 100 * kNoise * size;
+    const auto endNear = fallsOn ? NewtonSearch::kNoBottom : NewtonSearch::kGradientConverged;
+    if (!(gain > kNoise * size)) return isNear ? NewtonSearch::kGradientConverged : NewtonSearch::kNoBottom;
+
+    Vector next = x;
+    std::ranges::transform(next, d, next.begin(), std::plus());
+    keepWithinBounds(next);
+    found = function(next);
+    ++evaluations;
+    ++sinceStep;
+    if (!found) return NewtonSearch::kTooLate;
+    if (!isKnown(*found) || found->value >= here.value) {
+      if (isNear) return endNear;  // nothing is left but rounding
+      ridge = std::max(kFactor * ridge, kFirstRidge);
+      continue;
+    }
+    const double change = here.value - found->value;
+    x = std::move(next);
+    here = std::move(*found);
+    Remember(change, std::exchange(sinceStep, 0));
+    if (std::ssize(steps) - 1 < limits.fewestSteps) continue;
+    if (isNear && gain <= 1e-3 * limits.gradient * size) return endNear;
+    lastGain = gain;
+    if (limits.value > 0 && change <= limits.value * size) return NewtonSearch::kValueConverged;
+    if (change > gain / 4) ridge = ridge > kLeastRidge ? ridge / kFactor : 0;
+  }
+  return NewtonSearch::kTooManySteps;
+}
+
+}  // namespace zolt

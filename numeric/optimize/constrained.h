@@ -1,0 +1,66 @@
+// Minimises a smooth function by its first and second derivatives, where linear constraints hold: at the
+// result to the last digits, and at every point on the way.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "numeric/optimize/newton.h"
+
+namespace zolt {
+
+// a'x = b for the first of them, a'x >= b for the others.
+struct LinearConstraints {
+  struct Row {
+    std::vector<double> a;
+    double b;
+  };
+  std::vector<Row> rows{};
+  std::size_t equalities = 0;
+};
+
+// Minimises g'd + d'Hd/2 for a definite matrix H, given as a packed triangle, where the constraints hold for
+// x + d. They do for x.
+std::vector<double> MinimizeQuadratic(const std::vector<double>& g, const std::vector<double>& h,
+                                      const LinearConstraints& constraints, const std::vector<double>& x);
+
+// The nearest point where the constraints hold. Nothing when there is none.
+std::optional<std::vector<double>> FindAllowed(const std::vector<double>& x, const LinearConstraints& constraints);
+
+class ConstrainedSearch {
+ public:
+  struct Values {
+    double value;
+    std::vector<double> gradient, hessian;  // packed
+  };
+  // Nothing ends the search. A missing value means that the function has none there.
+  using Function = std::function<std::optional<Values>(const std::vector<double>& x)>;
+
+  ConstrainedSearch(LinearConstraints itsConstraints, NewtonSearch::Limits itsLimits)
+      : constraints(std::move(itsConstraints)), limits(std::move(itsLimits)) {}
+
+  NewtonSearch::End Run(std::vector<double> start, const Function& function);
+
+  const std::vector<double>& Best() const { return x; }
+  const Values& AtBest() const { return here; }
+  const std::vector<NewtonSearch::Step>& Steps() const { return steps; }
+  // Whether a constraint keeps the function from falling further.
+  bool IsActive(std::size_t row) const;
+  // The inverse of the second derivatives as far as the constraints leave room, packed. Empty when there is
+  // none.
+  std::vector<double> Inverse() const;
+
+ private:
+  void Remember(double change, std::int32_t evaluations);
+
+  const LinearConstraints constraints;
+  const NewtonSearch::Limits limits;
+  std::vector<double> x;
+  Values here;
+  std::vector<NewtonSearch::Step> steps;
+};
+
+}  // namespace zolt

@@ -1,0 +1,68 @@
+#include <cstdio>
+
+#include "client/models.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+// b1=1 or b1=1,10,100
+std::pair<std::string, std::vector<double>> ReadSetting(const std::string& text) {
+  const std::size_t end = text.find('=');
+  std::vector<double> values;
+  for (std::size_t i = end; i < text.size(); i = text.find(',', i + 1)) {
+    char* rest = nullptr;
+    values.push_back(std::strtod(text.c_str() + i + 1, &rest));
+    if (rest == text.c_str() + i + 1 || (*rest != ',' && *rest != '\0')) values.clear(), i = text.size();
+  }
+  if (end == std::string::npos || values.empty()) {
+    throw std::runtime_error("A parameter and its value look like this: b=1.5");
+  }
+  return {text.substr(0, end), values};
+}
+
+}  // namespace
+
+void AddOptimize(CLI::App& app, const ServerAddress& server) {
+  struct Options : TableRows {
+    std::string program;
+    std::vector<std::string> starts, lower, upper, by;
+  };
+  const auto options = std::make_shared<Options>();
+  CLI::App* command = app.add_subcommand(
+      "optimize", "Find the parameters for which the sum of _objfnc_ over all rows is largest");
+  AddRows(*command, *options);
+  command->add_option("program", options->program, "Such as '_objfnc_ = -(y - a - b*x)**2;'")->required();
+  command->add_option("--start", options->starts, "Values to start from, such as a=1,10");
+  command->add_option("--min", options->lower, "The least value of a parameter, such as a=0");
+  command->add_option("--max", options->upper, "The largest value of a parameter");
+  command->add_option("--by", options->by, "Columns by which the table is partitioned")->delimiter(',');
+  command->callback([&server, options] {
+    OptimizeQuestion question{.program = Decode(options->program)};
+    for (const std::string& start : options->starts) {
+      const auto& [name, values] = ReadSetting(start);
+      question.parameters.push_back({Decode(name), values});
+    }
+    const auto bound = [&](const std::vector<std::string>& settings, BoundSpec::Kind kind) {
+      for (const std::string& setting : settings) {
+        const auto& [name, values] = ReadSetting(setting);
+        question.bounds.push_back({name, kind, values.front()});
+      }
+    };
+    bound(options->lower, BoundSpec::kAtLeast);
+    bound(options->upper, BoundSpec::kAtMost);
+    Selection rows = options->Selected();
+    rows.by.columns = Decode(options->by);
+    const ModelAnswer answer = AskOptimum(server, rows, question);
+    for (const auto& [key, tables] : answer.groups) {
+      if (tables.empty()) std::printf("%s has no result\n\n", WithoutControls(key).c_str());
+      for (const QJTable& table : tables) {
+        Print(table, 1);
+        std::putchar('\n');
+      }
+    }
+  });
+}
+
+}  // namespace zolt
