@@ -190,7 +190,7 @@ QUESTION(smooth_curve, AskSmoothCurves(server, kAll, {.columns = {U"v3", U"v6"}}
 // A sum of squares, and as much work for a clause: 20 values, and one with its derivatives.
 const Text kLine = U"_objfnc_ = -(v3 - a - b*v6)**2;";
 const std::vector<double> kSlopes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19};
-QUESTION(objective_at_20_points, AskOptimum(server, kAll, {.program = kLine, .parameters = {{U"b", kSlopes}}}));
+QUESTION(objective_at_20_points, AskOptimum(server, kAll, {.program = kLine, .parameters = {{U"a", {}}, {U"b", kSlopes}}}));
 QUESTION(optimize_a_line, AskOptimum(server, kAll, {.program = kLine}));
 QUESTION(count_where_square, AskNumRows(server, {"T", U"-(v3 - 1 - 2*v6)**2 < -1000"}));
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
