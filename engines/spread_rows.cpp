@@ -24,9 +24,9 @@ bool IsMissing(const KeyColumn& key, const SelectedRows& rows, std::size_t i) {
 }
 
 // Leaves out rows that have no key.
-class KeyedRows final : public RowMaker {
+class RowsWithKeys final : public RowMaker {
  public:
-  KeyedRows(const std::vector<KeyColumn>& itsKeys, const RowMap& itsMap) : map(itsMap) {
+  RowsWithKeys(const std::vector<KeyColumn>& itsKeys, const RowMap& itsMap) : map(itsMap) {
     std::ranges::copy_if(itsKeys, std::back_inserter(keys),
                          [](const KeyColumn& key) { return !key.keepsMissing; });
   }
@@ -111,7 +111,7 @@ Status SpreadRows(RequestContext& ccx, const std::vector<const qjVar*>& columns,
   RETURN_IF_FAILED(
       std::ranges::all_of(keys, &KeyColumn::keepsMissing)
           ? CopyRows(ccx, table, map)
-          : MakeRows(ccx, table, [&](Worker&) { return std::make_unique<KeyedRows>(keys, map); }));
+          : MakeRows(ccx, table, [&](Worker&) { return std::make_unique<RowsWithKeys>(keys, map); }));
   table.partitionBy = plan.partitionBy;
   table.orderBy = plan.orderBy;
   if (!keys.empty()) return SpreadPartitions(ccx, table, rows);
