@@ -426,6 +426,11 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question, std:
   if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
   Plan plan;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PlanMaker(ccx, question, plan).Make(); }));
+  if (ccx.work.grant && !ccx.work.grant->rowFilter.empty()) {  // how many rows there are is nobody's
+    std::int64_t seen;
+    RETURN_IF_FAILED(CountRows(ccx, seen));
+    plan.rows = std::max(static_cast<double>(seen), 1.0);
+  }
   const OptimumReport report = ReportOf(question, plan);
   ObjectiveRows rows(ccx, plan.objective);
   const auto run = [&](const Work& work, std::string key) -> Status {
