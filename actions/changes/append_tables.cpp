@@ -109,19 +109,72 @@ Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile&
   return {};
 }
 
-void DropSources(RequestContext& ccx) {
-  std::vector<SharedTable> dropped;  // their rows go after the lock
-  const auto tables = LockTables(ccx);
-  for (const Work& source : ccx.furtherTables) {
-    if (source.table->life != ccx.work.table->life) dropped.push_back(tables->Remove(*source.table));
+// Sources that go when the table has their rows. Nobody finds them until then, since what came to them
+// meanwhile would go, too. They are back when the request fails.
+class LeavingSources {
+ public:
+  explicit LeavingSources(RequestContext& request) : ccx(request) {}
+  ~LeavingSources() {
+    for (Source& source : sources) {
+      if (source.name) TablesOf(ccx).list.Publish(std::move(source.name), std::move(source.table));
+    }
   }
-}
+  LeavingSources(const LeavingSources&) = delete;
+  LeavingSources& operator=(const LeavingSources&) = delete;
+
+  Status Hide() {
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      sources.reserve(ccx.furtherTables.size());
+      return Status();
+    }));
+    {
+      const auto tables = LockTables(ccx);
+      for (const Work& work : ccx.furtherTables) {
+        if (work.table->life == ccx.work.table->life) continue;
+        SharedTable last = tables->Remove(*work.table);
+        if (!last) continue;  // somebody has dropped it, or it was named twice
+        Source& source = sources.emplace_back(std::move(last));
+        (void)tables->Reserve(source.table->name, source.name);  // free: nobody else has the list
+      }
+    }
+    return Agreed(ccx, [&] { return ReadLastStates(); });
+  }
+  void Drop() {
+    const auto tables = LockTables(ccx);
+    for (Source& source : sources) source.name.reset();  // the rows go after the lock
+  }
+
+ private:
+  struct Source {
+    explicit Source(SharedTable last) : table(std::move(last)) {}
+
+    TableList::Reservation name;
+    SharedTable table;
+  };
+
+  Status ReadLastStates() {
+    for (Work& work : ccx.furtherTables) {
+      const auto isState = [&](const Source& source) { return source.table->life == work.table->life; };
+      const auto last = std::ranges::find_if(sources, isState);
+      if (last == sources.end() || last->table == work.table) continue;
+      work.table = last->table;
+      work.file = work.table->file;
+      RETURN_IF_FAILED(ChooseRows(ccx, work, {}));
+    }
+    return {};
+  }
+
+  RequestContext& ccx;
+  std::vector<Source> sources;
+};
 
 }  // namespace
 
 Status AppendTables(RequestContext& ccx) {
   const std::int32_t options = ccx.header.subAction;
   const bool keepsPartitions = !(options & append::dropPartitioning);
+  LeavingSources leaving(ccx);
+  if (options & append::dropSources) RETURN_IF_FAILED(leaving.Hide());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, keepsPartitions); }));
   const auto next = std::make_shared<ServerTable>(*ccx.work.table);
   if (!keepsPartitions) {
@@ -134,7 +187,7 @@ Status AppendTables(RequestContext& ccx) {
   if (next->partitions) RETURN_IF_FAILED(SendHome(ccx, *next, added));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(*next, added); }));
   RETURN_IF_FAILED(PublishRows(ccx, next));
-  if (options & append::dropSources) DropSources(ccx);
+  if (options & append::dropSources) leaving.Drop();
 
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::int32_t{1});

@@ -295,6 +295,36 @@ TEST_P(ChangesTest, AppendPartitionedTablesThatAreAlike) {
   EXPECT_THAT(AskTable(address, "T").partitionBy, IsEmpty());
 }
 
+// A source that goes takes nothing along that came while its rows were read.
+TEST_P(ChangesTest, KeepRowsThatComeToTablesThatAreDropped) {
+  Load("T", 0);
+  std::atomic<int> expected = 0;
+  for (int round = 0; round < 3; ++round) {
+    Load("SOURCE", 20'000);
+    expected += 20'000;
+    std::atomic<int> added = 0;
+    std::vector<std::jthread> clients;
+    for (int client = 0; client < 3; ++client) {
+      clients.emplace_back([&] {
+        while (FailureOf([&] { Append("SOURCE", 0, 1); }).Ok()) {
+          ++added;
+          ++expected;
+        }
+      });
+    }
+    Await([&] { return added > 3; });
+    AskAppendTables(address, {"T", U"id >= 0"}, std::array{std::string("SOURCE")}, append::dropSources);
+    clients.clear();
+    EXPECT_EQ(Count("T"), expected);
+  }
+  Load("SOURCE", 10);
+  AddTable("OTHER", {{U"kind", {1}}});  // a number
+  const std::array<std::string, 2> sources{"SOURCE", "OTHER"};
+  EXPECT_NE(FailureOf([&] { AskAppendTables(address, {"T"}, sources, append::dropSources); }), Status());
+  EXPECT_EQ(Count("SOURCE"), 10);  // is there again
+  EXPECT_EQ(Count("T"), expected);
+}
+
 // Each commit brings ten rows whose x adds up to 0, each change turns all of them or takes all ten. Readers
 // never see a part of one.
 TEST_P(ChangesTest, ShowWholeCommitsOnly) {
