@@ -97,14 +97,28 @@ using Ranks = std::vector<std::vector<std::uint32_t>>;
 Ranks RankLevels(std::span<const GroupKeys* const> partitions, std::size_t column, const LevelOrder& order) {
   Ranks ranks;
   for (const GroupKeys* const keys : partitions) ranks.emplace_back(keys->Column(column).Size());
-  const ColumnOrder levels(partitions, column, order);
-  std::uint32_t rank = 0;
-  const Entry* last = nullptr;
+  const LevelOrder ascending{order.byValue, false, order.collator};
+  const ColumnOrder levels(partitions, column, ascending);
   const std::vector<Entry> sorted = levels.Sort();
+  if (sorted.empty()) return ranks;
+  // Where many values have one text, partitions may know different ones: the smallest of all decides.
+  const Levels& any = partitions.front()->Column(column);
+  const bool mayDiffer = order.byValue && !any.AreValues();
+  Numbering texts(any.IdentityLength());
+  std::uint32_t rank = 0, count = 0;
+  const Entry* last = nullptr;
   for (const Entry& entry : sorted) {
-    if (last && levels.Compare(*last, entry) != 0) ++rank;
+    if (!last || levels.Compare(*last, entry) != 0) {
+      const Levels& its = partitions[entry.partition]->Column(column);
+      rank = mayDiffer ? texts.FindOrAdd(its.Identity(entry.level).data()) : count;
+      count = std::max(count, rank + 1);
+    }
     ranks[entry.partition][entry.level] = rank;
     last = &entry;
+  }
+  if (!order.isDescending) return ranks;
+  for (std::vector<std::uint32_t>& all : ranks) {
+    for (std::uint32_t& place : all) place = count - 1 - place;
   }
   return ranks;
 }

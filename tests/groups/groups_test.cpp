@@ -162,11 +162,12 @@ TEST_F(GroupsTest, FallIntoBins) {
   EXPECT_EQ(counts, wanted);
 }
 
+struct Whole final : Format {
+  bool IsNumeric() const override { return true; }
+  void Write(double value, std::span<char> field) const override { NumberToText(std::floor(value), field); }
+};
+
 TEST_F(GroupsTest, HaveTheSmallestValueOfTheirText) {
-  struct Whole final : Format {
-    bool IsNumeric() const override { return true; }
-    void Write(double value, std::span<char> field) const override { NumberToText(std::floor(value), field); }
-  };
   const Rows rows({{"", 1.75, 0}, {"", 10.5, 0}, {"", 1.5, 0}, {"", 2, 0}, {"", 10.25, 0}});
   const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3}};
   const auto groups = Find(rows, keys, 1);
@@ -176,6 +177,26 @@ TEST_F(GroupsTest, HaveTheSmallestValueOfTheirText) {
     smallest.push_back(groups.Keys(group).Column(0).Number(group.number));
   }
   EXPECT_THAT(smallest, ElementsAre(10.25, 2, 1.5));
+}
+
+// Processes meet different values of one text, and so do the partitions that they merge.
+TEST_F(GroupsTest, StayTogetherWhereValuesShareATextOnly) {
+  const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3},
+                                    {.place = kText, .width = 11}};
+  const PartPerGroup<RowCount> fresh;
+  Groups<PartPerGroup<RowCount>> groups(keys, fresh, 64);
+  const std::vector<std::vector<Rows::Row>> processes{{{"a", 1.5, 0}, {"d", 2.25, 0}, {"c", 1.5, 0}},
+                                                      {{"b", 1.25, 0}, {"e", 2, 0}, {"d", 1.75, 0}}};
+  for (const auto& rows : processes) {
+    const auto some = Find(Rows(rows), keys, 1);
+    for (std::size_t i = 0; i < groups.partitions.size(); ++i) {
+      groups.partitions[i].Merge(some.partitions[i]);
+    }
+  }
+  EXPECT_THAT(TextsOf(groups, {{.byValue = true}, {}}),
+              ElementsAre("  1|a|1", "  1|b|1", "  1|c|1", "  1|d|1", "  2|d|1", "  2|e|1"));
+  EXPECT_THAT(TextsOf(groups, {{.byValue = true, .isDescending = true}, {}}),
+              ElementsAre("  2|d|1", "  2|e|1", "  1|a|1", "  1|b|1", "  1|c|1", "  1|d|1"));
 }
 
 // Each process has some of the rows, one of the workers none.
