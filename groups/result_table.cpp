@@ -34,13 +34,23 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
                  const RowLayout& layout, const WriteGroup& write, TableFile& file) {
   constexpr std::size_t kGroupsOfAPiece = 1024;
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders);
+  // Where many values have one text, partitions may know different ones: together they know the smallest.
+  GroupKeys together(groupBy.keys);
+  const bool mayDiffer =
+      groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, [](const KeyColumn& column) {
+        return !column.ShowsRaw() && !column.bins;
+      });
+  for (std::size_t i = 0; mayDiffer && i < order.size(); ++i) {
+    (void)together.Take(*partitions[order[i].partition], order[i].number);  // as group i
+  }
   const std::size_t pieces = (order.size() + kGroupsOfAPiece - 1) / kGroupsOfAPiece;
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
   const auto writePiece = [&](std::size_t piece) -> Status {
     GroupRows rows(groupBy, layout);
     const std::size_t begin = piece * kGroupsOfAPiece;
     for (std::size_t i = begin; i < std::min(begin + kGroupsOfAPiece, order.size()); ++i) {
-      rows.Begin(*partitions[order[i].partition], order[i].number);
+      mayDiffer ? rows.Begin(together, static_cast<std::uint32_t>(i))
+                : rows.Begin(*partitions[order[i].partition], order[i].number);
       write(order[i], rows);
     }
     const std::vector<std::byte> bytes = rows.Take();

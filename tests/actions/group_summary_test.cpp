@@ -245,6 +245,21 @@ TEST_P(GroupSummaryTest, CanBeATable) {
   EXPECT_EQ(table.partitionBy, Text(U"region\0day\0region3\0", 19));
 }
 
+TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
+  if (GetParam() > 2) GTEST_SKIP() << "Each process shows the smallest value that it has met.";
+  std::vector<Row> rows;
+  for (int i = 0; i < 100'000; ++i) {
+    rows.push_back({std::to_string(i / 50), 1, i == 0 ? 0.0 : 1 + i % 365, 1});
+  }
+  Upload("T", rows);
+  const std::string made =
+      AskSummaryTable(address, {.table = "T", .by = {{U"region", U"day"}, {U"", U"YEAR4."}}}, kUnits);
+  const QJTable groups = AskRows(address, {{made}});
+  EXPECT_EQ(groups.Columns()[2].Name(), U"day");
+  EXPECT_EQ(groups.Rows(), 2000u);
+  EXPECT_THAT(groups.Columns()[2].Numbers(), testing::Each(0));
+}
+
 TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {
   Upload("T", {{"a", 1, 0, 5}, {"b", 1, 0, 1}, {"c", 1, 0, 2}});
   for (const auto& [limit, message] : {std::pair{4, U""}, {3, U"The limit of 3 groups has been reached."}}) {
