@@ -249,14 +249,14 @@ TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
   if (GetParam() > 2) GTEST_SKIP() << "Each process shows the smallest value that it has met.";
   std::vector<Row> rows;
   for (int i = 0; i < 100'000; ++i) {
-    rows.push_back({std::to_string(i / 50), 1, i == 0 ? 0.0 : 1 + i % 365, 1});
+    rows.push_back({std::to_string(i / 2500), 1, i == 0 ? 0.0 : 1 + i % 365, 1});
   }
   Upload("T", rows);
   const std::string made =
       AskSummaryTable(address, {.table = "T", .by = {{U"region", U"day"}, {U"", U"YEAR4."}}}, kUnits);
   const QJTable groups = AskRows(address, {{made}});
   EXPECT_EQ(groups.Columns()[2].Name(), U"day");
-  EXPECT_EQ(groups.Rows(), 2000u);
+  EXPECT_EQ(groups.Rows(), 40u);
   EXPECT_THAT(groups.Columns()[2].Numbers(), testing::Each(0));
 }
 
