@@ -92,17 +92,23 @@ class Judgement {
   std::vector<double>& Sums() { return sums; }  // how many rows, then what the first trees got right or wrong
 
  private:
-  static constexpr std::size_t kAtOnce = 2048;  // rows that a tree sees before the next one comes
+  static constexpr std::size_t kAtOnce = 2048;             // rows that a tree sees before the next one comes
+  static constexpr std::size_t kMostCounts = 1024 * 1024;  // fewer rows where each can have many classes
 
   template <typename Code>
   void AddRows(const Code* codes, const CodedPiece& piece, std::size_t number, std::size_t width) {
-    const std::size_t classes = design.TargetLevels();
-    std::vector<std::uint32_t> unknown(kAtOnce);  // rows from which the tree wasn't grown
+    const std::size_t classes = design.isRegression ? 1 : design.TargetLevels();
+    const std::size_t atOnce =
+        std::clamp(kMostCounts / std::max(classes, std::size_t{1}), std::size_t{1}, kAtOnce);
+    std::vector<std::uint32_t> unknown(atOnce);  // rows from which the tree wasn't grown
     std::vector<std::int32_t> leaves;
-    for (std::size_t begin = 0; begin < piece.rows; begin += kAtOnce) {
-      const std::size_t size = std::min(kAtOnce, piece.rows - begin);
+    std::vector<std::int32_t> counts(design.isRegression ? 0 : atOnce * classes);
+    std::vector<std::size_t> counted;  // which of them aren't 0
+    for (std::size_t begin = 0; begin < piece.rows; begin += atOnce) {
+      const std::size_t size = std::min(atOnce, piece.rows - begin);
       std::vector<Votes> votes(size);
-      std::vector<std::int32_t> counts(design.isRegression ? 0 : size * classes);
+      for (const std::size_t count : counted) counts[count] = 0;
+      counted.clear();
       double sum = 0;
       for (std::size_t tree = 0; tree < trees.size(); ++tree) {
         const std::vector<std::uint64_t>& known = drawn[tree][number];
@@ -120,8 +126,10 @@ class Judgement {
           Votes& vote = votes[place];
           ++vote.count;
           vote.sum += answer;
-          if (!design.isRegression)
+          if (!design.isRegression) {
             Count(&counts[place * classes], static_cast<std::int32_t>(answer), vote.winner);
+            counted.push_back(place * classes + static_cast<std::size_t>(answer));
+          }
           const double error = vote.sum / vote.count - truth;
           const double worth =
               design.isRegression ? error * error : vote.winner == static_cast<std::int32_t>(truth);

@@ -466,6 +466,24 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
   }
 }
 
+// A target that nobody has called a number has a class for each of its values.
+TEST_P(TreesTest, ForestsKnowTheirErrorWithManyClasses) {
+  Column x{U"x", {}}, y{U"y", {}};
+  for (int i = 0; i < 20'000; ++i) {
+    x.values.push_back(i);
+    y.values.push_back(i % 2 == 0 ? 0 : i);
+  }
+  ServiceTest::AddTable("T", {x, y});
+  TreeWish wish{.target = U"y", .inputs = {U"x"}};
+  wish.parameters.pruneThreshold = kMissing;
+  wish.forest.nTree = 12;
+  wish.forest.seed = 1;
+  wish.forest.flags = RandomForestOptions::kTreeInfo;
+  const auto errors = Numbers(AskForest(address, {"T"}, wish).tables.back(), U"CumOOBErr");
+  ASSERT_THAT(errors, SizeIs(12));
+  EXPECT_NEAR(errors.back(), 0.5, 0.02);  // 0 is the best guess everywhere
+}
+
 TEST_P(TreesTest, IntervalsOfTheTargetMayBeNonsense) {
   ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 9, 9}}});
   TreeWish wish = Growing(U"y");
