@@ -351,7 +351,8 @@ Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::v
     RETURN_IF_FAILED(PrepareAxis(ccx, axes[i], isThere));
     hasValues[i] = isThere;
   }
-  axes.insert(axes.end(), axes.begin(), axes.begin() + static_cast<std::ptrdiff_t>(columns));
+  const std::vector<Axis> horizontal = axes;
+  axes.insert(axes.end(), horizontal.begin(), horizontal.end());
   for (std::size_t i = 0; i < columns; ++i) {
     axes[columns + i].pixels = question.xPixels;
     if (axes[i].HasLevels() || !hasValues[i]) continue;

@@ -229,6 +229,16 @@ TEST_P(PairsTest, AreDividedByCategories) {
   EXPECT_THAT(rows, testing::ElementsAre(std::pair(0, 1.0), std::pair(1, 2.0), std::pair(2, 1.0)));
   EXPECT_EQ(plot.plot.xBins, 1);  // a level
   EXPECT_EQ(plot.xLevels.size(), 1u);
+
+  const Text names[] = {U"y", U"x", U"kind"};
+  const auto all = AskScatterMatrix(address, {"T"}, names, {.y = {.pixels = 1}, .x = {.pixels = 1}});
+  ASSERT_EQ(all.size(), 3u);
+  for (const std::size_t i : {1, 2}) {
+    EXPECT_THAT(all[i].xLevels, testing::ElementsAre("a  ", "b  "));
+    ASSERT_EQ(all[i].points.size(), 2u);
+    EXPECT_EQ(all[i].points[0].value, 2);
+    EXPECT_EQ(all[i].points[1].x, 1);
+  }
 }
 
 TEST_P(PairsTest, AreDrawnAllTogether) {
