@@ -77,20 +77,26 @@ constexpr int kWidth = 60, kHeight = 20;
 void PrintPlot(const ScatterAnswer& answer) {
   constexpr const char* kShades[] = {" ", "░", "▒", "▓", "█"};
   std::vector<double> cells(kWidth * kHeight);
-  const auto& [plot, points, line, yLevels, xLevels] = answer;
+  const QJPLIM_SCATTERPLOT& plot = answer.plot;
+  // Of levels that are too many the neighbours share a cell.
+  const auto widthOf = [](const std::vector<std::string>& levels, double width, int most) {
+    return std::max(width, levels.empty() ? 0 : static_cast<double>(levels.size() - 1) / (most - 1));
+  };
+  const double xWidth = widthOf(answer.xLevels, plot.xWidth, kWidth);
+  const double yWidth = widthOf(answer.yLevels, plot.yWidth, kHeight);
   const auto placeOf = [](double value, double anchor, double width, int most) {
     return std::clamp(static_cast<int>(std::lround((value - anchor) / width)), 0, most - 1);
   };
   double most = 1;
-  for (const QJPLIM_POINT& point : points) {
-    const int x = placeOf(point.x, plot.xAnchor, plot.xWidth, kWidth);
-    const int y = placeOf(point.y, plot.yAnchor, plot.yWidth, kHeight);
+  for (const QJPLIM_POINT& point : answer.points) {
+    const int x = placeOf(point.x, plot.xAnchor, xWidth, kWidth);
+    const int y = placeOf(point.y, plot.yAnchor, yWidth, kHeight);
     double& cell = cells[static_cast<std::size_t>((kHeight - 1 - y) * kWidth + x)];
     cell += point.value;
     most = std::max(most, cell);
   }
   const auto end = [](double value) { return NumberText(static_cast<float>(value)); };
-  const std::string top = end(plot.yAnchor + (kHeight - 1) * plot.yWidth), bottom = end(plot.yAnchor);
+  const std::string top = end(plot.yAnchor + (kHeight - 1) * yWidth), bottom = end(plot.yAnchor);
   const auto margin = static_cast<int>(std::max(top.size(), bottom.size()));
   std::printf("%s\n", WithoutControls(Encode(FieldText(plot.yName))).c_str());
   for (int row = 0; row < kHeight; ++row) {
@@ -104,7 +110,7 @@ void PrintPlot(const ScatterAnswer& answer) {
   }
   std::string axis;
   for (int column = 0; column < kWidth; ++column) axis += "─";
-  const std::string left = end(plot.xAnchor), right = end(plot.xAnchor + (kWidth - 1) * plot.xWidth);
+  const std::string left = end(plot.xAnchor), right = end(plot.xAnchor + (kWidth - 1) * xWidth);
   const std::string name = WithoutControls(Encode(FieldText(plot.xName)));
   std::printf("%*s └%s\n%*s  %s%*s  %s\n", margin, "", axis.c_str(), margin, "", left.c_str(),
               kWidth - static_cast<int>(left.size()), right.c_str(), name.c_str());

@@ -96,6 +96,13 @@ TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
   EXPECT_THAT(Run("zolt levels t town").text, testing::HasSubstr("\nRome     2  50.0  █"));
 }
 
+TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
+  Run("(echo name; seq -f n%03g 0 99) > " + file + "; zolt load " + file + " t");
+  const std::string plot = Run("zolt scatter t name name").text;
+  EXPECT_THAT(plot, testing::StartsWith("name\n99 │ "));
+  EXPECT_THAT(plot, testing::HasSubstr("99  name\n"));
+}
+
 TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt fetch t n --order -n").text, "n\n2\n1\n");
