@@ -46,11 +46,14 @@ Lines::Place::~Place() {
   lines.free.insert(std::move(line));
 }
 
-// Gives back the lines that a burst of requests has needed.
+// Gives back what a burst of requests has needed, though none comes after it. One line stays.
 void Lines::Housekeep() {
+  constexpr int kMostQuiet = 2;  // until nothing is left to be given back
   const std::lock_guard guard(lock);
-  if (mostUsed == 0) return;
-  const std::size_t needed = std::exchange(mostUsed, communicators.size() - free.size());
+  quiet = mostUsed > 0 ? 0 : quiet + 1;
+  if (quiet > kMostQuiet) return;
+  const std::size_t needed =
+      std::max(std::exchange(mostUsed, communicators.size() - free.size()), std::size_t{1});
   while (communicators.size() > needed && free.erase(static_cast<std::int32_t>(communicators.size()) - 1)) {
     Tell({.order = Call::kDropLine});
     communicators.pop_back();

@@ -67,6 +67,7 @@ class Lines final : public KeptState {
   std::vector<std::unique_ptr<Communicator>> communicators;
   std::set<std::int32_t> free;  // the first one is taken, so that those at the end may go
   std::size_t mostUsed = 0;     // since the last look
+  int quiet = 0;                // looks since the last request
 };
 
 }  // namespace zolt

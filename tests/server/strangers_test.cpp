@@ -5,6 +5,7 @@
 #include "host/api/compression.h"
 #include "request/action_codes.h"
 #include "runtime/varlist/blob.h"
+#include "tests/await.h"
 #include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
@@ -258,6 +259,26 @@ TEST_P(StrangersTest, KeepNoWorkerWaiting) {
   }
   EXPECT_EQ(AskNumRows(address, {"T"}), 10);
   EXPECT_LT(countThreads(), 50);
+}
+
+// Though nobody comes after them.
+TEST_P(StrangersTest, LeaveNoThreadsBehind) {
+  const ServerProgram server(GetParam());
+  const auto countThreads = [members = server.Members()] {
+    std::int64_t most = 0;
+    for (const pid_t member : members) most = std::max(most, Look(member, "Threads:"));
+    return most;
+  };
+  (void)AskVersion(server.Address());
+  const std::int64_t before = countThreads();
+  {
+    QJPLIM_ACTION feeding = MakeHeader(action::numRows, "T");
+    feeding.flags &= ~flag::readByGeneral;
+    std::vector<Connection> crowd;
+    for (int client = 0; client < 50; ++client) crowd.emplace_back(server.Address()).Write(feeding);
+    Await([&] { return countThreads() > before + 40; });
+  }
+  Await([&] { return countThreads() <= before + 3; });  // some wait for the next client
 }
 
 // The first of them goes when there are too many: be it silent, be it one that wants to feed the workers, or
