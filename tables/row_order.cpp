@@ -17,12 +17,17 @@ double NumberAt(const std::byte* place) {
 
 }  // namespace
 
+OrderedName TakeOrderedName(TextView& names) {
+  TextView name = TakeName(names);
+  const bool isDescending = name.starts_with(U'-');
+  if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
+  return {name, isDescending};
+}
+
 RowOrder::RowOrder(const qjVarList& all, TextView names, std::shared_ptr<const Collator> textOrder)
     : collator(std::move(textOrder)) {
   while (!names.empty()) {
-    TextView name = TakeName(names);
-    const bool isDescending = name.starts_with(U'-');
-    if (isDescending || name.starts_with(U'+')) name.remove_prefix(1);
+    const auto [name, isDescending] = TakeOrderedName(names);
     if (const qjVar* const column = all.FindName(name)) {
       columns.push_back({column->type == qjVar::kNumeric, isDescending, column->offset,
                          static_cast<std::size_t>(column->length)});

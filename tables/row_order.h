@@ -10,10 +10,16 @@
 
 namespace zolt {
 
+// A name in a list that tells an order: there "-" in front of it means descending and "+" ascending.
+struct OrderedName {
+  TextView name;
+  bool isDescending;
+};
+OrderedName TakeOrderedName(TextView& names);
+
 class RowOrder {
  public:
-  // Names of columns, each ended by a NUL; "-" in front of one means descending and "+" ascending. Those that
-  // no column has are left out.
+  // Names that no column has are left out.
   RowOrder(const qjVarList& columns, TextView names, std::shared_ptr<const Collator> textOrder);
   // The same order of texts, for rows of another layout.
   const std::shared_ptr<const Collator>& TextOrder() const { return collator; }

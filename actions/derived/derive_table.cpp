@@ -51,16 +51,14 @@ class Derivation {
 
  private:
   // The client hears that all is well before the rows are made.
-  std::function<void()> Begin() {
-    return [this] { ccx.client.Write(std::int32_t{0}); };
-  }
+  void Begin() { ccx.client.Write(std::int32_t{0}); }
   bool IsGrouped() const { return question.IsPartitioned() && !ccx.body.groupNames.empty(); }
   bool KeepsPartitions() const {
     return question.IsPartitioned() && !IsGrouped() && ccx.work.table->partitions;
   }
 
   Status CopySome() {
-    if (IsGrouped()) return SpreadRows(ccx, question.columns, Rows::Plain, made, Begin());
+    if (IsGrouped()) return SpreadRows(ccx, question.columns, Rows::Plain, made, [this] { Begin(); });
     CopiedColumns copied(ccx);
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied); }));
     RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
@@ -68,7 +66,7 @@ class Derivation {
       made.table->partitionBy = ccx.work.table->partitionBy;
       made.table->orderBy = ccx.work.table->orderBy;
     }
-    Begin()();
+    Begin();
     return CopyRows(ccx, *made.table, copied.Map());
   }
 
@@ -79,9 +77,7 @@ class Derivation {
       RETURN_IF_FAILED(copied.Add(ccx.work, *column));
     }
     for (TextView names = ccx.work.table->orderBy; !names.empty();) {
-      const TextView name = TakeName(names);
-      const bool isSigned = name.starts_with(U'-') || name.starts_with(U'+');
-      const qjVar* const column = ccx.work.table->columns->FindName(isSigned ? name.substr(1) : name);
+      const qjVar* const column = ccx.work.table->columns->FindName(TakeOrderedName(names).name);
       if (column) RETURN_IF_FAILED(copied.Add(ccx.work, *column));
     }
     return {};
@@ -93,7 +89,7 @@ class Derivation {
                                 {.program = question.program,
                                  .columns = question.Names(),
                                  .partitions = KeepsPartitions() ? Kept : None},
-                                made, Begin()));
+                                made, [this] { Begin(); }));
     if (!IsGrouped()) return {};
     made.table->partitionBy = ccx.body.groupNames;
     return SpreadPartitions(ccx, *made.table);
@@ -118,7 +114,7 @@ class Derivation {
     RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
     std::vector<RowMap::Move> moves;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return MapColumns(ccx, second, more, *made.table, moves); }));
-    Begin()();
+    Begin();
     if (question.mode != question.AddTable) return {};
     RETURN_IF_FAILED(CopyRows(ccx, *made.table, copied.Map()));
     const RowMap map(*made.table->columns, made.table->file->RowLength(), std::move(moves));

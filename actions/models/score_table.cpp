@@ -63,9 +63,7 @@ class ScoreLayout {
     bool hasAll = true;
     for (const qjVar* const column : PartitionColumns(table)) hasAll &= Copy(column);
     for (TextView names = table.orderBy; !names.empty();) {
-      const TextView name = TakeName(names);
-      const bool isSigned = name.starts_with(U'-') || name.starts_with(U'+');
-      hasAll &= Copy(table.columns->FindName(isSigned ? name.substr(1) : name));
+      hasAll &= Copy(table.columns->FindName(TakeOrderedName(names).name));
     }
     return hasAll;
   }

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Machines are the same when their names are, or the first parts of them.
+// The names of a machine may come with its domain or without.
 bool IsSameHost(std::string_view a, std::string_view b) {
   std::string first(a.substr(0, a.find('.'))), second(b.substr(0, b.find('.')));
   LowerCaseText(first, kUtf8);
@@ -105,15 +105,6 @@ void Share(Communicator& grid, std::vector<std::byte>& description, BlockLocatio
   grid.Broadcast(locations.servicePort, general);
 }
 
-Status Understand(std::span<const std::byte> description, StoredTable& table) {
-  const HeaderSource source = [&](std::size_t count) {
-    const std::span taken = description.first(std::min(count, description.size()));
-    description = description.subspan(taken.size());
-    return taken;
-  };
-  return ReadDescription(source, table) ? Status() : ZOLT_E_CLIENT_IO;
-}
-
 // Opens the blocks that are this worker's, and tells which copies it can't have.
 Status OpenOwn(RequestContext& ccx, const BlockLocations& locations, const BlockDealer& dealer,
                std::map<std::size_t, Descriptor>& open, std::vector<char>& hasFailed) {
@@ -164,7 +155,8 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   BlockLocations locations;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AskHelper(ccx, path, description, locations); }));
   Share(ccx.Grid(), description, locations);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Understand(description, table); }));
+  RETURN_IF_FAILED(Agreed(
+      ccx, [&] { return ReadDescription(SourceOf(description), table) ? Status() : ZOLT_E_CLIENT_IO; }));
   std::map<std::size_t, Descriptor> open;
   RETURN_IF_FAILED(OpenAll(ccx, locations, open));
 

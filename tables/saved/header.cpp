@@ -6,6 +6,7 @@
 
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
+#include "tables/row_order.h"
 
 namespace zolt {
 namespace {
@@ -60,9 +61,8 @@ void AddNames(HeaderWriter& header, TextView names, bool areDirected) {
   for (TextView rest = names; !rest.empty(); ++count) TakeName(rest);
   header.Add(count);
   while (!names.empty()) {
-    TextView name = TakeName(names);
-    const bool isDescending = areDirected && name.starts_with(U'-');
-    if (isDescending || (areDirected && name.starts_with(U'+'))) name.remove_prefix(1);
+    const auto [name, isDescending] =
+        areDirected ? TakeOrderedName(names) : OrderedName{TakeName(names), false};
     header.Add(isDescending ? kDescending : 0u);
     header.AddText(name);
   }
@@ -176,12 +176,16 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   return std::move(bytes);
 }
 
-bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
-  const HeaderSource source = [header](std::size_t count) mutable {
-    const std::span taken = header.first(count <= header.size() ? count : 0);
-    header = header.subspan(taken.size());
+HeaderSource SourceOf(std::span<const std::byte> bytes) {
+  return [rest = bytes](std::size_t count) mutable {
+    const std::span taken = rest.first(count <= rest.size() ? count : 0);
+    rest = rest.subspan(taken.size());
     return taken;
   };
+}
+
+bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
+  const HeaderSource source = SourceOf(header);
   HeaderReader reader(source);
   const auto head = reader.Take<BlockHead>();
   if (!std::ranges::equal(head.magic, BlockHead::kMagic)) return false;

@@ -78,6 +78,8 @@ std::vector<std::byte> WriteColumns(const StoredTable& table);
 
 // Gives the next so many bytes, or none when there are fewer.
 using HeaderSource = std::function<std::span<const std::byte>(std::size_t count)>;
+HeaderSource SourceOf(std::span<const std::byte> bytes);
+
 // What the helper tells of a table: encoding, label, columns and both lists. False when something is missing.
 bool ReadDescription(const HeaderSource& source, StoredTable& table);
 
