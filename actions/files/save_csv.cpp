@@ -143,11 +143,7 @@ class TextPart {
       const Status status = BeginText(*channel, file);
       if (status.Failed()) return status == ZOLT_E_HDFS_WRITE_842 ? ZOLT_E_HDFS_847 : status;
     }
-    channel->Write(std::uint64_t{text.size()});
-    channel->Write(std::as_bytes(std::span(text)));
-    const std::int32_t status = channel->ReadStatus();
-    RETURN_IF_FAILED(channel->State());
-    return status == 0 ? Status() : ZOLT_E_PORT_830;
+    return SendText(*channel, text);
   }
   Status End(HadoopPart& part) { return channel ? EndPart(*channel, part) : Status(); }
 
@@ -192,14 +188,15 @@ Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, CsvText&
     });
   };
   HadoopPart written;
-  const Status status = ReconcileStatus(ccx.Grid(), Attempt(write));
-  const auto end = [&](const std::vector<std::string>& rest) -> Status {
-    for (const std::string& some : rest) RETURN_IF_FAILED(part.Send(some));
-    return part.End(written);
-  };
-  if (status.Failed()) return JoinOrDelete(ccx, file, 0, status, written);
-  const std::vector<std::string> rest = ExchangeGiven(ccx.Grid(), shares, given);
-  return JoinOrDelete(ccx, file, file.isReplaced, Attempt([&] { return end(rest); }), written);
+  Status status = Agreed(ccx, write);
+  if (status.Ok()) {
+    const std::vector<std::string> rest = ExchangeGiven(ccx.Grid(), shares, given);
+    status = Attempt([&]() -> Status {
+      for (const std::string& some : rest) RETURN_IF_FAILED(part.Send(some));
+      return part.End(written);
+    });
+  }
+  return JoinOrDelete(ccx, file, file.isReplaced, status, written);
 }
 
 }  // namespace

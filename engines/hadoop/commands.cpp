@@ -80,6 +80,12 @@ Status BeginText(HadoopChannel& channel, const HadoopFile& file) {
   return Ask(channel, ZOLT_E_HDFS_847);
 }
 
+Status SendText(HadoopChannel& channel, std::string_view text) {
+  channel.Write(std::uint64_t{text.size()});
+  channel.Write(std::as_bytes(std::span(text)));
+  return Ask(channel, ZOLT_E_PORT_830);
+}
+
 Status EndPart(HadoopChannel& channel, HadoopPart& part) {
   channel.Write(std::uint64_t{0});
   RETURN_IF_FAILED(Ask(channel, ZOLT_E_PORT_830));

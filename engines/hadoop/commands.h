@@ -32,7 +32,8 @@ Status CheckHelper(HadoopChannel& channel, const StoredTable& table);
 // Begins a part. ZOLT_E_HDFS_WRITE_842 when this process is to write none.
 Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTable& table);
 Status BeginText(HadoopChannel& channel, const HadoopFile& file);
-// Blocks and pieces of text come in between, each behind its length.
+// What comes in between: blocks, each behind its length, or texts.
+Status SendText(HadoopChannel& channel, std::string_view text);
 Status EndPart(HadoopChannel& channel, HadoopPart& part);
 
 Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t flags,
