@@ -44,8 +44,9 @@ Status Cube::Read(ClientLink& client) {
   constexpr std::int64_t kMostValues = std::int64_t{1} << 27;  // in a row
   constexpr std::int32_t kMostGroups = 1 << 16;
   RETURN_IF_FAILED(client.Read(static_cast<CubeRecord&>(*this)));
-  const bool isPossible = fileCount > 0 && periods > 0 && series > 0 && groups > 0 && groups <= kMostGroups &&
-                          cellCount >= 0 && std::int64_t{series} * periods <= kMostValues;
+  const bool isPossible = dimensionCount >= 0 && fileCount > 0 && periods > 0 && series > 0 && groups > 0 &&
+                          groups <= kMostGroups && cellCount >= 0 &&
+                          std::int64_t{series} * periods <= kMostValues;
   if (!isPossible) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(client.Read(files, fileCount));
   for (std::int32_t i = 0; i < dimensionCount; ++i) RETURN_IF_FAILED(ReadDimension(client, dimensions));
@@ -131,14 +132,16 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     return isWhole ? Status() : ZOLT_E_893;
   }
   cells = cube->cellCount;
+  const std::int64_t size = valueFile.Size();
   const std::int64_t ofPeriod = cube->series * std::ssize(cube->measures);
   for (std::int32_t group = 0; group < cube->groups; ++group) {
     std::int64_t values = EvenPart(cube->PeriodsOf(number).size, cube->groups, group).size * ofPeriod;
     if (group + 1 == cube->groups && cube->HasBases(number)) values += std::ssize(cube->measures);
     groups.push_back({place, values, ofPeriod});
     place += cells * (values + ofPeriod) * kNumber;
+    if (place > size) return ZOLT_E_893;  // before it is more than a number can hold
   }
-  return place <= valueFile.Size() && cells * members <= memberFile.Size() ? Status() : ZOLT_E_893;
+  return cells * members <= memberFile.Size() ? Status() : ZOLT_E_893;
 }
 
 Status CubeFile::ReadValues(std::int64_t first, std::int64_t count, double* target) const {
