@@ -38,7 +38,10 @@ class RowMover final : public RowMaker {
   Status Make(const SelectedRows& rows, NewRows& made) override {
     std::byte* target;
     RETURN_IF_FAILED(made.Add(rows.Size(), target));
-    if (isWhole) return static_cast<void>(rows.Copy(target)), Status();
+    if (isWhole) {
+      rows.Copy(target);
+      return {};
+    }
     for (std::size_t i = 0; i < rows.Size(); ++i, target += map.RowLength()) {
       const char* const computed = rows.computed ? rows.Computed(i) : nullptr;
       map.MakeRow(rows.Row(i), computed, reinterpret_cast<char*>(target));

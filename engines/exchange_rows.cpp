@@ -40,6 +40,7 @@ class Exchange {
         rowLength(rows->RowLength()),
         workers(static_cast<std::size_t>(grid.Size() - 1)),
         me(static_cast<std::size_t>(grid.Rank())),
+        home(std::make_shared<TableFile>(rowLength, limit)),
         received(workers) {}
 
   Status SendChosen(const std::function<ChooseWorkers()>& begin) {
@@ -124,24 +125,22 @@ class Exchange {
   }
 
   Status Finish() {
-    rows = std::make_shared<TableFile>(rowLength, limit);
     for (std::size_t worker = 0; worker < workers; ++worker) {
       if (worker == me) {
-        for (auto& block : kept) rows->ShareBlock(std::move(block));
+        for (auto& block : kept) home->ShareBlock(std::move(block));
       }
       for (RowMemory& part : received[worker]) {
         const std::size_t bytes = part.size();
-        RETURN_IF_FAILED(rows->AddBlockToFile(std::move(part), bytes));
+        RETURN_IF_FAILED(home->AddBlockToFile(std::move(part), bytes));
       }
     }
+    rows = home;
     return {};
   }
 
   void Keep(RowMemory part) {
     const std::size_t bytes = part.size();
-    if (bytes == 0) return;
-    const FileBlock block{std::move(part), static_cast<std::int64_t>(bytes / rowLength), bytes, false};
-    kept.push_back(std::make_shared<const FileBlock>(block));
+    if (auto block = home->MakeBlock(std::move(part), bytes)) kept.push_back(std::move(block));
   }
 
   RequestContext& ccx;
@@ -151,6 +150,7 @@ class Exchange {
   const std::size_t rowLength;
   const std::size_t workers;
   const std::size_t me;
+  const std::shared_ptr<TableFile> home;               // the rows for this worker
   std::vector<std::shared_ptr<const FileBlock>> kept;  // that stay here
   std::vector<std::vector<RowMemory>> received;        // by the worker that has sent them
 };

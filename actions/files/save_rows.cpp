@@ -22,7 +22,6 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kMebibyte = std::size_t{1} << 20;
-constexpr std::int64_t kLargestBlock = std::int64_t{1} << 30;
 constexpr std::int64_t kMostTogether = std::int64_t{64} << 20;  // a larger partition is cut
 
 bool IsWholeTable(const RequestContext& ccx) { return ccx.work.file == ccx.work.table->file; }
@@ -82,7 +81,7 @@ std::int64_t LeastBlock(const RequestContext& ccx, bool compress) {
 
 // Blocks in Hadoop get their headers there.
 Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options, StoredTable& stored) {
-  constexpr std::int64_t kLeast = 1024, kMost = 16 << 20;
+  constexpr std::int64_t kLeast = 1024, kMost = 16 << 20, kLargest = std::int64_t{1} << 30;
   const std::int64_t unit = hasHeader ? 4096 : 512;
   std::int64_t rows = 0, least = 0;
   RETURN_IF_FAILED(CountRows(ccx, rows));
@@ -97,7 +96,7 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   if (isTooSmall) return ccx.journal->Report(ZOLT_E_852, {least});
   const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : usual, least);
   const auto header = static_cast<std::int64_t>(hasHeader ? WriteFileHeader(stored).size() : 0);
-  if (room > kLargestBlock || header > kLargestBlock) return ZOLT_E_INVALID_OPTION;
+  if (room > kLargest || header > kLargest) return ZOLT_E_INVALID_OPTION;
   const auto whole = [unit](std::int64_t size) { return (size + unit - 1) / unit * unit; };
   options.blockSize = whole(room);
   stored.blockSize = static_cast<std::size_t>(whole(options.blockSize + header));

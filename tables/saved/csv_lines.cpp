@@ -38,8 +38,7 @@ void EndLine(std::size_t begin, std::string& text) {
 
 CsvLines::CsvLines(const qjVarList& all) {
   for (const qjVar& column : all) {
-    if (column.offset < 0) break;
-    columns.push_back(column);
+    if (column.offset >= 0) columns.push_back(column);
   }
 }
 
