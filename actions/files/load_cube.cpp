@@ -70,7 +70,7 @@ class CubeLoader {
     if (!own) return {};
     std::optional<Folder> folder;
     RETURN_IF_FAILED(FindFolder(ccx, folder));
-    return file.Open(*folder, cube, *own);
+    return folder ? file.Open(*folder, cube, *own) : ZOLT_E_893;
   }
 
   // What one process gets from one file: the values of the cells, and their members from the last file.

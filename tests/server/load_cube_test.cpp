@@ -254,5 +254,13 @@ TEST_F(LoadCubeTest, RefusesFilesThatAreNotAsTheCubeSays) {
   EXPECT_TRUE(AskTables(address).empty());
 }
 
+TEST_F(LoadCubeTest, FindsNoFilesWhereTablesLieInHadoop) {
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", Text()).Ok());
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
+  StartOn({"north", "south", "east", "nobody"});
+  WriteFiles(false);
+  EXPECT_EQ(FailureOf([&] { Load(false); }), ZOLT_E_893);
+}
+
 }  // namespace
 }  // namespace zolt
