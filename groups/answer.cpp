@@ -67,6 +67,12 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
   ccx.client.WriteText(names);
 }
 
+void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
+  if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
+    SendGroupByVarNames(ccx, groupBy);
+  }
+}
+
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group) {
   std::string key;
   for (std::size_t i = 0; i < keys.ColumnCount(); ++i) (key += keys.Text(group, i)) += '\0';

@@ -25,6 +25,8 @@ std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
                                      const GroupStatistic& statistic);
 
 void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
+// The same before records of groups, for those clients that expect it there.
+void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
 
 // A NUL after each text.
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group);

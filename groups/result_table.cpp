@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "host/api/missing.h"
+#include "request/reply.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -125,6 +126,13 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
     }
     return PartitionTable(ccx, table, compress);
   });
+}
+
+bool AnswerWithTable(RequestContext& ccx, Status& status, TemporaryTable& made) {
+  if (made.table) status = SendTempTableResult(ccx, status, made);
+  if (ccx.answered) return true;
+  (void)Answer(ccx, status);
+  return false;
 }
 
 }  // namespace zolt

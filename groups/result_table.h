@@ -61,4 +61,8 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
                       const WriteGroup& write, TemporaryTable& made);
 
+// Answers with the table if the action has made one. Otherwise the client gets the status, and what it
+// expects behind that is still to be sent: false.
+bool AnswerWithTable(RequestContext& ccx, Status& status, TemporaryTable& made);
+
 }  // namespace zolt

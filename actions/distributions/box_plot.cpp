@@ -280,11 +280,7 @@ Status BoxPlot(RequestContext& ccx) {
   Parameters<BoxPlotQuestion> question(ccx);
   BoxPlotAnswer answer;
   const Status status = Answer(ccx, Compute(ccx, question, answer));
-  if (status.Failed()) {
-    ccx.client.Write(std::int32_t{0});
-  } else {
-    Send(ccx, question, answer);
-  }
+  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, question, answer);
   return status;
 }
 

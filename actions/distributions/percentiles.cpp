@@ -9,7 +9,6 @@
 #include "groups/group_table.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
-#include "request/reply.h"
 
 namespace zolt {
 namespace {
@@ -65,9 +64,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
 }
 
 void Send(RequestContext& ccx, const PercentilesQuestion& question, const PercentilesAnswer& answer) {
-  if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
-    SendGroupByVarNames(ccx, answer.groupBy);
-  }
+  AnnounceKeys(ccx, answer.groupBy);
   const GroupKeys& groups = answer.found.groups;
   ccx.client.Write(static_cast<std::int32_t>(answer.found.values.size()));
   auto value = answer.found.values.begin();
@@ -95,14 +92,8 @@ Status GetPercentiles(RequestContext& ccx) {
   Parameters<PercentilesQuestion> question(ccx);
   PercentilesAnswer answer;
   Status status = Compute(ccx, question, answer);
-  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
-  if (ccx.answered) return status;
-  status = Answer(ccx, status);
-  if (status.Failed()) {
-    ccx.client.Write(std::int32_t{0});
-  } else {
-    Send(ccx, question, answer);
-  }
+  if (AnswerWithTable(ccx, status, answer.table)) return status;
+  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, question, answer);
   return status;
 }
 

@@ -8,7 +8,6 @@
 #include "groups/group_table.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
-#include "request/reply.h"
 
 namespace zolt {
 namespace {
@@ -125,14 +124,8 @@ Status DistinctCount(RequestContext& ccx) {
   Parameters<DistinctCountQuestion> question(ccx);
   DistinctAnswer answer;
   Status status = Compute(ccx, question, answer);
-  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
-  if (ccx.answered) return status;
-  status = Answer(ccx, status);
-  if (status.Failed()) {
-    ccx.client.Write(std::int32_t{0});
-  } else {
-    SendDistinctToClient(ccx, answer);
-  }
+  if (AnswerWithTable(ccx, status, answer.table)) return status;
+  status.Failed() ? ccx.client.Write(std::int32_t{0}) : SendDistinctToClient(ccx, answer);
   return status;
 }
 

@@ -7,7 +7,6 @@
 #include "groups/group_table.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
-#include "request/reply.h"
 #include "results/layout.h"
 #include "results/send.h"
 #include "runtime/text/format.h"
@@ -171,9 +170,7 @@ Status GroupByScores(RequestContext& ccx) {
   Parameters<GroupByQuestion> question(ccx);
   GroupByAnswer answer;
   Status status = Compute(ccx, question, answer);
-  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
-  if (ccx.answered) return status;
-  status = Answer(ccx, status);
+  if (AnswerWithTable(ccx, status, answer.table)) return status;
   ccx.client.Write(std::int32_t{status.Ok()});
   if (status.Failed()) return status;
   ccx.client.Write(answer.record);

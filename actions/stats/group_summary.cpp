@@ -91,9 +91,7 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
 }
 
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary) {
-  if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
-    SendGroupByVarNames(ccx, summary.groupBy);
-  }
+  AnnounceKeys(ccx, summary.groupBy);
   SendGroupRecords(ccx, columns, summary);
 }
 

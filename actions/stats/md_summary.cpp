@@ -6,7 +6,6 @@
 #include "actions/stats/wire.h"
 #include "host/api/missing.h"
 #include "request/parameters.h"
-#include "request/reply.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -191,9 +190,7 @@ Status MDSummary(RequestContext& ccx) {
   Parameters<MDSummaryQuestion> question(ccx);
   MDSummaryAnswer answer;
   Status status = Compute(ccx, question, answer);
-  if (answer.table.table) status = SendTempTableResult(ccx, status, answer.table);
-  if (ccx.answered) return status;
-  status = Answer(ccx, status);
+  if (AnswerWithTable(ccx, status, answer.table)) return status;
   if (status.Failed()) answer.sets.clear();
   ccx.client.Write(static_cast<std::int32_t>(answer.sets.size()));
   for (const GroupSummary& set : answer.sets) SendGroupRecords(ccx, question.columns, set);

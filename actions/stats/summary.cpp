@@ -10,7 +10,6 @@
 #include "groups/answer.h"
 #include "groups/group_table.h"
 #include "request/parameters.h"
-#include "request/reply.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"
 
@@ -103,12 +102,9 @@ Status Summary(RequestContext& ccx) {
   Parameters<SummaryQuestion> question(ccx);
   Results results;
   Status status = Compute(ccx, question, results);
-  if (results.table.table) status = SendTempTableResult(ccx, status, results.table);
-  if (ccx.answered) return status;
-  status = Answer(ccx, status);
+  if (AnswerWithTable(ccx, status, results.table)) return status;
   if (status.Ok() && results.groups) return SendGroups(ccx, question.columns, *results.groups), status;
-  const bool expectsGroupNames = ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2;
-  if (status.Ok() && expectsGroupNames) ccx.client.Write(std::int32_t{0});
+  if (status.Ok()) AnnounceKeys(ccx, {});
   ccx.client.Write(static_cast<std::int32_t>(results.stats.size()));
   for (std::size_t i = 0; i < results.stats.size(); ++i) {
     const qjVar& column = *question.columns[i];
