@@ -67,4 +67,14 @@ Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns, 
   return {};
 }
 
+Status FindEnds(RequestContext& ccx, const qjVar& column, double& lowest, double& highest) {
+  if (!IsMissing(lowest) && !IsMissing(highest)) return {};
+  std::vector<SummaryStats> ranges;
+  RETURN_IF_FAILED(GetMinMax(ccx, {&column}, RangeOf::AllRows, ranges));
+  if (ranges[0].n == 0) return {};
+  if (IsMissing(lowest)) lowest = ranges[0].min;
+  if (IsMissing(highest)) highest = ranges[0].max;
+  return {};
+}
+
 }  // namespace zolt

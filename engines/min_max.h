@@ -19,4 +19,8 @@ enum class RangeOf {
 Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns, RangeOf rows,
                  std::vector<SummaryStats>& ranges);
 
+// Fills in those ends of a range that are missing, with those of the column's values in all rows. They stay
+// missing where it has none. Collective.
+Status FindEnds(RequestContext& ccx, const qjVar& column, double& lowest, double& highest);
+
 }  // namespace zolt

@@ -157,19 +157,10 @@ class HistogramMaker {
   }
 
  private:
-  // Fills in the ends that the client leaves to the values. Without any there are no ends.
-  Status FindEnds() {
-    if (!IsMissing(question.xMin) && !IsMissing(question.xMax)) return {};
-    std::vector<SummaryStats> ranges;
-    RETURN_IF_FAILED(GetMinMax(ccx, columns, RangeOf::AllRows, ranges));
-    if (ranges[0].n == 0) return {};
-    if (IsMissing(question.xMin)) question.xMin = ranges[0].min;
-    if (IsMissing(question.xMax)) question.xMax = ranges[0].max;
-    return {};
-  }
-
   Status TakeEdges() {
-    if (IsMissing(question.xMax)) RETURN_IF_FAILED(FindEnds());
+    if (IsMissing(question.xMax)) {
+      RETURN_IF_FAILED(FindEnds(ccx, *columns[0], question.xMin, question.xMax));
+    }
     answer.edges = question.edges;
     const bool isInside = question.xMax >= answer.edges.back();
     answer.edges.push_back(isInside ? JustAbove(question.xMax) : std::numeric_limits<double>::max());
@@ -204,7 +195,7 @@ class HistogramMaker {
       RETURN_IF_FAILED(FindUnits(lowFence, highFence, isExact));
       width = question.binWidth;
     }
-    RETURN_IF_FAILED(FindEnds());
+    RETURN_IF_FAILED(FindEnds(ccx, *columns[0], question.xMin, question.xMax));
     if (IsMissing(question.xMin) || IsMissing(question.xMax)) return {};
     const BinRequest wanted{.minimum = answer.hasLowOutliers ? lowFence : question.xMin,
                             .maximum = answer.hasHighOutliers ? highFence : question.xMax,
@@ -344,11 +335,7 @@ Status Histogram(RequestContext& ccx) {
   Parameters<HistogramQuestion> question(ccx, known);
   HistogramAnswer answer;
   const Status status = Answer(ccx, Compute(ccx, question, answer));
-  if (status.Failed()) {
-    ccx.client.Write(std::int32_t{0});
-  } else {
-    Send(ccx, question, answer);
-  }
+  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, question, answer);
   return status;
 }
 

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "host/api/missing.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
@@ -127,6 +128,14 @@ class TableMaker {
 };
 
 }  // namespace
+
+Status FindWeight(RequestContext& ccx, TextView name, const qjVar*& weight) {
+  weight = nullptr;
+  if (name.empty()) return {};
+  RETURN_IF_FAILED(FindColumn(ccx, name, weight));
+  if (weight->type == qjVar::kNumeric) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_823, {name, TextView(ccx.work.table->wideName)});
+}
 
 void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {
   if (!weight) {

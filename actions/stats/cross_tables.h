@@ -14,14 +14,27 @@
 
 namespace zolt {
 
+// The numeric column of that name, whose statistics cells are to have; none for an empty name. Failures are
+// journaled.
+Status FindWeight(RequestContext& ccx, TextView name, const qjVar*& weight);
+
 // What each cell has: statistics of a column over the rows that have a value there, or just their number.
 class CrossTabCells {
  public:
-  explicit CrossTabCells(std::optional<WhereColumn> weightColumn) : weight(weightColumn) {}
+  explicit CrossTabCells(const qjVar* weightColumn) {
+    if (weightColumn) weight = PlaceOf(*weightColumn);
+  }
 
   std::size_t BytesPerGroup() const { return weight ? sizeof(SummaryStats) : sizeof(double); }
-  CrossTabCells Fresh() const { return CrossTabCells(weight); }
-  void Grow(std::size_t cells) { weight ? stats.resize(cells) : counts.resize(cells); }
+  CrossTabCells Fresh() const {
+    CrossTabCells fresh(nullptr);
+    fresh.weight = weight;
+    return fresh;
+  }
+  void Grow(std::size_t cells) {
+    weight ? AskForRoom(stats, cells) : AskForRoom(counts, cells);
+    weight ? stats.resize(cells) : counts.resize(cells);
+  }
   void Add(const SelectedRows& rows, const std::uint32_t* cells);
   void Merge(std::uint32_t mine, const CrossTabCells& other, std::uint32_t theirs) {
     weight ? stats[mine].Merge(other.stats[theirs]) : static_cast<void>(counts[mine] += other.counts[theirs]);

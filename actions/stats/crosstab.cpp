@@ -71,13 +71,6 @@ Status FindSide(RequestContext& ccx, TextView name, TextView format, std::int32_
   return {};
 }
 
-Status FindWeight(RequestContext& ccx, TextView name, Plan& plan) {
-  if (name.empty()) return {};
-  RETURN_IF_FAILED(FindColumn(ccx, name, plan.weight));
-  if (plan.weight->type == qjVar::kNumeric) return {};
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_823, {name, TextView(ccx.work.table->wideName)});
-}
-
 // Without a weight there is nothing but the number of rows.
 Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
   constexpr std::int32_t kCount = 0x1, kMean = 0x10;
@@ -97,7 +90,7 @@ Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& pla
   RETURN_IF_FAILED(FindSide(ccx, FieldText(question.colVar), FieldText(question.colFormatName),
                             question.colBins, question.colMin, question.colMax, plan.columns));
   if (!plan.rows && !plan.columns) return ccx.journal->Report(ZOLT_E_FORMAT_832);
-  RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), plan));
+  RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), plan.weight));
   RETURN_IF_FAILED(ChooseStatistics(ccx, question.aggregatorFlags, plan));
   RETURN_IF_FAILED(ReadGroupBy(ccx, plan.groupBy));
   plan.groupColumns = plan.groupBy.columns.size();
@@ -111,16 +104,9 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   for (Side* const side : plan.Sides()) {
     KeyColumn& chosen = plan.groupBy.keys[key++];
     if (side->bins == 0) continue;
-    if (IsMissing(side->lowest) || IsMissing(side->highest)) {
-      std::vector<SummaryStats> ranges;
-      RETURN_IF_FAILED(GetMinMax(ccx, {side->column.column}, RangeOf::AllRows, ranges));
-      if (ranges.front().n == 0) {
-        hasValues = false;
-        return {};
-      }
-      if (IsMissing(side->lowest)) side->lowest = ranges.front().min;
-      if (IsMissing(side->highest)) side->highest = ranges.front().max;
-    }
+    RETURN_IF_FAILED(FindEnds(ccx, *side->column.column, side->lowest, side->highest));
+    hasValues = !IsMissing(side->lowest) && !IsMissing(side->highest);
+    if (!hasValues) return {};
     Bins bins;
     RETURN_IF_FAILED(
         SetBinning({.minimum = side->lowest, .maximum = side->highest, .count = side->bins}, bins));
@@ -150,8 +136,7 @@ CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
 // The client's limit is one of groups, not of their cells.
 Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
   const std::int64_t limit = std::exchange(plan.groupBy.limit, std::numeric_limits<std::int64_t>::max());
-  const std::optional<WhereColumn> weight = plan.weight ? std::optional(PlaceOf(*plan.weight)) : std::nullopt;
-  RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(weight), found.cells));
+  RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(plan.weight), found.cells));
   return Agreed(ccx, [&]() -> Status {
     if (!ccx.instance.TalksToClients()) return {};
     RETURN_IF_FAILED(

@@ -59,11 +59,8 @@ Status FindStyle(RequestContext& ccx, TextView category, TextView weight, std::i
     style.category = Axis{FormatColumns({column}, {}, true).front()};
     style.category->keepsMissing = true;
   }
-  if (weight.empty()) return {};
-  RETURN_IF_FAILED(FindColumn(ccx, weight, style.weight));
-  if (style.weight->type != qjVar::kNumeric) {
-    return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_823, {weight, TextView(ccx.work.table->wideName)});
-  }
+  RETURN_IF_FAILED(FindWeight(ccx, weight, style.weight));
+  if (!style.weight) return {};
   constexpr std::int32_t kMean = 0x10;
   const auto known = static_cast<std::uint32_t>(aggregator) & QJPLIM_SUMMARY_PARMS::kAggregators;
   if (aggregator != 0 && known == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_KEYWORD_825);
@@ -88,14 +85,9 @@ Status FindLevels(RequestContext& ccx, Axis& axis) {
 // Collective.
 Status DivideAxis(RequestContext& ccx, Axis& axis, bool& hasValues) {
   const qjVar& column = *axis.column.column;
-  if (IsMissing(axis.lowest) || IsMissing(axis.highest)) {
-    std::vector<SummaryStats> ranges;
-    RETURN_IF_FAILED(GetMinMax(ccx, {&column}, RangeOf::AllRows, ranges));
-    hasValues = ranges.front().n > 0;
-    if (!hasValues) return {};
-    if (IsMissing(axis.lowest)) axis.lowest = ranges.front().min;
-    if (IsMissing(axis.highest)) axis.highest = ranges.front().max;
-  }
+  RETURN_IF_FAILED(FindEnds(ccx, column, axis.lowest, axis.highest));
+  hasValues = !IsMissing(axis.lowest) && !IsMissing(axis.highest);
+  if (!hasValues) return {};
   axis.key.place = PlaceOf(column);
   axis.key.lowest = axis.lowest;
   axis.key.highest = axis.highest;
@@ -156,9 +148,7 @@ Status FindPoints(RequestContext& ccx, const Style& style, std::int64_t limit, P
     groupBy.orders.push_back(axis->order);
   }
   Groups<CrossTabCells> cells;
-  const std::optional<WhereColumn> weight =
-      style.weight ? std::optional(PlaceOf(*style.weight)) : std::nullopt;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, CrossTabCells(weight), cells));
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, CrossTabCells(style.weight), cells));
   return Agreed(ccx, [&] {
     for (const GroupPlace cell : OrderGroups(cells, groupBy.orders)) {
       if (cells[cell].n == 0) continue;
