@@ -7,10 +7,12 @@
 //   };
 //
 //   GroupBy groupBy;
-//   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));  // what the client asks for; Add columns of the action's
-//   own Groups<PartPerGroup<Sales>> sales; RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(),
-//   sales)); for (const GroupPlace group : OrderGroups(sales, groupBy.orders)) Write(sales.Text(group, 0),
-//   sales[group].sum);
+//   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));  // as the client asks; Add takes the action's own columns
+//   Groups<PartPerGroup<Sales>> sales;
+//   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(), sales));
+//   for (const GroupPlace group : OrderGroups(sales, groupBy.orders)) {
+//     Write(sales.Text(group, 0), sales[group].sum);
+//   }
 //
 // For statistics of many columns there is ColumnsPerGroup, and the way to something of one's own (parts.h).
 #pragma once
