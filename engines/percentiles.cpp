@@ -315,12 +315,12 @@ class PlaceSearch {
 // The groups of the General, for all processes.
 struct KnownSeries {
   Percentiles& found;
+  std::size_t columnCount;
 
   void Save(std::vector<std::byte>& bytes) const {
-    const std::size_t columns = found.groups.Size() > 0 ? found.stats.size() / found.groups.Size() : 0;
     for (std::uint32_t group = 0; group < found.groups.Size(); ++group) {
       found.groups.Save(group, bytes);
-      for (std::size_t i = 0; i < columns; ++i) Append(bytes, found.stats[group * columns + i]);
+      for (std::size_t i = 0; i < columnCount; ++i) Append(bytes, found.stats[group * columnCount + i]);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
@@ -332,7 +332,6 @@ struct KnownSeries {
     }
     return {};
   }
-  std::size_t columnCount;
 };
 
 }  // namespace

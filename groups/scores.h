@@ -37,7 +37,10 @@ class ScorePerGroup {
   explicit ScorePerGroup(const ScoreRule& itsRule) : rule(&itsRule) {}  // the caller's
 
   std::size_t BytesPerGroup() const { return sizeof(Score); }
-  void Grow(std::size_t groups) { scores.resize(groups); }
+  void Grow(std::size_t groups) {
+    AskForRoom(scores, groups);
+    scores.resize(groups);
+  }
   ScorePerGroup Fresh() const { return ScorePerGroup(*rule); }
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
   void Merge(std::uint32_t mine, const ScorePerGroup& other, std::uint32_t theirs) {

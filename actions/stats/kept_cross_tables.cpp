@@ -83,8 +83,10 @@ Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossT
         AddCell(groupBy, layout, table, cell, row);
         const SimpleStats stats = FinishSimpleStats(table.cells[cell]);
         for (const std::int32_t code : statistics) row.Add(StatisticOf(stats, code));
-        const bool isLast = cell + 1 == table.cells.size();
-        if (isLast || cell % kCellsAtOnce == 0) RETURN_IF_FAILED(dealer.Add(rows.Take()));
+        const std::size_t written = cell + 1;
+        if (written % kCellsAtOnce == 0 || written == table.cells.size()) {
+          RETURN_IF_FAILED(dealer.Add(rows.Take()));
+        }
       }
     }
     return {};

@@ -7,7 +7,6 @@
 #include "numeric/precision.h"
 
 namespace zolt {
-namespace {}  // namespace
 
 void TwelveBins::Add(std::span<const double> values) {
   const double last = static_cast<double>(counts.size() - 1);
