@@ -6,6 +6,7 @@
 #include "actions/groups/wire.h"
 #include "groups/best.h"
 #include "host/api/messages.h"
+#include "numeric/precision.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "results/layout.h"
@@ -158,7 +159,6 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
 }
 
 Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::vector<TopList>& lists) {
-  constexpr double kNoDifference = 1.110223024625157e-16;
   RETURN_IF_FAILED(question.Read());
   if (question.varNameChars == 0) question.columns = FormatColumns(AllColumns(ccx), {}, false);
   ScoreRule rule;
@@ -167,7 +167,7 @@ Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::v
   const BestWanted wanted{.top = length(question.k1),
                           .bottom = length(question.k2),
                           .ties = static_cast<std::size_t>(std::max(question.tieSlots, 0)),
-                          .tolerance = question.tieTolerance >= kNoDifference ? question.tieTolerance : 0};
+                          .tolerance = question.tieTolerance >= kRounding ? question.tieTolerance : 0};
   if (question.combined) return FindList(ccx, question.columns, rule, wanted, lists.emplace_back());
   for (const FormattedColumn& column : question.columns) {
     RETURN_IF_FAILED(FindList(ccx, {&column, 1}, rule, wanted, lists.emplace_back()));

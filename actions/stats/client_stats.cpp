@@ -32,18 +32,18 @@ double ProbabilityOf(const SimpleStats& stats) {
 
 double StatisticOf(const SimpleStats& stats, std::int32_t aggregator) {
   switch (aggregator) {
-    case 0x8: return stats.sum;
-    case 0x10: return stats.mean;
-    case 0x20: return stats.std;
-    case 0x40: return stats.stdErr;
-    case 0x80: return stats.var;
-    case 0x100: return stats.uss;
-    case 0x200: return stats.css;
-    case 0x2000: return stats.t;
-    case 0x4000: return ProbabilityOf(stats);
-    case 0x8000: return stats.min;
-    case 0x10000: return stats.max;
-    case 0x20000: return stats.cv;
+    case statistic::sum: return stats.sum;
+    case statistic::mean: return stats.mean;
+    case statistic::stdDev: return stats.std;
+    case statistic::stdErr: return stats.stdErr;
+    case statistic::var: return stats.var;
+    case statistic::uss: return stats.uss;
+    case statistic::css: return stats.css;
+    case statistic::t: return stats.t;
+    case statistic::prT: return ProbabilityOf(stats);
+    case statistic::min: return stats.min;
+    case statistic::max: return stats.max;
+    case statistic::cv: return stats.cv;
     default: return stats.n;
   }
 }

@@ -73,10 +73,10 @@ Status FindSide(RequestContext& ccx, TextView name, TextView format, std::int32_
 
 // Without a weight there is nothing but the number of rows.
 Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
-  constexpr std::int32_t kCount = 0x1, kMean = 0x10;
-  auto codes = static_cast<std::uint32_t>(wanted == 0 ? kMean : wanted) & QJPLIM_SUMMARY_PARMS::kAggregators;
-  if (!plan.weight) codes = kCount;
-  if (WantsAssociation(ccx)) codes |= kCount;
+  auto codes =
+      static_cast<std::uint32_t>(wanted == 0 ? statistic::mean : wanted) & QJPLIM_SUMMARY_PARMS::kAggregators;
+  if (!plan.weight) codes = statistic::n;
+  if (WantsAssociation(ccx)) codes |= statistic::n;
   if (codes == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_KEYWORD_825);
   for (std::uint32_t code = 1; code <= codes; code <<= 1) {
     if (codes & code) plan.statistics.push_back(static_cast<std::int32_t>(code));

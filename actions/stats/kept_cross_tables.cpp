@@ -11,9 +11,11 @@ constexpr struct {
   std::int32_t code;
   TextView name;
 } kStatistics[] = {
-    {0x1, U"_N_"},      {0x8, U"_Sum_"},     {0x10, U"_Mean_"},  {0x20, U"_Std_"}, {0x40, U"_StdErr_"},
-    {0x80, U"_Var_"},   {0x100, U"_USS_"},   {0x200, U"_CSS_"},  {0x2000, U"_T_"}, {0x4000, U"_PRT_"},
-    {0x8000, U"_Min_"}, {0x10000, U"_Max_"}, {0x20000, U"_CV_"},
+    {statistic::n, U"_N_"},        {statistic::sum, U"_Sum_"},       {statistic::mean, U"_Mean_"},
+    {statistic::stdDev, U"_Std_"}, {statistic::stdErr, U"_StdErr_"}, {statistic::var, U"_Var_"},
+    {statistic::uss, U"_USS_"},    {statistic::css, U"_CSS_"},       {statistic::t, U"_T_"},
+    {statistic::prT, U"_PRT_"},    {statistic::min, U"_Min_"},       {statistic::max, U"_Max_"},
+    {statistic::cv, U"_CV_"},
 };
 
 // The first of the keys, by which the tables are told apart.

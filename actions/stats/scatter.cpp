@@ -14,6 +14,7 @@
 #include "engines/min_max.h"
 #include "groups/list_levels.h"
 #include "numeric/distributions/f_distribution.h"
+#include "numeric/precision.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "tables/table.h"
@@ -61,10 +62,9 @@ Status FindStyle(RequestContext& ccx, TextView category, TextView weight, std::i
   }
   RETURN_IF_FAILED(FindWeight(ccx, weight, style.weight));
   if (!style.weight) return {};
-  constexpr std::int32_t kMean = 0x10;
   const auto known = static_cast<std::uint32_t>(aggregator) & QJPLIM_SUMMARY_PARMS::kAggregators;
   if (aggregator != 0 && known == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_KEYWORD_825);
-  style.aggregator = aggregator == 0 ? kMean : std::int32_t{1} << std::countr_zero(known);
+  style.aggregator = aggregator == 0 ? statistic::mean : std::int32_t{1} << std::countr_zero(known);
   return {};
 }
 
@@ -109,23 +109,23 @@ Status PrepareAxis(RequestContext& ccx, Axis& axis, bool& hasValues) {
 // Cells whose weights are all the same have no spread, also those of one row, and coefficients of variation
 // are no percentages.
 double ValueOf(const SummaryStats& cell, std::int32_t aggregator) {
-  constexpr std::int32_t kStd = 0x20, kStdErr = 0x40, kVariance = 0x80, kT = 0x2000, kProbability = 0x4000,
-                         kVariation = 0x20000;
-  constexpr std::int32_t kOfSpread = kStd | kStdErr | kVariance | kT | kProbability | kVariation;
-  constexpr double kRounding = 1.110223024625157e-16;
+  constexpr std::int32_t kOfSpread =
+      statistic::stdDev | statistic::stdErr | statistic::var | statistic::t | statistic::prT | statistic::cv;
   const SimpleStats stats = FinishSimpleStats(cell);
   if (!(aggregator & kOfSpread) || IsMissing(stats.css)) return StatisticOf(stats, aggregator);
   const double n = stats.n, variance = stats.css > 0 && n > 1 ? stats.css / (n - 1) : 0;
   const double error = std::sqrt(variance / n);
-  if (aggregator & (kT | kProbability)) {
+  if (aggregator & (statistic::t | statistic::prT)) {
     if (n < 2 || (error <= kRounding && stats.mean >= kRounding)) return kMissing;
     const double t = error > kRounding ? stats.mean / error : 0;
-    return aggregator == kT ? t : zprbf(t * t, 1, n - 1);
+    return aggregator == statistic::t ? t : zprbf(t * t, 1, n - 1);
   }
   if (variance == 0) return 0;
-  if (aggregator == kVariation)
+  if (aggregator == statistic::cv)
     return stats.mean == 0 ? kMissing : std::abs(std::sqrt(variance) / stats.mean);
-  return aggregator == kVariance ? variance : aggregator == kStdErr ? error : std::sqrt(variance);
+  return aggregator == statistic::var      ? variance
+         : aggregator == statistic::stdErr ? error
+                                           : std::sqrt(variance);
 }
 
 // Where the level or the bin of a cell stands on its axis.

@@ -8,6 +8,23 @@
 
 namespace zolt {
 
+// Statistics of a column, by the bits under which clients know them.
+namespace statistic {
+inline constexpr std::int32_t n = 0x1;
+inline constexpr std::int32_t sum = 0x8;
+inline constexpr std::int32_t mean = 0x10;
+inline constexpr std::int32_t stdDev = 0x20;
+inline constexpr std::int32_t stdErr = 0x40;
+inline constexpr std::int32_t var = 0x80;
+inline constexpr std::int32_t uss = 0x100;
+inline constexpr std::int32_t css = 0x200;
+inline constexpr std::int32_t t = 0x2000;
+inline constexpr std::int32_t prT = 0x4000;
+inline constexpr std::int32_t min = 0x8000;
+inline constexpr std::int32_t max = 0x10000;
+inline constexpr std::int32_t cv = 0x20000;
+}  // namespace statistic
+
 struct QJPLIM_SUMMARY_PARMS {
   static constexpr std::int32_t kOrderByText = 1;  // groups by the formatted texts of their keys
   static constexpr std::int32_t kTwelveBins = 4;
