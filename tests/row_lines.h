@@ -1,6 +1,8 @@
 // Rows as tests like to compare them.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <string>
 #include <vector>
 
@@ -19,6 +21,15 @@ inline std::vector<std::string> RowLines(const QJTable& table) {
     }
   }
   return lines;
+}
+
+// The numbers of a column.
+inline std::vector<double> Numbers(const QJTable& table, TextView name) {
+  for (const QJTabColumn& column : table.Columns()) {
+    if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
+  }
+  ADD_FAILURE() << "There is no such column.";
+  return {};
 }
 
 }  // namespace zolt

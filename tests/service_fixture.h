@@ -13,21 +13,10 @@
 #include "client/administration.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
+#include "tests/failure.h"
 #include "tests/server_program.h"
 
 namespace zolt {
-
-// Asks for something that must fail, and gives what the server says.
-template <typename Ask>
-StatusReply Failure(const Ask& ask) {
-  try {
-    ask();
-  } catch (const RequestFailed& failure) {
-    return failure.reply;
-  }
-  ADD_FAILURE() << "was done";
-  return {};
-}
 
 class ServiceTest : public testing::TestWithParam<int> {
  protected:

@@ -18,16 +18,7 @@ namespace {
 using testing::ElementsAre;
 using testing::SizeIs;
 
-class AssessmentTest : public ServiceTest {
- protected:
-  static std::vector<double> Numbers(const QJTable& table, TextView name) {
-    for (const QJTabColumn& column : table.Columns()) {
-      if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
-    }
-    ADD_FAILURE() << "There is no such column.";
-    return {};
-  }
-};
+using AssessmentTest = ServiceTest;
 INSTANTIATE_TEST_SUITE_P(Processes, AssessmentTest, kProcesses);
 
 TEST_P(AssessmentTest, GroupingsAreAnsweredAsIfAskedOneByOne) {

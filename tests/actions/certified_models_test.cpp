@@ -33,13 +33,6 @@ class CertifiedModels : public ModelsTest {
 
 INSTANTIATE_TEST_SUITE_P(Processes, CertifiedModels, kProcesses);
 
-std::vector<double> Parameters(const ModelAnswer& answer, TextView name) {
-  for (const QJTabColumn& column : answer.Find(U"ParameterEstimates")->Columns()) {
-    if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
-  }
-  return {};
-}
-
 double DeviationOf(const ModelAnswer& answer) {
   return Cell(answer, U"FitStatistics", "Root mean squared error", U"Value");
 }
@@ -49,8 +42,8 @@ TEST_P(CertifiedModels, HaveTheirValues) {
     SCOPED_TRACE(data.name);
     const ModelAnswer answer = FitAll(data.rows, data.HasIntercept());
     const double tolerance = std::pow(10, 3 - data.digits);
-    const std::vector<double> estimates = Parameters(answer, U"Estimate"),
-                              errors = Parameters(answer, U"StdErr");
+    const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate"),
+                              errors = Numbers(answer, U"ParameterEstimates", U"StdErr");
     for (std::size_t i = 0; i < data.estimates.size(); ++i) {
       EXPECT_NEAR(estimates[i], data.estimates[i], std::abs(data.estimates[i]) * tolerance);
       EXPECT_NEAR(errors[i], data.errors[i], data.errors[i] * tolerance);
@@ -64,8 +57,8 @@ TEST_P(CertifiedModels, HaveTheirValues) {
 TEST_P(CertifiedModels, TellWhatTheyGiveUp) {
   const std::vector<std::vector<double>> rows = nist::Filip();
   const ModelAnswer answer = FitAll(rows, true);
-  const std::vector<double> estimates = Parameters(answer, U"Estimate"),
-                            errors = Parameters(answer, U"StdErr");
+  const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate"),
+                            errors = Numbers(answer, U"ParameterEstimates", U"StdErr");
   const double rank = Cell(answer, U"Dimensions", "Rank of the design", U"Value");
   EXPECT_GT(rank, 6);
   EXPECT_EQ(11 - rank, std::ranges::count_if(errors, IsMissing));

@@ -50,15 +50,6 @@ class ClassLevelsTest : public ServiceTest {
     const std::vector<ColumnLevels> columns = AskClassLevels(address, table, column);
     return columns.size() == 1 ? Describe(columns.front()) : std::vector<std::string>();
   }
-  template <typename Request>
-  static Status FailureOf(Request request) {
-    try {
-      request();
-    } catch (const RequestFailed& failure) {
-      return failure.reply.status;
-    }
-    return {};
-  }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ClassLevelsTest, kProcesses);
 

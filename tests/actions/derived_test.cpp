@@ -14,7 +14,6 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tests/row_lines.h"
-#include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

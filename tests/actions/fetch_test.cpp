@@ -171,16 +171,6 @@ TEST_P(Sorted, RowsStandAsInAStableSort) {
   }
 }
 
-template <typename Ask>
-Status FailureOf(const Ask& ask) {
-  try {
-    ask();
-  } catch (const RequestFailed& failure) {
-    return failure.reply.status;
-  }
-  return {};
-}
-
 TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
   AddTable("T", {{U"a", {3, 1, 2}}, {U"b", {1, 1, 1}}});
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});

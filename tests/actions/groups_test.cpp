@@ -11,6 +11,7 @@
 
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "groups/scores.h"
 #include "host/api/missing.h"
 #include "tests/service_fixture.h"
 
@@ -208,14 +209,13 @@ TEST_P(TopTest, RanksByAStatistic) {
     return Ask(
         {.columns = {U"shop"}, .largest = 2, .ranking = {Ranking::Statistic, weight, U"price", statistic}});
   };
-  constexpr std::int32_t kMean = 0x10, kMinimum = 0x8000, kMaximum = 0x10000;
   EXPECT_THAT(ask(0),
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 30 "), ElementsAre("Topkmisc 4 0 0 6 ")));
-  EXPECT_THAT(ask(kMean),
+  EXPECT_THAT(ask(ScoreRule::Mean),
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 15 "), ElementsAre("Topkmisc 4 0 0 3 ")));
-  EXPECT_THAT(ask(kMinimum, U"item"),
+  EXPECT_THAT(ask(ScoreRule::Minimum, U"item"),
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 10 "), ElementsAre("Topkmisc 4 0 0 1 ")));
-  EXPECT_THAT(ask(kMaximum, U"item"),
+  EXPECT_THAT(ask(ScoreRule::Maximum, U"item"),
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 20 "), ElementsAre("Topkmisc 4 0 0 5 ")));
   EXPECT_THAT(ask(0, U"item"),
               ElementsAre(ElementsAre("Topk 1 d 240 ", "Topk 2 a 50 "), ElementsAre("Topkmisc 4 0 0 19 ")));

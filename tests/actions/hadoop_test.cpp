@@ -15,8 +15,9 @@
 #include "host/api/descriptors.h"
 #include "request/action_codes.h"
 #include "server/records.h"
+#include "tests/actions/hadoop/install.h"
+#include "tests/failure.h"
 #include "tests/row_lines.h"
-#include "tests/server/small_tables.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -105,13 +106,7 @@ class DataNodeService {
 class Hadoop : public testing::Test {
  protected:
   Hadoop() {
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    std::filesystem::create_directories(folder + "/bin");
-    for (const char* const node : {"name", "data"}) {
-      const std::string script = folder + "/bin/start-" + node + "node-zolt-hadoop.sh";
-      std::ofstream(script) << "#!/bin/sh\nexec " << (programs / "hadoop_helper").string() << " \"$1\"\n";
-      std::filesystem::permissions(script, std::filesystem::perms::owner_all);
-    }
+    InstallHadoopHelper(folder);
     std::filesystem::create_directories(home);
     unsetenv("QJMPI_MAPRHDFSPREFIX");
     setenv("QJMPI_DIR", folder.c_str(), true);

@@ -2,7 +2,6 @@
 // for what R's glm, MASS::glm.nb and survival::survreg fit, it equals these.
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
-#include "tests/server/small_tables.h"
 
 namespace zolt {
 namespace {

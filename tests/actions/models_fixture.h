@@ -13,6 +13,7 @@
 #include "client/rows.h"
 #include "host/api/missing.h"
 #include "results/model_tables.h"
+#include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -57,6 +58,13 @@ inline double Cell(const ModelAnswer& answer, TextView tableName, std::string_vi
     }
   }
   return ADD_FAILURE() << "no row " << row, 0;
+}
+
+// A column of a table; nothing when the answer has no such table.
+inline std::vector<double> Numbers(const ModelAnswer& answer, TextView tableName, TextView column,
+                                   std::size_t group = 0) {
+  const QJTable* const table = answer.Find(tableName, group);
+  return table ? Numbers(*table, column) : std::vector<double>();
 }
 
 inline void ExpectNear(double found, double expected) {

@@ -2,7 +2,6 @@
 // with contrasts that sum to 0.
 #include "client/groups.h"
 #include "tests/actions/models_fixture.h"
-#include "tests/server/small_tables.h"
 
 namespace zolt {
 namespace {

@@ -4,8 +4,7 @@
 #include <cmath>
 
 #include "client/derived.h"
-#include "client/models.h"
-#include "tests/service_fixture.h"
+#include "tests/actions/models_fixture.h"
 
 namespace zolt {
 namespace {
@@ -16,19 +15,11 @@ using testing::IsEmpty;
 using testing::Pointwise;
 using testing::SizeIs;
 
-std::vector<double> Numbers(const QJTable* table, TextView name) {
-  if (!table) return {};
-  for (const QJTabColumn& column : table->Columns()) {
-    if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
-  }
-  return {};
-}
-
 class OptimizeTest : public ServiceTest {
  protected:
   std::vector<double> Estimates(const OptimizeQuestion& question, const Selection& rows = {"T"}) const {
     answer = AskOptimum(address, rows, question);
-    return Numbers(answer.Find(U"ParameterEstimates"), U"Estimate");
+    return Numbers(answer, U"ParameterEstimates", U"Estimate");
   }
   StatusReply FailureOf(const OptimizeQuestion& question) const {
     return Failure([&] { AskOptimum(address, {"T"}, question); });
@@ -65,10 +56,10 @@ const Problem kProblems[] = {
      {{500, 0.0001}, {250, 0.0005}}},
     {"Chwirut2",
      U"exp(-b1*x)/(b2 + b3*x)",
-     {92.9,  57.1,  31.05, 11.5875, 8.025, 63.6,  21.4,  14.25, 8.475, 63.8,  26.8,  16.4625, 7.125, 67.3,
-      41,    21.15, 8.175, 81.5,    13.12, 59.9,  14.62, 32.9,  5.44,  12.56, 5.44,  32,      13.95, 75.8,
-      20,    10.42, 59.5,  21.67,   8.55,  62,    20.2,  7.76,  3.75, 11.81, 54.7,  23.7,    11.55, 61.3,
-      17.7,  8.74,  59.2,  16.3,    8.62,  81,    4.87,  14.62, 81.7,  17.17, 81.3,  28.9},
+     {92.9, 57.1,  31.05, 11.5875, 8.025, 63.6, 21.4,  14.25, 8.475, 63.8,  26.8, 16.4625, 7.125, 67.3,
+      41,   21.15, 8.175, 81.5,    13.12, 59.9, 14.62, 32.9,  5.44,  12.56, 5.44, 32,      13.95, 75.8,
+      20,   10.42, 59.5,  21.67,   8.55,  62,   20.2,  7.76,  3.75,  11.81, 54.7, 23.7,    11.55, 61.3,
+      17.7, 8.74,  59.2,  16.3,    8.62,  81,   4.87,  14.62, 81.7,  17.17, 81.3, 28.9},
      {0.5,  1,    1.75, 3.75, 5.75, 0.875, 2.25, 3.25, 5.25, 0.75, 1.75, 2.75, 4.75, 0.625,
       1.25, 2.25, 4.25, 0.5,  3,    0.75,  3,    1.5,  6,    3,    6,    1.5,  3,    0.5,
       2,    4,    0.75, 2,    5,    0.75,  2.25, 3.75, 5.75, 3,    0.75, 2.5,  4,    0.75,
@@ -146,8 +137,8 @@ TEST_P(ReferenceProblemsTest, AreSolved) {
         question.parameters.push_back({U"b" + FromAscii(std::to_string(i + 1)), {start[i]}});
       }
       const std::vector<double> estimates = Estimates(question, {table});
-      const bool isDone = Numbers(answer.Find(U"ConvergenceStatus"), U"Status") == std::vector<double>{0};
-      const double squares = Numbers(answer.Find(U"FitStatistics"), U"Value").at(0) / 2;
+      const bool isDone = Numbers(answer, U"ConvergenceStatus", U"Status") == std::vector<double>{0};
+      const double squares = Numbers(answer, U"FitStatistics", U"Value").at(0) / 2;
       if (!isDone) continue;
       EXPECT_NEAR(squares / problem.squares, 1, 1e-8) << table << " from " << start[0];
       ++solved;
@@ -162,8 +153,9 @@ TEST_P(ReferenceProblemsTest, AreSolved) {
 TEST_P(OptimizeTest, TellsAboutAMaximum) {
   AddLine();
   // The logarithm of a normal likelihood: its statistics are known from least squares.
-  OptimizeQuestion question{.program = U"r = (y - a - b*x)/s; _objfnc_ = -0.5*(r*r + log(2*3.141592653589793)) - log(s);",
-                            .parameters = {{U"b", {1, 2}}, {U"a", {5}}, {U"unknown", {7, 8, 9}}, {U"s", {1, 0}}}};
+  OptimizeQuestion question{
+      .program = U"r = (y - a - b*x)/s; _objfnc_ = -0.5*(r*r + log(2*3.141592653589793)) - log(s);",
+      .parameters = {{U"b", {1, 2}}, {U"a", {5}}, {U"unknown", {7, 8, 9}}, {U"s", {1, 0}}}};
   question.options.optimizeFlags = question.options.kHistory;
   const std::vector<double> estimates = Estimates(question);
   ASSERT_THAT(estimates, SizeIs(3));
@@ -178,18 +170,19 @@ TEST_P(OptimizeTest, TellsAboutAMaximum) {
   for (int i = 0; i < 100; ++i) squares += std::pow(y[i] - a - b * x[i], 2);
   const double s = std::sqrt(squares / 100);
   EXPECT_THAT(estimates, Pointwise(DoubleNear(1e-7), {b, a, s}));
-  const std::vector<double> errors = Numbers(answer.Find(U"ParameterEstimates"), U"StdErr");
+  const std::vector<double> errors = Numbers(answer, U"ParameterEstimates", U"StdErr");
   EXPECT_NEAR(errors[0], s / std::sqrt(sxx - sx * sx / 100), 1e-7);
   EXPECT_NEAR(errors[2], s / std::sqrt(200), 1e-7);
   const double deviance = 100 * (std::log(2 * 3.141592653589793) + 1) + 200 * std::log(s);
-  EXPECT_THAT(Numbers(answer.Find(U"FitStatistics"), U"Value"),
-              Pointwise(DoubleNear(1e-7), {deviance, deviance + 6, deviance + 600.0 / 96, deviance + 3 * std::log(100)}));
+  EXPECT_THAT(Numbers(answer, U"FitStatistics", U"Value"),
+              Pointwise(DoubleNear(1e-7),
+                        {deviance, deviance + 6, deviance + 600.0 / 96, deviance + 3 * std::log(100)}));
   // With a deviation of 0 there is no value. The first parameter varies fastest.
-  EXPECT_THAT(Numbers(answer.Find(U"Parameters"), U"b"), ElementsAre(1, 2));
-  const std::vector<double> values = Numbers(answer.Find(U"IterHistory"), U"Objective");
-  EXPECT_EQ(values.front(), Numbers(answer.Find(U"Parameters"), U"Objective")[1]);
+  EXPECT_THAT(Numbers(answer, U"Parameters", U"b"), ElementsAre(1, 2));
+  const std::vector<double> values = Numbers(answer, U"IterHistory", U"Objective");
+  EXPECT_EQ(values.front(), Numbers(answer, U"Parameters", U"Objective")[1]);
   EXPECT_NEAR(values.back(), deviance / 200, 1e-9);
-  EXPECT_TRUE(IsMissing(Numbers(answer.Find(U"IterHistory"), U"Change").front()));
+  EXPECT_TRUE(IsMissing(Numbers(answer, U"IterHistory", U"Change").front()));
 
   question.options.optimizeFlags = question.options.kNoDerivatives;
   EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-4), {b, a, s}));
@@ -201,11 +194,11 @@ TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   question.bounds = {{"b", BoundSpec::kAtMost, 1.5}};
   const std::vector<double> free = Estimates(question);
   EXPECT_EQ(free[1], 1.5);
-  EXPECT_EQ(Numbers(answer.Find(U"Parameters"), U"b"), std::vector<double>{-9});
+  EXPECT_EQ(Numbers(answer, U"Parameters", U"b"), std::vector<double>{-9});
   question.bounds = {{"a", BoundSpec::kFixed, 4}};
   EXPECT_EQ(Estimates(question)[0], 4);
-  EXPECT_EQ(Numbers(answer.Find(U"ParameterEstimates"), U"StdErr")[0], 0);
-  EXPECT_EQ(Numbers(answer.Find(U"Parameters"), U"a"), std::vector<double>{4});
+  EXPECT_EQ(Numbers(answer, U"ParameterEstimates", U"StdErr")[0], 0);
+  EXPECT_EQ(Numbers(answer, U"Parameters", U"a"), std::vector<double>{4});
 
   question.bounds = {};
   question.constraints = {{{{"a", 1}, {"b", 2}}, LinearConstraint::kAtLeast, 10},
@@ -218,7 +211,7 @@ TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   ASSERT_NE(constraints, nullptr);
   EXPECT_EQ(constraints->Columns()[1].TextAt(0), "a 2b >= 10");
   EXPECT_EQ(constraints->Columns()[1].TextAt(1), "- a + b = 0");
-  EXPECT_THAT(Numbers(constraints, U"Active"), ElementsAre(1, 1, 0));
+  EXPECT_THAT(Numbers(*constraints, U"Active"), ElementsAre(1, 1, 0));
 
   question.constraints.push_back({{{"a", 1}}, LinearConstraint::kAtLeast, 5});
   question.bounds = {{"b", BoundSpec::kAtMost, 4}};
@@ -241,7 +234,7 @@ TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
   ASSERT_THAT(byGroup.groups, SizeIs(3));
   std::map<double, std::vector<double>> means;
   for (std::size_t i = 0; i < 3; ++i) {
-    means[std::stod(byGroup.groups[i].key)] = Numbers(byGroup.Find(U"ParameterEstimates", i), U"Estimate");
+    means[std::stod(byGroup.groups[i].key)] = Numbers(byGroup, U"ParameterEstimates", U"Estimate", i);
   }
   double sums[2] = {};
   for (int i = 0; i < 300; ++i) sums[i % 3 == 1] += i % 3 == 2 ? 0 : y[i];
@@ -254,7 +247,7 @@ TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
       .program = U"if __first_in_partition or __last_in_partition then _objfnc_ = -(1 - m)**2;"};
   const ModelAnswer whole = AskOptimum(address, rows, ends);
   ASSERT_THAT(whole.groups, SizeIs(1));
-  const double bic = Numbers(whole.Find(U"FitStatistics"), U"Value").at(3);
+  const double bic = Numbers(whole, U"FitStatistics", U"Value").at(3);
   EXPECT_NEAR(bic, std::log(6), 1e-9);
 }
 
@@ -269,7 +262,8 @@ TEST_P(OptimizeTest, SaysWhatIsWrong) {
       {U"do while (1 = 1); i = i + 1; end; _objfnc_ = -a*a;", ZOLT_E_88B},
   };
   for (const auto& [program, status] : wrong) {
-    EXPECT_EQ(FailureOf({.program = Text(program)}).status, status) << CreateTranscoder(kUtf8)->Encode(program);
+    EXPECT_EQ(FailureOf({.program = Text(program)}).status, status)
+        << CreateTranscoder(kUtf8)->Encode(program);
   }
   EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"x", {}}}}).status, ZOLT_E_886);
   EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"r", {}}}}).status, ZOLT_E_887);

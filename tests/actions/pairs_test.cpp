@@ -114,12 +114,7 @@ TEST_P(PairsTest, ComeByHowWellTheyFit) {
 TEST_P(PairsTest, RefuseTextsAndNeedRows) {
   AddTable("T", {{U"x", {1}}, {U"y", {2}}});
   const auto statusOf = [&](TextView y, TextView x) {
-    try {
-      AskRegression(address, {"T"}, y, x);
-      return Status();
-    } catch (const RequestFailed& failure) {
-      return failure.reply.status;
-    }
+    return FailureOf([&] { AskRegression(address, {"T"}, y, x); });
   };
   EXPECT_EQ(statusOf(U"kind", U"x"), ZOLT_E_VAR_NOT_NUMERIC_819);
   EXPECT_EQ(statusOf(U"x", U"none"), ZOLT_E_VAR_NOT_FOUND);
@@ -382,12 +377,7 @@ TEST_P(LinesTest, GetFewerWithFewerBins) {
 
 TEST_P(LinesTest, RefuseWhatCannotBe) {
   const auto statusOf = [&](const LinesQuestion& question) {
-    try {
-      AskLines(address, {"T"}, question);
-      return Status();
-    } catch (const RequestFailed& failure) {
-      return failure.reply.status;
-    }
+    return FailureOf([&] { AskLines(address, {"T"}, question); });
   };
   const std::vector<Text> both{U"many", U"few"};
   EXPECT_EQ(statusOf({.columns = {U"many"}}), ZOLT_E_BAD_ARGUMENT_80B);

@@ -54,8 +54,9 @@ class Objective {
     program->StartPass();
     std::vector<double> many(rows.size() * results.size());
     const auto bytes = [](auto& value) { return reinterpret_cast<char*>(&value); };
-    const ProgramArea inBulk[] = {{bytes(rows[0]), sizeof rows[0]}, {bytes(vector[0]), 0},
-                               {bytes(many[0]), results.size() * sizeof(double)}};
+    const ProgramArea inBulk[] = {{bytes(rows[0]), sizeof rows[0]},
+                                  {bytes(vector[0]), 0},
+                                  {bytes(many[0]), results.size() * sizeof(double)}};
     EXPECT_EQ(program->RunRows(inBulk, rows.size(), true), RowProgram::Result::Normal);
     program->StartPass();
     for (std::size_t i = 0; i < rows.size(); ++i) {

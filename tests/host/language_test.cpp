@@ -46,23 +46,23 @@ TEST(Transcoder, AgreesWithTheLibrary) {
 }
 
 TEST(Transcoder, FillsASmallTargetWithWholeCharacters) {
-  const Transcoder& fromUtf8 = *CreateTranscoder(kUtf8);
+  const Transcoder& transcoder = *CreateTranscoder(kUtf8);
   char bytes[2] = {'?', '?'};
-  const auto [length, status] = fromUtf8.Encode(U"aé", bytes);
+  const auto [length, status] = transcoder.Encode(U"aé", bytes);
   EXPECT_EQ(length, 1u);
   EXPECT_EQ(status, QJ_E_FORMAT_807);
   EXPECT_EQ(bytes[1], '?');
 
   // A column value of fixed length may end inside a character.
   QJChar characters[3];
-  const auto decoded = fromUtf8.Decode("a\xE2\x82", characters);
+  const auto decoded = transcoder.Decode("a\xE2\x82", characters);
   EXPECT_TRUE(decoded.status.Ok());
   EXPECT_EQ(TextView(characters, decoded.length), U"a\uFFFD");
 
-  EXPECT_EQ(fromUtf8.Cut("aé€", 3), "aé");
-  EXPECT_EQ(fromUtf8.Cut("aé€", 5), "aé");
-  EXPECT_EQ(fromUtf8.Cut("aé€", 2), "a");
-  EXPECT_EQ(fromUtf8.Cut("aé€", 9), "aé€");
+  EXPECT_EQ(transcoder.Cut("aé€", 3), "aé");
+  EXPECT_EQ(transcoder.Cut("aé€", 5), "aé");
+  EXPECT_EQ(transcoder.Cut("aé€", 2), "a");
+  EXPECT_EQ(transcoder.Cut("aé€", 9), "aé€");
   EXPECT_EQ(CreateTranscoder(kLatin1)->Encode(U"é€"), "\xE9?");
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <numeric>
+
 #include "tests/host/bytes.h"
 
 namespace zolt {

@@ -10,11 +10,9 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kTerminate = 6;
-constexpr std::int32_t kServerInfo = 37;
 TEST_F(ServerTest, DescribesItself) {
   Start();
-  Connection connection = Ask(MakeHeader(kServerInfo));
+  Connection connection = Ask(MakeHeader(action::serverInfo));
   EXPECT_EQ(connection.Read<std::int32_t>(), 1);
   const auto info = connection.Read<QJPLIM_SERVERINFO>();
   EXPECT_EQ(info.tableCount, 0);
@@ -32,7 +30,7 @@ TEST_F(ServerTest, DescribesItself) {
 TEST_F(ServerTest, StopsForTheRightKeyOnly) {
   Start();
   for (const std::uint64_t wrong : {std::uint64_t{0}, ~std::uint64_t{0}}) {
-    Connection connection = Ask(MakeHeader(kTerminate));
+    Connection connection = Ask(MakeHeader(action::terminate));
     connection.AnswerChallenge(wrong);
     EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC83Fu);
   }

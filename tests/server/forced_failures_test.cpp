@@ -13,6 +13,7 @@
 #include "request/action_codes.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
+#include "tests/actions/hadoop/install.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -111,14 +112,9 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
 
 // Neither half of a file nor half of a table stays, wherever the files are.
 TEST_F(ForcedFailures, LeaveFilesAsTheyWere) {
-  const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   const std::string folder = file + "_files", home = folder + "/home";
-  std::filesystem::create_directories(folder + "/bin");
+  InstallHadoopHelper(folder);
   std::filesystem::create_directories(home);
-  for (const char* const node : {"name", "data"}) {
-    std::filesystem::create_symlink(programs / "hadoop_helper",
-                                    folder + "/bin/start-" + node + "node-zolt-hadoop.sh");
-  }
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.HADOOP_HOME", FromAscii(home)).Ok());
   char machine[256];

@@ -11,8 +11,8 @@
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/tables.h"
+#include "tests/failure.h"
 #include "tests/server/grid_fixture.h"
-#include "tests/server/small_tables.h"
 
 namespace zolt {
 namespace {

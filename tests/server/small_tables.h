@@ -10,18 +10,9 @@
 #include "client/tables.h"
 #include "runtime/process/keys.h"
 #include "tables/columns/row_layout.h"
+#include "tests/failure.h"
 
 namespace zolt {
-
-template <typename Call>
-Status FailureOf(Call call) {
-  try {
-    call();
-  } catch (const RequestFailed& failed) {
-    return failed.reply.status;
-  }
-  return {};
-}
 
 // Of a fixture that knows the address of a server.
 template <typename Fixture>
