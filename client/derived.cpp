@@ -4,17 +4,12 @@
 #include <span>
 
 #include "actions/derived/wire.h"
+#include "client/results.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
 
 namespace zolt {
 namespace {
-
-std::string ReadName(Connection& connection) {
-  connection.Expect();
-  (void)connection.Read<std::int32_t>();  // how many results follow: one
-  return connection.Read<std::string>(connection.Read<std::int32_t>());
-}
 
 template <std::size_t capacity>
 void FillBytes(char (&field)[capacity], const std::string& text) {
@@ -33,7 +28,8 @@ std::string AskPartition(const ServerAddress& server, const Selection& rows, con
                                           static_cast<std::int32_t>(columns.size()),
                                           static_cast<std::int32_t>(names.size())});
   connection.WriteText(names);
-  return ReadName(connection);
+  connection.Expect();
+  return ReadTableName(connection);
 }
 
 std::string AskDerive(const ServerAddress& server, const Derivation& derivation) {
@@ -61,7 +57,8 @@ std::string AskDerive(const ServerAddress& server, const Derivation& derivation)
   connection.WriteText(derivation.program);
   if (!derivation.secondTable.empty()) connection.AnswerChallenge();
   connection.Expect();  // the rows are being made
-  return ReadName(connection);
+  connection.Expect();
+  return ReadTableName(connection);
 }
 
 std::string AskJoin(const ServerAddress& server, Selection facts,
@@ -86,7 +83,8 @@ std::string AskJoin(const ServerAddress& server, Selection facts,
     connection.Write(record);
     connection.WriteText(names);
   }
-  return ReadName(connection);
+  connection.Expect();
+  return ReadTableName(connection);
 }
 
 }  // namespace zolt

@@ -8,15 +8,11 @@ namespace {
 
 Connection SendPercentiles(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                            std::span<const double> percentages) {
-  const Text names = JoinNames(columns);
   QJPLIM_PERCENTILE_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.percentileCount = static_cast<std::int32_t>(percentages.size());
   Connection connection(server);
   Ask(connection, action::percentiles, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Write(std::as_bytes(percentages));
   connection.Expect();
   return connection;
@@ -50,16 +46,12 @@ std::string AskPercentileTable(const ServerAddress& server, const Selection& row
 
 std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                             std::int32_t listed, std::int32_t bins) {
-  const Text names = JoinNames(columns);
   QJPLIM_BOXPLOT_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.outlierBins = bins;
   parameters.outlierLimit = listed;
   Connection connection(server);
   Ask(connection, action::boxPlot, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Expect();
   std::vector<Box> boxes(static_cast<std::size_t>(connection.Read<std::int32_t>()));
   for (auto& [keys, record, low, high] : boxes) {

@@ -83,15 +83,12 @@ std::vector<ColumnLevels> ReadLevels(Connection& connection) {
 
 std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns, std::span<const Text> formats) {
-  const Text names = JoinNames(columns), formatNames = JoinNames(formats);
+  const Text formatNames = JoinNames(formats);
   QJPLIM_FREQ_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.formatNameChars = static_cast<std::int32_t>(formatNames.size());
   Connection connection(server);
   Ask(connection, action::frequency, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.WriteText(formatNames);
   connection.Expect();
   return ReadLevels(connection);
@@ -132,8 +129,8 @@ Connection AskForTables(const ServerAddress& server, const Selection& rows,
 
 }  // namespace
 
-std::string KeepCrossTab(const ServerAddress& server, const Selection& rows,
-                         const CrossTabQuestion& question) {
+std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
+                             const CrossTabQuestion& question) {
   Selection wanted = rows;
   wanted.by.flags2 |= flag2::resultAsTable;
   Connection connection = AskForTables(server, wanted, question);

@@ -65,7 +65,7 @@ std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selec
                                         const CrossTabQuestion& question);
 // The same as a table of the server with a row for each cell. Returns its name; an empty one when nothing was
 // counted.
-std::string KeepCrossTab(const ServerAddress& server, const Selection& rows,
-                         const CrossTabQuestion& question);
+std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
+                             const CrossTabQuestion& question);
 
 }  // namespace zolt

@@ -29,11 +29,9 @@ std::string JoinKeys(const std::vector<std::string>& key) {
 Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
   const std::string lowest = JoinKeys(question.lowestKey), highest = JoinKeys(question.highestKey);
   const std::string keys = lowest + highest;
-  const Text names = JoinNames(rows.by.columns), formats = JoinNames(rows.by.formats);
+  const Text formats = JoinNames(rows.by.formats);
   const Ranking& ranking = question.ranking;
   QJPLIM_GROUPBY_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(rows.by.columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.weightVarChars = static_cast<std::int32_t>(ranking.weight.size());
   parameters.scoreVarChars = static_cast<std::int32_t>(ranking.score.size());
   parameters.aggregator = ranking.statistic;
@@ -54,8 +52,8 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
   options.formatNamesLength = static_cast<std::int32_t>(formats.size());
   Connection connection(server);
   Ask(connection, MakeHeader(action::groupBy, rows.table), asked, &options, formats);
-  connection.Write(parameters);
-  connection.WriteText(names + ranking.weight + ranking.score);
+  WriteWithNames(connection, parameters, rows.by.columns);
+  connection.WriteText(ranking.weight + ranking.score);
   connection.Write(std::as_bytes(std::span(keys)));
   connection.Expect();
   return connection;
@@ -66,18 +64,15 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
 std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns, std::span<const Text> formats,
                                          std::int32_t most) {
-  const Text names = JoinNames(columns), formatNames = JoinNames(formats);
+  const Text formatNames = JoinNames(formats);
   QJPLIM_DISTINCT_COUNT_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.formatNameChars = static_cast<std::int32_t>(formatNames.size());
   QJPLIM_ACTION header = MakeHeader(action::distinctCount, rows.table);
   header.subAction = most;
 
   Connection connection(server);
   Ask(connection, header, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.WriteText(formatNames);
   connection.Expect();
   const bool isChosen = !rows.by.chosen.table.empty();
@@ -98,11 +93,9 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
 
 std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows,
                               const TopQuestion& question) {
-  const Text names = JoinNames(question.columns), formats = JoinNames(question.formats);
+  const Text formats = JoinNames(question.formats);
   const Ranking& ranking = question.ranking;
   QJPLIM_TOPK_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.formatNameChars = static_cast<std::int32_t>(formats.size());
   parameters.freqVarLength = FillField(parameters.freqVar, ranking.weight);
   parameters.weightVarLength = FillField(parameters.weightVar, ranking.score);
@@ -115,8 +108,8 @@ std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows
 
   Connection connection(server);
   Ask(connection, action::topK, rows);
-  connection.Write(parameters);
-  connection.WriteText(names + formats);
+  WriteWithNames(connection, parameters, question.columns);
+  connection.WriteText(formats);
   connection.Expect();
   std::vector<TopValues> lists(static_cast<std::size_t>(connection.Read<std::int32_t>()));
   for (auto& [name, tables] : lists) {
@@ -147,20 +140,13 @@ std::string AskGroupTable(const ServerAddress& server, const Selection& rows, co
 
 QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                         std::int64_t most) {
-  const Text names = JoinNames(columns);
   QJPLIM_PART_DISTINCT_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.maxDistinct = most;
   Connection connection(server);
   Ask(connection, action::partDistinct, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Expect();
-  (void)connection.Read<std::array<std::int32_t, 5>>();
-  std::optional<QJTable> table = ReadQJTab(connection);
-  if (!table) throw std::runtime_error("The server sent no result table.");
-  return std::move(*table);
+  return ReadSingleTable(connection);
 }
 
 }  // namespace zolt

@@ -31,14 +31,9 @@ std::int32_t SmootherOf(const ScatterQuestion& question) {
 
 std::vector<double> AskCorrelations(const ServerAddress& server, const Selection& rows,
                                     std::span<const Text> columns) {
-  const Text names = JoinNames(columns);
-  QJPLIM_CORR_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   Connection connection(server);
   Ask(connection, action::correlation, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, QJPLIM_CORR_PARMS{}, columns);
   connection.Expect();
   const std::int32_t count = connection.Read<QJPLIM_CORR>().columns;
   return connection.Read<std::vector<double>>(count * (count + 1) / 2);
@@ -56,18 +51,14 @@ QJPLIM_REGRESSION AskRegression(const ServerAddress& server, const Selection& ro
 
 std::vector<QJPLIM_REG_CORR> AskCurves(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns, const CurveQuestion& question) {
-  const Text names = JoinNames(columns);
   QJPLIM_REG_CORR_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.best = question.best;
   parameters.order = question.order;
   Selection selection = rows;
   if (question.withFirst) selection.by.flags |= flag::firstWithOthers;
   Connection connection(server);
   Ask(connection, action::regCorr, selection);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Expect();
   const auto count = connection.Read<std::int32_t>();
   return connection.Read<std::vector<QJPLIM_REG_CORR>>(count);
@@ -98,10 +89,7 @@ std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selecti
 
 std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
                                             std::span<const Text> columns, const ScatterQuestion& question) {
-  const Text names = JoinNames(columns);
   QJPLIM_SCATTERMATRIX_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   FillField(parameters.category, question.category);
   FillField(parameters.weight, question.weight);
   parameters.yPixels = question.y.pixels;
@@ -110,25 +98,21 @@ std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const S
   parameters.aggregator = question.aggregator;
   Connection connection(server);
   Ask(connection, action::scatterPlotMatrix, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Write(std::int64_t{0});  // no minima, no maxima
   return ReadPlots(connection);
 }
 
 PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                     TextView category, TextView format) {
-  const Text names = JoinNames(columns), formats = format.empty() ? Text() : JoinNames({{Text(format)}});
+  const Text formats = format.empty() ? Text() : JoinNames({{Text(format)}});
   QJPLIM_SCATTERPLOTREAL_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   FillField(parameters.category, category);
   QJPLIM_MULTITABLE options{};
   options.formatNamesLength = static_cast<std::int32_t>(formats.size());
   Connection connection(server);
   Ask(connection, MakeHeader(action::realScatterPlot, rows.table), rows, &options, formats);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // that there are results
   PointRows answer{connection.Read<QJPLIM_SCATTERPLOTREAL>(), {}, {}};
@@ -139,10 +123,7 @@ PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::spa
 
 LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const LinesQuestion& question,
                      std::int64_t clientLevel) {
-  const Text names = JoinNames(question.columns);
   QJPLIM_PARALLELCOORDINATES_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.bins = question.bins;
   parameters.leastRows = question.leastRows;
   parameters.mostRows = question.mostRows;
@@ -153,8 +134,7 @@ LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const L
   header.clientLevel = clientLevel;
   Connection connection(server);
   Ask(connection, header, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, question.columns);
   connection.Expect();
   LinesAnswer answer;
   if (connection.Read<std::int32_t>() == 0) return answer;

@@ -29,6 +29,13 @@ std::vector<QJTable> ReadQJTabs(Connection& connection) {
   return tables;
 }
 
+QJTable ReadSingleTable(Connection& connection) {
+  (void)connection.Read<std::array<std::int32_t, 5>>();
+  std::optional<QJTable> table = ReadQJTab(connection);
+  if (!table) throw std::runtime_error("The server sent no result table.");
+  return std::move(*table);
+}
+
 std::string ReadTableName(Connection& connection) {
   const bool isMade = connection.Read<std::int32_t>() != 0;
   return isMade ? connection.Read<std::string>(connection.Read<std::int32_t>()) : "";
@@ -38,10 +45,7 @@ PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packi
   Connection connection(server);
   Ask(connection, packing == Packing::Compress ? action::compress : action::uncompress, rows);
   connection.Expect();
-  (void)connection.Read<std::array<std::int32_t, 5>>();
-  std::optional<QJTable> report = ReadQJTab(connection);
-  if (!report) throw std::runtime_error("The server sent no result table.");
-  return {std::move(*report), ReadTableName(connection)};
+  return {ReadSingleTable(connection), ReadTableName(connection)};
 }
 
 }  // namespace zolt

@@ -17,6 +17,9 @@ std::optional<QJTable> ReadQJTab(Connection& connection);
 // A set without names, its tables whole.
 std::vector<QJTable> ReadQJTabs(Connection& connection);
 
+// The only table of a set.
+QJTable ReadSingleTable(Connection& connection);
+
 // The name of a temporary table that the server has made; empty when it has made none.
 std::string ReadTableName(Connection& connection);
 

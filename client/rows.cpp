@@ -11,11 +11,6 @@
 namespace zolt {
 namespace {
 
-Grouping::Order ColumnOf(const Text& order) {
-  const bool isDescending = order.starts_with(U'-');
-  return {order.substr(isDescending), isDescending};
-}
-
 void WriteParameters(Connection& connection, const RowQuestion& question) {
   const Text names = JoinNames(question.columns), formats = JoinNames(question.formats);
   const std::int64_t most = std::numeric_limits<std::int64_t>::max() - question.first;
@@ -37,7 +32,7 @@ class FetchedRows final : public RowStream {
  public:
   FetchedRows(const ServerAddress& server, const RowQuestion& question) : RowStream(server) {
     Selection rows = question.rows;
-    for (const Text& order : question.order) rows.by.order.push_back(ColumnOf(order));
+    for (const Text& order : question.order) rows.by.order.push_back(OrderOf(order));
     Ask(connection, action::fetchRows, rows);
     WriteParameters(connection, question);
     connection.Expect();
@@ -138,7 +133,7 @@ std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
   std::vector<Text> names;
   std::vector<std::int8_t> directions;
   for (const Text& each : order) {
-    const auto [column, isDescending, aggregator] = ColumnOf(each);
+    const auto [column, isDescending, aggregator] = OrderOf(each);
     names.push_back(column);
     directions.push_back(isDescending);
   }

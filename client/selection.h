@@ -38,6 +38,9 @@ struct Grouping {
   Chosen chosen{};
 };
 
+// As people write it: -price turns the order round.
+Grouping::Order OrderOf(const Text& column);
+
 // Rows of a table: all of them without a clause.
 struct Selection {
   std::string table;
@@ -65,6 +68,15 @@ std::vector<Text> ReadGroupNames(Connection& connection);
 
 // As requests name columns: each name ended by a NUL.
 Text JoinNames(std::span<const Text> names);
+// Parameters that count the names of columns, and these behind them.
+template <typename Parameters>
+void WriteWithNames(Connection& connection, Parameters parameters, std::span<const Text> columns) {
+  const Text names = JoinNames(columns);
+  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
+  parameters.varNameChars = static_cast<std::int32_t>(names.size());
+  connection.Write(parameters);
+  connection.WriteText(names);
+}
 // The texts of a group's key, each of which ends with a NUL.
 std::vector<std::string> SplitKeys(std::string_view keys);
 

@@ -12,18 +12,14 @@ namespace {
 Connection AskForSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                          std::int32_t flags, std::span<const double> from = {},
                          std::span<const double> to = {}, const QJPLIM_MULTITABLE* options = nullptr) {
-  const Text names = JoinNames(columns);
   QJPLIM_SUMMARY_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.summaryFlags = flags;
   parameters.min12binCount = static_cast<std::int32_t>(from.size());
   parameters.max12binCount = static_cast<std::int32_t>(to.size());
 
   Connection connection(server);
   Ask(connection, MakeHeader(action::summary, rows.table), rows, options);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   connection.Write(std::as_bytes(from));
   connection.Write(std::as_bytes(to));
   connection.Expect();
@@ -51,15 +47,11 @@ std::vector<GroupStatistics> ReadGroups(Connection& connection, std::span<const 
 
 Connection AskForMDSummary(const ServerAddress& server, const Selection& rows,
                            std::span<const GroupingSet> sets, std::span<const Text> columns) {
-  const Text names = JoinNames(columns);
   QJPLIM_MDSUMMARY_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(columns.size());
-  parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.setCount = static_cast<std::int32_t>(sets.size());
   Connection connection(server);
   Ask(connection, action::mdSummary, rows);
-  connection.Write(parameters);
-  connection.WriteText(names);
+  WriteWithNames(connection, parameters, columns);
   for (const GroupingSet& set : sets) {
     const Text keys = JoinNames(set.columns), formats = JoinNames(set.formats);
     QJPLIM_GROUPBY_SET record{};

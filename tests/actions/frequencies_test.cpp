@@ -140,12 +140,8 @@ TEST_P(FrequenciesTest, RefuseWhatTheyCannotCount) {
   Upload("T", {{"a", 1, 1}, {"b", 2, 1}});
   const Text unknown[] = {U"none"}, kind[] = {U"kind"};
   const auto statusOf = [&](std::span<const Text> columns, std::uint32_t flags2) {
-    try {
-      AskFrequencies(address, {.table = "T", .by = {.mergeLimit = 0, .flags2 = flags2}}, columns);
-      return Status();
-    } catch (const RequestFailed& failure) {
-      return failure.reply.status;
-    }
+    return FailureOf(
+        [&] { AskFrequencies(address, {.table = "T", .by = {.mergeLimit = 0, .flags2 = flags2}}, columns); });
   };
   EXPECT_EQ(statusOf(unknown, 0), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_EQ(statusOf({}, 0), ZOLT_E_FORMAT_832);
@@ -218,7 +214,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
   Upload("T", {{"a", 1, 1}, {"a", 2, 1}, {"b", 3, 1}, {"b", 3, 2}, {"b", 1, 2}});
   const auto ask = [&](const CrossTabQuestion& question, std::uint32_t flags = 0) {
     const std::string made =
-        KeepCrossTab(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, question);
+        AskCrossTabTable(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, question);
     const auto stream = OpenRows(address, {.rows = {made}, .order = {U"kind"}, .formatted = true});
     std::vector<std::string> rows;
     while (const char* const row = stream->Next()) {
