@@ -101,6 +101,7 @@ Status SendRows(Feed& feed, const SavedFile& file, const Secret& key, std::size_
 
 void HandOver(Communicator& grid, const ServerAddress& server, const SavedFile& file, const Secret& key,
               std::string_view table) {
+  if (grid.Size() < 2) throw std::runtime_error("Only grids can do this: run it under mpiexec.");
   const auto workers = static_cast<std::size_t>(grid.Size() - 1),
              rank = static_cast<std::size_t>(grid.Rank());
   const bool isGeneral = rank == workers;
@@ -134,8 +135,7 @@ void HandOver(Communicator& grid, const ServerAddress& server, const SavedFile& 
     feed->Write(std::int32_t{0});
     Describe(*feed, file.Table());
     const std::size_t blocks = isGeneral ? 0 : file.BlockCount();
-    const Status sent = SendRows(*feed, file, key, blocks * rank / std::max(workers, std::size_t{1}),
-                                 blocks * (rank + 1) / std::max(workers, std::size_t{1}));
+    const Status sent = SendRows(*feed, file, key, blocks * rank / workers, blocks * (rank + 1) / workers);
     feed->Write(std::int64_t{0});
     feed->Write(sent.Code());
     const auto kept = feed->Read<Status>();

@@ -15,8 +15,8 @@
 #include "tables/columns/row_layout.h"
 #include "tests/actions/saved_table.h"
 #include "tests/await.h"
+#include "tests/failure.h"
 #include "tests/row_lines.h"
-#include "tests/server/small_tables.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -219,11 +219,11 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
 TEST_F(Files, ComeFromOneGridIntoAnother) {
   constexpr int kRows = 100'000;
   Load(Grid(4), "t", kRows, Options());
-  const auto handOver = [&](int processes, const std::string& what) {
+  const auto handOver = [&](int processes, const std::string& what, const ServerAddress& server = Grid(2)) {
     std::string line;
     std::vector<std::string> words = CommandLine(processes, "zolt");
     for (const std::string& word : words) line += "'" + word + "' ";
-    line += "--port " + std::to_string(Grid(2).port) + " hand-over --files " + Folder().string() + " " + what;
+    line += "--port " + std::to_string(server.port) + " hand-over --files " + Folder().string() + " " + what;
     return std::system((line + " > /dev/null 2>&1").c_str()) == 0;
   };
   for (const bool isLocked : {false, true}) {
@@ -244,6 +244,7 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
     } else {
       EXPECT_FALSE(handOver(3, "a/b copy"));  // there is one
       EXPECT_FALSE(handOver(2, "a/b more"));
+      EXPECT_FALSE(handOver(1, "a/b more", Grid(0)));  // neither is a grid
     }
     EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
     AskDrop(Grid(2), "COPY");
