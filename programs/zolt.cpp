@@ -59,8 +59,8 @@ int main(int argc, char** argv) {
   zolt::AddLevels(app, server);
   zolt::AddLoad(app, server);
   zolt::AddOptimize(app, server);
-  zolt::AddPercentiles(app, server);
   zolt::AddPartition(app, server);
+  zolt::AddPercentiles(app, server);
   zolt::AddRegression(app, server);
   zolt::AddSave(app, server);
   zolt::AddScatter(app, server);

@@ -29,9 +29,7 @@ void AddAssess(CLI::App& app, const ServerAddress& server) {
       ->check(CLI::Range(0.001, 0.5).description(""))
       ->capture_default_str();
   command->callback([&server, question] {
-    Selection rows = question->Selected();
-    rows.by.columns = Decode(question->by);
-    const std::vector<QJTable> tables = AskAssessment(server, rows,
+    const std::vector<QJTable> tables = AskAssessment(server, question->Selected(question->by),
                                                       {.predictions = Decode(question->predictions),
                                                        .target = Decode(question->target),
                                                        .events = question->events,

@@ -10,7 +10,7 @@ namespace zolt {
 namespace {
 
 void PrintCount(std::int64_t count, const char* whatHappened) {
-  std::printf("%lld row%s %s.\n", static_cast<long long>(count), count == 1 ? "" : "s", whatHappened);
+  std::printf("%s %s.\n", CountText(count, "row").c_str(), whatHappened);
 }
 
 void AddMarking(CLI::App& app, const ServerAddress& server, const char* name, const char* help,
@@ -34,8 +34,7 @@ void AddMarking(CLI::App& app, const ServerAddress& server, const char* name, co
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
   const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
-  std::printf("%s has %lld row%s now.\n", rows.table.c_str(), static_cast<long long>(count),
-              count == 1 ? "" : "s");
+  std::printf("%s has %s now.\n", rows.table.c_str(), CountText(count, "row").c_str());
 }
 
 }  // namespace

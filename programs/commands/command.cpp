@@ -2,7 +2,9 @@
 
 namespace zolt {
 
-Selection TableRows::Selected() const { return {.table = table, .where = Decode(where)}; }
+Selection TableRows::Selected(const std::vector<std::string>& by) const {
+  return {.table = table, .where = Decode(where), .by = {.columns = Decode(by)}};
+}
 
 void AddRows(CLI::App& command, TableRows& rows) {
   command.add_option("table", rows.table)->required();

@@ -1,8 +1,9 @@
-// The commands of the client program. Each has a file of its own and adds itself to the command line.
+// The commands of the client program. Each adds itself to the command line.
 #pragma once
 
 #include <CLI/CLI.hpp>
 #include <string>
+#include <vector>
 
 #include "client/connection.h"
 #include "client/selection.h"
@@ -39,12 +40,12 @@ void AddJoin(CLI::App& app, const ServerAddress& server);
 void AddLevels(CLI::App& app, const ServerAddress& server);
 void AddLoad(CLI::App& app, const ServerAddress& server);
 void AddOptimize(CLI::App& app, const ServerAddress& server);
-void AddPercentiles(CLI::App& app, const ServerAddress& server);
 void AddPartition(CLI::App& app, const ServerAddress& server);
+void AddPercentiles(CLI::App& app, const ServerAddress& server);
 void AddRegression(CLI::App& app, const ServerAddress& server);
 void AddSave(CLI::App& app, const ServerAddress& server);
-void AddScore(CLI::App& app, const ServerAddress& server);
 void AddScatter(CLI::App& app, const ServerAddress& server);
+void AddScore(CLI::App& app, const ServerAddress& server);
 void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, restore and purge them
 void AddSmooth(CLI::App& app, const ServerAddress& server);
 void AddStop(CLI::App& app, const ServerAddress& server);
@@ -59,16 +60,13 @@ void AddVersion(CLI::App& app, const ServerAddress& server);
 struct TableRows {
   std::string table, where;
 
-  Selection Selected() const;
+  Selection Selected(const std::vector<std::string>& by = {}) const;  // grouped by these columns
 };
 void AddRows(CLI::App& command, TableRows& rows);
 
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);
 Secret ReadPassword(const std::string& file);  // none without a file
-
-// Gives a temporary table a name that all see, or drops it.
-void KeepTable(const ServerAddress& server, const std::string& temporary, const std::string& name);
 
 // A date-time in seconds as people write it.
 std::string DateTimeText(double dateTime);

@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "client/tables.h"
-#include "host/api/language.h"
 #include "programs/commands/command.h"
 
 namespace zolt {
@@ -16,8 +15,7 @@ struct NewTable : TableRows {
 
   void Keep(const ServerAddress& server, const std::string& made) const {
     KeepTable(server, made, name);
-    const std::int64_t rows = AskTable(server, name).info.rows;
-    std::printf("%s has %lld row%s.\n", name.c_str(), static_cast<long long>(rows), rows == 1 ? "" : "s");
+    std::printf("%s has %s.\n", name.c_str(), CountText(AskTable(server, name).info.rows, "row").c_str());
   }
 };
 
@@ -53,12 +51,8 @@ void AddPartition(CLI::App& app, const ServerAddress& server) {
       ->delimiter(',')
       ->needs(by);
   command->callback([&server, question] {
-    Selection rows = question->Selected();
-    rows.by.columns = Decode(question->by);
-    for (const Text& name : Decode(question->order)) {
-      const bool isDescending = name.starts_with(U'-');
-      rows.by.order.push_back({.column = name.substr(isDescending), .isDescending = isDescending});
-    }
+    Selection rows = question->Selected(question->by);
+    for (const Text& column : Decode(question->order)) rows.by.order.push_back(OrderOf(column));
     question->Keep(server, AskPartition(server, rows));
   });
 }

@@ -14,12 +14,6 @@ namespace {
 
 struct DistributionQuestion : TableRows {
   std::vector<std::string> columns, by;
-
-  Selection Grouped() const {
-    Selection rows = Selected();
-    rows.by.columns = Decode(by);
-    return rows;
-  }
 };
 
 CLI::App* AddDistribution(CLI::App& app, const char* name, const char* help, DistributionQuestion& question) {
@@ -28,20 +22,6 @@ CLI::App* AddDistribution(CLI::App& app, const char* name, const char* help, Dis
   command->add_option("columns", question.columns, "All numeric columns by default");
   command->add_option("--by", question.by, "For each value of these columns")->delimiter(',');
   return command;
-}
-
-std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
-  std::vector<Heading> headings;
-  for (const std::string& column : by) headings.push_back({column});
-  headings.push_back({"Column"});
-  return headings;
-}
-
-std::vector<std::string> KeyCells(const std::vector<std::string>& keys, TextView column) {
-  std::vector<std::string> cells;
-  for (const std::string& key : keys) cells.push_back(Trimmed(key));
-  cells.push_back(Encode(column));
-  return cells;
 }
 
 // A box with its whiskers, on a line from the smallest to the largest value of all.
@@ -76,12 +56,16 @@ void AddPercentiles(CLI::App& app, const ServerAddress& server) {
       ->capture_default_str();
   command->callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
-    for (const double percentage : question->at)
+    headings.push_back({"Column"});
+    for (const double percentage : question->at) {
       headings.push_back({NumberText(percentage) + " %", kNumbers});
+    }
     TextTable table(headings);
-    const auto found = AskPercentiles(server, question->Grouped(), Decode(question->columns), question->at);
+    const auto found =
+        AskPercentiles(server, question->Selected(question->by), Decode(question->columns), question->at);
     for (std::size_t i = 0; i < found.size(); i += question->at.size()) {
-      std::vector<std::string> cells = KeyCells(found[i].keys, found[i].column);
+      std::vector<std::string> cells = KeyCells(found[i].keys);
+      cells.push_back(Encode(found[i].column));
       for (std::size_t j = 0; j < question->at.size(); ++j) cells.push_back(NumberText(found[i + j].value));
       table.AddRow(cells);
     }
@@ -96,9 +80,10 @@ void AddBoxPlot(CLI::App& app, const ServerAddress& server) {
   command->callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.insert(headings.end(),
-                    {{"Minimum", kNumbers}, {""}, {"Maximum", kNumbers}, {"Median", kNumbers}});
+                    {{"Column"}, {"Minimum", kNumbers}, {""}, {"Maximum", kNumbers}, {"Median", kNumbers}});
     TextTable table(headings);
-    const std::vector<Box> boxes = AskBoxPlot(server, question->Grouped(), Decode(question->columns));
+    const std::vector<Box> boxes =
+        AskBoxPlot(server, question->Selected(question->by), Decode(question->columns));
     for (const Box& box : boxes) {
       // Boxes of one column have one scale.
       double low = box.record.min, high = box.record.max;
@@ -107,9 +92,10 @@ void AddBoxPlot(CLI::App& app, const ServerAddress& server) {
         low = std::fmin(low, other.record.min);
         high = std::fmax(high, other.record.max);
       }
-      std::vector<std::string> cells = KeyCells(box.keys, FieldText(box.record.name));
-      cells.insert(cells.end(), {NumberText(low), DrawBox(box.record, low, high), NumberText(high),
-                                 NumberText(box.record.quartiles[1])});
+      std::vector<std::string> cells = KeyCells(box.keys);
+      cells.insert(cells.end(),
+                   {Encode(FieldText(box.record.name)), NumberText(low), DrawBox(box.record, low, high),
+                    NumberText(high), NumberText(box.record.quartiles[1])});
       table.AddRow(cells);
     }
     table.Print();

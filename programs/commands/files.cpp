@@ -39,7 +39,7 @@ void AddSave(CLI::App& app, const ServerAddress& server) {
   command->callback([&server, wishes] {
     wishes->request.password = ReadPassword(wishes->passwordFile);
     const SavedTableInfo saved = AskSave(server, wishes->Selected(), wishes->request);
-    std::printf("%lld row%s saved in %s.\n", static_cast<long long>(saved.rows), saved.rows == 1 ? "" : "s",
+    std::printf("%s saved in %s.\n", CountText(saved.rows, "row").c_str(),
                 (wishes->request.csv ? saved.path : TableFileName(saved.path)).c_str());
   });
 }

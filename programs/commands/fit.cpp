@@ -117,13 +117,12 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   record.stayLevel = arguments.stayLevel;
   if (arguments.wantsProgram) question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
 
-  Selection rows = arguments.Selected();
-  rows.by.columns = Decode(arguments.by);
+  Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
   auto made = answer.kept.begin();
   for (const std::string& name : {arguments.scores, arguments.results}) {
-    if (!name.empty()) AskPromote(server, *made++, name);
+    if (!name.empty()) KeepTable(server, *made++, name);
   }
   if (const QJTable* const program = answer.Find(U"CodeGen")) {
     const std::string_view text = program->Columns()[0].Texts();

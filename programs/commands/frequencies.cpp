@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <numeric>
 
-#include "host/api/language.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
@@ -55,7 +54,7 @@ void PrintClassColumns(std::vector<ColumnLevels> columns) {
       texts += (texts.empty() ? "" : ", ") + (text.empty() ? "(missing)" : text);
     }
     if (shown != levels.end()) texts += ", ...";
-    table.AddRow({CreateTranscoder(kUtf8)->Encode(name), std::to_string(levels.size()), texts});
+    table.AddRow({Encode(name), std::to_string(levels.size()), texts});
   }
   table.Print();
 }
@@ -105,10 +104,9 @@ void AddFrequency(CLI::App& app, const ServerAddress& server) {
   command->add_option("--bins", question->bins, "Show numbers with many values in so many bins");
   command->callback([&server, question] {
     constexpr int kManyValues = 50;
-    const Grouping by{.mergeLimit = question->bins > 0 ? std::max(question->bins, 1) : kManyValues,
-                      .bins = question->bins};
     Selection rows = question->Selected();
-    rows.by = by;
+    rows.by.mergeLimit = question->bins > 0 ? question->bins : kManyValues;
+    rows.by.bins = question->bins;
     bool isFirst = true;
     for (const ColumnLevels& column : AskFrequencies(server, rows, Decode(question->columns))) {
       if (!std::exchange(isFirst, false)) std::puts("");
@@ -148,11 +146,9 @@ void AddCrossTab(CLI::App& app, const ServerAddress& server) {
   command->add_flag("--tests", question->withTests, "Add tests and measures of association");
   command->callback([&server, question] {
     constexpr int kManyValues = 50;
-    const Grouping by{.columns = Decode(question->by),
-                      .mergeLimit = kManyValues,
-                      .flags2 = question->withTests ? flag2::measures | flag2::tests : 0};
-    Selection rows = question->Selected();
-    rows.by = by;
+    Selection rows = question->Selected(question->by);
+    rows.by.mergeLimit = kManyValues;
+    if (question->withTests) rows.by.flags2 = flag2::measures | flag2::tests;
     const CrossTabQuestion sides{.rows = {.column = Decode(question->columns[0])},
                                  .columns = {.column = Decode(question->columns[1])},
                                  .weight = Decode(question->weight)};

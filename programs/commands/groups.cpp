@@ -5,33 +5,30 @@
 #include <utility>
 
 #include "client/tables.h"
+#include "groups/scores.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
 
-const std::map<std::string, std::int32_t> kRankingStatistics{
-    {"count", 0x1}, {"sum", 0x8}, {"mean", 0x10}, {"min", 0x8000}, {"max", 0x10000}};
+const std::map<std::string, std::int32_t> kRankingStatistics{{"count", ScoreRule::Rows},
+                                                             {"sum", ScoreRule::Sum},
+                                                             {"mean", ScoreRule::Mean},
+                                                             {"min", ScoreRule::Minimum},
+                                                             {"max", ScoreRule::Maximum}};
 
-struct GroupsArguments {
-  std::string table;
-  std::string where;
-  std::vector<std::string> columns;
-  std::vector<std::string> by;
-
-  std::string score;
-  std::string statistic = "sum";
+struct GroupsArguments : TableRows {
+  std::vector<std::string> columns, by;
+  std::string score, statistic = "sum";
   std::string made;
   int count = 10;
-  bool byRows = false;
   bool areSmallest = false;
 
   Ranking Scores() const {
-    if (!score.empty()) return {Ranking::Statistic, {}, Decode(score), kRankingStatistics.at(statistic)};
-    return {.by = byRows ? Ranking::Rows : Ranking::Value};
+    if (score.empty()) return {.by = Ranking::Rows};
+    return {Ranking::Statistic, {}, Decode(score), kRankingStatistics.at(statistic)};
   }
-  Selection Rows() const { return {.table = table, .where = Decode(where), .by = {.columns = Decode(by)}}; }
 };
 
 void AddRanking(CLI::App& command, GroupsArguments& arguments) {
@@ -50,19 +47,17 @@ void AddRanking(CLI::App& command, GroupsArguments& arguments) {
 void AddDistinct(CLI::App& app, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   CLI::App* command = app.add_subcommand("distinct", "Count the different values of columns");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns, "All columns by default");
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   command->add_option("--by", question->by, "Count them for each value of these columns")->delimiter(',');
   command->callback([&server, question] {
-    std::vector<Heading> headings;
-    for (const std::string& column : question->by) headings.push_back({column});
+    std::vector<Heading> headings = KeyHeadings(question->by);
     headings.insert(headings.end(), {{"Column"}, {"Different", kNumbers}, {"Missing", kNumbers}});
     TextTable table(headings);
-    for (const auto& [keys, columns] : AskDistinct(server, question->Rows(), Decode(question->columns))) {
+    for (const auto& [keys, columns] :
+         AskDistinct(server, question->Selected(question->by), Decode(question->columns))) {
       for (const DistinctValues& column : columns) {
-        std::vector<std::string> cells;
-        for (const std::string& key : keys) cells.push_back(Trimmed(key));
+        std::vector<std::string> cells = KeyCells(keys);
         cells.insert(cells.end(), {Encode(column.column), std::to_string(column.distinct),
                                    std::to_string(column.missing)});
         table.AddRow(cells);
@@ -75,17 +70,15 @@ void AddDistinct(CLI::App& app, const ServerAddress& server) {
 void AddTop(CLI::App& app, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   CLI::App* command = app.add_subcommand("top", "The values that occur most often, or that matter most");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->columns)->required();
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   AddRanking(*command, *question);
   command->callback([&server, question] {
-    question->byRows = true;
     TopQuestion wanted{.columns = Decode(question->columns), .ranking = question->Scores()};
     wanted.largest = question->areSmallest ? 0 : question->count;
     wanted.smallest = question->areSmallest ? question->count : 0;
     bool isFirst = true;
-    for (const auto& [name, tables] : AskTop(server, question->Rows(), wanted)) {
+    for (const auto& [name, tables] : AskTop(server, question->Selected(), wanted)) {
       if (!std::exchange(isFirst, false)) std::puts("");
       Print(tables.front(), 1);
     }
@@ -95,21 +88,18 @@ void AddTop(CLI::App& app, const ServerAddress& server) {
 void AddGroups(CLI::App& app, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   CLI::App* command = app.add_subcommand("groups", "The groups of a table's rows, the best ones first");
-  command->add_option("table", question->table)->required();
+  AddRows(*command, *question);
   command->add_option("columns", question->by, "Rows with the same values here are a group")->required();
-  command->add_option("--where", question->where, "Which rows: price > 100 and kind = 'new'");
   AddRanking(*command, *question);
   command->add_option("--keep", question->made, "Make a table of all groups with this name instead");
   command->callback([&server, question] {
-    question->byRows = true;
+    const Selection rows = question->Selected(question->by);
     if (!question->made.empty()) {
-      AskPromote(server, AskGroupTable(server, question->Rows(), question->Scores()), question->made);
-      return;
+      return KeepTable(server, AskGroupTable(server, rows, question->Scores()), question->made);
     }
-    Print(AskGroups(
-              server, question->Rows(),
-              {.ranking = question->Scores(), .most = question->count, .areLargest = !question->areSmallest})
-              .best);
+    const GroupsQuestion wanted{
+        .ranking = question->Scores(), .most = question->count, .areLargest = !question->areSmallest};
+    Print(AskGroups(server, rows, wanted).best);
   });
 }
 

@@ -34,7 +34,8 @@ void AddOptimize(CLI::App& app, const ServerAddress& server) {
       "optimize", "Find the parameters for which the sum of _objfnc_ over all rows is largest");
   AddRows(*command, *options);
   command->add_option("program", options->program, "Such as '_objfnc_ = -(y - a - b*x)**2;'")->required();
-  command->add_option("--start", options->starts, "Values to start from, such as a=1,10; for all parameters or for none");
+  command->add_option("--start", options->starts,
+                      "Values to start from, such as a=1,10; for all parameters or for none");
   command->add_option("--min", options->lower, "The least value of a parameter, such as a=0");
   command->add_option("--max", options->upper, "The largest value of a parameter");
   command->add_option("--by", options->by, "Columns by which the table is partitioned")->delimiter(',');
@@ -52,9 +53,7 @@ void AddOptimize(CLI::App& app, const ServerAddress& server) {
     };
     bound(options->lower, BoundSpec::kAtLeast);
     bound(options->upper, BoundSpec::kAtMost);
-    Selection rows = options->Selected();
-    rows.by.columns = Decode(options->by);
-    const ModelAnswer answer = AskOptimum(server, rows, question);
+    const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), question);
     for (const auto& [key, tables] : answer.groups) {
       if (tables.empty()) std::printf("%s has no result\n\n", WithoutControls(key).c_str());
       for (const QJTable& table : tables) {

@@ -16,7 +16,8 @@ void AddSmooth(CLI::App& app, const ServerAddress& server) {
   CLI::App* command = app.add_subcommand("smooth", "Draw a smooth curve through noisy points");
   AddRows(*command, *options);
   command->add_option("y", options->y)->required();
-  command->add_option("x", options->x, "Columns on which it may depend, each with a curve of its own")->required();
+  command->add_option("x", options->x, "Columns on which it may depend, each with a curve of its own")
+      ->required();
   command->add_option("--points", options->points, "Of a curve")
       ->check(CLI::Range(2, 10'000).description(""))
       ->capture_default_str();
@@ -31,7 +32,9 @@ void AddSmooth(CLI::App& app, const ServerAddress& server) {
         continue;
       }
       TextTable table({{x, kNumbers}, {options->y, kNumbers}});
-      for (std::size_t i = 0; i < pair.x.size(); ++i) table.AddRow({NumberText(pair.x[i]), NumberText(pair.y[i])});
+      for (std::size_t i = 0; i < pair.x.size(); ++i) {
+        table.AddRow({NumberText(pair.x[i]), NumberText(pair.y[i])});
+      }
       table.Print();
       std::printf("\n%s rows, R-square %s\n\n", NumberText(pair.record.rows).c_str(),
                   NumberText(pair.record.rSquare).c_str());

@@ -86,8 +86,7 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
 // A line for each group, and for each column where there are several.
 void PrintGroups(const std::vector<std::string>& by, const std::vector<GroupStatistics>& groups) {
   const bool isSingle = groups.empty() || groups.front().columns.size() == 1;
-  std::vector<Heading> headings;
-  for (const std::string& column : by) headings.push_back({column});
+  std::vector<Heading> headings = KeyHeadings(by);
   if (!isSingle) headings.push_back({"Column"});
   for (const char* const heading : {"Values", "Missing", "Sum", "Mean", "Std dev", "Minimum", "Maximum"}) {
     headings.push_back({heading, kNumbers});
@@ -95,8 +94,7 @@ void PrintGroups(const std::vector<std::string>& by, const std::vector<GroupStat
   TextTable table(headings);
   for (const auto& [keys, columns] : groups) {
     for (const QJPLIM_VARINFO& record : columns) {
-      std::vector<std::string> cells;
-      for (const std::string& key : keys) cells.push_back(Trimmed(key));
+      std::vector<std::string> cells = KeyCells(keys);
       if (!isSingle) cells.push_back(Name(record));
       for (const double value :
            {record.n, record.nMiss, record.sum, record.mean, record.std, record.min, record.max}) {
@@ -120,9 +118,7 @@ void AddSummary(CLI::App& app, const ServerAddress& server) {
   command->callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     if (!question->by.empty()) {
-      Selection rows = question->Selected();
-      rows.by.columns = Decode(question->by);
-      PrintGroups(question->by, AskGroupSummary(server, rows, columns));
+      PrintGroups(question->by, AskGroupSummary(server, question->Selected(question->by), columns));
     } else if (question->all) {
       PrintAll(AskSummary(server, question->Selected(), columns));
     } else {

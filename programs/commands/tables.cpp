@@ -41,8 +41,8 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
     loaded = LoadCsv(
         server, file, table, [&](double part) { progress.Show(part); }, withLevels);
   }
-  std::printf("%s has %lld row%s of %zu column%s.\n", table.c_str(), static_cast<long long>(loaded.rows),
-              loaded.rows == 1 ? "" : "s", loaded.columns, loaded.columns == 1 ? "" : "s");
+  std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
+              CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
 }
 
 void PrintTables(const std::vector<TableDescription>& tables) {
@@ -58,15 +58,6 @@ void PrintTables(const std::vector<TableDescription>& tables) {
 }  // namespace
 
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
-
-void KeepTable(const ServerAddress& server, const std::string& temporary, const std::string& name) {
-  try {
-    AskPromote(server, temporary, name);
-  } catch (...) {
-    AskDrop(server, temporary);  // nobody else knows of it
-    throw;
-  }
-}
 
 void AddLoad(CLI::App& app, const ServerAddress& server) {
   struct Names {

@@ -85,6 +85,18 @@ void TextTable::Print() const {
   } while (next < columns.size());
 }
 
+std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
+  std::vector<Heading> headings;
+  for (const std::string& column : by) headings.push_back({column});
+  return headings;
+}
+
+std::vector<std::string> KeyCells(const std::vector<std::string>& keys) {
+  std::vector<std::string> cells;
+  for (const std::string& key : keys) cells.push_back(Trimmed(key));
+  return cells;
+}
+
 void Print(const QJTable& table, std::size_t firstColumn) {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
   const auto text = [](double value) {

@@ -33,6 +33,10 @@ class TextTable {
   std::vector<Column> columns;
 };
 
+// Tables of groups begin with the columns that make the groups.
+std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
+std::vector<std::string> KeyCells(const std::vector<std::string>& keys);
+
 // A result table with its label and notes. Columns have their labels above them, or their names. The first
 // ones can be left out.
 void Print(const QJTable& table, std::size_t firstColumn = 0);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,6 +25,11 @@ inline std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encod
 inline std::string Trimmed(std::string_view text) {
   text = TrimRight(text);
   return std::string(text.substr(std::min(text.find_first_not_of(' '), text.size())));
+}
+
+// "1 row" or "2 rows".
+inline std::string CountText(std::int64_t count, const char* what) {
+  return std::to_string(count) + ' ' + what + (count == 1 ? "" : "s");
 }
 
 }  // namespace zolt
