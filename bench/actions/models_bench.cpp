@@ -7,11 +7,11 @@
 #include <map>
 #include <string>
 
+#include "bench/own_server.h"
 #include "client/models.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "results/model_tables.h"
-#include "server/server.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -33,13 +33,8 @@ struct TableShape {
 
 Text NameOf(int column) { return U'c' + FromAscii(std::to_string(column)); }
 
-class ModelServer {
+class ModelServer : public OwnServer {
  public:
-  ModelServer() {
-    if (server.Start().Failed()) std::abort();
-    address.port = server.Port();
-  }
-
   // One table at a time: they are large.
   std::string Load(const TableShape& shape) {
     if (shape == loaded) return "T";
@@ -69,12 +64,7 @@ class ModelServer {
     return "T";
   }
 
-  ServerAddress address;
-
  private:
-  std::unique_ptr<QJHandle> host = CreateHostHandle();
-  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server{*host, *grid, {}};
   TableShape loaded{};
 };
 

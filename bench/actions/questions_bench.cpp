@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "bench/own_server.h"
 #include "client/derived.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"
@@ -18,7 +19,6 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
-#include "server/server.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -62,19 +62,15 @@ qjVarList Columns() {
   return columns;
 }
 
-class TestServer {
+class TestServer : public OwnServer {
  public:
   TestServer() {
-    if (server.Start().Failed()) std::abort();
-    address.port = server.Port();
     Load("T", kRows);
     Load("SMALL", 10);
     LoadKeys("D1", NumericColumn(U"v2"), 15);
     LoadKeys("D2", CharacterColumn(U"k1", 5), 100);
     LoadKeys("D3", CharacterColumn(U"k2", 8), 100'000);
   }
-
-  ServerAddress address;
 
  private:
   // A row for each value that a key of T has.
@@ -103,10 +99,6 @@ class TestServer {
     }
     upload.Finish();
   }
-
-  std::unique_ptr<QJHandle> host = CreateHostHandle();
-  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server{*host, *grid, {}};
 };
 
 template <typename Question>
@@ -190,7 +182,8 @@ QUESTION(smooth_curve, AskSmoothCurves(server, kAll, {.columns = {U"v3", U"v6"}}
 // A sum of squares, and as much work for a clause: 20 values, and one with its derivatives.
 const Text kLine = U"_objfnc_ = -(v3 - a - b*v6)**2;";
 const std::vector<double> kSlopes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19};
-QUESTION(objective_at_20_points, AskOptimum(server, kAll, {.program = kLine, .parameters = {{U"a", {}}, {U"b", kSlopes}}}));
+QUESTION(objective_at_20_points,
+         AskOptimum(server, kAll, {.program = kLine, .parameters = {{U"a", {}}, {U"b", kSlopes}}}));
 QUESTION(optimize_a_line, AskOptimum(server, kAll, {.program = kLine}));
 QUESTION(count_where_square, AskNumRows(server, {"T", U"-(v3 - 1 - 2*v6)**2 < -1000"}));
 QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));

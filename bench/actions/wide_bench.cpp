@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <random>
 
+#include "bench/own_server.h"
 #include "client/pairs.h"
 #include "client/tables.h"
-#include "server/server.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -36,19 +36,15 @@ void dsyrk(benchmark::State& state) {
 BENCHMARK(dsyrk)->UseRealTime()->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 
 void correlation_of_100_columns(benchmark::State& state) {
-  const std::unique_ptr<QJHandle> host = CreateHostHandle();
-  const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server(*host, *grid, {});
-  if (server.Start().Failed()) std::abort();
-  const ServerAddress address{.port = server.Port()};
+  const OwnServer server;
   RowLayout layout;
   for (int i = 0; i < kColumns; ++i) layout.AddNumVar(U"v" + FromAscii(std::to_string(i)));
-  TableUpload upload(address, "T", *layout.Columns(),
+  TableUpload upload(server.address, "T", *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   const std::vector<double> block = MakeValues(kBlockRows);
   for (int rows = 0; rows < kRows; rows += kBlockRows) upload.Send(std::as_bytes(std::span(block)));
   upload.Finish();
-  for (auto _ : state) benchmark::DoNotOptimize(AskCorrelations(address, {"T"}));
+  for (auto _ : state) benchmark::DoNotOptimize(AskCorrelations(server.address, {"T"}));
 }
 BENCHMARK(correlation_of_100_columns)->UseRealTime()->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 

@@ -19,21 +19,13 @@ constexpr std::int64_t kRows = 10'000'000, kBytes = kRows * 32;
 constexpr std::size_t kPiece = std::size_t{1} << 20;
 
 // The same in all processes, until the first of them ends.
-const std::string& Folder() {
+const std::string& SharedFolder() {
   static const struct Made {
     Made() { std::filesystem::create_directories(path); }
     ~Made() { std::filesystem::remove_all(path); }
     const std::string path = std::filesystem::temp_directory_path() / "files_bench";
   } made;
   return made.path;
-}
-
-template <typename Step>
-void Time(benchmark::State& state, Step step) {
-  const auto start = std::chrono::steady_clock::now();
-  step();
-  state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-  state.SetBytesProcessed(kBytes);
 }
 
 // What a table of these rows looks like in memory.
@@ -59,7 +51,7 @@ void Disk(benchmark::State& state, bool isWritten) {
   const std::vector<double> piece = Piece();
   for (auto _ : state) {
     NewFile file;
-    (void)zolt::Folder(Folder()).Create("disk", zolt::Folder::Existing::Replace, 0, file);
+    (void)Folder(SharedFolder()).Create("disk", Folder::Existing::Replace, 0, file);
     const auto write = [&] {
       Pieces([&](std::int64_t place) { (void)file.File().WriteAt(place, std::as_bytes(std::span(piece))); });
       (void)file.File().Flush();
@@ -74,6 +66,7 @@ void Disk(benchmark::State& state, bool isWritten) {
       });
     }
   }
+  state.SetBytesProcessed(kBytes);
 }
 BENCHMARK_CAPTURE(Disk, Writes, true)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Disk, Reads, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -89,11 +82,12 @@ void Compression(benchmark::State& state) {
       });
     });
   }
+  state.SetBytesProcessed(kBytes);
 }
 BENCHMARK(Compression)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void Table(benchmark::State& state, bool isSaved, bool compress) {
-  (void)Exported_QJHandle->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(Folder()));
+  (void)Exported_QJHandle->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(SharedFolder()));
   for (auto _ : state) {
     WithServer([&](const ServerAddress& address) {
       Upload(address, kRows);
@@ -105,6 +99,7 @@ void Table(benchmark::State& state, bool isSaved, bool compress) {
       Time(state, [&] { (void)AskLoad(address, "table.ulbhdat"); });
     });
   }
+  state.SetBytesProcessed(kBytes);
 }
 BENCHMARK_CAPTURE(Table, Saved, true, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Table, Loaded, false, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

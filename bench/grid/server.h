@@ -1,7 +1,10 @@
 // A server on the processes of the benchmarks, and rows for it.
 #pragma once
 
+#include <benchmark/benchmark.h>
+
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <random>
 #include <vector>
@@ -30,6 +33,15 @@ void WithServer(Client client) {
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
   if (server.Start().Ok()) client(ServerAddress{.port = server.Port()});
+}
+
+// Only this step counts, and of several times one.
+template <typename Step>
+void Time(benchmark::State& state, Step step, int times = 1) {
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < times; ++i) step();
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  state.SetIterationTime(time.count() / times);
 }
 
 inline void Upload(const ServerAddress& address, std::int64_t rows) {

@@ -10,11 +10,7 @@ namespace {
 
 void UploadOfRows(benchmark::State& state) {
   for (auto _ : state) {
-    WithServer([&](const ServerAddress& address) {
-      const auto start = std::chrono::steady_clock::now();
-      Upload(address, state.range());
-      state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    });
+    WithServer([&](const ServerAddress& address) { Time(state, [&] { Upload(address, state.range()); }); });
   }
   state.SetBytesProcessed(state.range() * 32);
 }
@@ -29,9 +25,7 @@ void PartitionOfRows(benchmark::State& state) {
       if (state.range(1)) rows.by.columns = {U"key"};
       if (state.range(1)) AskAddColumn(address, "rows", U"key", U"key = mod(a, 100)");
       if (!state.range(1)) rows.where = U"a < b";
-      const auto start = std::chrono::steady_clock::now();
-      AskPartition(address, rows);
-      state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+      Time(state, [&] { AskPartition(address, rows); });
     });
   }
   state.SetBytesProcessed(state.range() * 32);
@@ -48,11 +42,9 @@ void SummaryOfRows(benchmark::State& state) {
   for (auto _ : state) {
     WithServer([&](const ServerAddress& address) {
       Upload(address, state.range());
-      AskSummary(address, {"rows"});
-      const auto start = std::chrono::steady_clock::now();
-      for (int i = 0; i < kTimes; ++i) AskSummary(address, {"rows"});
-      const auto time = std::chrono::steady_clock::now() - start;
-      state.SetIterationTime(std::chrono::duration<double>(time).count() / kTimes);
+      const auto ask = [&] { AskSummary(address, {"rows"}); };
+      ask();
+      Time(state, ask, kTimes);
     });
   }
 }

@@ -4,28 +4,18 @@
 
 #include <array>
 
+#include "bench/own_server.h"
 #include "client/connection.h"
 #include "request/action_codes.h"
-#include "server/server.h"
 
 namespace zolt {
 namespace {
 
-// One server for all client threads of a run.
-struct Running {
-  Running() { (void)server.Start(); }
-
-  std::unique_ptr<QJHandle> host = CreateHostHandle();
-  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server{*host, *grid, {}};
-};
-
 void ServerVersion(benchmark::State& state) {
-  static Running running;
-  const ServerAddress address{"127.0.0.1", running.server.Port()};
+  static const OwnServer server;  // for all client threads of a run
   const QJPLIM_ACTION header = MakeHeader(action::serverVersion);
   for (auto _ : state) {
-    Connection connection(address);
+    Connection connection(server.address);
     connection.Write(header);
     benchmark::DoNotOptimize(connection.Read<std::array<std::int32_t, 6>>());
   }

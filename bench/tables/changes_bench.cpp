@@ -4,10 +4,10 @@
 
 #include <numeric>
 
+#include "bench/own_server.h"
 #include "client/changes.h"
 #include "client/statistics.h"
 #include "client/tables.h"
-#include "server/server.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -17,11 +17,10 @@ constexpr std::int64_t kRows = 10'000'000;
 
 enum Kind { Plain, WithFormula, InOrder };  // in a hundred partitions
 
-class ChangingTable {
+class ChangingTable : public OwnServer {
  public:
-  explicit ChangingTable(std::int64_t rows = kRows, std::int64_t kind = Plain) {
-    (void)server.Start();
-    address.port = server.Port();
+  explicit ChangingTable(std::int64_t rows = kRows, std::int64_t kind = Plain)
+      : OwnServer({.memoryPercent = 100}) {
     layout.AddNumVar(U"id");
     layout.AddNumVar(U"x");
     layout.AddChrVar(U"kind", 24);
@@ -42,13 +41,8 @@ class ChangingTable {
   }
   std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
 
-  ServerAddress address;
-
  private:
   RowLayout layout;
-  const std::unique_ptr<QJHandle> host = CreateHostHandle();
-  const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server{*host, *grid, {.memoryPercent = 100}};
 };
 
 Text One(std::int64_t id) { return U"id = " + FromAscii(std::to_string(id * 7919 % kRows)); }

@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include "bench/own_server.h"
 #include "client/load.h"
 #include "client/tables.h"
-#include "server/server.h"
 
 namespace zolt {
 namespace {
@@ -37,16 +37,12 @@ class SampleFile {
 };
 
 void Load(benchmark::State& state) {
-  const auto host = CreateHostHandle();
-  const auto grid = CreateLocalGrid();
-  Server server(*host, *grid, {});
-  (void)server.Start();
-  const ServerAddress address{"127.0.0.1", server.Port()};
+  const OwnServer server;
   const SampleFile file;
   for (auto _ : state) {
-    LoadCsv(address, file.path, "sample");
+    LoadCsv(server.address, file.path, "sample");
     state.PauseTiming();
-    AskDrop(address, "sample");
+    AskDrop(server.address, "sample");
     state.ResumeTiming();
   }
   state.SetBytesProcessed(state.iterations() *

@@ -5,9 +5,9 @@
 #include <fstream>
 #include <numeric>
 
+#include "bench/own_server.h"
 #include "client/tables.h"
 #include "request/tables.h"
-#include "server/server.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -15,18 +15,6 @@ namespace {
 
 constexpr std::int32_t kRecordLength = 61;
 constexpr std::size_t kUploadedRows = 10'000'000;
-
-struct Running {
-  Running() {
-    (void)server.Start();
-    address = {"127.0.0.1", server.Port()};
-  }
-
-  std::unique_ptr<QJHandle> host = CreateHostHandle();
-  std::unique_ptr<QJGrid> grid = CreateLocalGrid();
-  Server server{*host, *grid, {}};
-  ServerAddress address;
-};
 
 std::uint64_t Sum(const std::byte* first, std::size_t bytes) {
   return std::accumulate(first, first + bytes, std::uint64_t{0}, [](std::uint64_t sum, std::byte byte) {
@@ -49,7 +37,7 @@ double ResidentBytes() {
 }
 
 void Upload(benchmark::State& state) {
-  Running running;
+  OwnServer running;
   RowLayout layout;
   layout.AddNumVar(U"x");
   std::vector<std::byte> piece(static_cast<std::size_t>(state.range(0)) * kRecordLength);
