@@ -12,7 +12,6 @@
 #include "client/statistics.h"
 #include "request/action_codes.h"
 #include "tests/await.h"
-#include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
 // Records that are mostly zero.
