@@ -13,15 +13,16 @@ namespace zolt {
 // How each column would split each node.
 QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, const GrownTree& tree);
 // From the most important column on.
-QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& design, const Importance& found);
+QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& design,
+                   const Importance& found);
 
 struct ForestReport {
   const TreeDesign& design;
   const TreeRules& rules;
   const ForestRules& forest;
   std::span<const GrownTree> trees;
-  double seed;      // as the client has chosen it; 0: the server did
-  double fraction;  // of the rows, in percent
+  double seed;                 // as the client has chosen it; 0: the server did
+  double fraction;             // of the rows, in percent
   std::vector<double> errors;  // of the first trees; none when nobody asks for them
 };
 QJTable ForestInfo(const RequestContext& ccx, const ForestReport& report);

@@ -8,7 +8,11 @@ namespace {
 class ScoredRowMaker final : public RowMaker {
  public:
   ScoredRowMaker(const Scoring& itsScoring, const RowLayout& itsLayout, WriteScores itsWrite)
-      : scoring(itsScoring), walker(*itsScoring.walks), layout(itsLayout), writer(itsLayout), write(std::move(itsWrite)) {
+      : scoring(itsScoring),
+        walker(*itsScoring.walks),
+        layout(itsLayout),
+        writer(itsLayout),
+        write(std::move(itsWrite)) {
     for (const qjVar* const column : scoring.carried) places.push_back(PlaceOf(*column));
   }
 
@@ -71,9 +75,8 @@ void AddCarried(const Scoring& scoring, RowLayout& layout) {
 Status MakeScoredTable(RequestContext& ccx, const Scoring& scoring, const RowLayout& layout,
                        const std::function<WriteScores()>& newWriter, TemporaryTable& made) {
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return MakeRows(ccx, *made.table, [&](Worker&) {
-    return std::make_unique<ScoredRowMaker>(scoring, layout, newWriter());
-  });
+  return MakeRows(ccx, *made.table,
+                  [&](Worker&) { return std::make_unique<ScoredRowMaker>(scoring, layout, newWriter()); });
 }
 
 }  // namespace zolt

@@ -15,7 +15,8 @@ void AddCarried(const Scoring& scoring, RowLayout& layout);
 
 // Writes what trees say about one row of those that `walker` has read, once or several times; `begin` starts
 // a new row of the table.
-using WriteScores = std::function<void(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin)>;
+using WriteScores =
+    std::function<void(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin)>;
 
 // Collective.
 Status MakeScoredTable(RequestContext& ccx, const Scoring& scoring, const RowLayout& layout,

@@ -100,7 +100,9 @@ std::vector<ModelColumn> ColumnsOf(const ModelLayout& of) {
   return columns;
 }
 
-Text Numbered(TextView name, std::size_t number) { return Text(name) + FromAscii(std::to_string(number)) + U'_'; }
+Text Numbered(TextView name, std::size_t number) {
+  return Text(name) + FromAscii(std::to_string(number)) + U'_';
+}
 
 RowLayout LayOut(const ModelLayout& of) {
   RowLayout layout;
@@ -131,7 +133,8 @@ class NodeWriter {
     std::vector<double> lengths;
     std::vector<std::string> texts = node.texts;
     texts.resize(node.levels.size(), "N");
-    for (const std::string& text : texts) lengths.push_back(static_cast<double>(std::max(text.size(), std::size_t{1})));
+    for (const std::string& text : texts)
+      lengths.push_back(static_cast<double>(std::max(text.size(), std::size_t{1})));
     List(lengths, of.branchValues, -1.0);
     List(texts, of.branchValues, std::string());
     const std::vector<double> none(node.levels.size());
@@ -145,7 +148,8 @@ class NodeWriter {
       List(node.target->lower, of.targetLevels);
       List(node.target->upper, of.targetLevels);
     }
-    const TreeNode* const parent = node.parent < 0 ? nullptr : &tree.nodes[static_cast<std::size_t>(node.parent)];
+    const TreeNode* const parent =
+        node.parent < 0 ? nullptr : &tree.nodes[static_cast<std::size_t>(node.parent)];
     Put(number).Put(node.level).Put(node.parent);
     Put(parent ? encoding.Encode(parent->name) : "").Put(std::string(TypeOf(node)));
     Put(encoding.Encode(node.name)).Put(node.gain).Put(node.rows);
@@ -247,7 +251,8 @@ class NodeReader {
  private:
   const qjVar* Find(TextView name, bool isNumeric) {
     const qjVar* const column = columns.FindName(name);
-    const bool fits = column && (column->type == qjVar::kNumeric) == isNumeric && !PlaceOf(*column).isComputed;
+    const bool fits =
+        column && (column->type == qjVar::kNumeric) == isNumeric && !PlaceOf(*column).isComputed;
     isWhole &= fits;
     return fits ? column : nullptr;
   }
@@ -376,7 +381,8 @@ Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest) {
   const Work& work = ccx.furtherTables.front();
   const ServerTable& table = *work.table;
   const auto refuse = [&] {
-    return ccx.journal->Report(ZOLT_E_MODEL_TABLE_LAYOUT, {TextView(table.wideName), TextView(ccx.work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_MODEL_TABLE_LAYOUT,
+                               {TextView(table.wideName), TextView(ccx.work.table->wideName)});
   };
   for (const TextView name : {U"_MaxLevelNameL_", U"_NumChild_", U"_NodeID_"}) {
     if (!table.columns->FindName(name)) return refuse();

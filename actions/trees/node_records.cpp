@@ -46,7 +46,8 @@ struct NodeLists {
 std::string SlotsOf(const TreeNode& node, std::size_t width, std::vector<std::int32_t>& lengths) {
   std::string slots(node.levels.size() * width, '\0');
   for (std::size_t i = 0; i < node.levels.size(); ++i) {
-    const std::string_view text = i < node.texts.size() ? std::string_view(node.texts[i]).substr(0, width) : "N";
+    const std::string_view text =
+        i < node.texts.size() ? std::string_view(node.texts[i]).substr(0, width) : "N";
     text.copy(&slots[i * width], text.size());
     lengths.push_back(std::max(Length(text), 1));
   }
@@ -81,8 +82,9 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
     record.splitKind = node.isNominal ? 1 : 2;
     record.splitColumnType = node.isNumeric;
     record.splitNameLength = FillField(record.splitName, node.name);
-    record.nodeTypeLength =
-        FillField(record.nodeType, node.IsLeaf() ? U"LEAF" : node.isNominal ? U"CLASS" : U"NUM");
+    record.nodeTypeLength = FillField(record.nodeType, node.IsLeaf()    ? U"LEAF"
+                                                       : node.isNominal ? U"CLASS"
+                                                                        : U"NUM");
     record.children = Length(node.children);
     record.rows = Count(node.rows);
     record.gain = node.gain;
@@ -107,7 +109,8 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
     record.missingTargets = Count(node.missingRows);
     record.worth = node.worth;
     ccx.client.Write(record);
-    lists.ForEach(record, [&](const auto& list, std::int64_t) { ccx.client.Write(std::as_bytes(std::span(list))); });
+    lists.ForEach(record,
+                  [&](const auto& list, std::int64_t) { ccx.client.Write(std::as_bytes(std::span(list))); });
   }
 }
 
@@ -166,7 +169,8 @@ Status ReadDTreeNodes(RequestContext& ccx, std::int32_t count, TreeModel& tree) 
       target.texts.push_back(lists.targetTexts.substr(begin, target.width));
     }
     const bool isSame = i > 0 && *tree.nodes.front().target == target;
-    node.target = isSame ? tree.nodes.front().target : std::make_shared<const TargetLevels>(std::move(target));
+    node.target =
+        isSame ? tree.nodes.front().target : std::make_shared<const TargetLevels>(std::move(target));
   }
   tree.targetBins = static_cast<std::int32_t>(tree.nodes.front().target->lower.size());
   return {};

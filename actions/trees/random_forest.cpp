@@ -18,7 +18,8 @@ struct ForestAnswer {
   TemporaryTable made;  // the forest, or the rows with its answers
 };
 
-Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design, ForestAnswer& answer) {
+Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design,
+                  ForestAnswer& answer) {
   CodedRows rows;
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
@@ -32,7 +33,8 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
     RETURN_IF_FAILED(FindOutOfBagErrors(ccx, design, rows, trees, drawn, errors));
   }
   rows = {};
-  const bool isKept = ccx.header.flags2 & flag2::resultAsTable, hasProgram = question.Has(question.forest.kScoreCode);
+  const bool isKept = ccx.header.flags2 & flag2::resultAsTable,
+             hasProgram = question.Has(question.forest.kScoreCode);
   Forest forest;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (isKept || hasProgram) {
@@ -40,8 +42,9 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
       for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
     }
     if (!ccx.instance.TalksToClients()) return Status();
-    const ForestReport report{design, rules, forestRules, trees, question.forest.seed, 100 * question.forest.bootstrap,
-                              std::move(errors)};
+    const ForestReport report{
+        design,           rules, forestRules, trees, question.forest.seed, 100 * question.forest.bootstrap,
+        std::move(errors)};
     answer.tables.push_back(ForestInfo(ccx, report));
     answer.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
     if (question.Has(question.forest.kTreeInfo)) answer.tables.push_back(TreeInfo(ccx, report));
@@ -54,7 +57,8 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
   return isKept ? SaveTrees(ccx, forest, Kept::Forest, answer.made) : Status();
 }
 
-QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMeans, const ForestScore& score) {
+QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMeans,
+                        const ForestScore& score) {
   QJTable table = MakeQJTab(ccx, U"ForestScoreInfo", RowOrigin());
   table.AddColumns({{U"Descr", CellType::Character}, {U"Value"}});
   table.AddRow(ZOLT_T_ANNTAB_8D8, score.read);
@@ -69,8 +73,8 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
   return table;
 }
 
-Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDesign& design, const Forest& forest,
-                 ForestAnswer& answer) {
+Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDesign& design,
+                 const Forest& forest, ForestAnswer& answer) {
   Scoring scoring{question, forest, {}};
   const auto prepare = [&]() -> Status {
     RETURN_IF_FAILED(FindCarried(ccx, question, scoring.carried));
@@ -104,7 +108,8 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, ForestAn
     return isScoring ? CheckScoringTable(ccx, design, forest) : Status();
   };
   RETURN_IF_FAILED(Agreed(ccx, prepare));
-  return isScoring ? AskForest(ccx, question, design, forest, answer) : GrowForest(ccx, question, design, answer);
+  return isScoring ? AskForest(ccx, question, design, forest, answer)
+                   : GrowForest(ccx, question, design, answer);
 }
 
 }  // namespace

@@ -149,7 +149,8 @@ class ForestRowWriter {
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
       RowWriter& target = begin();
       forest.HasMeans() ? AddMean(walker, row, isKept, target) : AddWinner(walker, row, isKept, target);
-      for (std::size_t tree = 0; question.Has(question.forest.kTreeColumns) && tree < forest.trees.size(); ++tree) {
+      for (std::size_t tree = 0; question.Has(question.forest.kTreeColumns) && tree < forest.trees.size();
+           ++tree) {
         target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
       }
       if (!hasShares) continue;
@@ -172,7 +173,9 @@ class ForestRowWriter {
     const double mean = votes.Mean();
     const double rest = IsMissing(mean) ? kMissing : mean - walker.Target(row);
     const bool hasAnswer = votes.isJudged;
-    target.Add(hasAnswer ? votes.least : kMissing).Add(hasAnswer ? votes.most : kMissing).Add(votes.Deviation());
+    target.Add(hasAnswer ? votes.least : kMissing)
+        .Add(hasAnswer ? votes.most : kMissing)
+        .Add(votes.Deviation());
     target.Add(isKept ? 0 : IsCompared(walker, row) ? rest : kNotCompared);
     target.Add(isKept ? walker.Target(row) : mean);
   }
@@ -238,7 +241,8 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     add({U"_RF_P_"});
     if (forest.First().targetBins > 1) add({U"_BinID_"});
   }
-  return MakeScoredTable(ccx, scoring, layout, [&]() -> WriteScores { return ForestRowWriter(scoring); }, made);
+  return MakeScoredTable(
+      ccx, scoring, layout, [&]() -> WriteScores { return ForestRowWriter(scoring); }, made);
 }
 
 }  // namespace zolt

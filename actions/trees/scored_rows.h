@@ -36,7 +36,7 @@ struct ScoredRow {
 
 struct TreeScore {
   double scored = 0, judged = 0;
-  double sum = 0;  // of the rows that are right, or of the squares of the errors
+  double sum = 0;                 // of the rows that are right, or of the squares of the errors
   std::vector<ScoredRow> rows{};  // where the client is talked to, if they are wanted
 
   double Error(bool hasMeans) const;

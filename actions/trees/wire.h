@@ -16,7 +16,7 @@ struct QJPLIM_DTREE_PARMS {
     kAsTable = 0x10,     // the tree, the scored rows, or both
     kDontScore = 0x20,   // the rows from which the tree has grown
     kForest = 0x40,
-    kTryAll = 0x80,      // groupings of levels, and every branch has the least rows
+    kTryAll = 0x80,       // groupings of levels, and every branch has the least rows
     kKeepTarget = 0x100,  // only rows without a target are scored
     kByGain = 0x200,
     kTables = 0x400,  // of statistics

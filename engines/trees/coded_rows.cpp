@@ -68,7 +68,8 @@ class RowCoder : Passes {
     const std::size_t width = coded.columns;
     std::int64_t rows = 0;
     for (const RowRun& run : share) rows += run.end - run.begin;
-    const double bytes = static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
+    const double bytes =
+        static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
     RETURN_IF_FAILED(limit.CheckMemLimit(bytes * static_cast<double>(pieces.size())));
     std::vector<Code> codes;
     CodeFinder& finder = finders.Of(worker, source, design);

@@ -1,6 +1,6 @@
 // Trees that grow from coded rows, level by level: a pass over the rows counts those of all open nodes by the
-// levels of each column, and these counts are all that the search for splits needs. Every process has the same
-// counts and does the same with them.
+// levels of each column, and these counts are all that the search for splits needs. Every process has the
+// same counts and does the same with them.
 #pragma once
 
 #include <cstdint>
@@ -19,10 +19,10 @@ struct TreeRules {
   std::int32_t mostLevels = 6;
   bool reusesColumns = false;  // below a node that splits on them
   Pruning pruning = Pruning::None;
-  double confidence = 0.25;           // of the errors that are predicted
-  double pruneThreshold = kMissing;   // what a split must take from the errors, or from their squares
-  bool keepsSmallBranches = false;    // after pruning
-  bool keepsStatistics = false;       // of all columns in each node
+  double confidence = 0.25;          // of the errors that are predicted
+  double pruneThreshold = kMissing;  // what a split must take from the errors, or from their squares
+  bool keepsSmallBranches = false;   // after pruning
+  bool keepsStatistics = false;      // of all columns in each node
 };
 
 struct ForestRules {
@@ -39,18 +39,18 @@ struct GrownNode {
   std::vector<std::int32_t> children{};
   std::vector<std::int32_t> levels{};  // of the parent's column that lead here
 
-  std::int32_t column = -1;              // by which it is split
-  std::vector<std::int32_t> branchOf{};  // of each of its levels
+  std::int32_t column = -1;                // by which it is split
+  std::vector<std::int32_t> branchOf{};    // of each of its levels
   std::shared_ptr<const BinEdges> bins{};  // these, when they are intervals
 
-  double rows = 0;           // each as often as it was drawn
+  double rows = 0;  // each as often as it was drawn
   double distinctRows = 0;
-  double missingRows = 0;    // without the number that is the target
+  double missingRows = 0;  // without the number that is the target
   double gain = 0;
   double tie = 0;
-  std::vector<double> shares{};  // of the levels of the target
+  std::vector<double> shares{};                             // of the levels of the target
   double mean = 0, deviation = 0, spread = 0, squares = 0;  // of the target; the spread is that of these rows
-  std::vector<SplitStats> statistics{};  // by the columns
+  std::vector<SplitStats> statistics{};                     // by the columns
 
   double LargestShare() const;
   double ErrorRate() const { return 1 - LargestShare(); }

@@ -21,8 +21,8 @@ class TreePruner {
  private:
   GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
 
-  // Calls isUseless(node) for those whose children are leaves, from the last one on, and makes leaves of them.
-  // Children come behind their parents.
+  // Calls isUseless(node) for those whose children are leaves, from the last one on, and makes leaves of
+  // them. Children come behind their parents.
   template <typename IsUseless>
   void DropSplits(std::size_t first, IsUseless isUseless) {
     for (std::size_t i = nodes.size(); i-- > first;) {
@@ -47,7 +47,8 @@ class TreePruner {
     DropSplits(1, [&](const GrownNode& node) {
       const double mine = PredictedErrors(node, rules.confidence);
       double ofChildren = 0;
-      for (const std::int32_t child : node.children) ofChildren += PredictedErrors(At(child), rules.confidence);
+      for (const std::int32_t child : node.children)
+        ofChildren += PredictedErrors(At(child), rules.confidence);
       if (node.rows <= 0 || mine <= ofChildren || std::abs(mine - ofChildren) < kRounding) return true;
       return !IsMissing(rules.pruneThreshold) &&
              (mine - ofChildren) / ((mine + ofChildren) / 2) <= rules.pruneThreshold;

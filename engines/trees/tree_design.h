@@ -30,9 +30,9 @@ struct TreeColumn {
   KeyColumn key{};  // of a nominal column
   bool isNominal = false;
 
-  std::vector<std::string> texts{};         // of the levels of a nominal column, as wide as their format
-  std::vector<double> means{}, squares{};   // of the numbers that have each text
-  std::shared_ptr<const BinEdges> bins{};   // of the others
+  std::vector<std::string> texts{};        // of the levels of a nominal column, as wide as their format
+  std::vector<double> means{}, squares{};  // of the numbers that have each text
+  std::shared_ptr<const BinEdges> bins{};  // of the others
 
   const qjVar& Column() const { return *source.column; }
   std::size_t Levels() const { return isNominal ? texts.size() : bins->lower.size(); }
@@ -56,8 +56,8 @@ struct TreeDesign {
   std::size_t TargetLevels() const { return Target().Levels(); }
 };
 
-// Finds the levels and the bins of the columns in the rows that the request sees. Fails with ZOLT_E_MODEL_912,
-// journaled, for a regression on more than two classes. Collective.
+// Finds the levels and the bins of the columns in the rows that the request sees. Fails with
+// ZOLT_E_MODEL_912, journaled, for a regression on more than two classes. Collective.
 Status FindLevels(RequestContext& ccx, TreeDesign& design);
 
 }  // namespace zolt

@@ -66,7 +66,8 @@ struct TreeModel {
 
 // Levels of the target stand in their own order where many trees share them, otherwise the most frequent one
 // comes first.
-TreeModel FinishTree(const TreeDesign& design, const GrownTree& tree, std::shared_ptr<const TargetLevels> shared);
+TreeModel FinishTree(const TreeDesign& design, const GrownTree& tree,
+                     std::shared_ptr<const TargetLevels> shared);
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design);
 
 // Fails with ZOLT_E_DTREE_9EE for trees that no forest has: clients can send them, and tables that look like

@@ -168,9 +168,8 @@ class ClassClusters {
     clusterOf.assign(column.rows.Size(), -1);
     std::vector<std::int32_t> first;  // of each cluster
     for (std::size_t i = order.size(); i-- > 0 && first.size() < count;) {
-      const auto known = std::ranges::find_if(first, [&](std::int32_t other) {
-        return Distance(ShareOf(other), ShareOf(order[i])) < kRounding;
-      });
+      const auto known = std::ranges::find_if(
+          first, [&](std::int32_t other) { return Distance(ShareOf(other), ShareOf(order[i])) < kRounding; });
       Of(order[i]) = static_cast<std::int32_t>(known - first.begin());
       if (known == first.end()) first.push_back(order[i]);
     }

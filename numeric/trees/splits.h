@@ -19,7 +19,7 @@ struct SplitRules {
   double leastRows = 1;  // of a branch
   std::size_t mostBranches = 2;
   // Of classes:
-  bool isStrict = false;    // every branch has the least rows; otherwise two of them do
+  bool isStrict = false;     // every branch has the least rows; otherwise two of them do
   bool byGainAlone = false;  // and not in relation to how much the branches tell
   bool triesAll = false;     // groupings; otherwise levels of a similar kind come together
 };
@@ -27,9 +27,9 @@ struct SplitRules {
 // What the column of a node is like.
 struct SplitColumn {
   LevelSums rows;
-  bool isOrdered = false;                       // its levels are intervals, and don't lose their place when empty
+  bool isOrdered = false;  // its levels are intervals, and don't lose their place when empty
   std::function<std::string_view(std::size_t)> text{};  // of a level; none of intervals
-  std::function<double()> random{};             // for the order of the levels; none: it follows from the rows
+  std::function<double()> random{};  // for the order of the levels; none: it follows from the rows
 };
 
 // How a target with classes depends on the branches.

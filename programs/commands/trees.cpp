@@ -14,7 +14,8 @@ struct TreeOptions : TableRows {
   bool isNumber = false, keeps = false;
 
   TreeWish Wish() const {
-    TreeWish wish{.target = Decode(target), .inputs = Decode(inputs), .nominal = Decode(nominal), .model = scores};
+    TreeWish wish{
+        .target = Decode(target), .inputs = Decode(inputs), .nominal = Decode(nominal), .model = scores};
     wish.parameters.maxLevel = levels;
     wish.parameters.maxBranches = branches;
     wish.parameters.bins = bins;
@@ -29,7 +30,9 @@ struct TreeOptions : TableRows {
 
 void AddTreeOptions(CLI::App& command, TreeOptions& options) {
   const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
-    command.add_option(name, value, text)->check(CLI::Range(least, most).description(""))->capture_default_str();
+    command.add_option(name, value, text)
+        ->check(CLI::Range(least, most).description(""))
+        ->capture_default_str();
   };
   AddRows(command, options);
   command.add_option("target", options.target)->required();
@@ -61,8 +64,10 @@ std::string Condition(const ReceivedNode& node, const ReceivedNode& parent) {
   std::string ranges;
   for (std::size_t i = 0; i < node.lower.size(); ++i) {
     const bool isNext = i > 0 && node.levels[i] == node.levels[i - 1] + 1;
-    if (isNext) ranges.resize(ranges.rfind(" to "));
-    else ranges += (i > 0 ? ", " : "") + NumberText(node.lower[i]);
+    if (isNext)
+      ranges.resize(ranges.rfind(" to "));
+    else
+      ranges += (i > 0 ? ", " : "") + NumberText(node.lower[i]);
     ranges += " to " + NumberText(node.upper[i]);
   }
   return name + ' ' + ranges;
@@ -116,7 +121,9 @@ void AddForest(CLI::App& app, const ServerAddress& server) {
   options->levels = 10;
   CLI::App* command = app.add_subcommand("forest", "Grow many trees that vote on a column");
   AddTreeOptions(*command, *options);
-  command->add_option("--trees", options->trees)->check(CLI::Range(1, 10'000).description(""))->capture_default_str();
+  command->add_option("--trees", options->trees)
+      ->check(CLI::Range(1, 10'000).description(""))
+      ->capture_default_str();
   command->add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
   command->callback([&server, options] {
     TreeWish wish = options->Wish();
