@@ -29,9 +29,9 @@ class TreeProgram {
     for (std::size_t i = 0; i < forest.trees.size(); ++i) AddTree(i);
     text.Indent(isForest ? 0 : 1);
     AddResult();
-    for (const char* const name : {"_numval_", "_node_id_", "_new_id_"}) {
-      if (hasNumbers || std::string_view(name) != "_numval_") text.Add(std::string("drop ") + name + ';');
-    }
+    if (hasNumbers) text.Add("drop _numval_;");
+    text.Add("drop _node_id_;");
+    text.Add("drop _new_id_;");
     if (isForest) text.Add("drop _i_;");
     text.Add();
     return text.Finish(U"CodeGen");
@@ -63,10 +63,8 @@ class TreeProgram {
   }
 
   void AddDeclarations() {
-    std::size_t width = 1;
-    for (const TreeColumn& column : design.columns) {
-      width = std::max({width, static_cast<std::size_t>(std::max(column.source.format.width, 1))});
-    }
+    std::int32_t width = 1;
+    for (const TreeColumn& column : design.columns) width = std::max(width, column.source.format.width);
     text.Add("length _strfmt_ $" + std::to_string(width) + "; drop _strfmt_;");
     text.Add("_strfmt_ = ' ';");
     text.Add();

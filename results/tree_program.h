@@ -1,7 +1,7 @@
 // Trees as programs that tell, for the rows of any table with the same columns, where each of them ends.
 #pragma once
 
-#include "engines/trees/tree_walks.h"
+#include "engines/trees/tree_model.h"
 #include "host/api/results.h"
 #include "results/program_options.h"
 

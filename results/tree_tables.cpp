@@ -25,7 +25,7 @@ QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, co
       const TextView name = design.columns[i].Column().name;
       const SplitStats& found = statistics[i];
       if (design.isRegression) {
-        table.AddRow(node, name, found.chiSq);
+        table.AddRow(node, name, found.gain);
       } else {
         table.AddRow(node, name, found.chiSq, found.g2, found.pValueChiSq, found.pValueG2,
                      found.logWorthChiSq, found.logWorthG2);
@@ -50,7 +50,7 @@ QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& d
 }
 
 QJTable ForestInfo(const RequestContext& ccx, const ForestReport& report) {
-  const auto [design, rules, forest, trees, seed, fraction, errors] = report;
+  const auto& [design, rules, forest, trees, seed, fraction, errors] = report;
   std::vector<double> levels, nodes;
   for (const GrownTree& tree : trees) {
     levels.push_back(tree.Levels());

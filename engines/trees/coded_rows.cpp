@@ -52,13 +52,13 @@ class RowCoder : Passes {
     struct None {
       void Merge(const None&) {}
     } none;
-    return Passes::Run(none, [this](Worker& worker, std::size_t piece, None&) -> Status {
-      std::size_t most = 0;
-      for (const TreeColumn& column : design.columns) most = std::max(most, column.Levels());
-      CodedPiece& target = coded.pieces[piece];
-      if (most > 0x10000) return Read<std::uint32_t>(worker, pieces[piece], target);
-      if (most > 0x100) return Read<std::uint16_t>(worker, pieces[piece], target);
-      return Read<std::uint8_t>(worker, pieces[piece], target);
+    std::size_t most = 0;
+    for (const TreeColumn& column : design.columns) most = std::max(most, column.Levels());
+    const auto read = most > 0x10000 ? &RowCoder::Read<std::uint32_t>
+                      : most > 0x100 ? &RowCoder::Read<std::uint16_t>
+                                     : &RowCoder::Read<std::uint8_t>;
+    return Passes::Run(none, [&](Worker& worker, std::size_t piece, None&) {
+      return (this->*read)(worker, pieces[piece], coded.pieces[piece]);
     });
   }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <numeric>
 
 #include "numeric/random/stream.h"
@@ -80,11 +79,11 @@ class TreeGrower {
   };
   struct OpenNode {
     std::int32_t node;
-    std::size_t counts =
-        0;  // where its own begin: distinct rows, then the levels of the target, then its sums
+    // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
+    std::size_t counts = 0;
     std::vector<Tried> tried{};
-    std::vector<std::int32_t>
-        binOf{};  // of the fine bins of the best column, where the node has bins of its own
+    // Of the fine bins of the best column, where the node has bins of its own.
+    std::vector<std::int32_t> binOf{};
   };
   // Where the rows of a node go that was open on the last level.
   struct Way {
@@ -92,7 +91,13 @@ class TreeGrower {
     std::vector<std::int32_t> places{};
   };
 
-  static constexpr std::size_t kSums = 3;  // of numbers: how many, their sum and that of their squares
+  // Of numbers: how many, their sum and that of their squares.
+  static constexpr std::size_t kSums = 3;
+  static void AddNumber(double number, double weight, double* sums) {
+    sums[0] += weight;
+    sums[1] += weight * number;
+    sums[2] += weight * number * number;
+  }
 
   bool IsLastLevel() const { return level >= rules.mostLevels; }
   void ChooseColumns(OpenNode& node);
@@ -101,6 +106,7 @@ class TreeGrower {
   void Describe(const OpenNode& place, std::span<const double> counts);
   std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
                                std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
+  bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
   bool IsWorthIt(const GrownNode& parent) const;
 
@@ -201,12 +207,7 @@ void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<doubl
     double* const own = &counts[node.counts];
     ++own[0];
     own[1 + target] += weight;
-    if (!numbers.empty() && !IsMissing(numbers[row])) {
-      double* const sums = own + 1 + targetLevels;
-      sums[0] += weight;
-      sums[1] += weight * numbers[row];
-      sums[2] += weight * numbers[row] * numbers[row];
-    }
+    if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
     if (!design.isRegression) {
       for (const Tried& tried : node.tried) {
         counts[tried.cells + code[tried.column] * targetLevels + target] += weight;
@@ -216,10 +217,7 @@ void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<doubl
     const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
     if (IsMissing(number)) continue;
     for (const Tried& tried : node.tried) {
-      double* const cell = &counts[tried.cells + code[tried.column] * std::size_t{3}];
-      cell[0] += weight;
-      cell[1] += weight * number;
-      cell[2] += weight * number * number;
+      AddNumber(number, weight, &counts[tried.cells + code[tried.column] * kSums]);
     }
   }
   rows.rows.resize(kept);
@@ -302,7 +300,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
   Describe(place, counts);
   GrownNode& node = tree.nodes[static_cast<std::size_t>(place.node)];
   if (rules.keepsStatistics) {
-    node.statistics.assign(design.columns.size(), {0, 0, 0, 0, 0, 0, 0, 0, 0});
+    node.statistics.assign(design.columns.size(), SplitStats());
   }
   Merit best{0, 1};
   std::size_t branches = 0, levels = 0;
@@ -324,9 +322,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
         design.isRegression ? FindMeanSplit(split, rules.split) : FindClassSplit(split, rules.split);
     if (rules.keepsStatistics) {
       node.statistics[tried.column] =
-          design.isRegression
-              ? SplitStats{found.merit.gain, node.mean, node.spread, node.squares, 0, 0, 0, 0, 0}
-              : TestClassSplit(split, found);
+          design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
     }
     // Of columns with the same gain the one with the simplest split.
     const std::size_t size = split.rows.Size(), count = static_cast<std::size_t>(found.branches);
@@ -339,17 +335,20 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
     levels = size;
     node.column = static_cast<std::int32_t>(tried.column);
     node.gain = best.gain;
-    node.tie = design.isRegression ? node.mean : best.tie;
     node.bins = bins;
     node.branchOf = std::move(found.branchOf);
     place.binOf = std::move(binOf);
   }
 }
 
-bool TreeGrower::MaySplit(const GrownNode& node) const {
+// Whether there are enough rows for a split, and something that it could tell about them.
+bool TreeGrower::IsDivisible(const GrownNode& node) const {
   if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
-  if (design.isRegression) return node.squares > kRounding && node.column >= 0;
-  return node.gain > kLeastClassGain && node.ErrorRate() > 0;
+  return design.isRegression ? node.squares > kRounding : node.ErrorRate() > 0;
+}
+
+bool TreeGrower::MaySplit(const GrownNode& node) const {
+  return IsDivisible(node) && (design.isRegression ? node.column >= 0 : node.gain > kLeastClassGain);
 }
 
 // Whether the children of a node are going to make fewer errors than it does, or not many more.
@@ -380,16 +379,15 @@ void TreeGrower::Split() {
     if (isStopped || !MaySplit(tree.nodes[at])) {
       // Other columns may be drawn for it the next time.
       const GrownNode& node = tree.nodes[at];
-      const bool goesOn = forest && design.isRegression && node.column < 0 && !IsLastLevel() &&
-                          node.squares > kRounding && node.rows >= 2 * rules.split.leastRows;
+      const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
       way.places = {goesOn ? openNode(at) : -1};
       continue;
     }
-    const auto first = static_cast<std::int32_t>(tree.nodes.size());
+    const auto first = static_cast<std::int32_t>(tree.nodes.size()),
+               firstPlace = static_cast<std::int32_t>(next.size());
     const std::int32_t count = *std::ranges::max_element(tree.nodes[at].branchOf) + 1;
-    std::vector<std::int32_t> placeOf;
     for (std::int32_t branch = 0; branch < count; ++branch) {
-      placeOf.push_back(openNode(tree.nodes.size()));
+      openNode(tree.nodes.size());
       GrownNode& child = tree.nodes.emplace_back();
       GrownNode& node = tree.nodes[at];
       node.children.push_back(first + branch);
@@ -401,11 +399,12 @@ void TreeGrower::Split() {
     }
     const GrownNode& node = tree.nodes[at];
     way.column = node.column;
-    for (std::size_t i = 0; i < (place.binOf.empty() ? node.branchOf : place.binOf).size(); ++i) {
-      const std::int32_t branch =
-          node.branchOf[place.binOf.empty() ? i : static_cast<std::size_t>(place.binOf[i])];
-      way.places.push_back(branch < 0 ? -1 : placeOf[static_cast<std::size_t>(branch)]);
+    way.places = node.branchOf;
+    if (!place.binOf.empty()) {  // rows only know their fine bins
+      way.places = place.binOf;
+      for (std::int32_t& bin : way.places) bin = node.branchOf[static_cast<std::size_t>(bin)];
     }
+    for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : firstPlace + branch;
   }
   open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
   ++level;

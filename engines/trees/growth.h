@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-enum class Pruning : std::int32_t { None = 0, After = 1, WhileGrowing = 2 };
+enum class Pruning { None, After, WhileGrowing };
 
 struct TreeRules {
   SplitRules split;
@@ -47,7 +47,6 @@ struct GrownNode {
   double distinctRows = 0;
   double missingRows = 0;  // without the number that is the target
   double gain = 0;
-  double tie = 0;
   std::vector<double> shares{};                             // of the levels of the target
   double mean = 0, deviation = 0, spread = 0, squares = 0;  // of the target; the spread is that of these rows
   std::vector<SplitStats> statistics{};                     // by the columns

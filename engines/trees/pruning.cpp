@@ -112,12 +112,8 @@ class TreePruner {
           Drop(child);
         }
       }
-      if (kept.size() < 2) {
-        node.children = std::move(kept);
-        MakeLeaf(node);
-      } else {
-        node.children = std::move(kept);
-      }
+      node.children = std::move(kept);
+      if (node.children.size() < 2) MakeLeaf(node);
     }
   }
 

@@ -9,11 +9,6 @@
 namespace zolt {
 namespace {
 
-double RoundingAt(double a, double b) {
-  constexpr double kRelative = 1.110223024625157e-13;
-  return kRelative * std::max(std::abs(a), std::abs(b));
-}
-
 // The numbers that have one text.
 struct LevelNumbers {
   double count = 0, sum = 0, squares = 0;
@@ -67,8 +62,6 @@ Status FindTexts(RequestContext& ccx, TreeColumn& column) {
 }
 
 }  // namespace
-
-bool IsBelow(double value, double edge) { return edge - value > RoundingAt(value, edge); }
 
 std::size_t BinEdges::Find(double value) const {
   if (lower.size() < 2 || !(value > lower[0])) return 0;

@@ -8,6 +8,7 @@
 
 #include "groups/levels.h"
 #include "request/columns.h"
+#include "runtime/util/order.h"
 
 namespace zolt {
 
@@ -20,7 +21,8 @@ struct BinEdges {
 };
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
 
-bool IsBelow(double value, double edge);  // by more than a few roundings
+// By more than a few roundings.
+inline bool IsBelow(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
 inline bool IsWithin(double value, double lower, double upper) {
   return !IsBelow(value, lower) && IsBelow(value, upper);
 }

@@ -113,6 +113,13 @@ std::int32_t TreeModel::Levels() const {
   return deepest + 1;
 }
 
+std::vector<std::int32_t> TreeModel::PathTo(std::int32_t node) const {
+  std::vector<std::int32_t> path;
+  for (; node >= 0; node = nodes[static_cast<std::size_t>(node)].parent) path.push_back(node);
+  std::ranges::reverse(path);
+  return path;
+}
+
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design) {
   const TreeColumn& target = design.Target();
   if (target.isNominal) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engines/trees/growth.h"
@@ -50,6 +51,8 @@ struct TreeNode {
   std::vector<double> lower{}, upper{};
 
   bool IsLeaf() const { return children.empty(); }
+  // As clients and tables have it.
+  std::string_view Type() const { return IsLeaf() ? "LEAF" : isNominal ? "CLASS" : "NUM"; }
 };
 
 // The intervals that lead to a node; those side by side are one.
@@ -62,6 +65,16 @@ struct TreeModel {
   std::int32_t targetBins = 0;  // 0: it predicts texts, 1: means, more: intervals
 
   std::int32_t Levels() const;
+  // The nodes from the root to this one; none to -1.
+  std::vector<std::int32_t> PathTo(std::int32_t node) const;
+};
+
+struct Forest {
+  std::vector<TreeModel> trees;
+
+  const TreeModel& First() const { return trees.front(); }
+  bool HasClasses() const { return First().targetBins == 0; }
+  bool HasMeans() const { return First().targetBins == 1; }
 };
 
 // Levels of the target stand in their own order where many trees share them, otherwise the most frequent one

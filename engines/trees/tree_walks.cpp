@@ -1,9 +1,6 @@
 #include "engines/trees/tree_walks.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
-#include <numeric>
 
 #include "tables/table.h"
 
@@ -73,15 +70,15 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
       step.column = node.column;
       step.isNominal = node.isNominal;
       (node.isNominal ? isNominal : isRead)[static_cast<std::size_t>(node.column)] = true;
-      double most = 0, lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
+      double most = 0;
       for (const std::int32_t child : node.children) {
         const TreeNode& there = tree.nodes[static_cast<std::size_t>(child)];
         if (there.rows > most) most = there.rows, step.largest = child;
         for (const std::string& text : there.texts) step.byLevel.Add(text, child);
         const BinEdges ranges = JoinedRanges(there);
         for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
-          if (ranges.lower[i] < lowest) lowest = ranges.lower[i], step.lowest = child;
-          if (ranges.upper[i] > highest) highest = ranges.upper[i], step.highest = child;
+          if (ranges.lower[i] < step.low) step.low = ranges.lower[i], step.lowest = child;
+          if (ranges.upper[i] > step.high) step.high = ranges.upper[i], step.highest = child;
           step.intervals.lower.push_back(ranges.lower[i]);
           step.intervals.upper.push_back(ranges.upper[i]);
           step.children.push_back(child);
@@ -100,14 +97,11 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
 
 std::int32_t TreeWalks::ByNumber(const Step& step, double value) const {
   const BinEdges& intervals = step.intervals;
-  double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
   for (std::size_t i = 0; i < intervals.lower.size(); ++i) {
     if (IsWithin(value, intervals.lower[i], intervals.upper[i])) return step.children[i];
-    lowest = std::min(lowest, intervals.lower[i]);
-    highest = std::max(highest, intervals.upper[i]);
   }
-  if (!IsBelow(lowest, value)) return step.lowest;
-  return IsBelow(value, highest) ? step.largest : step.highest;
+  if (!IsBelow(step.low, value)) return step.lowest;
+  return IsBelow(value, step.high) ? step.largest : step.highest;
 }
 
 TreeWalker::TreeWalker(const TreeWalks& shared)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <optional>
 #include <span>
@@ -14,14 +15,6 @@
 #include "scan/row_reader.h"
 
 namespace zolt {
-
-struct Forest {
-  std::vector<TreeModel> trees;
-
-  const TreeModel& First() const { return trees.front(); }
-  bool HasClasses() const { return First().targetBins == 0; }
-  bool HasMeans() const { return First().targetBins == 1; }
-};
 
 // Gives the nodes the places that their columns have among those of a request. Fails with
 // ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_DTREE_813; both are journaled.
@@ -56,10 +49,12 @@ class TreeWalks {
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
     bool isNominal = false;
-    std::int32_t largest = -1;               // child; -1: none has rows
-    std::int32_t lowest = -1, highest = -1;  // by the intervals that lead to them
+    std::int32_t largest = -1;  // child; -1: none has rows
     BinEdges intervals{};
     std::vector<std::int32_t> children{};  // of the intervals
+    // Where all of them begin and end, and the children there.
+    double low = std::numeric_limits<double>::infinity(), high = -low;
+    std::int32_t lowest = -1, highest = -1;
     ByLevel byLevel{};
   };
 

@@ -5,7 +5,6 @@
 
 #include "numeric/distributions/beta_distribution.h"
 #include "numeric/distributions/chi_square.h"
-#include "runtime/util/order.h"
 
 namespace zolt {
 namespace {
@@ -91,27 +90,27 @@ std::vector<std::int32_t> FindPresent(const SplitColumn& column, bool hasClasses
 }
 
 // At random, or by the number of their rows, those with as many by their texts from the last one on.
-void OrderByRows(const SplitColumn& column, bool hasClasses, std::vector<std::int32_t>& levels) {
+std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses,
+                                      std::vector<std::int32_t> levels) {
   if (column.random) {
     std::vector<double> places(column.rows.Size());
     std::ranges::generate(places, column.random);
     std::ranges::stable_sort(levels, {}, [&](std::int32_t i) { return places[static_cast<std::size_t>(i)]; });
-    return;
+    return levels;
   }
   std::ranges::stable_sort(levels, [&](std::int32_t a, std::int32_t b) {
     const auto i = static_cast<std::size_t>(a), j = static_cast<std::size_t>(b);
     const double mine = RowsOf(column, hasClasses, i), other = RowsOf(column, hasClasses, j);
     return mine != other ? mine < other : column.text && column.text(i) > column.text(j);
   });
+  return levels;
 }
 
 Grouping TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
                       const auto& judge) {
-  std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
-  const std::vector<std::int32_t> known = present;
-  return GroupingSearch(column.rows, known, judge).Find(rules.mostBranches, [&] {
-    if (!column.isOrdered) OrderByRows(column, hasClasses, present);
-    return std::span<const std::int32_t>(present);
+  const std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
+  return GroupingSearch(column.rows, present, judge).Find(rules.mostBranches, [&] {
+    return column.isOrdered ? present : OrderByRows(column, hasClasses, present);
   });
 }
 
@@ -121,8 +120,7 @@ class ClassClusters {
   ClassClusters(const SplitColumn& itsColumn, const SplitRules& itsRules)
       : column(itsColumn), rules(itsRules), classes(column.rows.width), judge(column.rows, rules) {
     present = FindPresent(column, true, false);
-    order = present;
-    OrderByRows(column, true, order);
+    order = OrderByRows(column, true, present);
     shares.resize(column.rows.numbers.size());
     for (const std::int32_t level : present) {
       const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
@@ -251,7 +249,7 @@ Grouping FindMeanSplit(const SplitColumn& column, const SplitRules& rules) {
 
 SplitStats TestClassSplit(const SplitColumn& column, const Grouping& split) {
   const std::size_t classes = column.rows.width, count = static_cast<std::size_t>(split.branches);
-  if (count < 2) return {};
+  if (count < 2) return {kMissing, kMissing, kMissing, kMissing, kMissing, kMissing};
   std::vector<double> branches(count * classes), ofClass(classes), ofBranch(count);
   for (std::size_t level = 0; level < column.rows.Size(); ++level) {
     if (split.branchOf[level] < 0) continue;
@@ -264,19 +262,19 @@ SplitStats TestClassSplit(const SplitColumn& column, const Grouping& split) {
     }
   }
   const double all = Total(ofBranch);
-  SplitStats stats{.chiSq = 0, .g2 = 0};
+  SplitStats stats;
   for (std::size_t i = 0; i < branches.size(); ++i) {
     const double expected = ofClass[i % classes] * ofBranch[i / classes] / all, found = branches[i];
     if (expected == 0) continue;
     stats.chiSq += (expected - found) * (expected - found) / expected;
     if (found > 0) stats.g2 += 2 * found * std::log(found / expected);
   }
-  const auto isThere = [](double rows) { return rows != 0; };
-  stats.nBranchesNonEmpty = static_cast<double>(std::ranges::count_if(ofBranch, isThere));
-  stats.nTargetLevelsPresent = static_cast<double>(std::ranges::count_if(ofClass, isThere));
-  stats.df = (stats.nBranchesNonEmpty - 1) * (stats.nTargetLevelsPresent - 1);
-  stats.pValueG2 = zpgx2f(std::max(stats.g2, 0.0), stats.df);
-  stats.pValueChiSq = zpgx2f(stats.chiSq, stats.df);
+  const auto present = [](const std::vector<double>& sums) {
+    return static_cast<double>(std::ranges::count_if(sums, [](double rows) { return rows != 0; }));
+  };
+  const double freedom = (present(ofBranch) - 1) * (present(ofClass) - 1);
+  stats.pValueG2 = zpgx2f(std::max(stats.g2, 0.0), freedom);
+  stats.pValueChiSq = zpgx2f(stats.chiSq, freedom);
   stats.logWorthG2 = LogWorth(stats.pValueG2);
   stats.logWorthChiSq = LogWorth(stats.pValueChiSq);
   return stats;

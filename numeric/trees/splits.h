@@ -32,17 +32,15 @@ struct SplitColumn {
   std::function<double()> random{};  // for the order of the levels; none: it follows from the rows
 };
 
-// How a target with classes depends on the branches.
+// How the target depends on the branches.
 struct SplitStats {
-  double chiSq = kMissing;
-  double g2 = kMissing;
-  double df = kMissing;
-  double pValueG2 = kMissing;
-  double pValueChiSq = kMissing;
-  double logWorthG2 = kMissing;
-  double logWorthChiSq = kMissing;
-  double nTargetLevelsPresent = kMissing;
-  double nBranchesNonEmpty = kMissing;
+  double chiSq = 0;
+  double g2 = 0;
+  double pValueG2 = 0;
+  double pValueChiSq = 0;
+  double logWorthG2 = 0;
+  double logWorthChiSq = 0;
+  double gain = 0;  // of a target with numbers, in place of the others
 };
 
 Grouping FindClassSplit(const SplitColumn& column, const SplitRules& rules);
