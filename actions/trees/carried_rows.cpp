@@ -18,12 +18,14 @@ class ScoredRowMaker final : public RowMaker {
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
     walker.Read(rows);
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
+    std::size_t i = 0;
+    const std::function<RowWriter&()> begin = [&]() -> RowWriter& {
+      for (const WhereColumn& place : places) Carry(rows, i, place);
+      return writer;
+    };
+    for (; i < rows.Size(); ++i) {
       if (scoring.question.Has(QJPLIM_DTREE_PARMS::kSkipMissing) && MissesValue(rows, i)) continue;
-      write(walker, i, [&]() -> RowWriter& {
-        for (const WhereColumn& place : places) Carry(rows, i, place);
-        return writer;
-      });
+      write(walker, i, begin);
     }
     const std::vector<std::byte> bytes = writer.Take();
     if (bytes.empty()) return {};

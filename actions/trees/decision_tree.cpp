@@ -1,5 +1,4 @@
 // Grows a tree, or sends the rows of a table down one.
-#include <array>
 #include <limits>
 
 #include "actions/trees/actions.h"
@@ -25,12 +24,8 @@ struct TreeAnswer {
 };
 
 Status ScoreRowsOf(RequestContext& ccx, const TreeQuestion& question, TreeAnswer& answer) {
-  Scoring scoring{question, answer.forest, {}};
-  const auto prepare = [&]() -> Status {
-    RETURN_IF_FAILED(FindCarried(ccx, question, scoring.carried));
-    return scoring.Prepare(ccx, answer.design);
-  };
-  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  Scoring scoring{question, answer.forest};
+  RETURN_IF_FAILED(scoring.Prepare(ccx, answer.design));
   const bool asTable = question.Has(question.kAsTable);
   RETURN_IF_FAILED(ScoreWithTree(ccx, scoring, !asTable && question.rowOutput != 0, answer.score));
   answer.isScored = true;
@@ -95,16 +90,10 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TreeAnsw
   RETURN_IF_FAILED(question.Read());
   if (question.IsScoring() || question.BringsTree()) {
     const Status status = FindTree(ccx, question, answer.forest);
+    // Whoever has a tree grown has no use for the one that comes along.
     if (question.IsScoring()) RETURN_IF_FAILED(status);
   }
-  TreeDesign& design = answer.design;
-  const auto prepare = [&]() -> Status {
-    RETURN_IF_FAILED(FindColumns(ccx, question, design));
-    RETURN_IF_FAILED(question.Complete(design.columns.size()));
-    SetDesign(question, design);
-    return question.IsScoring() ? CheckScoringTable(ccx, design, answer.forest) : Status();
-  };
-  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  RETURN_IF_FAILED(DesignTrees(ccx, question, answer.forest, answer.design));
   if (question.IsScoring()) return ScoreRowsOf(ccx, question, answer);
   return question.Has(question.kGrow) ? Grow(ccx, question, answer) : Status();
 }
@@ -136,11 +125,10 @@ void SendRows(RequestContext& ccx, const TreeAnswer& answer) {
     ccx.client.WriteBytes(text);
   });
   send(true, 1, [&](const ScoredRow& row) { ccx.client.Write(nodeOf(row).level + 1); });
+  const auto levels = static_cast<std::size_t>(tree.Levels());
   send(true, 1, [&](const ScoredRow& row) {
-    std::vector<std::int32_t> path(static_cast<std::size_t>(tree.Levels()));
-    for (std::int32_t at = row.node; at >= 0; at = tree.nodes[static_cast<std::size_t>(at)].parent) {
-      path[static_cast<std::size_t>(tree.nodes[static_cast<std::size_t>(at)].level)] = at;
-    }
+    std::vector<std::int32_t> path = tree.PathTo(row.node);
+    path.resize(levels);
     ccx.client.Write(std::as_bytes(std::span(path)));
   });
 }

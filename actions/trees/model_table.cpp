@@ -19,10 +19,6 @@ struct ModelLayout {
   bool HasTexts() const { return predictedText > 0; }
 };
 
-std::string_view TypeOf(const TreeNode& node) {
-  return node.IsLeaf() ? "LEAF" : node.isNominal ? "CLASS" : "NUM";
-}
-
 ModelLayout Measure(const Forest& forest, Kept kind, const Transcoder& encoding) {
   ModelLayout layout{.children = kind == Kept::Tree, .isForest = kind == Kept::Forest};
   const auto grow = [](std::size_t& width, std::size_t size) { width = std::max(width, size); };
@@ -33,7 +29,7 @@ ModelLayout Measure(const Forest& forest, Kept kind, const Transcoder& encoding)
       grow(layout.children, node.children.size());
       grow(layout.branchValues, node.levels.size());
       grow(layout.predictedText, node.text.size());
-      grow(layout.type, TypeOf(node).size());
+      grow(layout.type, node.Type().size());
       const std::size_t name = encoding.Encode(node.name).size();
       grow(layout.split, name);
       if (!node.IsLeaf()) grow(layout.parent, name);
@@ -151,7 +147,7 @@ class NodeWriter {
     const TreeNode* const parent =
         node.parent < 0 ? nullptr : &tree.nodes[static_cast<std::size_t>(node.parent)];
     Put(number).Put(node.level).Put(node.parent);
-    Put(parent ? encoding.Encode(parent->name) : "").Put(std::string(TypeOf(node)));
+    Put(parent ? encoding.Encode(parent->name) : "").Put(std::string(node.Type()));
     Put(encoding.Encode(node.name)).Put(node.gain).Put(node.rows);
     of.HasTexts() ? Put(node.text) : Put(node.low).Put(node.high);
     if (of.isForest) Put(treeNumber);
@@ -321,7 +317,7 @@ Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) 
   if (!source.file) return {};
   const std::size_t length = source.file->RowLength();
   const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
-  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));
+  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // nodes take more than their rows
   RowReader reader(source);
   for (const Share& share : CutRows(source)) {
     for (const RowRun& run : share) {

@@ -1,7 +1,7 @@
 // Trees and forests that the server keeps as tables, with a row for each node.
 #pragma once
 
-#include "engines/trees/tree_walks.h"
+#include "engines/trees/tree_model.h"
 #include "request/temporary.h"
 
 namespace zolt {

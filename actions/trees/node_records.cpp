@@ -1,6 +1,5 @@
 #include "actions/trees/node_records.h"
 
-#include <cmath>
 #include <limits>
 
 #include "actions/trees/wire.h"
@@ -82,9 +81,7 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
     record.splitKind = node.isNominal ? 1 : 2;
     record.splitColumnType = node.isNumeric;
     record.splitNameLength = FillField(record.splitName, node.name);
-    record.nodeTypeLength = FillField(record.nodeType, node.IsLeaf()    ? U"LEAF"
-                                                       : node.isNominal ? U"CLASS"
-                                                                        : U"NUM");
+    record.nodeTypeLength = FillField(record.nodeType, FromAscii(node.Type()));
     record.children = Length(node.children);
     record.rows = Count(node.rows);
     record.gain = node.gain;

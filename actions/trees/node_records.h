@@ -8,7 +8,7 @@ namespace zolt {
 
 void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree);
 
-// Takes so many nodes from the client. They may say anything: see CheckTree. Collective.
+// Takes so many nodes from the client. They may say anything: see CheckTrees. Collective.
 Status ReadDTreeNodes(RequestContext& ccx, std::int32_t count, TreeModel& tree);
 
 }  // namespace zolt

@@ -42,9 +42,8 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
       for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
     }
     if (!ccx.instance.TalksToClients()) return Status();
-    const ForestReport report{
-        design,           rules, forestRules, trees, question.forest.seed, 100 * question.forest.bootstrap,
-        std::move(errors)};
+    const double seed = question.forest.seed, percent = 100 * question.forest.bootstrap;
+    const ForestReport report{design, rules, forestRules, trees, seed, percent, std::move(errors)};
     answer.tables.push_back(ForestInfo(ccx, report));
     answer.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
     if (question.Has(question.forest.kTreeInfo)) answer.tables.push_back(TreeInfo(ccx, report));
@@ -75,12 +74,8 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
 
 Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDesign& design,
                  const Forest& forest, ForestAnswer& answer) {
-  Scoring scoring{question, forest, {}};
-  const auto prepare = [&]() -> Status {
-    RETURN_IF_FAILED(FindCarried(ccx, question, scoring.carried));
-    return scoring.Prepare(ccx, design);
-  };
-  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  Scoring scoring{question, forest};
+  RETURN_IF_FAILED(scoring.Prepare(ccx, design));
   if (ccx.header.flags2 & flag2::resultAsTable) return MakeForestTable(ccx, scoring, answer.made);
   ForestScore score;
   RETURN_IF_FAILED(ScoreWithForest(ccx, scoring, score));
@@ -101,13 +96,7 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, ForestAn
     if (FieldText(question.targetVarName).empty()) FillField(question.targetVarName, forest.First().target);
   }
   TreeDesign design;
-  const auto prepare = [&]() -> Status {
-    RETURN_IF_FAILED(FindColumns(ccx, question, design));
-    RETURN_IF_FAILED(question.Complete(design.columns.size()));
-    SetDesign(question, design);
-    return isScoring ? CheckScoringTable(ccx, design, forest) : Status();
-  };
-  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  RETURN_IF_FAILED(DesignTrees(ccx, question, forest, design));
   return isScoring ? AskForest(ccx, question, design, forest, answer)
                    : GrowForest(ccx, question, design, answer);
 }

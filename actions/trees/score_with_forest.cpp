@@ -15,12 +15,8 @@ class ForestVotes {
       : forest(itsForest), ends(forest.trees.size()), counts(forest.First().nodes.front().shares.size()) {}
 
   void Take(TreeWalker& walker, std::size_t row) {
-    std::ranges::fill(counts, 0);
+    Clear();
     isJudged = true;
-    winner = 0;
-    answers = sum = squares = 0;
-    least = most = kMissing;
-    for (TreeWalker::End& end : ends) end = {-1};
     for (std::size_t tree = 0; tree < ends.size() && isJudged; ++tree) {
       const TreeWalker::End end = walker.Walk(tree, row);
       isJudged = end.isJudged;
@@ -37,9 +33,10 @@ class ForestVotes {
   }
   void Clear() {
     std::ranges::fill(counts, 0);
-    for (TreeWalker::End& end : ends) end = {-1};
+    std::ranges::fill(ends, TreeWalker::End{-1});
     isJudged = false;
-    answers = 0;
+    winner = 0;
+    answers = sum = squares = 0;
     least = most = kMissing;
   }
 
@@ -118,20 +115,17 @@ struct ForestPass {
       score.wrong += !scoring.forest.HasMeans() && votes.winner != walker.TargetLevel(i);
     }
   }
-  void Merge(const ForestPass& other) { Add(other.score); }
+  void Merge(const ForestPass& other) {
+    score.read += other.score.read;
+    score.known += other.score.known;
+    score.answered += other.score.answered;
+    score.filled += other.score.filled;
+    score.wrong += other.score.wrong;
+  }
   void MergeOver(Communicator& grid) {
     std::array<double, 5> sums{score.read, score.known, score.answered, score.filled, score.wrong};
     AddOverGrid(grid, sums);
     score = {sums[0], sums[1], sums[2], sums[3], sums[4]};
-  }
-
- private:
-  void Add(const ForestScore& other) {
-    score.read += other.read;
-    score.known += other.known;
-    score.answered += other.answered;
-    score.filled += other.filled;
-    score.wrong += other.wrong;
   }
 };
 
@@ -145,12 +139,12 @@ class ForestRowWriter {
     const bool isKept = KeepsTarget(scoring, walker, row);
     isKept ? votes.Clear() : votes.Take(walker, row);
     const bool hasShares = question.Has(RandomForestOptions::kShares);
+    const std::size_t shownTrees = question.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
     const std::size_t levels = forest.First().nodes.front().shares.size();
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
       RowWriter& target = begin();
       forest.HasMeans() ? AddMean(walker, row, isKept, target) : AddWinner(walker, row, isKept, target);
-      for (std::size_t tree = 0; question.Has(question.forest.kTreeColumns) && tree < forest.trees.size();
-           ++tree) {
+      for (std::size_t tree = 0; tree < shownTrees; ++tree) {
         target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
       }
       if (!hasShares) continue;

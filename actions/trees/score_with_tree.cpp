@@ -1,7 +1,6 @@
 #include <cmath>
 
 #include "actions/trees/carried_rows.h"
-#include "groups/group_by.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -142,14 +141,10 @@ class TreeRowWriter {
     const auto found = std::ranges::find_if(tree.nodes, holds);
     return found == tree.nodes.end() ? -1 : static_cast<std::int32_t>(found - tree.nodes.begin());
   }
-  void AddPath(std::int32_t leaf, RowWriter& target) {
-    std::vector<double> path(levels, kMissing);
-    std::size_t length = 0;
-    for (std::int32_t at = leaf; at >= 0; at = tree.nodes[static_cast<std::size_t>(at)].parent, ++length) {
-      path[static_cast<std::size_t>(tree.nodes[static_cast<std::size_t>(at)].level)] = at;
-    }
-    target.Add(static_cast<double>(length));
-    for (const double node : path) target.Add(node);
+  void AddPath(std::int32_t leaf, RowWriter& target) const {
+    const std::vector<std::int32_t> path = tree.PathTo(leaf);
+    target.Add(static_cast<double>(path.size()));
+    for (std::size_t i = 0; i < levels; ++i) target.Add(i < path.size() ? path[i] : kMissing);
   }
   void AddShare(const TreeNode* node, std::size_t level, double kept, RowWriter& target) const {
     const TargetLevels& of = *(node ? *node : tree.nodes.front()).target;
@@ -177,18 +172,6 @@ class TreeRowWriter {
 double TreeScore::Error(bool hasMeans) const {
   if (judged < 1) return -1;
   return hasMeans ? std::sqrt(sum / judged) : 1 - sum / judged;
-}
-
-Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
-  std::vector<KeyColumn> keys;
-  for (const TreeColumn& column : design.columns) {
-    GroupBy groupBy;
-    RETURN_IF_FAILED(groupBy.AddTexts(ccx, column.source));
-    keys.push_back(groupBy.keys.front());
-    keys.back().keepsMissing = true;
-  }
-  walks.emplace(forest, std::move(keys), design.target, question.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
-  return {};
 }
 
 Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score) {

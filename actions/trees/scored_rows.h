@@ -13,10 +13,10 @@ namespace zolt {
 struct Scoring {
   const TreeQuestion& question;
   const Forest& forest;
-  std::vector<const qjVar*> carried;  // into a table
+  std::vector<const qjVar*> carried{};  // into a table
   std::optional<TreeWalks> walks{};
 
-  // Finds the columns of the trees in the request's table.
+  // Finds the columns of the trees, and those that are carried, in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
 };
 

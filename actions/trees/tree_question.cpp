@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engines/trees/tree_walks.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -102,36 +103,39 @@ ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& d
   ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
   if (forest.seed >= 1 && forest.seed < 0x1p53) rules.seed = static_cast<std::uint64_t>(forest.seed);
   if (eventWeights.empty() || !design.Target().isNominal) return rules;
-  const auto trim = [](std::string_view text) {
-    text = TrimRight(text);
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-  };
-  rules.weights.assign(design.TargetLevels(), 1);
-  for (std::size_t level = 0; level < rules.weights.size(); ++level) {
-    std::string_view rest = events;
-    for (const double weight : eventWeights) {
-      const std::string_view event = rest.substr(0, rest.find('\0'));
-      if (trim(event) == trim(design.Target().texts[level])) {
-        rules.weights[level] = weight;
-        break;
-      }
-      rest.remove_prefix(std::min(event.size() + 1, rest.size()));
-    }
+  ByLevel places;
+  std::string_view rest = events;
+  for (std::size_t i = 0; i < eventWeights.size(); ++i) {
+    const std::string_view event = rest.substr(0, rest.find('\0'));
+    places.Add(event, static_cast<std::int32_t>(i));
+    rest.remove_prefix(std::min(event.size() + 1, rest.size()));
+  }
+  for (const std::string& text : design.Target().texts) {
+    const std::int32_t place = places.Find(text, {}, -1);
+    rules.weights.push_back(place < 0 ? 1 : eventWeights[static_cast<std::size_t>(place)]);
   }
   return rules;
 }
 
-Status FindColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
+Status FindColumns(RequestContext& ccx, const std::vector<Text>& names, std::vector<const qjVar*>& columns) {
+  for (const Text& name : names) {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, name, column));
+    if (std::ranges::find(columns, column) == columns.end()) columns.push_back(column);
+  }
+  return {};
+}
+
+namespace {
+
+// Without names all columns of the table.
+Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
   const TextView targetName = FieldText(question.targetVarName);
   if (targetName.empty()) return ZOLT_E_INVALID_ARGUMENT;
   const qjVar* target;
   RETURN_IF_FAILED(FindColumn(ccx, targetName, target));
   std::vector<const qjVar*> columns;
-  for (const Text& name : question.names) {
-    const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, name, column));
-    if (std::ranges::find(columns, column) == columns.end()) columns.push_back(column);
-  }
+  RETURN_IF_FAILED(FindColumns(ccx, question.names, columns));
   const bool isNamed = std::ranges::any_of(columns, [&](const qjVar* column) { return column != target; });
   if (question.nVarNames == 0 || !isNamed) columns = AllColumns(ccx);
   if (std::ranges::find(columns, target) == columns.end()) columns.push_back(target);
@@ -148,21 +152,19 @@ Status FindColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign
   return {};
 }
 
-void SetDesign(const TreeQuestion& question, TreeDesign& design) {
-  design.isRegression = question.Has(question.kRegression);
-  design.skipsMissing = question.Has(question.kSkipMissing);
-  design.targetBins = question.targetVarBins;
-  design.inputBins = question.bins;
-  design.hasNodeBins = question.perNodeBins != 0;
-}
+}  // namespace
 
-Status FindCarried(RequestContext& ccx, const TreeQuestion& question, std::vector<const qjVar*>& carried) {
-  for (const Text& name : question.carriedNames) {
-    const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, name, column));
-    if (std::ranges::find(carried, column) == carried.end()) carried.push_back(column);
-  }
-  return {};
+Status DesignTrees(RequestContext& ccx, TreeQuestion& question, Forest& known, TreeDesign& design) {
+  return Agreed(ccx, [&]() -> Status {
+    RETURN_IF_FAILED(ChooseColumns(ccx, question, design));
+    RETURN_IF_FAILED(question.Complete(design.columns.size()));
+    design.isRegression = question.Has(question.kRegression);
+    design.skipsMissing = question.Has(question.kSkipMissing);
+    design.targetBins = question.targetVarBins;
+    design.inputBins = question.bins;
+    design.hasNodeBins = question.perNodeBins != 0;
+    return question.IsScoring() ? CheckScoringTable(ccx, design, known) : Status();
+  });
 }
 
 }  // namespace zolt

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "actions/trees/wire.h"
-#include "engines/trees/growth.h"
+#include "engines/trees/tree_model.h"
 #include "request/parameters.h"
 #include "results/program_options.h"
 
@@ -36,11 +36,11 @@ struct TreeQuestion : QJPLIM_DTREE_PARMS {
   ForestRules RulesOfForest(RequestContext& ccx, const TreeDesign& design) const;
 };
 
-// The columns of the request, with the target; without names all of the table.
-Status FindColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design);
-// What else the client says about them; after Complete.
-void SetDesign(const TreeQuestion& question, TreeDesign& design);
-// Those that scored rows keep.
-Status FindCarried(RequestContext& ccx, const TreeQuestion& question, std::vector<const qjVar*>& carried);
+// Each one once.
+Status FindColumns(RequestContext& ccx, const std::vector<Text>& names, std::vector<const qjVar*>& columns);
+
+// Finds the columns of the request, with the target, and completes the question. `known` are the trees that
+// are to score: their columns must be there, too. Collective.
+Status DesignTrees(RequestContext& ccx, TreeQuestion& question, Forest& known, TreeDesign& design);
 
 }  // namespace zolt
