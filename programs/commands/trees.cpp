@@ -107,6 +107,7 @@ void AddTree(CLI::App& app, const ServerAddress& server) {
     wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kGrow;
     Print(AskTree(server, options->Selected(), wish).nodes, 0);
     if (!options->keeps) return;
+    // The server tells of a tree or keeps it, one at a time.
     wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
     std::printf("\nKept as %s\n", AskTree(server, options->Selected(), wish).model.c_str());
   });

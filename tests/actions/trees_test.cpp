@@ -60,6 +60,14 @@ class TreesTest : public ServiceTest {
     return {};
   }
 
+  static Text ProgramOf(const QJTable& table) {
+    Text program;
+    for (std::size_t i = 0; i < table.Rows(); ++i) {
+      program += CreateTranscoder(kUtf8)->Decode(table.Columns()[0].TextAt(i)) + U'\n';
+    }
+    return program;
+  }
+
   void AddWeather() const {
     std::vector<TextColumn> columns{{U"outlook", {}}, {U"windy", {}}, {U"play", {}}};
     const char* const days[] = {"sunny no no",     "sunny yes no", "overcast no yes",  "rainy no yes",
@@ -252,6 +260,29 @@ std::int32_t Descend(const std::vector<ReceivedNode>& nodes, const std::map<Text
   }
 }
 
+TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
+  const Flowers flowers(5, 2000, false);
+  AddTable("T", {{U"colour", flowers.colour}, {U"kind", flowers.kind}},
+           {{U"size", flowers.size}, {U"weight", flowers.weight}});
+  TreeWish wish = Growing(U"kind");
+  wish.parameters.bins = 5;
+  wish.parameters.multiVar = 1;
+  for (const std::int32_t hasNodeBins : {0, 1}) {
+    wish.parameters.perNodeBins = hasNodeBins;
+    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+    ASSERT_GT(nodes.size(), 10U);
+    std::vector<std::int32_t> rows(nodes.size());
+    for (std::size_t i = 0; i < flowers.size.size(); ++i) {
+      ++rows[static_cast<std::size_t>(Descend(nodes, {{U"colour", flowers.colour[i]}},
+                                              {{U"size", flowers.size[i]}, {U"weight", flowers.weight[i]}}))];
+    }
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+      if (!nodes[i].children.empty()) continue;
+      EXPECT_EQ(nodes[i].record.rows, rows[i]) << hasNodeBins << ' ' << i;
+    }
+  }
+}
+
 TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   const Flowers known(1, 900, false), other(2, 700, true);
   const auto add = [&](const std::string& name, const Flowers& flowers) {
@@ -268,10 +299,7 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   const TreeReply tree = AskTree(address, {"KNOWN"}, wish);
   ASSERT_GT(tree.nodes.size(), 10U);
   ASSERT_THAT(tree.tables, SizeIs(1));
-  Text program;
-  for (std::size_t i = 0; i < tree.tables[0].Rows(); ++i) {
-    program += CreateTranscoder(kUtf8)->Decode(tree.tables[0].Columns()[0].TextAt(i)) + U'\n';
-  }
+  const Text program = ProgramOf(tree.tables[0]);
 
   wish.scoreCode.reset();
   wish.parameters.treeFlag |= Parms::kAsTable;
@@ -328,13 +356,6 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
   };
   const Kind kinds[] = {{Parms::kRegression, 0, U"DT_y", U"RF_y", U"_TargetMean_", U"_Vote_"},
                         {0, 6, U"DT_y_lowerbd", U"RF_y_lowerbd", U"_TargetLowerbd_", U"_TargetLowerbd_"}};
-  const auto programOf = [](const QJTable& table) {
-    Text program;
-    for (std::size_t i = 0; i < table.Rows(); ++i) {
-      program += CreateTranscoder(kUtf8)->Decode(table.Columns()[0].TextAt(i)) + U'\n';
-    }
-    return program;
-  };
   const auto compare = [&](const Text& program, TextView variable, const std::string& table,
                            TextView column) {
     const QJTable scored = AskRows(address, {.rows = {table}});
@@ -352,7 +373,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     wish.parameters.multiVar = 1;
     wish.parameters.pruneThreshold = kMissing;
     wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-    const Text program = programOf(AskTree(address, {"T"}, wish).tables[0]);
+    const Text program = ProgramOf(AskTree(address, {"T"}, wish).tables[0]);
     wish.scoreCode.reset();
     wish.parameters.treeFlag |= Parms::kAsTable;
     compare(program, kind.ofTree, AskTree(address, {"T"}, wish).scored, kind.kept);
@@ -366,7 +387,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     TreeWish scoring{.target = U"y", .model = forest.made};
     scoring.parameters.treeFlag = kind.flags;
     scoring.forest.flags = RandomForestOptions::kScore;
-    compare(programOf(forest.tables[2]), kind.ofForest, AskForest(address, {"T"}, scoring, true).made,
+    compare(ProgramOf(forest.tables[2]), kind.ofForest, AskForest(address, {"T"}, scoring, true).made,
             kind.keptOfForest);
   }
 }
