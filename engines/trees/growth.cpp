@@ -82,8 +82,8 @@ class TreeGrower {
     // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
     std::vector<Tried> tried{};
-    // Of the fine bins of the best column, where the node has bins of its own.
-    std::vector<std::int32_t> binOf{};
+    std::vector<std::int32_t> branchOf{};  // of each level of the best column
+    std::vector<std::int32_t> binOf{};     // of its fine bins, where the node has bins of its own
   };
   // Where the rows of a node go that was open on the last level.
   struct Way {
@@ -336,7 +336,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
     node.column = static_cast<std::int32_t>(tried.column);
     node.gain = best.gain;
     node.bins = bins;
-    node.branchOf = std::move(found.branchOf);
+    place.branchOf = std::move(found.branchOf);
     place.binOf = std::move(binOf);
   }
 }
@@ -385,7 +385,7 @@ void TreeGrower::Split() {
     }
     const auto first = static_cast<std::int32_t>(tree.nodes.size()),
                firstPlace = static_cast<std::int32_t>(next.size());
-    const std::int32_t count = *std::ranges::max_element(tree.nodes[at].branchOf) + 1;
+    const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
     for (std::int32_t branch = 0; branch < count; ++branch) {
       openNode(tree.nodes.size());
       GrownNode& child = tree.nodes.emplace_back();
@@ -393,16 +393,15 @@ void TreeGrower::Split() {
       node.children.push_back(first + branch);
       child.parent = place.node;
       child.depth = node.depth + 1;
-      for (std::size_t i = 0; i < node.branchOf.size(); ++i) {
-        if (node.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
+      for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
+        if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
       }
     }
-    const GrownNode& node = tree.nodes[at];
-    way.column = node.column;
-    way.places = node.branchOf;
+    way.column = tree.nodes[at].column;
+    way.places = place.branchOf;
     if (!place.binOf.empty()) {  // rows only know their fine bins
       way.places = place.binOf;
-      for (std::int32_t& bin : way.places) bin = node.branchOf[static_cast<std::size_t>(bin)];
+      for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }
     for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : firstPlace + branch;
   }

@@ -40,8 +40,7 @@ struct GrownNode {
   std::vector<std::int32_t> levels{};  // of the parent's column that lead here
 
   std::int32_t column = -1;                // by which it is split
-  std::vector<std::int32_t> branchOf{};    // of each of its levels
-  std::shared_ptr<const BinEdges> bins{};  // these, when they are intervals
+  std::shared_ptr<const BinEdges> bins{};  // its levels, when they are intervals
 
   double rows = 0;  // each as often as it was drawn
   double distinctRows = 0;
