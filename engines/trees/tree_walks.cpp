@@ -8,6 +8,8 @@ namespace zolt {
 namespace {
 
 constexpr std::int32_t kNotAsked = -2;
+// That a node remembers. A forest has many nodes and a table may have many levels, too many for all of them.
+constexpr std::uint32_t kMostRoutes = 4096;
 
 std::string_view Trimmed(std::string_view text) {
   text = TrimRight(text);
@@ -155,12 +157,14 @@ std::int32_t TreeWalker::Find(const ByLevel& byLevel, std::size_t column, std::u
 }
 
 std::int32_t TreeWalker::ByText(std::size_t tree, std::size_t node, std::uint32_t level) {
+  const TreeWalks::Step& step = walks.trees[tree][node];
+  const auto find = [&] {
+    return Find(step.byLevel, static_cast<std::size_t>(step.column), level, step.largest);
+  };
+  if (level >= kMostRoutes) return find();
   std::vector<std::int32_t>& known = routes[tree][node];
   if (level >= known.size()) known.resize(level + 1, kNotAsked);
-  const TreeWalks::Step& step = walks.trees[tree][node];
-  if (known[level] == kNotAsked) {
-    known[level] = Find(step.byLevel, static_cast<std::size_t>(step.column), level, step.largest);
-  }
+  if (known[level] == kNotAsked) known[level] = find();
   return known[level];
 }
 

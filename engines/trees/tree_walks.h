@@ -105,7 +105,7 @@ class TreeWalker {
   std::vector<std::optional<Levels>> levels;
   std::vector<Places> found;
   std::vector<Numbers> numbers;
-  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // of each tree and node, by the level
+  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // of each tree and node, by the first levels
   std::vector<std::int32_t> levelOfTarget;                     // by the level of the target's column
   std::array<bool, SelectedRows::kMost> isMissing{};
   std::array<std::int32_t, SelectedRows::kMost> targetLevels{};

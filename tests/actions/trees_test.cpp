@@ -338,6 +338,33 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   EXPECT_GT(right, 500);
 }
 
+TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
+  std::vector<std::string> known, other;
+  std::vector<double> y, truth;
+  const auto add = [](unsigned level, std::vector<std::string>& texts, std::vector<double>& values) {
+    texts.push_back("known " + std::to_string(level));
+    values.push_back(level % 3 == 0);
+  };
+  for (unsigned i = 0; i < 3000; ++i) add(i % 1000, known, y);
+  std::mt19937 random(12);
+  for (int i = 0; i < 60'000; ++i) {
+    if (random() % 20 == 0) {
+      add(random() % 1000, other, truth);
+    } else {
+      other.push_back("new " + std::to_string(i));
+      truth.push_back(0);  // as most are
+    }
+  }
+  AddTable("T", {{U"kind", known}}, {{U"y", y}});
+  AddTable("OTHER", {{U"kind", other}}, {{U"y", truth}});
+  const TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  TreeWish scoring{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
+  scoring.parameters.treeFlag = Parms::kScore;
+  const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
+  EXPECT_EQ(scored.score->nRowsScored, 60'000);
+  EXPECT_EQ(scored.score->scoreError, 0);
+}
+
 // What is predicted of each row: by a kept tree or forest, and by its program.
 TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
   std::mt19937 random(9);
