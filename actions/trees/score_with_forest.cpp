@@ -203,7 +203,6 @@ Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore&
 }
 
 Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made) {
-  constexpr std::size_t kLongestName = 32;
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
   for (const TreeModel& tree : forest.trees) {
@@ -215,8 +214,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     for (const TextView name : names) layout.AddNumVar(name);
   };
   if (forest.HasClasses()) {
-    const Text name = U"RF_" + forest.First().target;
-    layout.AddChrVar(name.substr(0, kLongestName), static_cast<std::int64_t>(width));
+    layout.AddChrVar(U"RF_" + forest.First().target, static_cast<std::int64_t>(width));
     add({U"_TargetLevel_", U"_Status_"});
   } else if (forest.HasMeans()) {
     add({U"_Vote_Min_", U"_Vote_Max_", U"_Vote_Std_", U"_Resid_"});
