@@ -166,8 +166,10 @@ class PlanMaker {
       const std::size_t i = PlaceOf(FieldText(bound.name));
       if (i == lower.size() || IsMissing(bound.value)) continue;
       const bool isFixed = bound.kind == BoundSpec::kFixed;
-      if (isFixed || bound.kind == BoundSpec::kBelow || bound.kind == BoundSpec::kAtMost) upper[i] = bound.value;
-      if (isFixed || bound.kind == BoundSpec::kAbove || bound.kind == BoundSpec::kAtLeast) lower[i] = bound.value;
+      if (isFixed || bound.kind == BoundSpec::kBelow || bound.kind == BoundSpec::kAtMost)
+        upper[i] = bound.value;
+      if (isFixed || bound.kind == BoundSpec::kAbove || bound.kind == BoundSpec::kAtLeast)
+        lower[i] = bound.value;
     }
   }
 
@@ -236,8 +238,7 @@ class Optimization {
     optimum.steps = search.Steps();
     optimum.value = search.AtBest().value * plan.rows;
     optimum.rows = rowsUsed;
-    const bool hasConverged = optimum.end >= 0 && optimum.end != NewtonSearch::kRunning;
-    if (hasConverged && !question.Has(question.kEstimatesOnly)) {
+    if (NewtonSearch::IsConverged(optimum.end) && !question.Has(question.kEstimatesOnly)) {
       optimum.covariance = search.Inverse();
       for (double& value : optimum.covariance) value /= plan.rows;
     }
@@ -373,7 +374,8 @@ std::vector<std::string> PartitionKeys(RequestContext& ccx) {
       for (const Partition& partition : index.partitions) all += partition.key;
     }
     BroadcastWhole(ccx.Grid(), member, all);
-    for (std::size_t i = 0; i < all.size(); i += index.keyLength) keys.push_back(all.substr(i, index.keyLength));
+    for (std::size_t i = 0; i < all.size(); i += index.keyLength)
+      keys.push_back(all.substr(i, index.keyLength));
   }
   return keys;
 }
@@ -411,7 +413,8 @@ Status CheckGroups(RequestContext& ccx) {
 
 OptimumReport ReportOf(const OptimizeQuestion& question, const Plan& plan) {
   OptimumReport report;
-  for (const ProgramSymbol* const symbol : plan.objective.parameters) report.parameters.push_back(symbol->name);
+  for (const ProgramSymbol* const symbol : plan.objective.parameters)
+    report.parameters.push_back(symbol->name);
   for (const Constraint& constraint : question.constraints) report.constraints.push_back(constraint.Text());
   report.technique = question.technique;
   report.limits = {plan.limits.value, plan.limits.gradient, double(plan.limits.mostSteps),
@@ -421,7 +424,8 @@ OptimumReport ReportOf(const OptimizeQuestion& question, const Plan& plan) {
   return report;
 }
 
-Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question, std::vector<PartitionResult>& results) {
+Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
+               std::vector<PartitionResult>& results) {
   RETURN_IF_FAILED(question.Read());
   if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
   Plan plan;

@@ -63,15 +63,22 @@ DesignColumns::DesignColumns(const ModelDesign& design, const Shifts& taken,
 
 std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns) {
   std::vector<double> products;
-  products.reserve(static_cast<std::size_t>(PackedRow(std::ssize(columns))));
+  products.reserve(PackedPlace(columns.size(), 0));
   for (std::size_t i = 0; i < columns.size(); ++i) {
     for (std::size_t j = 0; j <= i; ++j) {
       const auto [low, high] = std::minmax(columns[i], columns[j]);
-      products.push_back(
-          sums.Product(static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(high))) + low));
+      products.push_back(sums.Product(PackedPlace(high, low)));
     }
   }
   return products;
+}
+
+std::vector<ColumnRange> RangesOf(const FittedModel& model) {
+  std::vector<ColumnRange> ranges;
+  for (std::size_t i = 0; i < model.ranges.size(); ++i) {
+    if (model.isIn[i]) ranges.push_back(model.ranges[i]);
+  }
+  return ranges;
 }
 
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model) {

@@ -33,6 +33,8 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
 inline bool IsIntercept(const ModelDesign& design, std::size_t effect) {
   return design.hasIntercept && effect == 0;
 }
+// Of the effects that are in the model.
+std::vector<ColumnRange> RangesOf(const FittedModel& model);
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);
 void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model);
 

@@ -24,7 +24,7 @@ struct LikelihoodFit {
   std::vector<NewtonSearch::Step> steps;
   LikelihoodTotals totals;  // what was known at the start
 
-  bool HasConverged() const { return end >= 0 && end != NewtonSearch::kRunning; }
+  bool HasConverged() const { return NewtonSearch::IsConverged(end); }
 };
 
 struct FittedModel {

@@ -1,7 +1,6 @@
 #include "engines/models/least_squares_models.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "engines/models/fit_design.h"
 #include "groups/scan_groups.h"
@@ -33,11 +32,7 @@ class ModelFitter {
     if (options.stayLevel && observations > 0) {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }
-    std::vector<ColumnRange> wanted;
-    for (std::size_t i = 0; i < model.ranges.size(); ++i) {
-      if (model.isIn[i]) wanted.push_back(model.ranges[i]);
-    }
-    model.fit = zolt::FitLeastSquares(problem, wanted);
+    model.fit = zolt::FitLeastSquares(problem, RangesOf(model));
     if (options.testEffects) TestEffects(design, options, model);
   }
 
@@ -55,13 +50,9 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
   WorkerPool& pool = ccx.Workers();
   const std::size_t workers = std::clamp(fitted.models.size(), std::size_t{1}, pool.Size());
   const ModelFitter fitter(design, options, shifts, pool.Size() / workers);
-  std::atomic<std::size_t> next = 0;
-  return pool.Run(workers, [&](Worker& worker) -> Status {
-    for (std::size_t i; (i = next++) < fitted.models.size() && !worker.MustStop();) {
-      const ModelSums::Group its = order.empty() ? nothing : sums[order[i]];
-      fitter.Fit(its, fitted.Cells(i), fitted.models[i]);
-    }
-    return {};
+  return RunJobs(pool, fitted.models.size(), workers, [&](std::size_t i) {
+    fitter.Fit(order.empty() ? nothing : sums[order[i]], fitted.Cells(i), fitted.models[i]);
+    return Status();
   });
 }
 

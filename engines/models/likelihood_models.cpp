@@ -1,7 +1,6 @@
 #include "engines/models/likelihood_models.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <utility>
@@ -77,7 +76,7 @@ class GroupSearch {
     from.push_back(0);
     std::vector<double> products = ProductsOf(sums, from);
     const std::size_t n = from.size() - 1;
-    const std::size_t last = static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(n)));
+    const std::size_t last = PackedPlace(n, 0);
     if (HasScale()) {
       products[last - 1] = -sums.likelihood.scaleCurvature;
       products[last + n - 1] = sums.likelihood.scaleSlope;
@@ -144,11 +143,7 @@ class GroupSearch {
   }
 
   void FindStart() {
-    std::vector<ColumnRange> wanted;
-    for (std::size_t i = 0; i < model.ranges.size(); ++i) {
-      if (model.isIn[i]) wanted.push_back(model.ranges[i]);
-    }
-    startFit = FitLeastSquares(start, wanted);
+    startFit = FitLeastSquares(start, RangesOf(model));
     used.clear();
     std::vector<double> parameters;
     for (std::size_t i = 0; i < startFit.isEstimated.size(); ++i) {
@@ -195,15 +190,14 @@ class GroupSearch {
     std::vector<std::size_t> places = used;
     if (HasScale()) places.push_back(columns.from.size());
     LeastSquaresProblem problem{.columns = Count() + (HasScale() ? 1 : 0), .products = {}};
-    problem.products.resize(static_cast<std::size_t>(PackedRow(problem.columns + 1)));
+    const auto response = static_cast<std::size_t>(problem.columns);
+    problem.products.resize(PackedPlace(response + 1, 0));
     const auto at = [&](std::size_t i, std::size_t j) -> double& {
-      return problem.products[static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + j];
+      return problem.products[PackedPlace(i, j)];
     };
-    const std::size_t response = static_cast<std::size_t>(problem.columns);
     for (std::size_t i = 0; i < places.size() && !hessian.empty(); ++i) {
       for (std::size_t j = 0; j <= i; ++j) {
-        const double product =
-            Rows() * hessian[static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + j];
+        const double product = Rows() * hessian[PackedPlace(i, j)];
         at(places[i], places[j]) = product;
         at(response, places[i]) += product * best[j];
         if (j < i) at(response, places[j]) += product * best[i];
@@ -340,14 +334,8 @@ class LikelihoodFitter {
   template <typename Work>
   Status ForEachSearch(Work work) {
     return Agreed(ccx, [&]() -> Status {
-      std::atomic<std::size_t> next = 0;
-      const std::size_t workers = std::min(searches.size(), ccx.Workers().Size());
-      if (workers > 0) {
-        RETURN_IF_FAILED(ccx.Workers().Run(workers, [&](Worker& worker) -> Status {
-          for (std::size_t i; (i = next++) < searches.size() && !worker.MustStop();) work(*searches[i], i);
-          return {};
-        }));
-      }
+      RETURN_IF_FAILED(RunJobs(ccx.Workers(), searches.size(), searches.size(),
+                               [&](std::size_t i) { return work(*searches[i], i), Status(); }));
       points.points.clear();
       const std::size_t length = shifts.plain.size() + static_cast<std::size_t>(fitted.columns.MostColumns());
       for (const auto& search : searches) points.points.push_back(search->Point(length));

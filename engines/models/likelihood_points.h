@@ -21,7 +21,7 @@ struct LikelihoodPoints {
   bool isStart = true;  // before there are parameters: a good place to begin is wanted
   GroupKeys groups;
   std::vector<LikelihoodPoint> points{};  // of the groups
-  std::uint64_t part = 1;                  // one row in so many is read
+  std::uint64_t part = 1;                 // one row in so many is read
 };
 
 // Of the rows of one group.

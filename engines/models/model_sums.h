@@ -1,4 +1,5 @@
-// Counts and cross-products of the rows of each group: all that a least-squares fit needs of them.
+// Counts and cross-products of the rows of each group: all that a least-squares fit needs of them, or a step
+// towards the largest likelihood.
 #pragma once
 
 #include <cstdint>

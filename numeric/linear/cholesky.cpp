@@ -29,6 +29,16 @@ int32_t CholDec(double* packed, int64_t n, double eps) {
   return 0;
 }
 
+bool zolt::FactorDefinite(std::vector<double>& packed, std::size_t n) {
+  constexpr double kSmallest = 1e-13;
+  if (!std::ranges::all_of(packed, [](double value) { return std::isfinite(value); })) return false;
+  if (CholDec(packed.data(), static_cast<int64_t>(n), kSmallest) != 0) return false;
+  for (std::size_t i = 0; i < n; ++i) {
+    if (packed[PackedPlace(i, i)] == 0) return false;
+  }
+  return true;
+}
+
 void zchol2(int32_t n, const double* l, double* b) {
   for (int32_t k = 0; k < n; ++k) {
     const double* row = l + PackedRow(k);

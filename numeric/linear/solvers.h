@@ -6,7 +6,9 @@
 // these routines by name, on any thread; all memory is the caller's.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "host/api/export.h"
 
@@ -38,3 +40,11 @@ ZOLT_EXPORT std::int32_t zrecsol(double* a, double* b, std::int32_t n, std::int3
 // The sign of the determinant and the logarithm of its size; 0 and .M for a singular matrix. Statuses and
 // work area are those of zrecsol.
 ZOLT_EXPORT std::int32_t getLogDeterminant(double* a, double* signAndLog, std::int32_t n, double* work);
+
+namespace zolt {
+
+// Turns a packed matrix into its factor. False for one that isn't positive definite, or hardly so: nothing
+// useful is left of it.
+bool FactorDefinite(std::vector<double>& packed, std::size_t n);
+
+}  // namespace zolt

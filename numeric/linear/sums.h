@@ -2,12 +2,17 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 
 namespace zolt {
 
 // Where row i of a packed matrix begins.
 constexpr std::int64_t PackedRow(std::int64_t i) { return i * (i + 1) / 2; }
+// Where an element of its lower triangle stands: column <= row.
+constexpr std::size_t PackedPlace(std::size_t row, std::size_t column) {
+  return row * (row + 1) / 2 + column;
+}
 
 // The sum of term(k) for first <= k < end. Its partial sums fill the lanes of a vector register.
 template <typename Term>

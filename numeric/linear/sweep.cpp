@@ -13,9 +13,8 @@ using std::int64_t;
 namespace zolt {
 namespace {
 
-constexpr double kDefaultEps = 1.110223024625157e-09;
-constexpr double kRounding = 1e-14;  // of a sum of many products
-constexpr int kTogether = 32;        // pivots; their lines for one tile of columns stay in the first cache
+constexpr double kLost = 1e-14;  // of a sum of many products, by rounding
+constexpr int kTogether = 32;    // pivots; their lines for one tile of columns stay in the first cache
 constexpr int kTile = 64;
 constexpr int kGroup = 16;  // rows that pass while those lines are in the second cache
 
@@ -89,7 +88,7 @@ SweepObject::SweepObject(const SweepParms& sweepParms)
       factors(matrixCopy.get_allocator()),
       ownFlags(matrixCopy.get_allocator()),
       flags(sweepParms.flags) {
-  if (parms.eps <= 0) parms.eps = kDefaultEps;
+  if (parms.eps <= 0) parms.eps = kSingular;
   Reset(parms.n, parms.matrix, nullptr, parms.epsBase != nullptr);
 }
 
@@ -179,7 +178,7 @@ double SweepObject::RoundingOf(const double* line) const {
   for (int64_t i = 0; i < order; ++i) {
     if (flags[i] == '1') sum += line[i] * line[i] * std::abs(rowEps[i]);
   }
-  return sum * (kRounding / parms.eps);
+  return sum * (kLost / parms.eps);
 }
 
 void SweepObject::UpdateRows(int pivots) {

@@ -35,7 +35,7 @@ struct SweepParms {
   std::int32_t n = 0;
   std::int32_t threads = 0;  // offered; small matrices don't take them
   double* matrix = nullptr;
-  double eps = 0;                             // relative tolerance; 1.1e-9 when it isn't positive
+  double eps = 0;                             // relative tolerance; kSingular when it isn't positive
   char* flags = nullptr;                      // n bytes, or null for some of the object's own
   std::pmr::memory_resource* pool = nullptr;  // or null for memory of the object's own
   bool copyMatrix = false;                    // leaves `matrix` alone

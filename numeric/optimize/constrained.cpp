@@ -2,25 +2,29 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <limits>
 #include <numeric>
+#include <utility>
 
 #include "host/api/missing.h"
 #include "numeric/linear/solvers.h"
-#include "numeric/precision.h"
+#include "numeric/linear/sums.h"
+#include "numeric/linear/vectors.h"
 
 namespace zolt {
 namespace {
 
 using Vector = std::vector<double>;
 
-std::size_t PlaceInTriangle(std::size_t row, std::size_t column) { return row * (row + 1) / 2 + column; }
+double Times(const Vector& a, const Vector& b) {
+  return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+}
 
-double Times(const Vector& a, const Vector& b) { return std::inner_product(a.begin(), a.end(), b.begin(), 0.0); }
-
-Vector Times(const Vector& packed, std::size_t n, const Vector& v) {
-  Vector product(n);
-  for (std::size_t i = 0; i < n; ++i) {
-    for (std::size_t j = 0; j < n; ++j) product[i] += packed[PlaceInTriangle(std::max(i, j), std::min(i, j))] * v[j];
+Vector TimesPacked(const Vector& packed, const Vector& v) {
+  Vector product;
+  for (std::int64_t i = 0; i < std::ssize(v); ++i) {
+    product.push_back(zvdots1(packed.data() + PackedRow(i), i, v.data(), std::ssize(v)));
   }
   return product;
 }
@@ -30,36 +34,27 @@ Vector Solve(const Vector& factor, Vector b) {
   return b;
 }
 
-bool Factorize(Vector& packed, std::size_t n) {
-  constexpr double kSmallest = 1e-13;
-  if (std::ranges::any_of(packed, [](double value) { return !std::isfinite(value); })) return false;
-  if (CholDec(packed.data(), static_cast<std::int64_t>(n), kSmallest) != 0) return false;
-  for (std::size_t i = 0; i < n; ++i) {
-    if (packed[PlaceInTriangle(i, i)] == 0) return false;
-  }
-  return true;
-}
-
 double LargestOf(const Vector& v) {
   double largest = 0;
   for (const double value : v) largest = std::max(largest, std::abs(value));
   return largest;
 }
 
-// Goes from one set of constraints that hold as equations to the next, until none holds the function back that
-// would rather be left.
+// Goes from one set of constraints that hold as equations to the next, until none holds the function back
+// that would rather be left.
 class ActiveSet {
  public:
-  ActiveSet(const Vector& itsG, const Vector& itsH, const LinearConstraints& itsConstraints, const Vector& itsX)
+  ActiveSet(const Vector& itsG, const Vector& itsH, const LinearConstraints& itsConstraints,
+            const Vector& itsX)
       : g(itsG), h(itsH), factor(itsH), constraints(itsConstraints), x(itsX), d(x.size()) {
-    (void)Factorize(factor, x.size());
+    (void)FactorDefinite(factor, x.size());
     for (std::size_t i = 0; i < constraints.equalities; ++i) Add(i);
   }
 
   Vector Minimize() {
     const std::size_t mostSteps = 50 * (constraints.rows.size() + 2);
     for (std::size_t step = 0; step < mostSteps; ++step) {
-      Vector slope = Times(h, x.size(), d), p;
+      Vector slope = TimesPacked(h, d), p;
       std::ranges::transform(slope, g, slope.begin(), std::plus());
       const Vector forces = Forces(slope, p);
       if (LargestOf(p) <= kRounding * (LargestOf(d) + LargestOf(x) + free)) {
@@ -83,7 +78,7 @@ class ActiveSet {
   void Add(std::size_t row) {
     active.push_back(row);
     Vector products = Products();
-    if (!Factorize(products, active.size())) active.pop_back();
+    if (!FactorDefinite(products, active.size())) active.pop_back();
   }
   Vector Products() const {  // of the active rows, in terms of H
     Vector products;
@@ -103,7 +98,7 @@ class ActiveSet {
     for (std::size_t i = 0; i < active.size(); ++i) forces.push_back(Times(Row(i), p));
     if (!active.empty()) {
       Vector products = Products();
-      (void)Factorize(products, active.size());
+      (void)FactorDefinite(products, active.size());
       forces = Solve(products, forces);
     }
     Vector rest = slope;
@@ -140,7 +135,8 @@ class ActiveSet {
 
 }  // namespace
 
-Vector MinimizeQuadratic(const Vector& g, const Vector& h, const LinearConstraints& constraints, const Vector& x) {
+Vector MinimizeQuadratic(const Vector& g, const Vector& h, const LinearConstraints& constraints,
+                         const Vector& x) {
   return ActiveSet(g, h, constraints, x).Minimize();
 }
 
@@ -158,10 +154,10 @@ std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& cons
   if (largest == 0) return x;
   wider.rows.push_back({Vector(n + 1), 0});
   wider.rows.back().a.back() = 1;
-  Vector start = x, g(n + 1), h(PlaceInTriangle(n + 1, 0));
+  Vector start = x, g(n + 1), h(PackedPlace(n + 1, 0));
   start.push_back(1);
   g.back() = 1e6 * std::max(largest * largest, 1.0);  // dearer than any way
-  for (std::size_t i = 0; i <= n; ++i) h[PlaceInTriangle(i, i)] = 1;
+  for (std::size_t i = 0; i <= n; ++i) h[PackedPlace(i, i)] = 1;
   const Vector d = MinimizeQuadratic(g, h, wider, start);
   if (1 + d.back() > 1e-9) return {};
   Vector allowed = x;
@@ -170,7 +166,8 @@ std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& cons
 }
 
 void ConstrainedSearch::Remember(double change, std::int32_t evaluations) {
-  steps.push_back({static_cast<std::int32_t>(steps.size()), evaluations, here.value, change, LargestOf(here.gradient)});
+  steps.push_back(
+      {static_cast<std::int32_t>(steps.size()), evaluations, here.value, change, LargestOf(here.gradient)});
 }
 
 bool ConstrainedSearch::IsActive(std::size_t row) const {
@@ -190,10 +187,10 @@ Vector ConstrainedSearch::Inverse() const {
   const std::size_t order = n + active.size();
   Vector scale(n), equations(order * order), solution(order * n), work(4 * order);
   for (std::size_t i = 0; i < n; ++i) {
-    const double own = std::abs(here.hessian[PlaceInTriangle(i, i)]);
+    const double own = std::abs(here.hessian[PackedPlace(i, i)]);
     scale[i] = own > 0 ? std::sqrt(own) : 1;
     for (std::size_t j = 0; j <= i; ++j) {
-      const double value = here.hessian[PlaceInTriangle(i, j)] / scale[i] / scale[j];
+      const double value = here.hessian[PackedPlace(i, j)] / scale[i] / scale[j];
       equations[i * order + j] = equations[j * order + i] = value;
     }
     for (std::size_t k = 0; k < active.size(); ++k) {
@@ -201,8 +198,8 @@ Vector ConstrainedSearch::Inverse() const {
     }
     solution[i * n + i] = 1;
   }
-  if (zrecsol(equations.data(), solution.data(), static_cast<std::int32_t>(order), static_cast<std::int32_t>(n),
-              work.data(), 0) != 0) {
+  if (zrecsol(equations.data(), solution.data(), static_cast<std::int32_t>(order),
+              static_cast<std::int32_t>(n), work.data(), 0) != 0) {
     return {};
   }
   constexpr double kNothing = 1e-12;
@@ -217,7 +214,8 @@ Vector ConstrainedSearch::Inverse() const {
 
 NewtonSearch::End ConstrainedSearch::Run(Vector start, const Function& function) {
   // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
-  constexpr double kLeastRidge = 1e-6, kFirstRidge = 1e-4, kSmallRidge = 1e-3, kLargestRidge = 1e15, kFactor = 4;
+  constexpr double kLeastRidge = 1e-6, kFirstRidge = 1e-4, kSmallRidge = 1e-3, kLargestRidge = 1e15,
+                   kFactor = 4;
   constexpr double kNoise = 1e-15, kLeastShare = 1e-12;  // of the value, and of the first one
   const std::size_t n = start.size();
   const auto keepWithinBounds = [&](Vector& point) {  // where rounding has led it out
@@ -246,14 +244,14 @@ NewtonSearch::End ConstrainedSearch::Run(Vector start, const Function& function)
     for (Vector factor;; ridge = std::max(kFactor * ridge, kLeastRidge)) {
       if (ridge > kLargestRidge) return NewtonSearch::kNoBottom;
       for (std::size_t i = 0; i < n; ++i) {
-        const double own = here.hessian[PlaceInTriangle(i, i)];
-        h[PlaceInTriangle(i, i)] = own + ridge * std::max(std::abs(own), leastSize);
+        const double own = here.hessian[PackedPlace(i, i)];
+        h[PackedPlace(i, i)] = own + ridge * std::max(std::abs(own), leastSize);
       }
       factor = h;
-      if (Factorize(factor, n)) break;
+      if (FactorDefinite(factor, n)) break;
     }
     const Vector d = MinimizeQuadratic(here.gradient, h, constraints, x);
-    const double gain = -Times(here.gradient, d) - Times(d, Times(h, n, d)) / 2;
+    const double gain = -Times(here.gradient, d) - Times(d, TimesPacked(h, d)) / 2;
     const double size = std::max(std::abs(here.value), leastSize);
     const bool isNear = ridge <= kSmallRidge && gain <= limits.gradient * size;
     // Near a minimum each step gains far less than the one before. Else the function falls for ever, though

@@ -28,7 +28,8 @@ std::vector<double> MinimizeQuadratic(const std::vector<double>& g, const std::v
                                       const LinearConstraints& constraints, const std::vector<double>& x);
 
 // The nearest point where the constraints hold. Nothing when there is none.
-std::optional<std::vector<double>> FindAllowed(const std::vector<double>& x, const LinearConstraints& constraints);
+std::optional<std::vector<double>> FindAllowed(const std::vector<double>& x,
+                                               const LinearConstraints& constraints);
 
 class ConstrainedSearch {
  public:

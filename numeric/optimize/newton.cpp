@@ -7,34 +7,19 @@
 #include "host/api/missing.h"
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
+#include "numeric/linear/vectors.h"
 
 namespace zolt {
 namespace {
 
 constexpr double kFirstRidge = 1e-3, kLargestRidge = 1e12;
-constexpr double kSingular = 1e-13;
 constexpr double kNoise = 1e-14;  // of the value
 
-std::size_t Diagonal(std::size_t i) {
-  return static_cast<std::size_t>(PackedRow(static_cast<std::int64_t>(i))) + i;
-}
-
-// Leaves its Cholesky factor.
-bool IsDefinite(std::vector<double>& packed, std::size_t n) {
-  if (std::ranges::any_of(packed, IsMissing)) return false;
-  if (CholDec(packed.data(), static_cast<std::int64_t>(n), kSingular) != 0) return false;
-  for (std::size_t i = 0; i < n; ++i) {
-    if (packed[Diagonal(i)] == 0) return false;
-  }
-  return true;
-}
-
 double SquareOf(const std::vector<double>& vector, const std::vector<double>& packed) {
+  const std::int64_t n = std::ssize(vector);
   double sum = 0;
-  for (std::size_t i = 0; i < vector.size(); ++i) {
-    double part = vector[i] * packed[Diagonal(i)] / 2;
-    for (std::size_t k = 0; k < i; ++k) part += vector[k] * packed[Diagonal(i) - i + k];
-    sum += 2 * vector[i] * part;
+  for (std::int64_t i = 0; i < n; ++i) {
+    sum += vector[static_cast<std::size_t>(i)] * zvdots1(packed.data() + PackedRow(i), i, vector.data(), n);
   }
   return sum;
 }
@@ -110,20 +95,21 @@ void NewtonSearch::TurnDown() {
 
 void NewtonSearch::FindStep() {
   const std::size_t n = best.size();
+  constexpr double kLeastSize = 1e-13;  // of a diagonal element that the ridge is a share of
   std::vector<double> factor;
   for (;; ridge = std::max(10 * ridge, kFirstRidge)) {
     if (ridge > kLargestRidge) return Stop(kNoBottom);
     factor = bestHessian;
     for (std::size_t i = 0; i < n; ++i) {
-      double& diagonal = factor[Diagonal(i)];
+      double& diagonal = factor[PackedPlace(i, i)];
       if (IsFixed(i)) {
-        std::fill_n(factor.begin() + PackedRow(static_cast<std::int64_t>(i)), i, 0.0);
-        for (std::size_t k = i + 1; k < n; ++k) factor[Diagonal(k) - k + i] = 0;
+        for (std::size_t k = 0; k < i; ++k) factor[PackedPlace(i, k)] = 0;
+        for (std::size_t k = i + 1; k < n; ++k) factor[PackedPlace(k, i)] = 0;
         diagonal = 1;
       }
-      diagonal += ridge * std::max(std::abs(diagonal), kSingular);
+      diagonal += ridge * std::max(std::abs(diagonal), kLeastSize);
     }
-    if (IsDefinite(factor, n)) break;
+    if (FactorDefinite(factor, n)) break;
   }
   step.resize(n);
   for (std::size_t i = 0; i < n; ++i) step[i] = IsFixed(i) ? 0 : -bestGradient[i];
@@ -135,10 +121,9 @@ void NewtonSearch::FindStep() {
     trial[i] = best[i] + step[i];
     // Where there is a bound, no step goes further than most of the way to it.
     constexpr double kMostOfIt = 0.9;
-    if (!limits.lower.empty()) {
-      const double way = best[i] - limits.lower[i];
-      trial[i] = std::max(
-          trial[i], std::isfinite(way) ? std::max(best[i] - kMostOfIt * way, limits.lower[i]) : trial[i]);
+    if (!limits.lower.empty() && std::isfinite(limits.lower[i])) {
+      const double furthest = best[i] - kMostOfIt * (best[i] - limits.lower[i]);
+      trial[i] = std::max({trial[i], furthest, limits.lower[i]});
     }
     if (!limits.upper.empty()) trial[i] = std::min(trial[i], limits.upper[i]);
   }

@@ -53,7 +53,8 @@ class NewtonSearch {
   void Stop(End why) { end = why; }
 
   End HowItEnded() const { return end; }
-  bool HasConverged() const { return end >= 0 && end != kRunning; }
+  bool HasConverged() const { return IsConverged(end); }
+  static bool IsConverged(End end) { return end >= 0 && end != kRunning; }
   const std::vector<Step>& Steps() const { return steps; }
   // The best point so far, and what is known there.
   const std::vector<double>& Best() const { return best; }

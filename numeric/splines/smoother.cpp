@@ -5,16 +5,16 @@
 #include <functional>
 #include <utility>
 
+#include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
-std::size_t PackedPlace(std::size_t row, std::size_t column) { return row * (row + 1) / 2 + column; }
-
 // The squares of the differences between neighbours, as a form of the coefficients: element (row, column).
 std::vector<double> PriceOf(std::size_t size, std::size_t order) {
-  std::vector<double> pattern{1}, packed(size * (size + 1) / 2);
+  std::vector<double> pattern{1}, packed(PackedPlace(size, 0));
   if (order == 0) return packed;
   for (std::size_t i = 0; i < order; ++i) {
     pattern.push_back(0);
@@ -22,7 +22,8 @@ std::vector<double> PriceOf(std::size_t size, std::size_t order) {
   }
   for (std::size_t first = 0; first + order < size; ++first) {
     for (std::size_t i = 0; i <= order; ++i) {
-      for (std::size_t j = 0; j <= i; ++j) packed[PackedPlace(first + i, first + j)] += pattern[i] * pattern[j];
+      for (std::size_t j = 0; j <= i; ++j)
+        packed[PackedPlace(first + i, first + j)] += pattern[i] * pattern[j];
     }
   }
   return packed;
@@ -116,8 +117,8 @@ class LowestPoint {
   }
 
   void Narrow() {
-    constexpr double kGolden = 0.38196601125010515, kLeast = 1e-10, kFinest = 1.053671212772351e-08;
-    const double tolerance = std::max(rules.tolerance, kFinest);
+    constexpr double kGolden = 0.38196601125010515, kLeast = 1e-10;
+    const double tolerance = std::max(rules.tolerance, kRootOfRounding);
     double low = std::min(a.x, c.x), high = std::max(a.x, c.x), e = 0, d = 0;
     Trial w = b, v = b;
     for (;;) {
@@ -234,7 +235,8 @@ double SmoothingCriterion(double rows, double residual, double freedom) {
   return rest > 0 ? std::log(residual) + 1 + 2 * (freedom + 1) / rest : kTooFree;
 }
 
-SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int32_t differences, double price) {
+SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int32_t differences,
+                     double price) {
   const auto size = static_cast<std::size_t>(basis.Size());
   const std::vector<double> penalty = PriceOf(size, static_cast<std::size_t>(differences));
   std::vector<double> matrix(PackedPlace(size + 1, 0));
@@ -271,9 +273,9 @@ SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int3
   }
   curve.freedom = freedom;
   // What rounding leaves of the squares says nothing.
-  constexpr double kRounding = 1e-15;
+  constexpr double kLeast = 1e-15;
   const double squares = sums.Squares() + products;
-  curve.residual = squares > kRounding * sums.Squares() ? squares / sums.Rows() : 0;
+  curve.residual = squares > kLeast * sums.Squares() ? squares / sums.Rows() : 0;
   curve.criterion = SmoothingCriterion(sums.Rows(), curve.residual, freedom);
   // The splines add up to 1 everywhere, so a shift of the response is one of the coefficients.
   for (double& coefficient : curve.coefficients) coefficient += sums.shift;

@@ -65,7 +65,7 @@ struct SmoothingRules {
 struct SmoothCurve {
   double price = kMissing;  // lambda
   double criterion = kMissing;
-  double freedom = kMissing;  // degrees of it that the curve uses
+  double freedom = kMissing;   // degrees of it that the curve uses
   double residual = kMissing;  // mean of the squares
   std::int32_t steps = -1;
   bool isSettled = false;
@@ -73,7 +73,8 @@ struct SmoothCurve {
 };
 
 // At a given price.
-SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int32_t differences, double price);
+SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int32_t differences,
+                     double price);
 SmoothCurve FindCurve(const SplineBasis& basis, const SplineSums& sums, const SmoothingRules& rules);
 // The criterion of Hurvich, Simonoff and Tsai.
 double SmoothingCriterion(double rows, double residual, double freedom);
