@@ -9,11 +9,6 @@
 namespace zolt {
 namespace {
 
-bool Mentions(const ObjectiveProgram& program, TextView name) {
-  const ProgramSymbol* const symbol = program.program->FindSymbol(name);
-  return symbol && symbol->isSpecial && !symbol->isInput;
-}
-
 // The first and the last row of each piece.
 struct PartitionEnds {
   std::vector<std::int64_t> first{}, last{};
@@ -69,9 +64,7 @@ struct ObjectiveRows::Pass {
     dumpLogToTempTable(its.ccx, *runner->journal, worker->Index());
     return {};
   }
-  void Merge(const Pass& other) {
-    std::ranges::transform(sums, other.sums, sums.begin(), std::plus());
-  }
+  void Merge(const Pass& other) { std::ranges::transform(sums, other.sums, sums.begin(), std::plus()); }
 
  private:
   // Programs leave inputs alone.
@@ -102,17 +95,13 @@ struct ObjectiveRows::Pass {
 };
 
 ObjectiveRows::ObjectiveRows(RequestContext& request, const ObjectiveProgram& itsProgram)
-    : ccx(request),
-      program(itsProgram),
-      isPlain(program.program->IsPlain()),
-      readsPartitions(Mentions(program, U"__first_in_partition") || Mentions(program, U"__last_in_partition")),
-      runners(ccx.Workers()) {}
+    : ccx(request), program(itsProgram), isPlain(program.program->IsPlain()), runners(ccx.Workers()) {}
 
 // Values that go from row to row need all rows in their order, or all of a partition.
 Status ObjectiveRows::Find(const Work& work) {
-  const bool hasOrder = std::ranges::any_of(
-      program.program->Symbols(), [](const ProgramSymbol* symbol) { return symbol->isRetained; });
-  const bool byPartition = readsPartitions && work.table->partitions;
+  const bool hasOrder = std::ranges::any_of(program.program->Symbols(),
+                                            [](const ProgramSymbol* symbol) { return symbol->isRetained; });
+  const bool byPartition = program.readsPartitions && work.table->partitions;
   scan.reset();
   firstRows.clear();
   lastRows.clear();

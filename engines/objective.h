@@ -21,9 +21,6 @@ class ObjectiveRows {
   // Which rows count: those of the request, or of one of its partitions. Collective, as the following are.
   Status Find(const Work& work);
 
-  // Whether the program asks where partitions begin or end.
-  bool ReadsPartitions() const { return readsPartitions; }
-
   struct Sums {
     std::int64_t rows = 0;  // for which the program has a value
     ConstrainedSearch::Values of{kMissing, {}, {}};
@@ -49,7 +46,7 @@ class ObjectiveRows {
 
   RequestContext& ccx;
   const ObjectiveProgram& program;
-  const bool isPlain, readsPartitions;
+  const bool isPlain;
   PerWorker<Runner> runners;
   std::optional<RowScan> scan;
   std::vector<std::int64_t> firstRows, lastRows;  // of partitions

@@ -39,9 +39,6 @@ class FormulaCompiler {
   Status Compile(ComputedColumns& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(made); });
   }
-  Status Compile(TextView update, std::unique_ptr<ProgramCompiler>& made) {
-    return CompileProgram(ccx, *journal, [&] { return Run(update, made); });
-  }
   template <typename Question, typename Program>
   Status Compile(const Question& question, Program& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(question, made); });
@@ -59,7 +56,8 @@ class FormulaCompiler {
   Status Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made);
   Status AddToRow(ProgramSymbol* symbol, DeriveProgram& made);
   Status KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made);
-  void BindInputs(const qjVarList& all);
+  bool ReadsPartitions();
+  void BindInputs(const qjVarList& all);  // and the formats that programs may name
   Status CheckInputs();
   Status CheckNames(const std::vector<Formula>& formulas);
   Status ReportName(TextView name);
@@ -77,9 +75,6 @@ class FormulaCompiler {
 };
 
 Status FormulaCompiler::Run(ComputedColumns& made) {
-  for (const TextView catalog : owner == Owner::Table ? FormatCatalogs(table) : FormatCatalogs(ccx)) {
-    compiler->AddFormatCatalog(catalog);
-  }
   BindInputs(*table.columns);
   for (const Formula& formula : made.formulas) {
     for (const Text& name : formula.names) RETURN_IF_FAILED(CheckIsFree(name));
@@ -98,6 +93,9 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
 }
 
 void FormulaCompiler::BindInputs(const qjVarList& all) {
+  for (const TextView catalog : owner == Owner::Table ? FormatCatalogs(table) : FormatCatalogs(ccx)) {
+    compiler->AddFormatCatalog(catalog);
+  }
   for (const qjVar& column : all) {
     if (column.offset >= 0 || owner == Owner::Request) columns->AddVar(column);
   }
@@ -119,7 +117,6 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
 }
 
 Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {
-  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
   BindInputs(ColumnsOf(ccx.work));
   compiler->AddSource(update);
   RETURN_IF_FAILED(compiler->ParseProgram());
@@ -140,7 +137,6 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
 
 Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made) {
   if (question.program.empty()) return journal->Report(ZOLT_E_873);
-  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
   BindInputs(ColumnsOf(ccx.work));
   compiler->DeclareArray();  // the new row
   for (const LinkedTable& linked : question.linked) compiler->AttachLinkedTable(linked);
@@ -165,13 +161,18 @@ Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made)
   return {};
 }
 
+bool FormulaCompiler::ReadsPartitions() {
+  const auto isRead = [&](TextView name) {
+    const ProgramSymbol* const symbol = compiler->FindSymbol(name);
+    return symbol && symbol->isSpecial && !symbol->isInput;
+  };
+  return isRead(U"__first_in_partition") || isRead(U"__last_in_partition");
+}
+
 Status FormulaCompiler::KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made) {
   using enum DeriveQuestion::Partitions;
   if (!table.partitions) return {};
-  for (const TextView name : {U"__first_in_partition", U"__last_in_partition"}) {
-    const ProgramSymbol* const symbol = compiler->FindSymbol(name);
-    made.readsPartitions |= symbol && symbol->isSpecial && !symbol->isInput;
-  }
+  made.readsPartitions = ReadsPartitions();
   made.isPartitioned = wanted == Kept || (wanted == WhenRead && made.readsPartitions);
   if (made.readsPartitions) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   if (!made.isPartitioned) return {};
@@ -204,7 +205,6 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
 
 Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram& made) {
   if (question.program.empty()) return journal->Report(ZOLT_E_873);
-  for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
   BindInputs(ColumnsOf(ccx.work));
   compiler->AddSource(question.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
@@ -221,6 +221,7 @@ Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram&
     compiler->BindNumeric(parameters, symbol->name, std::exchange(offset, offset + 8));
   }
   if (question.hasDerivatives) RETURN_IF_FAILED(Differentiate(objective, results, made));
+  made.readsPartitions = ReadsPartitions();
   compiler->BindNumeric(results, kObjective, 0);
   RETURN_IF_FAILED(compiler->GenerateCode());
   made.program = std::move(compiler);

@@ -1,5 +1,5 @@
 // Compiles the formulas of computed columns: of those that a table keeps, and of those that a request brings
-// for itself. Also programs that change rows or make new ones.
+// for itself. Also programs that change rows, make new ones or rate them.
 #pragma once
 
 #include <vector>
@@ -66,6 +66,7 @@ struct ObjectiveProgram {
   std::vector<ProgramSymbol*> parameters;
   std::vector<Derivative> gradient, hessian;  // packed
   std::size_t results = 1;
+  bool readsPartitions = false;  // asks which row begins or ends one
 };
 
 Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, ObjectiveProgram& made);

@@ -390,9 +390,9 @@ Work WorkOn(const RequestContext& ccx, std::string_view key) {
 }
 
 // A program that asks where partitions begin sees all of them, unless the client wants one after the other.
-bool IsByPartition(const RequestContext& ccx, const ObjectiveRows& rows) {
+bool IsByPartition(const RequestContext& ccx, const ObjectiveProgram& objective) {
   if (!IsByGroup(ccx) || ccx.header.flags2 & (flag2::partitionKey | flag2::wholePartitions)) return false;
-  return ccx.header.flags & flag::byPartition || !rows.ReadsPartitions();
+  return ccx.header.flags & flag::byPartition || !objective.readsPartitions;
 }
 
 Status CheckGroups(RequestContext& ccx) {
@@ -447,7 +447,7 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
     }
     return status;
   };
-  if (!IsByPartition(ccx, rows)) {
+  if (!IsByPartition(ccx, plan.objective)) {
     std::string key;
     if (ccx.header.flags2 & flag2::partitionKey) {
       key = ccx.body.partitionKey;
