@@ -1,4 +1,4 @@
-// How searches for the best parameters have ended, in words for clients.
+// What clients learn of searches for the best parameters.
 #pragma once
 
 #include <cstdint>
@@ -15,15 +15,23 @@ struct Convergence {
   std::int32_t status;  // 0 converged, 1 with reservations, 2 stopped before, 3 failed
 };
 
-struct SearchLimits {
-  double value = 0, gradient = 0;  // of convergence
-  double iterations = 0, evaluations = 0, seconds = 0;
+struct SearchLimits : NewtonSearch::Limits {
+  double seconds = 0;
 };
-
-// What a search has found on its way.
-void AddSteps(std::span<const NewtonSearch::Step> steps, QJTable& table);
 
 // By the code of the end and the number of the technique.
 Convergence ConvStatusMsg(std::int32_t end, std::int32_t technique, const SearchLimits& limits);
+
+// What a search has found on its way, and how it has ended.
+void AddSteps(std::span<const NewtonSearch::Step> steps, QJTable& table);
+void AddConvergence(const Convergence& found, QJTable& table, TextView reason = U"Reason",
+                    TextView status = U"Status");
+
+// By these, fits with different numbers of parameters compare. Missing where the deviance is.
+struct FitCriteria {
+  double aic, aicc, bic;
+
+  FitCriteria(double deviance, double parameters, double rows);
+};
 
 }  // namespace zolt

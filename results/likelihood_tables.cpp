@@ -71,10 +71,8 @@ QJTable ModelTables::IterHistory(const FittedModel& model) const {
 
 QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   QJTable table = Begin(U"ConvergenceStatus", model);
-  table.AddColumns({{Name(U"Reason", U"Descr"), CellType::Character, U"Reason"},
-                    {Name(U"Status", U"NumValue"), CellType::Numeric, U"Status"}});
-  const auto [reason, status] = ConvStatusMsg(model.likelihood.end, report.technique, report.limits);
-  table.AddRow(TextView(reason), status);
+  AddConvergence(ConvStatusMsg(model.likelihood.end, report.technique, report.limits), table,
+                 Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
   return table;
 }
 
@@ -105,12 +103,11 @@ void ModelTables::AddLikelihoodStatistics(const FittedModel& model, QJTable& tab
   const auto n = static_cast<double>(model.counts.observationsUsed);
   const double parameters = model.fit.rank + (family.HasScale() ? 1 : 0);
   const double deviance = IsMissing(its.logarithm) ? kMissing : -2 * its.logarithm;
-  const auto criterion = [&](double penalty) { return IsMissing(deviance) ? kMissing : deviance + penalty; };
-  const double enough = std::max(n, parameters + 2);
+  const FitCriteria criteria(deviance, parameters, n);
   table.AddRow(ZOLT_T_MODELTAB_90D, deviance);
-  table.AddRow(ZOLT_T_MODELTAB_900, criterion(2 * parameters));
-  table.AddRow(ZOLT_T_MODELTAB_901, criterion(2 * parameters * enough / (enough - 1 - parameters)));
-  table.AddRow(ZOLT_T_MODELTAB_90F, n > 0 ? criterion(parameters * std::log(n)) : kMissing);
+  table.AddRow(ZOLT_T_MODELTAB_900, criteria.aic);
+  table.AddRow(ZOLT_T_MODELTAB_901, criteria.aicc);
+  table.AddRow(ZOLT_T_MODELTAB_90F, criteria.bic);
   if (design.kind != ModelKind::Logistic) return;
 
   const double null = NullDeviance(design, report, its.totals);

@@ -74,8 +74,7 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
   report.onlySelected = question.Has(question.kShowSelected);
   report.technique = question.optimization.technique;
   const LikelihoodOptions options = LikelihoodOf(question);
-  report.limits = {options.limits.value, options.limits.gradient, double(options.limits.mostSteps),
-                   double(options.limits.mostEvaluations), options.mostSeconds};
+  report.limits = {options.limits, options.mostSeconds};
   report.hasCommonNames = ccx.header.flags2 & flag2::resultAsTable;
   return report;
 }

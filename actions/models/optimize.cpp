@@ -417,8 +417,7 @@ OptimumReport ReportOf(const OptimizeQuestion& question, const Plan& plan) {
     report.parameters.push_back(symbol->name);
   for (const Constraint& constraint : question.constraints) report.constraints.push_back(constraint.Text());
   report.technique = question.technique;
-  report.limits = {plan.limits.value, plan.limits.gradient, double(plan.limits.mostSteps),
-                   double(plan.limits.mostEvaluations), plan.seconds};
+  report.limits = {plan.limits, plan.seconds};
   report.alpha = question.alpha;
   report.hasHistory = question.Has(question.kHistory);
   return report;
