@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "host/api/missing.h"
+#include "numeric/likelihood/family.h"
 
 namespace zolt {
 namespace {
@@ -36,9 +37,8 @@ void FitQuestion::Describe(ParameterList& list) {
   DescribeEffects(list);
   DescribeOptimization(list);
   if (Has(kRole)) list.Name("roleVar=", roleVariable);
-  constexpr std::int32_t kPower = 9, kT = 13;
-  if (linkFunction == kPower) list.Record(linkPower);
-  if (distribution == kT) list.Record(tDegreesOfFreedom);
+  if (linkFunction == Link::kPower) list.Record(linkPower);
+  if (distribution == Family::kT) list.Record(tDegreesOfFreedom);
   if (Has(kScoreCode)) {
     list.Record(scoreCode);
     list.Item(LogOptions(scoreCode));
@@ -91,8 +91,9 @@ void FitQuestion::DescribeOptimization(ParameterList& list) {
 }
 
 Status FitQuestion::Complete(RequestContext& ccx) {
-  constexpr std::int32_t kInverseGaussian = 6;
-  if (IsMissing(linkPower) || linkFunction != 9) linkPower = distribution == kInverseGaussian ? -2 : 1;
+  if (IsMissing(linkPower) || linkFunction != Link::kPower) {
+    linkPower = distribution == Family::kInverseGaussian ? -2 : 1;
+  }
   if (!(tDegreesOfFreedom >= 3)) tDegreesOfFreedom = 3;
   if (parameterLimit < 1) parameterLimit = std::numeric_limits<std::int32_t>::max();
   if (testColumnLimit <= 0) testColumnLimit = 300;

@@ -43,7 +43,7 @@ struct FitQuestion : QJPLIM_FITMODEL_PARMS {
   void DescribeOptimization(ParameterList& list);
 };
 
-// Limits that the client leaves open are those of the search.
-NewtonSearch::Limits LimitsOf(const QJPLIM_OPTIMIZE_PARMS& wanted, NewtonSearch::Limits usual = {});
+// Limits that the client leaves open stay as they are.
+NewtonSearch::Limits LimitsOf(const QJPLIM_OPTIMIZE_PARMS& wanted, NewtonSearch::Limits limits);
 
 }  // namespace zolt

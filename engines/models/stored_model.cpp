@@ -76,8 +76,8 @@ class StoredModels::Writer {
       mostClasses = std::max(mostClasses, effect->classVars.size());
       mostNumbers = std::max(mostNumbers, effect->contVars.size());
     }
-    const bool isChance = fitted.family.kind == Family::kBinary || fitted.family.kind == Family::kBinomial;
-    const std::size_t responseLevels = design.levels ? design.levels->order.size() : isChance ? 2 : 0;
+    const std::size_t usual = fitted.family.HasEvents() ? 2 : 0;
+    const std::size_t responseLevels = design.levels ? design.levels->order.size() : usual;
     for (const std::size_t number :
          {classes, numbers, design.classes.keys.size(), mostClasses, mostNumbers, responseLevels}) {
       AddNumber(number);

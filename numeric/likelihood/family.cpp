@@ -2,17 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "host/api/missing.h"
 #include "numeric/distributions/gamma_function.h"
 #include "numeric/distributions/normal.h"
 #include "numeric/likelihood/jet.h"
 #include "numeric/likelihood/logistic.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
-constexpr double kLogSqrtTwoPi = 0.9189385332046728;
 constexpr double kLogSqrtPi = 0.5723649429247002;
 constexpr double kLargestMean = 1.3407807929943e154;
 
@@ -170,7 +171,7 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
       }
       case Family::kFoldedNormal: {  // of the normal distribution's mean
         const double deviation = std::sqrt(phi),
-                     mean = deviation * std::sqrt(2 / 3.141592653589793) * GuardedExp(-mu * mu / (2 * phi)) +
+                     mean = deviation * std::sqrt(2 / std::numbers::pi) * GuardedExp(-mu * mu / (2 * phi)) +
                             mu * (1 - 2 * zprbnrm(-mu / deviation));
         return mu * mu + phi - mean * mean;
       }
@@ -182,7 +183,6 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
 
 RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale) {
   constexpr RowLikelihood kImpossible{kMissing, 0, 0};
-  const bool isChance = family.kind == Family::kBinary || family.kind == Family::kBinomial;
   if (family.IsLogistic()) return LogisticLikelihoodOf(row, eta);
   const double mean = InverseLink(family.link, eta);
   if (IsMissing(mean) || !IsInRange(family, mean, scale)) return kImpossible;
@@ -190,8 +190,9 @@ RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double 
   const double curvature = Der2MuDerLinp2(family.link, mean, eta);
   if (!family.HasScale()) {
     const Jet<1> predictor = Jet<1>::Variable(0, eta);
-    const Jet<1> mu = Jet<1>::Chain(predictor, isChance ? std::clamp(mean, kSmallMean, 1 - kSmallMean) : mean,
-                                    slope, curvature);
+    const Jet<1> mu =
+        Jet<1>::Chain(predictor, family.HasEvents() ? std::clamp(mean, kSmallMean, 1 - kSmallMean) : mean,
+                      slope, curvature);
     const Jet<1> found = WithoutScale(family, row, mu);
     return {found.value, found.first[0], found.second[0]};
   }
@@ -224,10 +225,10 @@ bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse
     working = {GuardedLog(row.response) - row.offset, 1};
     return family.link.kind == Link::kLog;
   }
-  const bool isChance = family.kind == Family::kBinary || family.kind == Family::kBinomial;
-  const double adjustment = isChance ? 0.25 : 0.5, mean = row.response / n;
+  const double adjustment = family.HasEvents() ? 0.25 : 0.5, mean = row.response / n;
   // Away from means that no row may have, or that no row would vary about.
-  const bool isShare = isChance || family.kind == Family::kBeta || family.kind == Family::kBetaBinomial;
+  const bool isShare =
+      family.HasEvents() || family.kind == Family::kBeta || family.kind == Family::kBetaBinomial;
   const bool isLinkOfShares = family.link.kind == Link::kLogit || family.link.kind == Link::kProbit ||
                               family.link.kind == Link::kCLogLog || family.link.kind == Link::kLogLog;
   const bool isAnything = family.kind == Family::kNormal || family.kind == Family::kT;

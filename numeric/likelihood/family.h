@@ -34,7 +34,9 @@ struct Family {
   double tDF = 3;  // of kT
 
   static Link::Kind UsualLink(Kind kind);
-  bool IsLogistic() const { return (kind == kBinary || kind == kBinomial) && link.kind == Link::kLogit; }
+  // Whether responses are events: one, or some out of trials.
+  bool HasEvents() const { return kind == kBinary || kind == kBinomial; }
+  bool IsLogistic() const { return HasEvents() && link.kind == Link::kLogit; }
   // Whether it has a parameter of its own beside the mean: a shape for gamma, the inverse shape for Weibull,
   // a precision for beta, squared scales for normal and t.
   bool HasScale() const;

@@ -94,8 +94,8 @@ double Predictor(const Link& link, double mu) {
 }  // namespace
 
 double GuardedExp(double x) {
-  constexpr double kLargest = 704.782712893384, kSmallest = -708.3964185;
-  return x > kLargest ? kMissing : x < kSmallest ? 0 : std::exp(x);
+  constexpr double kMost = 704.782712893384, kLeast = -708.3964185;
+  return x > kMost ? kMissing : x < kLeast ? 0 : std::exp(x);
 }
 
 double GuardedLog(double x) {
