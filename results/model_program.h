@@ -23,7 +23,6 @@ class ModelProgram {
  private:
   struct Placed;  // an effect in the model of a group
 
-  std::string Encode(TextView text) const;
   std::string NameOf(const qjVar& column) const;      // as the program reads it
   std::string WorkNameOf(const qjVar& column) const;  // of its formatted value
   std::string Quote(std::string_view value) const;    // of a group or a class, as the table has it

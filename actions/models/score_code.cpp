@@ -5,7 +5,7 @@
 #include "host/api/formats.h"
 #include "numeric/likelihood/family.h"
 #include "results/model_program.h"
-#include "runtime/text/literals.h"
+#include "results/program_parts.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -25,9 +25,6 @@ constexpr const char* kDistributionWords[] = {
 constexpr const char* kLinkWords[] = {"",        "identity", "logit", "probit",    "log",
                                       "cloglog", "loglog",   "recip", "powminus2", "power"};
 
-std::string Utf8(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
-std::string Utf8(const qjVar* variable) { return Utf8(GenerateNLiteral(variable->name)); }
-
 // Options of a statement, in lines of a moderate length.
 class OptionList {
  public:
@@ -39,7 +36,7 @@ class OptionList {
     line += option;
   }
   void AddVariable(std::string_view word, const qjVar* variable) {
-    if (variable) Add(std::string(word) + Utf8(variable) + ' ');
+    if (variable) Add(std::string(word) + NameInProgram(variable->name) + ' ');
   }
   void End() {
     if (!line.empty()) program.Add(line);
@@ -71,10 +68,10 @@ class StatementWriter {
     program.AddComment("----------------------------------------------");
     program.Add("libname zolt tremvok host=" + ccx.instance.hosts.back() +
                 " port=" + std::to_string(ccx.instance.port) +
-                (hasTag ? " tag=" + Utf8(name.substr(0, dot)) : "") + ';');
+                (hasTag ? " tag=" + InProgram(name.substr(0, dot)) : "") + ';');
     program.Add("proc vorpel;");
     program.Indent(1);
-    program.Add("table zolt." + Utf8(hasTag ? name.substr(dot + 1) : name) + ';');
+    program.Add("table zolt." + InProgram(hasTag ? name.substr(dot + 1) : name) + ';');
     AddModel();
     program.Indent(-1);
     program.Add("run;");
@@ -86,13 +83,13 @@ class StatementWriter {
   std::string Number(double value) const { return FormatNumber(value, NumberWidthOf(question.scoreCode)); }
 
   void AddModel() {
-    const std::string response = Utf8(design.response);
+    const std::string response = NameInProgram(design.response->name);
     if (design.IsLinear()) {
       program.Add("glm " + response);
     } else if (design.kind == ModelKind::Generalized) {
       program.Add("genmodel " + response);
     } else {
-      program.Add("logistic " + response + (design.trials ? '/' + Utf8(design.trials) : ""));
+      program.Add("logistic " + response + (design.trials ? '/' + NameInProgram(design.trials->name) : ""));
     }
     AddNames("(", question.classVariables);
     bool hasEffects = false;
@@ -100,7 +97,7 @@ class StatementWriter {
       const ModelEffect& effect = *design.effects.Effects()[i];
       const bool isWanted = IsGrouped() || fitted.models.front().isIn[i];
       if (!isWanted || effect.contVars.size() + effect.classVars.size() == 0) continue;
-      program.Add((hasEffects ? "" : "= ") + Utf8(effect.name));
+      program.Add((hasEffects ? "" : "= ") + InProgram(effect.name));
       hasEffects = true;
     }
     OptionList options(program);
@@ -114,7 +111,7 @@ class StatementWriter {
   void AddNames(std::string_view begin, const std::vector<Text>& names) {
     program.Indent(2);
     for (std::size_t i = 0; i < names.size(); ++i) {
-      program.Add((i == 0 ? std::string(begin) : "") + Utf8(GenerateNLiteral(names[i])) +
+      program.Add((i == 0 ? std::string(begin) : "") + NameInProgram(names[i]) +
                   (i + 1 == names.size() ? ")" : ""));
     }
     program.Indent(-2);
@@ -177,7 +174,8 @@ class StatementWriter {
 
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted) {
-  const ModelProgramOptions options{ReadProgramOptions(ccx, question.scoreCode), question.Has(question.kSelect)};
+  const ModelProgramOptions options{ReadProgramOptions(ccx, question.scoreCode),
+                                    question.Has(question.kSelect)};
   return ModelProgram(ccx, design, fitted, options).Write();
 }
 
