@@ -1,7 +1,7 @@
 // How well columns of predictions explain a target: whether one of its values comes, or how large it is.
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <functional>
 
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
@@ -13,7 +13,9 @@
 #include "request/reply.h"
 #include "request/tables.h"
 #include "results/layout.h"
+#include "results/model_tables.h"
 #include "results/send.h"
+#include "runtime/text/literals.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -91,12 +93,8 @@ class EventFinder {
   }
 
  private:
-  static std::string_view Trimmed(std::string_view text) {
-    text = TrimRight(text);
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-  }
   std::uint32_t EventOf(std::string_view text) const {
-    const auto isSame = [&](std::string_view event) { return Trimmed(event) == Trimmed(text); };
+    const auto isSame = [&](std::string_view event) { return TrimBlanks(event) == TrimBlanks(text); };
     return static_cast<std::uint32_t>(std::ranges::find_if(events, isSame) - events.begin());
   }
 
@@ -202,19 +200,14 @@ Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& el
   });
 }
 
-// A column's name as programs write it when it may be anything.
-Text Quoted(TextView name) {
-  Text quoted = U"'";
-  for (const QJChar character : name) quoted.append(character == U'\'' ? 2 : 1, character);
-  return quoted += U"'n";
-}
-
 // The boundaries of bins and what is counted in them come from the same rows: those without a missing value.
 Status ChooseCompleteRows(RequestContext& ccx, const std::vector<const qjVar*>& columns, Work& work) {
   work = ccx.work;
   Text clause;
   for (const qjVar* const column : columns) {
-    clause += (clause.empty() ? U"not missing(" : U" and not missing(") + Quoted(column->name) + U")";
+    // Quoted, a name is no word of the language.
+    clause +=
+        (clause.empty() ? U"not missing('" : U" and not missing('") + DupSingleQuote(column->name) + U"'n)";
   }
   if (clause.empty()) return {};
   const Text& asked = ccx.work.where;
@@ -231,9 +224,7 @@ Status SetDefaults(AssessQuestion& question) {
     question.events.emplace_back(rest.substr(0, rest.find('\0')));
     rest.remove_prefix(std::min(question.events.back().size() + 1, rest.size()));
   }
-  if (std::cmp_less(question.events.size(), question.eventCount)) return ZOLT_E_INVALID_OPTION;
-  question.events.resize(static_cast<std::size_t>(question.eventCount));
-  return {};
+  return KeepNamed(question.events, question.eventCount);
 }
 
 Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assessment) {
@@ -257,16 +248,17 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
   return ChooseCompleteRows(ccx, complete, assessment.work);
 }
 
-// The rows of tables, for each group that `keys` has.
+// The rows of tables, group by group.
 class AssessTables {
  public:
+  using Write = std::function<void(const qjVar& column, std::size_t event, std::span<const double> numbers)>;
+
   AssessTables(const AssessQuestion& itsQuestion, const Assessment& itsAssessment,
                const EventCounts& itsCounts, const ValueSums& itsSums)
       : question(itsQuestion), of(itsAssessment), counts(itsCounts), sums(itsSums) {}
 
-  // Calls write(column, event, numbers) for each row of a group's table.
-  template <typename Write>
-  void ForEachLift(std::size_t group, std::size_t events, Write write) const {
+  // Of the first events.
+  void ForEachLift(std::size_t group, std::size_t events, const Write& write) const {
     ForEach(group, events, [&](std::size_t series, const qjVar& column, std::size_t event) {
       std::vector<double> rows(of.Segments());
       for (std::size_t i = 0; i <= question.events.size(); ++i) {
@@ -283,8 +275,7 @@ class AssessTables {
       }
     });
   }
-  template <typename Write>
-  void ForEachRoc(std::size_t group, std::size_t events, Write write) const {
+  void ForEachRoc(std::size_t group, std::size_t events, const Write& write) const {
     ForEach(group, events, [&](std::size_t series, const qjVar& column, std::size_t event) {
       std::vector<double> others(of.cutOffs.size() + 1);
       for (std::size_t i = 0; i <= question.events.size(); ++i) {
@@ -301,8 +292,7 @@ class AssessTables {
       }
     });
   }
-  template <typename Write>
-  void ForEachLiftReg(std::size_t group, std::size_t, Write write) const {
+  void ForEachLiftReg(std::size_t group, std::size_t, const Write& write) const {
     ForEach(group, 1, [&](std::size_t series, const qjVar& column, std::size_t) {
       const auto bins = ComputeAssessLiftReg(sums.Of(series), of.bins);
       for (std::size_t i = 0; i < bins.size(); ++i) {
@@ -336,22 +326,24 @@ class AssessTables {
 
 struct TableKind {
   TextView name;
-  bool hasEvents;
+  void (AssessTables::*forEachRow)(std::size_t group, std::size_t events,
+                                   const AssessTables::Write& write) const;
   std::vector<TextView> columns;
 };
-const TableKind kLift{U"LIFTInfo",
-                      true,
-                      {U"Depth", U"Value", U"NObs", U"NEvents", U"NEventsBest", U"Resp", U"RespBest", U"Lift",
-                       U"LiftBest", U"CumResp", U"CumRespBest", U"CumLift", U"CumLiftBest", U"PctResp",
-                       U"PctRespBest", U"CumPctResp", U"CumPctRespBest", U"Gain", U"GainBest"}};
-const TableKind kRoc{U"ROCInfo",
-                     true,
-                     {U"CutOff", U"TP", U"FP", U"FN", U"TN", U"Sensitivity", U"Specificity", U"KS", U"FPR",
-                      U"ACC", U"FDR", U"F1", U"C", U"Gini", U"Gamma", U"Tau"}};
-const TableKind kLiftReg{
-    U"LIFTRegInfo",
-    false,
-    {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}};
+const std::vector<TableKind> kOfEvents{
+    {U"LIFTInfo",
+     &AssessTables::ForEachLift,
+     {U"Depth", U"Value", U"NObs", U"NEvents", U"NEventsBest", U"Resp", U"RespBest", U"Lift", U"LiftBest",
+      U"CumResp", U"CumRespBest", U"CumLift", U"CumLiftBest", U"PctResp", U"PctRespBest", U"CumPctResp",
+      U"CumPctRespBest", U"Gain", U"GainBest"}},
+    {U"ROCInfo",
+     &AssessTables::ForEachRoc,
+     {U"CutOff", U"TP", U"FP", U"FN", U"TN", U"Sensitivity", U"Specificity", U"KS", U"FPR", U"ACC", U"FDR",
+      U"F1", U"C", U"Gini", U"Gamma", U"Tau"}}};
+const std::vector<TableKind> kOfNumbers{
+    {U"LIFTRegInfo",
+     &AssessTables::ForEachLiftReg,
+     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
 
 // In temporary tables.
 Text ColumnName(TextView name) {
@@ -365,9 +357,9 @@ Text ColumnName(TextView name) {
   return (Text(U"_") += name) += U'_';
 }
 
-template <typename ForEach>
 QJTable MakeTable(const RequestContext& ccx, const AssessQuestion& question, const Assessment& of,
-                  const TableKind& kind, ForEach forEach) {
+                  const AssessTables& tables, const TableKind& kind) {
+  const bool hasEvents = !question.events.empty();
   const GroupKeys& groups = of.found.groups;
   const auto originOf = [&](std::uint32_t group) {
     RowOrigin origin;
@@ -379,41 +371,43 @@ QJTable MakeTable(const RequestContext& ccx, const AssessQuestion& question, con
   };
   QJTable table = MakeQJTab(ccx, kind.name, originOf(0));
   std::vector<cDesc> columns{{U"Column", CellType::Character}};
-  if (kind.hasEvents) columns.push_back({U"Event", CellType::Character});
+  if (hasEvents) columns.push_back({U"Event", CellType::Character});
   for (const TextView name : kind.columns) columns.push_back({name});
   table.AddColumns(columns);
   for (std::uint32_t group = 0; group < groups.Size(); ++group) {
     AddSourceAndKey(ccx, originOf(group), table);
-    forEach(group, question.events.size(), [&](const qjVar& column, std::size_t event, const auto& numbers) {
+    const auto write = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
       table.Add(TextView(column.name));
-      if (kind.hasEvents) table.Add(std::string_view(question.events[event]));
+      if (hasEvents) table.Add(std::string_view(question.events[event]));
       for (const double number : numbers) table.Add(number);
       table.EndRow();
-    });
+    };
+    (tables.*kind.forEachRow)(group, question.events.size(), write);
   }
   return table;
 }
 
 // Of the first event alone.
-template <typename ForEach>
 Status KeepTable(RequestContext& ccx, const AssessQuestion& question, const Assessment& of,
-                 const TableKind& kind, ForEach forEach, TemporaryTable& made) {
+                 const AssessTables& tables, const TableKind& kind, TemporaryTable& made) {
+  const bool hasEvents = !question.events.empty();
   const OwnGroups mine(ccx, of.groupBy, of.found.groups);
   RowLayout layout;
   AddKeyColumns(of.groupBy, layout);
   const std::vector<std::string> names = AddNameColumn(ccx, question.predictions, layout);
-  if (kind.hasEvents) {
+  if (hasEvents) {
     layout.AddChrVar(U"_Event_",
                      static_cast<std::int64_t>(std::max<std::size_t>(question.events[0].size(), 1)));
   }
   for (const TextView name : kind.columns) layout.AddNumVar(ColumnName(name));
   const auto write = [&](GroupPlace group, GroupRows& rows) {
-    forEach(mine.numbers[group.number], 1, [&](const qjVar& column, std::size_t event, const auto& numbers) {
+    const auto add = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
       const auto place = std::ranges::find(question.predictions, &column) - question.predictions.begin();
       RowWriter& row = rows.Add().Add(names[static_cast<std::size_t>(place)]);
-      if (kind.hasEvents) row.Add(question.events[event]);
+      if (hasEvents) row.Add(question.events[event]);
       for (const double number : numbers) row.Add(number);
-    });
+    };
+    (tables.*kind.forEachRow)(mine.numbers[group.number], 1, add);
   };
   return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, made);
 }
@@ -446,22 +440,17 @@ Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, Assess
   }
 
   const AssessTables tables(question, assessment, counts, sums);
-  const auto lift = [&](auto... arguments) { tables.ForEachLift(arguments...); };
-  const auto roc = [&](auto... arguments) { tables.ForEachRoc(arguments...); };
-  const auto liftReg = [&](auto... arguments) { tables.ForEachLiftReg(arguments...); };
+  const std::vector<TableKind>& kinds = hasEvents ? kOfEvents : kOfNumbers;
   if (ccx.header.flags2 & flag2::resultAsTable) {
-    if (!hasEvents)
-      return KeepTable(ccx, question, assessment, kLiftReg, liftReg, answer.kept.emplace_back());
-    RETURN_IF_FAILED(KeepTable(ccx, question, assessment, kLift, lift, answer.kept.emplace_back()));
-    return KeepTable(ccx, question, assessment, kRoc, roc, answer.kept.emplace_back());
+    for (const TableKind& kind : kinds) {
+      RETURN_IF_FAILED(KeepTable(ccx, question, assessment, tables, kind, answer.kept.emplace_back()));
+    }
+    return {};
   }
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    if (hasEvents) {
-      answer.tables.push_back(MakeTable(ccx, question, assessment, kLift, lift));
-      answer.tables.push_back(MakeTable(ccx, question, assessment, kRoc, roc));
-    } else {
-      answer.tables.push_back(MakeTable(ccx, question, assessment, kLiftReg, liftReg));
+    for (const TableKind& kind : kinds) {
+      answer.tables.push_back(MakeTable(ccx, question, assessment, tables, kind));
     }
     return Status();
   });
