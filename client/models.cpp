@@ -142,7 +142,7 @@ std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const 
 }
 
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
-                                    const SmoothingQuestion& question) {
+                                          const SmoothingQuestion& question) {
   const Text names = JoinNames(question.columns);
   QJPLIM_PSPLINE_PARMS parameters = question.parameters;
   parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());

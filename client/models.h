@@ -73,7 +73,7 @@ struct SmoothedPair {
   std::vector<double> y, x, coefficients;
 };
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
-                                    const SmoothingQuestion& question);
+                                          const SmoothingQuestion& question);
 
 // A function of rows, whose sum is to be as large as it can be: what a program assigns to _objfnc_.
 struct OptimizeQuestion {

@@ -51,7 +51,7 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
 struct CurvePair {
   std::size_t y, x;
   SplineBasis basis{};
-  bool isExcluded = false;  // x has no range
+  bool isExcluded = false;                 // x has no range
   double low = kMissing, high = kMissing;  // of the places that the client sees
   double rows = 0;
   SmoothCurve curve{};
@@ -64,18 +64,22 @@ struct CurveSums {
 
   void Add(const SelectedRows& rows) {
     std::vector<double> values(columns.size() * SelectedRows::kMost);
-    for (std::size_t i = 0; i < columns.size(); ++i) rows.Gather(columns[i], &values[i * SelectedRows::kMost]);
-    for (std::size_t pair = 0; pair < pairs.size(); ++pair) {
-      const auto& [y, x, basis, isExcluded, low, high, count, curve] = pairs[pair];
-      const double *const ofY = &values[y * SelectedRows::kMost], *const ofX = &values[x * SelectedRows::kMost];
-      for (std::size_t i = 0; i < rows.Size() && !isExcluded; ++i) {
-        if (!IsMissing(ofX[i]) && !IsMissing(ofY[i])) sums[pair].Add(basis, ofX[i], ofY[i]);
+    for (std::size_t i = 0; i < columns.size(); ++i)
+      rows.Gather(columns[i], &values[i * SelectedRows::kMost]);
+    for (std::size_t place = 0; place < pairs.size(); ++place) {
+      const CurvePair& pair = pairs[place];
+      if (pair.isExcluded) continue;
+      const double* const y = &values[pair.y * SelectedRows::kMost];
+      const double* const x = &values[pair.x * SelectedRows::kMost];
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (!IsMissing(x[i]) && !IsMissing(y[i])) sums[place].Add(pair.basis, x[i], y[i]);
       }
     }
   }
   void Merge(CurveSums& other) {
     for (std::size_t i = 0; i < sums.size(); ++i) {
-      std::ranges::transform(sums[i].Numbers(), other.sums[i].Numbers(), sums[i].Numbers().begin(), std::plus());
+      std::ranges::transform(sums[i].Numbers(), other.sums[i].Numbers(), sums[i].Numbers().begin(),
+                             std::plus());
     }
   }
   void MergeOver(Communicator& grid) {
@@ -117,7 +121,8 @@ Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::ve
   const std::vector<WhereColumn> columns = PlacesOf(question.columns);
   CurveSums sums{columns, pairs};
   const auto prepare = [&]() -> Status {
-    const double numbers = static_cast<double>(pairs.size()) * (question.splines + question.order) * (question.order + 2);
+    const double numbers =
+        static_cast<double>(pairs.size()) * (question.splines + question.order) * (question.order + 2);
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(64 * numbers * sizeof(double)));
     for (std::size_t i = 0; i < pairs.size(); ++i) {
       SetRange(question, ranges[pairs[i].x], i, pairs[i]);
@@ -128,10 +133,11 @@ Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::ve
   };
   RETURN_IF_FAILED(Agreed(ccx, prepare));
   RETURN_IF_FAILED(RowScan(ccx, Cut{.mostPieces = 32}).Run(sums));
-  if (!ccx.instance.TalksToClients()) return Agreed(ccx, [] { return Status(); });
-  const SmoothingRules rules{question.diffOrder,  question.initialLambda, question.initialStep,  question.stepGrowth,
-                             question.tolerance, question.flatTolerance, question.maxIterations};
+  const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
+                             question.stepGrowth,   question.tolerance,     question.flatTolerance,
+                             question.maxIterations};
   return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
     return RunJobs(ccx.Workers(), pairs.size(), pairs.size(), [&](std::size_t i) {
       pairs[i].rows = sums.sums[i].Rows();
       pairs[i].isExcluded |= pairs[i].rows < 1;
