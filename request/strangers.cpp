@@ -32,8 +32,11 @@ bool Strangers::Stay::VisitWorkers(const std::stop_token& gone) {
   const auto isFirst = [&] { return strangers.waiting.front() == &called; };
   const auto isNext = [&] { return isFirst() && strangers.visitors.size() < kMostVisitors; };
   while (!isNext() && !gone.stop_requested()) {
-    const Clock::time_point end = isFirst() ? strangers.EndLongVisit() : Clock::time_point::max();
-    called.wait_until(guard, gone, end, isNext);
+    if (isFirst()) {
+      called.wait_until(guard, gone, strangers.EndLongVisit(), isNext);
+    } else {
+      called.wait(guard, gone, isFirst);
+    }
   }
   strangers.waiting.remove(&called);
   const bool comes = !gone.stop_requested();
@@ -56,7 +59,7 @@ Strangers::Clock::time_point Strangers::EndLongVisit() {
   const Entries::iterator first = visitors.front();
   const Clock::time_point end = first->visitBegin + kVisit;
   if (first->sendAway && end <= Clock::now()) SendAway(first);
-  return first->sendAway ? end : Clock::time_point::max();  // its place will be free in a moment
+  return first->sendAway ? end : Clock::now() + kVisit;  // its place will be free in a moment
 }
 
 void Strangers::CallNextVisitor() {
