@@ -85,10 +85,13 @@ Status KeyedRows::Fetch(std::string keys) {
   grid.AllGather(std::as_bytes(std::span(&length, 1)), std::as_writable_bytes(std::span(lengths)));
   const bool collects = grid.Rank() == general;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const auto total = std::accumulate(lengths.begin(), lengths.end(), std::int64_t{0});
     if (!collects) return Status();
-    all.resize(static_cast<std::size_t>(total));
-    return TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(total));
+    const auto total = std::accumulate(lengths.begin(), lengths.end(), std::int64_t{0});
+    const std::size_t kept = keys.size() / KeyLength() * work.file->RowLength();  // a row for each key
+    const Status status =
+        TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(total) + static_cast<double>(kept));
+    if (status.Ok()) all.resize(static_cast<std::size_t>(total));
+    return status;
   }));
   if (!collects) return grid.Send(std::as_bytes(std::span(mine)), general, kTag), Status();
 

@@ -73,6 +73,22 @@ class StrangersTest : public SmallTables<ServiceTest> {
     connection.Write(std::int32_t{0});
     return connection;
   }
+  // How many addresses a process of a grid may have; 0 is no limit.
+  void LimitAddresses(double mebibytes) const {
+    QJPLIM_SETPARM parameters{};
+    parameters.kind = QJPLIM_SETPARM::kVirtualMemory;
+    parameters.value = mebibytes;
+    Connection connection = Ask(MakeHeader(action::setParm));
+    connection.ProveRight();
+    connection.Write(parameters);
+    connection.Expect();
+  }
+  // From those that the largest one has now.
+  void LimitGrowth(double mebibytes) const {
+    std::int64_t most = 0;
+    for (const pid_t member : Members()) most = std::max(most, Look(member, "VmSize:"));
+    LimitAddresses(static_cast<double>(most) / 1024 + mebibytes);
+  }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, StrangersTest, testing::Values(1, 3));
 
@@ -164,15 +180,6 @@ TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizer has taken its addresses already.";
 #endif
-  const auto limit = [this](double mebibytes) {
-    QJPLIM_SETPARM parameters{};
-    parameters.kind = QJPLIM_SETPARM::kVirtualMemory;
-    parameters.value = mebibytes;
-    Connection connection = Ask(MakeHeader(action::setParm));
-    connection.ProveRight();
-    connection.Write(parameters);
-    connection.Expect();
-  };
   constexpr std::size_t kGroups = 4'000'000, kColumns = 2'000'000;
   std::vector<std::array<double, 2>> rows(kGroups);
   for (std::size_t row = 0; row < kGroups; ++row) rows[row] = {static_cast<double>(row), 0};
@@ -188,9 +195,7 @@ TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
   std::memcpy(&list.at(24), &size, sizeof size);
   std::memcpy(&list.at(32), &count, sizeof count);
 
-  std::int64_t most = 0;
-  for (const pid_t member : Members()) most = std::max(most, Look(member, "VmSize:"));
-  limit(static_cast<double>(most) / 1024 + 400);
+  LimitGrowth(400);
   EXPECT_EQ(FailureOf([&] {
               AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}});
             }),
@@ -198,7 +203,50 @@ TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
   AskDrop(address, "T");
   Connection wide = BeginRows(list, 0);
   EXPECT_EQ(wide.ReadStatus().status, ZOLT_E_MEMORY_LIMIT);
-  limit(0);
+  LimitAddresses(0);
+}
+
+// Who scores a stream of records gets a row for each key, be it known or not.
+TEST_P(StrangersTest, CannotMakeUpRowsWithoutEnd) {
+  if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer has taken its addresses already.";
+#endif
+  constexpr std::int32_t kRowLength = 320'008;
+  RowLayout wide;
+  wide.AddNumVar(U"id");
+  for (const TextView name : {U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i", U"j"}) {
+    wide.AddChrVar(name, 32'000);
+  }
+  TableUpload(address, "T", *wide.Columns(), {.recordLength = kRowLength}).Finish();
+
+  Connection stream(address);
+  const QJPLIM_MULTITABLE options{};
+  zolt::Ask(stream, MakeHeader(action::streamScore, "T"), {"T"}, &options);
+  stream.Write(std::array{1, 3});
+  stream.WriteText({U"id", 3});
+  stream.Write(std::array{1, 0, 8, 0, 0, 6});  // a number at 0 of 8 bytes, no results, and the program
+  stream.WriteText(U"x = 1;");
+  stream.Expect();
+  EXPECT_EQ(stream.Read<std::int32_t>(), 0);
+
+  LimitGrowth(100);
+  constexpr std::size_t kRecord = 20;
+  std::vector<std::byte> records(10'000 * kRecord);
+  for (std::int32_t i = 0; i < 10'000; ++i) {
+    const std::int32_t isThere = 1;
+    const double key = i;
+    std::memcpy(&records[i * kRecord], &isThere, sizeof isThere);
+    std::memcpy(&records[i * kRecord + 12], &key, sizeof key);
+  }
+  const MemoryPeak peak(Members().back());
+  try {
+    stream.Write(std::span(records));
+    for (;;) stream.Read<std::array<std::int32_t, 3>>();
+  } catch (const ConnectionLost&) {  // in the midst of the answers
+  }
+  LimitAddresses(0);
+  EXPECT_LT(peak.Growth(), 150 * kMebibyte);
 }
 
 // Neither by promises nor by texts that nobody has asked for.
