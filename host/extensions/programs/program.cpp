@@ -1,7 +1,6 @@
 #include "host/api/programs.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <spawn.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
@@ -10,6 +9,9 @@
 
 #include <cerrno>
 #include <csignal>
+
+#include "host/api/folder.h"
+#include "host/extensions/sockets/deadline.h"
 
 namespace zolt {
 namespace {
@@ -48,11 +50,9 @@ class Streams {
 };
 
 void Wait(pid_t process) {
-  constexpr int kPatience = 10'000;  // milliseconds
-  const int watch = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-  pollfd ended{watch, POLLIN, 0};
-  if (watch < 0 || poll(&ended, 1, kPatience) != 1) kill(process, SIGKILL);
-  if (watch >= 0) close(watch);
+  constexpr Milliseconds kPatience{10'000};
+  const Descriptor watch(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+  if (!watch || !WaitFor(watch.Number(), POLLIN, Deadline(kPatience))) kill(process, SIGKILL);
   while (waitpid(process, nullptr, 0) < 0 && errno == EINTR) {
   }
 }

@@ -1,6 +1,5 @@
 #include "host/api/descriptors.h"
 
-#include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -11,6 +10,8 @@
 #include <fstream>
 #include <optional>
 #include <sstream>
+
+#include "host/extensions/sockets/deadline.h"
 
 namespace zolt {
 namespace {
@@ -70,9 +71,8 @@ Descriptor fd_server_setup(const std::string& path) {
 }
 
 Descriptor fd_server_accept(const Descriptor& listener) {
-  constexpr int kPatience = 30'000;  // milliseconds
-  pollfd client{listener.Number(), POLLIN, 0};
-  if (poll(&client, 1, kPatience) != 1) return Descriptor();
+  constexpr Milliseconds kPatience{30'000};
+  if (!WaitFor(listener.Number(), POLLIN, Deadline(kPatience))) return Descriptor();
   return Descriptor(Insist([&] { return accept4(listener.Number(), nullptr, nullptr, SOCK_CLOEXEC); }));
 }
 
