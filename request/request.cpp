@@ -6,6 +6,7 @@
 #include "host/api/interruption.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
+#include "request/tables.h"
 #include "tables/table.h"
 #include "workers/pool.h"
 
@@ -18,10 +19,6 @@ std::size_t ThreadCount(const ServerOptions& options) {
   const unsigned wanted =
       options.threads > 0 ? static_cast<unsigned>(options.threads) : std::thread::hardware_concurrency();
   return std::max(wanted, 1u);
-}
-
-MemoryLimit LimitOf(const RequestContext& ccx) {
-  return {ccx.instance.memoryPercent, ccx.instance.virtualBytes};
 }
 
 // What the client is to hear, for the process that talks to him: only the one that has failed knows what was
@@ -54,7 +51,9 @@ WorkerPool& RequestContext::Workers() {
   if (!workers) {
     workers = std::make_unique<WorkerPool>(
         instance.threads, ThreadCount(instance.options), [this] { return CheckPatience(*this); },
-        [this](std::size_t bytes) { return LimitOf(*this).CheckMemLimit(static_cast<double>(bytes)); });
+        [limit = TablesOf(*this).Limit()](std::size_t bytes) {
+          return limit.CheckMemLimit(static_cast<double>(bytes));
+        });
   }
   return *workers;
 }
@@ -84,7 +83,7 @@ Status CheckClient(const RequestContext& ccx) {
 }
 
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
-  const MemoryLimit limit = LimitOf(ccx);
+  const MemoryLimit limit = TablesOf(ccx).Limit();
   const Interruption interruption([&](std::size_t bytes) {
     RETURN_IF_FAILED(CheckPatience(ccx));
     return bytes > 0 ? limit.CheckMemLimit(static_cast<double>(bytes)) : Status();
