@@ -12,6 +12,11 @@ namespace {
 constexpr std::size_t kLongestBytes = 256;      // characters of a value that came in bytes
 constexpr std::size_t kLongestValue = 1 << 16;  // of any other: clients may send much more
 
+std::string ExactText(double value) {
+  constexpr int kWidth = 24;
+  return NumberToText(value, kWidth);
+}
+
 }  // namespace
 
 void LogItems::Add(std::string_view key, TextView value) {
@@ -35,10 +40,7 @@ void LogItems::Add(std::string_view key, double value) {
   if (!IsMissing(value)) Add(key, ToText(value));
 }
 
-Text LogItems::ToText(double value) const {
-  constexpr int kExactWidth = 24;
-  return FromAscii(NumberToText(value, kExactWidth));
-}
+Text LogItems::ToText(double value) const { return FromAscii(ExactText(value)); }
 
 void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
   std::string text = options.flags != 0 ? "flags=" + std::to_string(options.flags) : "";
@@ -52,8 +54,7 @@ void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
 }
 
 void LogParts::Add(std::string_view key, double value) {
-  constexpr int kExactWidth = 24;
-  if (!IsMissing(value)) Put(key, NumberToText(value, kExactWidth));
+  if (!IsMissing(value)) Put(key, ExactText(value));
 }
 
 void LogParts::Add(std::string_view key, const std::vector<std::int32_t>& values) {
