@@ -65,6 +65,7 @@ void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t re
 Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuestion& question,
                  const RecordLayout& records) {
   constexpr std::size_t kWindow = std::size_t{4} << 20;  // bytes
+  if (records.Length() == 0) return {};                  // a grant may leave no column
   const MemoryLimit limit{ccx.instance.streamPercent};
   const auto step = static_cast<std::int64_t>(std::max(kWindow / records.Length(), std::size_t{1}));
   const std::int64_t end = std::min(question.to, rows.Here() - 1) + 1;

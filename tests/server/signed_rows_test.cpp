@@ -36,8 +36,9 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
     Text columns{};  // each ended by a NUL
   };
 
-  Connection Ask(std::int32_t action, const Right* right) {
+  Connection Ask(std::int32_t action, const Right* right, std::uint32_t flags = flag::readByGeneral) {
     QJPLIM_ACTION header = MakeHeader(action, "STAFF");
+    header.flags = flags;
     header.flags2 |= flag2::clearRows;
     if (right) header.flags |= flag::isSigned;
     Connection connection(address);
@@ -129,6 +130,18 @@ TEST_P(SignedRows, LetProgramsSeeNoMore) {
   EXPECT_EQ(scored, 3);
   EXPECT_EQ(Score(U"z = salary;", {}, right).status, ZOLT_E_VARS_875);
   EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VARS_875);
+}
+
+// A grant may name columns that the table doesn't have.
+TEST_P(SignedRows, MayBeWithoutColumns) {
+  if (GetParam() > 1) GTEST_SKIP() << "This client is connected to one process.";
+  const Right nothing{{}, Text(U"bonus\0", 6)};
+  Connection connection = Ask(action::fetchRows, &nothing, 0);
+  QJPLIM_FETCH_PARMS parameters{};
+  parameters.to = 100;
+  connection.Write(parameters);
+  EXPECT_EQ(connection.Read<std::int64_t>(), 0);  // neither rows nor a failure
+  connection.Expect();
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, SignedRows, testing::Values(1, 4));
