@@ -125,7 +125,7 @@ class Scorer {
             {.encoding = ccx.work.table->encoding, .journal = journal.get(), .writesRows = false})) {}
 
   Status Compile(const StreamScoreQuestion& question) {
-    return CompileProgram(ccx, *journal, [&] { return Run(question); });
+    return CompileProgram(ccx, *journal, [&] { return MakeProgram(question); });
   }
   void WriteDescription(ClientLink& client) const;
   std::size_t ResultLength() const { return newResult.size(); }
@@ -154,7 +154,7 @@ class Scorer {
     std::int64_t to;
   };
 
-  Status Run(const StreamScoreQuestion& question);
+  Status MakeProgram(const StreamScoreQuestion& question);
   void Bind(std::size_t area, TextView name, const WhereColumn& column) {
     const ProgramSymbol* const symbol = column.isText
                                             ? compiler->BindString(area, name, column.offset, column.length)
@@ -175,7 +175,7 @@ class Scorer {
   std::string newResult;  // without values
 };
 
-Status Scorer::Run(const StreamScoreQuestion& question) {
+Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
   for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
   compiler->DeclareArray();
   for (const Field& field : fields) {
@@ -199,10 +199,11 @@ Status Scorer::Run(const StreamScoreQuestion& question) {
   for (const auto& [work, column] : hidden) {
     if (compiler->FindSymbol(column->name)) RETURN_IF_FAILED(CheckVarWithSig(ccx, *work, *column));
   }
-  for (TextView names = question.resultNames; !names.empty();) AddResult(resultArea, TakeName(names));
-  if (std::cmp_not_equal(results.size(), question.resultCount) || newResult.size() > kLongestRecord) {
-    return ZOLT_E_INVALID_OPTION;
+  for (TextView names = question.resultNames; !names.empty();) {
+    AddResult(resultArea, TakeName(names));
+    if (newResult.size() > kLongestRecord) return ZOLT_E_INVALID_OPTION;
   }
+  if (std::cmp_not_equal(results.size(), question.resultCount)) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(compiler->GenerateCode());
   program = compiler->CreateProgram({journal.get(), [] { return true; }});
   return {};
@@ -357,7 +358,7 @@ Status StreamScore(RequestContext& ccx) {
   std::size_t recordLength = 0;
   std::deque<State> states;
   Scorer scorer(ccx, fields, states);
-  const Status isReady = Agreed(ccx, [&] {
+  const Status ready = Agreed(ccx, [&] {
     RETURN_IF_FAILED(ReadFields(question, fields, recordLength));
     if (ccx.header.flags2 & flag2::multiTable) {
       KeyFinder keys(ccx, fields);
@@ -367,7 +368,7 @@ Status StreamScore(RequestContext& ccx) {
     for (State& state : states) RETURN_IF_FAILED(state.rows.Index());
     return scorer.Compile(question);
   });
-  RETURN_IF_FAILED(isReady);
+  RETURN_IF_FAILED(ready);
 
   SendRCAndMessages(ccx, {});
   scorer.WriteDescription(ccx.client);
