@@ -234,6 +234,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
   if (use == TableUse::None) return {};
   if (IsNew(use)) return ccx.isHeard ? Status() : ProveMayAdd(ccx, use);
   RETURN_IF_FAILED(BindTable(ccx, use, result));
+  // In the place of the word to go on, for its client would send rows.
   if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table)) return ZOLT_E_84D;
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});

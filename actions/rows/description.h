@@ -1,6 +1,7 @@
 // What fetched rows look like, as their clients get it in front of them.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "actions/rows/wire.h"
