@@ -53,12 +53,6 @@ struct ModelReport {
   SearchLimits limits{};
 };
 
-// Levels have the width of their format.
-inline std::string_view TrimBlanks(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  return TrimRight(text);
-}
-
 class ModelTables {
  public:
   ModelTables(const RequestContext& request, const ModelDesign& itsDesign, const FittedModels& itsModels,

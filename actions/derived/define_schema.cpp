@@ -105,7 +105,7 @@ class SchemaMaker {
     if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_938;
     for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
       std::string name(FieldText(question.dimensions[i].tableName));
-      UpperCaseText(name, ccx.instance.transcoder.Id());
+      SettleTableName(name, ccx.instance.transcoder.Id());
       if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
       const Text prefix = PrefixOf(question.dimensions[i]);
       for (std::size_t other = 0; other < i; ++other) {

@@ -11,23 +11,18 @@ constexpr std::int32_t kNotAsked = -2;
 // That a node remembers. A forest has many nodes and a table may have many levels, too many for all of them.
 constexpr std::uint32_t kMostRoutes = 4096;
 
-std::string_view Trimmed(std::string_view text) {
-  text = TrimRight(text);
-  return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-}
-
 double KeyOf(double number) { return IsMissing(number) ? -kLargest : number; }
 
 }  // namespace
 
 void ByLevel::Add(std::string_view text, std::int32_t what) {
-  texts.emplace(Trimmed(text), what);
+  texts.emplace(TrimBlanks(text), what);
   if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(KeyOf(*number), what);
 }
 
 std::int32_t ByLevel::Find(std::string_view text, std::optional<double> number,
                            std::int32_t otherwise) const {
-  const auto known = texts.find(Trimmed(text));
+  const auto known = texts.find(TrimBlanks(text));
   if (known != texts.end()) return known->second;
   if (!number) return otherwise;
   const double key = KeyOf(*number);
@@ -145,7 +140,7 @@ void TreeWalker::ReadTarget(const SelectedRows& rows) {
 }
 
 bool TreeWalker::IsMissingLevel(std::size_t column, std::uint32_t level) const {
-  if (walks.columns[column].place.isText) return Trimmed(levels[column]->Raw(level)).empty();
+  if (walks.columns[column].place.isText) return TrimBlanks(levels[column]->Raw(level)).empty();
   return IsMissing(levels[column]->Number(level));
 }
 

@@ -42,4 +42,10 @@ inline std::string_view TrimRight(std::string_view text) {
   return text.substr(0, length);
 }
 
+// Formatted values have blanks on either side.
+inline std::string_view TrimBlanks(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return TrimRight(text);
+}
+
 }  // namespace zolt

@@ -21,11 +21,7 @@ inline std::vector<Text> Decode(const std::vector<std::string>& texts) {
 
 inline std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
 
-// Formatted values have blanks on either side.
-inline std::string Trimmed(std::string_view text) {
-  text = TrimRight(text);
-  return std::string(text.substr(std::min(text.find_first_not_of(' '), text.size())));
-}
+inline std::string Trimmed(std::string_view text) { return std::string(TrimBlanks(text)); }
 
 // "1 row" or "2 rows".
 inline std::string CountText(std::int64_t count, const char* what) {
