@@ -216,9 +216,8 @@ Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
 Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
   Communicator& grid = ccx.Grid();
   if (grid.Size() < 3) return {};
-  std::vector<std::int64_t> counts(static_cast<std::size_t>(grid.Size()));
   const std::int64_t mine = rows->LocalRows();
-  grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(counts)));
+  std::vector<std::int64_t> counts = GatherOverGrid(grid, mine);
   counts.pop_back();  // who talks to clients has none
   const auto me = static_cast<std::size_t>(grid.Rank());
   // The first rows stay, the last ones go to one worker after the other.

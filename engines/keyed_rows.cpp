@@ -78,11 +78,9 @@ Status KeyedRows::Fetch(std::string keys) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
   std::string mine, all;
-  std::vector<std::int64_t> lengths(static_cast<std::size_t>(grid.Size()));
   BroadcastWhole(grid, general, keys);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Look(keys, mine); }));
-  const std::int64_t length = std::ssize(mine);
-  grid.AllGather(std::as_bytes(std::span(&length, 1)), std::as_writable_bytes(std::span(lengths)));
+  const std::vector<std::int64_t> lengths = GatherOverGrid(grid, std::int64_t{std::ssize(mine)});
   const bool collects = grid.Rank() == general;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!collects) return Status();

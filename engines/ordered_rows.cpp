@@ -72,8 +72,7 @@ std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, s
 
 void OrderedRows::Join(Communicator& processes, std::int64_t mine) {
   here = mine;
-  counts.resize(static_cast<std::size_t>(processes.Size()));
-  processes.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(counts)));
+  counts = GatherOverGrid(processes, mine);
   total = std::accumulate(counts.begin(), counts.end(), std::int64_t{0});
 }
 

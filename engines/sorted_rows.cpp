@@ -97,8 +97,7 @@ std::int64_t SortedRows::CountAmong(std::int64_t count) {
     BroadcastWhole(grid, static_cast<int>(widest), pivot);
     const std::int64_t mine =
         self == widest ? middle : CountBefore(pivot, self < widest, low[self], high[self]);
-    Counts before(low.size());
-    grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(before)));
+    const Counts before = GatherOverGrid(grid, mine);
     if (std::accumulate(before.begin(), before.end(), std::int64_t{0}) < count) {
       low = before;
       ++low[widest];

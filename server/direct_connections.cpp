@@ -59,9 +59,8 @@ Status ConnectWorkers(RequestContext& ccx) {
     const bool isReady = !isWorker || QJListener::Listen(0, QJListener::Reach::Everywhere, listener).Ok();
     return isReady ? Status() : ZOLT_E_CLIENT_IO;
   }));
-  const std::int32_t port = isWorker ? listener->Port() : 0;
-  std::vector<std::int32_t> ports(static_cast<std::size_t>(grid.Size()));
-  grid.AllGather(std::as_bytes(std::span(&port, 1)), std::as_writable_bytes(std::span(ports)));
+  const std::vector<std::int32_t> ports =
+      GatherOverGrid(grid, isWorker ? std::int32_t{listener->Port()} : std::int32_t{0});
   ccx.client.Write(general);
   ccx.client.Write(std::as_bytes(std::span(ports)));
 

@@ -13,10 +13,8 @@ Status Assemble(InstanceState& instance, Status mine) {
   };
   Host own{};
   FillField(own.name, instance.grid.ProcessorName());
-  std::vector<Host> all(static_cast<std::size_t>(world.Size()));
-  world.AllGather(std::as_bytes(std::span(&own, 1)), std::as_writable_bytes(std::span(all)));
   instance.hosts.clear();
-  for (const Host& host : all) instance.hosts.emplace_back(FieldText(host.name));
+  for (const Host& host : GatherOverGrid(world, own)) instance.hosts.emplace_back(FieldText(host.name));
   return {};
 }
 

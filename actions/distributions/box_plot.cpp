@@ -11,7 +11,7 @@
 #include "engines/series.h"
 #include "groups/answer.h"
 #include "groups/bytes.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
 #include "request/parameters.h"
 #include "request/reply.h"

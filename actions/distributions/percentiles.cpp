@@ -6,7 +6,7 @@
 #include "actions/distributions/wire.h"
 #include "engines/percentiles.h"
 #include "groups/answer.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
 

@@ -78,8 +78,7 @@ class CsvText {
 
 // Where the texts of the workers, one behind the other, begin and the last one ends.
 std::vector<std::int64_t> FindBegins(Communicator& grid, std::int64_t mine) {
-  std::vector<std::int64_t> lengths(static_cast<std::size_t>(grid.Size()));
-  grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(lengths)));
+  std::vector<std::int64_t> lengths = GatherOverGrid(grid, mine);
   std::exclusive_scan(lengths.begin(), lengths.end(), lengths.begin(), std::int64_t{0});
   return lengths;
 }

@@ -5,7 +5,7 @@
 #include "actions/groups/wire.h"
 #include "groups/answer.h"
 #include "groups/distinct.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
 

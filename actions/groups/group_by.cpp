@@ -4,7 +4,7 @@
 #include "actions/groups/actions.h"
 #include "actions/groups/score_columns.h"
 #include "actions/groups/wire.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
 #include "results/layout.h"

@@ -6,7 +6,7 @@
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
 #include "engines/percentiles.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "groups/result_table.h"
 #include "numeric/statistics/assessment.h"
 #include "request/parameters.h"

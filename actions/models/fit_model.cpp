@@ -13,7 +13,7 @@
 #include "engines/models/likelihood_models.h"
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "request/reply.h"
 #include "results/model_tables.h"
 #include "results/send.h"

@@ -8,7 +8,7 @@
 #include "actions/stats/client_stats.h"
 #include "actions/stats/group_summary.h"
 #include "groups/answer.h"
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 #include "request/parameters.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"

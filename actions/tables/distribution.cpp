@@ -24,9 +24,7 @@ QJPLIM_DISTRIBUTIONINFO DescribeProcess(const RequestContext& ccx) {
 
 // Of the processes that hold rows.
 std::vector<QJPLIM_DISTRIBUTIONINFO> DescribeProcesses(RequestContext& ccx) {
-  const QJPLIM_DISTRIBUTIONINFO mine = DescribeProcess(ccx);
-  std::vector<QJPLIM_DISTRIBUTIONINFO> all(static_cast<std::size_t>(ccx.Grid().Size()));
-  ccx.Grid().AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(all)));
+  std::vector<QJPLIM_DISTRIBUTIONINFO> all = GatherOverGrid(ccx.Grid(), DescribeProcess(ccx));
   if (all.size() > 1) all.pop_back();  // the General
   return all;
 }

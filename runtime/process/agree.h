@@ -7,6 +7,7 @@
 #include <span>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "host/api/grid.h"
 #include "host/api/status.h"
@@ -61,6 +62,15 @@ void BroadcastWhole(Communicator& grid, int from, Container& values) {
   grid.Broadcast(count, from);
   values.resize(static_cast<std::size_t>(count));
   grid.Broadcast(std::as_writable_bytes(std::span(values)), from);
+}
+
+// What each member has, in the order of the members; all get the same.
+template <typename Record>
+std::vector<Record> GatherOverGrid(Communicator& grid, const Record& mine) {
+  static_assert(std::is_trivially_copyable_v<Record>);
+  std::vector<Record> all(static_cast<std::size_t>(grid.Size()));
+  grid.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(all)));
+  return all;
 }
 
 // Merges what the processes have found, record by record; all get the result. Records are plain bytes with a

@@ -1,4 +1,4 @@
-// Tables whose rows are groups. A request that names one works on some of them only, and by their columns.
+// Which groups a request wants: all that its columns make, or some of those that a table lists.
 #pragma once
 
 #include "groups/best.h"

@@ -1,4 +1,4 @@
-#include "groups/group_table.h"
+#include "groups/wanted_groups.h"
 
 #include <algorithm>
 
