@@ -146,7 +146,10 @@ std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
   connection.Write(parameters);
   connection.WriteText(list);
   connection.Write(std::as_bytes(std::span(directions)));
-  while (connection.Read<std::int32_t>() != kDone) continue;
+  for (std::int32_t progress; (progress = connection.Read<std::int32_t>()) != kDone;) {
+    const Status status(static_cast<std::uint32_t>(progress));  // when nothing has begun
+    if (progress < 0) throw RequestFailed(connection.ReadMessage(status));
+  }
   connection.Expect();
   return connection.Read<std::int32_t>();
 }

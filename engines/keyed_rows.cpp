@@ -27,7 +27,11 @@ struct KeyedRows::Numbers {
   void Merge(const Numbers& later) { rows.insert(later.rows.begin(), later.rows.end()); }
 };
 
-Status KeyedRows::Index() {
+Status KeyedRows::Index(bool withComputed) {
+  const ComputedColumns* const own = work.computed.get();
+  for (const ComputedColumns* const columns : {own ? own->kept.get() : work.table->computed.get(), own}) {
+    if (withComputed && columns) formulas.push_back({columns, columns->program->CreateProgram()});
+  }
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   Numbers found{&key};
   RETURN_IF_FAILED(ScanRows(ccx.Workers(), source, found));
@@ -35,7 +39,7 @@ Status KeyedRows::Index() {
   return {};
 }
 
-// For each key that is known here its place in the list, and the row.
+// For each key that is known here its place in the list, the row and its computed columns.
 Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   if (numbers.empty()) return {};
   RowLookup lookup(source);
@@ -45,17 +49,23 @@ Status KeyedRows::Look(std::string_view keys, std::string& found) const {
     const char *row, *computed;
     RETURN_IF_FAILED(lookup.Find(known->second, row, computed));
     found.append(reinterpret_cast<const char*>(&at), sizeof at).append(row, source.file->RowLength());
+    found.append(computed, ComputedLength());
   }
   return {};
 }
 
 void KeyedRows::Keep(std::string_view keys, std::string_view found) {
   const std::size_t rowLength = work.file->RowLength();
+  const bool hidesColumns = work.grant && !work.grant->columns.empty();
   while (!found.empty()) {
     std::size_t at;
     std::memcpy(&at, found.data(), sizeof at);
-    rows.emplace(keys.substr(at, KeyLength()), found.substr(sizeof at, rowLength));
-    found.remove_prefix(sizeof at + rowLength);
+    found.remove_prefix(sizeof at);
+    const std::string_view row = found.substr(0, rowLength);
+    Row& kept = rows[std::string(keys.substr(at, KeyLength()))];
+    kept = {std::string(row), std::string(found.substr(rowLength, ComputedLength())), {}, hidesColumns};
+    if (!formulas.empty()) kept.source = kept.bytes;
+    found.remove_prefix(rowLength + ComputedLength());
   }
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
     const std::string_view value = keys.substr(at, KeyLength());
@@ -63,14 +73,30 @@ void KeyedRows::Keep(std::string_view keys, std::string_view found) {
   }
 }
 
-std::string KeyedRows::NewRow(std::string_view value) const {
+KeyedRows::Row KeyedRows::NewRow(std::string_view value) const {
   std::string row(work.file->RowLength(), '\0');
   for (const qjVar& column : *work.table->columns) {
     const bool isText = column.offset >= 0 && column.type != qjVar::kNumeric;
     if (isText) std::fill_n(row.begin() + column.offset, column.length, ' ');
   }
   std::ranges::copy(value, row.begin() + key.offset);
-  return row;
+  return {std::move(row), std::string(ComputedLength(), '\0'), {}};
+}
+
+Status KeyedRows::Find(std::string_view keyValue, char*& row, char*& computed) {
+  Row& found = rows.find(keyValue)->second;
+  row = found.bytes.data();
+  computed = found.computed.data();
+  if (formulas.empty() || found.isFixed || found.source == found.bytes) return {};
+  for (const auto& [columns, program] : formulas) {
+    const std::size_t begin = columns->kept ? columns->kept->RowLength() : 0;
+    (void)columns->start.copy(computed + begin, std::string::npos, begin);
+    program->StartPass();
+    char* const areas[] = {row, computed};
+    if (program->Run(areas) == RowProgram::Result::Error) return ZOLT_E_FORMULA_820;
+  }
+  found.source = found.bytes;
+  return {};
 }
 
 Status KeyedRows::Fetch(std::string keys) {
@@ -85,7 +111,8 @@ Status KeyedRows::Fetch(std::string keys) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!collects) return Status();
     const auto total = std::accumulate(lengths.begin(), lengths.end(), std::int64_t{0});
-    const std::size_t kept = keys.size() / KeyLength() * work.file->RowLength();  // a row for each key
+    const std::size_t rowLength = 2 * work.file->RowLength() + ComputedLength();  // with its source
+    const std::size_t kept = keys.size() / KeyLength() * rowLength;               // a row for each key
     const Status status =
         TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(total) + static_cast<double>(kept));
     if (status.Ok()) all.resize(static_cast<std::size_t>(total));

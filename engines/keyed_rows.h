@@ -4,9 +4,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "request/request.h"
 #include "scan/row_reader.h"
@@ -19,16 +21,18 @@ class KeyedRows {
   KeyedRows(RequestContext& request, const Work& itsWork, const WhereColumn& itsKey)
       : ccx(request), work(itsWork), key(itsKey) {}
 
-  // Finds the keys of the rows that this process holds. Not collective.
-  Status Index();
+  // Finds the keys of the rows that this process holds. Computed columns are left out unless somebody wants
+  // them. Not collective.
+  Status Index(bool withComputed);
 
   // Brings the rows of some keys, one key behind the other, to the process that talks to the client; what the
   // others give doesn't matter. Keys that no row has get one without values. Collective.
   Status Fetch(std::string keys);
 
   bool Knows(std::string_view keyValue) const { return rows.contains(keyValue); }
-  // Of a key that it knows. The row may be changed.
-  char* RowOf(std::string_view keyValue) { return rows.find(keyValue)->second.data(); }
+  // The row of a key that it knows, which may be changed, and its computed columns. Those of a changed row
+  // are worked out again, as if it stood alone.
+  Status Find(std::string_view keyValue, char*& row, char*& computed);
 
  private:
   struct Hash : std::hash<std::string_view> {
@@ -37,18 +41,30 @@ class KeyedRows {
   template <typename Value>
   using ByKey = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
   struct Numbers;
+  struct Row {
+    std::string bytes;
+    std::string computed;
+    std::string source;    // the bytes that these columns belong to
+    bool isFixed = false;  // they stay as they are
+  };
+  struct Formulas {
+    const ComputedColumns* columns;
+    std::unique_ptr<RowProgram> program;
+  };
 
   std::size_t KeyLength() const { return static_cast<std::size_t>(key.length); }
   Status Look(std::string_view keys, std::string& found) const;
   void Keep(std::string_view keys, std::string_view found);
-  std::string NewRow(std::string_view keyValue) const;
+  Row NewRow(std::string_view keyValue) const;
+  std::size_t ComputedLength() const { return formulas.empty() ? 0 : formulas.back().columns->RowLength(); }
 
   RequestContext& ccx;
   const Work& work;
   const WhereColumn key;
   RowSource source;
-  ByKey<std::int64_t> numbers;  // of the rows that this process holds
-  ByKey<std::string> rows;      // as they are now
+  std::vector<Formulas> formulas;  // of the table, then those of the request
+  ByKey<std::int64_t> numbers;     // of the rows that this process holds
+  ByKey<Row> rows;                 // as they are now
 };
 
 }  // namespace zolt

@@ -57,14 +57,15 @@ struct FetchQuestion : QJPLIM_FETCH_PARMS {
 
 Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question) {
   RETURN_IF_FAILED(question.Read());
-  const bool wantsRows = question.from != 1 || question.to != 0;
-  if (ccx.header.action == action::fetchRowsOBY && wantsRows) return ZOLT_E_AUTH_FAILED;
+  const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // at the columns
+  if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
   const auto [first, count] = question.elements;
   if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
   if (question.nameCount == 0) question.columns = AllColumns(ccx);
   question.from = std::max(question.from, std::int64_t{0});
   // With a list of columns a window has at least one row.
-  question.to = std::max(question.to, question.nameCount == 0 ? -1 : question.from);
+  const bool hasRow = question.nameCount != 0 && !onlyLooks;
+  question.to = std::max(question.to, hasRow ? question.from : -1);
   return {};
 }
 

@@ -50,9 +50,7 @@ void LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, Reco
 }
 
 // Records in runs that clients can take at once, each behind its length.
-void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t recordLength) {
-  constexpr std::size_t kLongestRun = 16 * 1024;
-  const std::size_t longest = std::max(kLongestRun / recordLength, std::size_t{1}) * recordLength;
+void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t longest) {
   while (!records.empty()) {
     const auto run = records.first(std::min(longest, records.size()));
     client.Write(static_cast<std::int64_t>(run.size()));
@@ -64,16 +62,18 @@ void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t re
 // Those that this process holds.
 Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuestion& question,
                  const RecordLayout& records) {
-  constexpr std::size_t kWindow = std::size_t{4} << 20;  // bytes
-  if (records.Length() == 0) return {};                  // a grant may leave no column
+  constexpr std::size_t kRun = std::size_t{16} << 10, kWindow = std::size_t{4} << 20;  // bytes
+  if (records.Length() == 0) return {};  // a grant may leave no column
   const MemoryLimit limit{ccx.instance.streamPercent};
-  const auto step = static_cast<std::int64_t>(std::max(kWindow / records.Length(), std::size_t{1}));
+  const std::size_t runRows = std::max(kRun / records.Length(), std::size_t{1});
+  const std::size_t runLength = runRows * records.Length();
+  const auto step = static_cast<std::int64_t>(std::max(kWindow / runLength, std::size_t{1}) * runRows);
   const std::int64_t end = std::min(question.to, rows.Here() - 1) + 1;
   RecordBatch batch;
   for (std::int64_t begin = std::max(question.from, std::int64_t{0}); begin < end; begin += step) {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(kWindow)));
     RETURN_IF_FAILED(rows.Read(begin, std::min(begin + step, end), records, batch));
-    WriteRuns(ccx.client, batch.records, records.Length());
+    WriteRuns(ccx.client, batch.records, runLength);
     RETURN_IF_FAILED(ccx.client.Flush());
   }
   return {};

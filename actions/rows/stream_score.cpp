@@ -82,18 +82,24 @@ class KeyFinder {
 
   Status Find(const Work& work, std::deque<State>& states) {
     const Field* key = nullptr;
-    for (const qjVar& column : *work.table->columns) {
+    for (const qjVar& column : ColumnsOf(work)) {
       const auto field =
           std::ranges::find_if(fields, [&](const Field& each) { return IsSameName(each.name, column.name); });
-      if (field == fields.end() || column.offset < 0) continue;
+      if (field == fields.end()) continue;
       if (key || std::ranges::count(used, &*field)) {
         return ccx.journal->Report(ZOLT_E_FORMULA_985, {TextView(field->name), TextView(column.name),
                                                         TextView(work.table->wideName)});
       }
+      if (column.offset < 0) continue;  // new rows can't be given its value
       key = &*field;
       used.push_back(key);
       const WhereColumn place = PlaceOf(column);
-      if (place.length != key->place.length || place.isText != key->place.isText) {
+      if (place.isText != key->place.isText) {
+        ccx.journal->Message(StatusLevel::Error, U"Field \"" + key->name + U"\" and column \"" + column.name +
+                                                     U"\" are of different types.");
+        return ZOLT_E_FORMULA_986;
+      }
+      if (place.length != key->place.length) {
         return ccx.journal->Report(ZOLT_E_FORMULA_986,
                                    {TextView(key->name), std::int64_t{key->place.length},
                                     TextView(work.table->wideName), std::int64_t{place.length}});
@@ -113,7 +119,8 @@ class KeyFinder {
   std::vector<const Field*> used;
 };
 
-// The program has the record in its first area, then a row of each table, then the result.
+// The program has the record in its first area, then a row of each table and its computed columns, then the
+// result.
 class Scorer {
  public:
   Scorer(RequestContext& request, const std::vector<Field>& itsFields, const std::deque<State>& itsStates)
@@ -127,6 +134,8 @@ class Scorer {
   Status Compile(const StreamScoreQuestion& question) {
     return CompileProgram(ccx, *journal, [&] { return MakeProgram(question); });
   }
+  // Whether the program or its result has to do with computed columns of a table.
+  bool NeedsComputed(std::size_t table) const;
   void WriteDescription(ClientLink& client) const;
   std::size_t ResultLength() const { return newResult.size(); }
 
@@ -183,11 +192,12 @@ Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
   }
   std::vector<std::pair<const Work*, const qjVar*>> hidden;
   for (const State& state : states) {
-    const std::size_t area = compiler->DeclareArray();
-    for (const qjVar& column : *state.work.table->columns) {
-      if (column.offset < 0 || compiler->FindSymbol(column.name)) continue;
+    const std::size_t row = compiler->DeclareArray(), computed = compiler->DeclareArray();
+    for (const qjVar& column : ColumnsOf(state.work)) {
+      if (compiler->FindSymbol(column.name)) continue;
+      const WhereColumn place = PlaceOf(column);
       if (IsGranted(state.work, column)) {
-        Bind(area, column.name, PlaceOf(column));
+        Bind(place.isComputed ? computed : row, column.name, place);
       } else {
         hidden.emplace_back(&state.work, &column);
       }
@@ -224,6 +234,16 @@ void Scorer::AddResult(std::size_t area, TextView name) {
   } else {
     Bind(area, name, place);
   }
+}
+
+bool Scorer::NeedsComputed(std::size_t table) const {
+  const std::size_t area = 2 + 2 * table;
+  const auto isUsed = [&](const auto& entry) {
+    const auto& [symbol, place] = entry;
+    return place.area == area && (symbol->isRead || symbol->isAssigned);
+  };
+  return std::ranges::any_of(places, isUsed) ||
+         std::ranges::any_of(copies, [&](const Copy& copy) { return copy.from.area == area; });
 }
 
 void Scorer::WriteDescription(ClientLink& client) const {
@@ -329,11 +349,17 @@ class Stream {
     std::vector<std::byte> answer(sizeof(ResultHead) + scorer.ResultLength());
     for (std::byte* const record : records) {
       std::vector<char*> areas{reinterpret_cast<char*>(record) + sizeof(RecordHead)};
-      for (State& state : states) areas.push_back(state.rows.RowOf(KeyOf(state, record)));
+      Status status;
+      for (State& state : states) {
+        char *row, *computed;
+        KeepFirst(status, state.rows.Find(KeyOf(state, record), row, computed));
+        areas.insert(areas.end(), {row, computed});
+      }
       areas.push_back(reinterpret_cast<char*>(answer.data()) + sizeof(ResultHead));
+      KeepFirst(status, scorer.Score(areas));
       ResultHead head;
       std::memcpy(head.id, record + offsetof(RecordHead, id), sizeof head.id);
-      head.status = static_cast<std::int32_t>(scorer.Score(areas).Code());
+      head.status = static_cast<std::int32_t>(status.Code());
       std::memcpy(answer.data(), &head, sizeof head);
       ccx.client.Write(answer);
     }
@@ -365,8 +391,11 @@ Status StreamScore(RequestContext& ccx) {
       RETURN_IF_FAILED(keys.Find(ccx.work, states));
       for (const Work& further : ccx.furtherTables) RETURN_IF_FAILED(keys.Find(further, states));
     }
-    for (State& state : states) RETURN_IF_FAILED(state.rows.Index());
-    return scorer.Compile(question);
+    RETURN_IF_FAILED(scorer.Compile(question));
+    for (std::size_t i = 0; i < states.size(); ++i) {
+      RETURN_IF_FAILED(states[i].rows.Index(scorer.NeedsComputed(i)));
+    }
+    return Status();
   });
   RETURN_IF_FAILED(ready);
 

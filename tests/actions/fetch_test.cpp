@@ -206,6 +206,7 @@ TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
   connection.WriteText(TextView(U"a\0", 2));
   EXPECT_EQ(connection.Read<std::int32_t>(), 100);
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(FailureOf([&] { AskSortOrder(address, {"T"}, {}); }), ZOLT_E_NO_MEMORY);
 }
 
 TEST_P(Sorted, TextsStandAsTheyAreShown) {

@@ -4,8 +4,7 @@
 #include <map>
 
 #include "client/rows.h"
-#include "request/action_codes.h"
-#include "runtime/text/strings.h"
+#include "tests/record_stream.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -15,64 +14,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::UnorderedElementsAre;
-
-// One that sends numbers and gets numbers, except for texts of 8 bytes under names that end with "$".
-class RecordStream {
- public:
-  RecordStream(const ServerAddress& server, const std::vector<Text>& fields, const std::vector<Text>& results,
-               TextView program, const std::vector<std::string>& tables)
-      : connection(server), fieldCount(fields.size()), resultCount(results.size()) {
-    Selection rows{tables.at(0)};
-    rows.furtherTables.assign(tables.begin() + 1, tables.end());
-    const QJPLIM_MULTITABLE options{};  // even without further ones
-    Ask(connection, MakeHeader(action::streamScore, rows.table), rows, &options);
-    Write(fields);
-    for (const Text& field : fields) connection.Write(std::int32_t{IsText(field) ? 2 : 1});
-    for (std::size_t i = 0; i < fields.size(); ++i) connection.Write(static_cast<std::int32_t>(8 * i));
-    for (std::size_t i = 0; i < fields.size(); ++i) connection.Write(std::int32_t{8});
-    Write(results);
-    connection.Write(static_cast<std::int32_t>(program.size()));
-    connection.WriteText(program);
-    connection.Expect();
-    const auto length = connection.Read<std::int32_t>();
-    EXPECT_EQ(length, 8 * std::ssize(results));
-    const auto description = connection.Read<std::vector<std::int32_t>>(3 * static_cast<int>(results.size()));
-    for (std::size_t i = 0; i < results.size(); ++i) {
-      EXPECT_EQ(description[i], 8 * static_cast<int>(i));
-      EXPECT_EQ(description[i + 2 * results.size()], !IsText(results[i]));
-    }
-  }
-
-  void Send(std::int64_t id, const std::vector<double>& record) {
-    connection.Write(std::int32_t{1});
-    connection.Write(id);
-    connection.Write(std::as_bytes(std::span(record)));
-  }
-  std::vector<double> Read(std::int64_t id) {
-    EXPECT_EQ(connection.Read<std::int64_t>(), id);
-    EXPECT_EQ(connection.Read<std::int32_t>(), 0);
-    return connection.Read<std::vector<double>>(static_cast<int>(resultCount));
-  }
-  void Finish() {
-    connection.Write(std::int32_t{0});
-    EXPECT_EQ(connection.Read<std::int32_t>(), 0);
-    EXPECT_THROW(connection.Read<char>(), ConnectionLost);
-  }
-
- private:
-  static bool IsText(const Text& name) { return name.ends_with(U'$'); }
-  void Write(const std::vector<Text>& names) {
-    std::vector<Text> plain;
-    for (const Text& name : names) plain.push_back(name.substr(0, name.find(U'$')));
-    const Text list = JoinNames(plain);
-    connection.Write(static_cast<std::int32_t>(names.size()));
-    connection.Write(static_cast<std::int32_t>(list.size()));
-    connection.WriteText(list);
-  }
-
-  Connection connection;
-  const std::size_t fieldCount, resultCount;
-};
 
 class StreamScore : public ServiceTest {
  protected:
@@ -116,6 +57,28 @@ TEST_P(StreamScore, RemembersWhatItKnowsOfAKey) {
   }
   stream.Finish();
   EXPECT_THAT(RowLines(AskRows(address, {{"SHOPS"}, {U"sold"}})), ElementsAre("0", "0"));
+}
+
+// As the table has them, until a program changes the row.
+TEST_P(StreamScore, KnowsComputedColumns) {
+  AddTable("ACCOUNTS", {{U"id", {1, 2}}, {U"balance", {10, 20}}});
+  AskAddColumn(address, "ACCOUNTS", U"twice", U"twice = 2 * balance");
+  AskAddColumn(address, "ACCOUNTS", U"total", U"total + balance");
+  const double total = GetParam() > 2 ? 20 : 30;  // where each process has its own rows
+  RecordStream stream(address, {U"id", U"amount"}, {U"half", U"twice", U"total"},
+                      U"half = twice / 4; balance = balance + amount;", {"ACCOUNTS"});
+  const struct {
+    double id, amount;
+    std::vector<double> scored;
+  } records[] = {{1, 5, {5, 20, 10}},     {2, 0, {10, 40, total}}, {1, 1, {7.5, 30, 15}},
+                 {2, 7, {10, 40, total}}, {2, 0, {13.5, 54, 27}},  {3, 4, {0, 0, 0}},
+                 {3, 0, {2, 8, 4}}};
+  std::int64_t number = 0;
+  for (const auto& [id, amount, scored] : records) {
+    stream.Send(++number, {id, amount});
+    EXPECT_EQ(stream.Read(number), scored);
+  }
+  stream.Finish();
 }
 
 TEST_P(StreamScore, TellsWhatIsWrong) {

@@ -8,12 +8,14 @@
 #include "client/files.h"
 #include "client/frequencies.h"
 #include "client/results.h"
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/actions/hadoop/install.h"
+#include "tests/record_stream.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -235,6 +237,47 @@ TEST_F(ForcedFailures, EndTheSearchForLevels) {
     load();
     Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, {"NEW", U"x > 0"}, x).at(0).levels.size(), 3u); });
     AskDrop(address, "NEW");
+  }
+}
+
+// A client that has heard that all is well learns from the end of the connection that it isn't.
+TEST_F(ForcedFailures, EndWhatGivesRows) {
+  Load("OLD");
+  Load("MORE");
+  const Selection rows{"OLD", U"x > 3"};
+  const std::int32_t kept = AskSortOrder(address, rows, {U"-x"});
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_FORMULA_820}) {
+    const auto orLost = [&](const auto& request) {
+      Walk(forced, [&] {
+        try {
+          request();
+        } catch (const ConnectionLost&) {
+          throw RequestFailed({.status = forced, .message = {}});
+        }
+      });
+    };
+    const auto fetch = [&](RowQuestion question) {
+      question.rows = rows;
+      Walk(forced, [&] { EXPECT_EQ(AskRows(address, question).Rows(), 6u); });
+    };
+    fetch({});
+    fetch({.order = {U"-x"}});
+    fetch({.keptOrder = kept});
+    Walk(forced, [&] { AskSortOrder(address, {"MORE"}, {U"x"}); });
+    const ScoreQuestion program{rows, U"y = x;"};
+    orLost([&] { EXPECT_EQ(Collect(*OpenScores(address, program)).Rows(), 6u); });
+    Walk(forced, [&] { DropCopy(AskScoredTable(address, program), forced); });
+    orLost([&] {
+      RecordStream stream(address, {U"x", U"more"}, {U"z"}, U"z = more;", {"OLD"});
+      for (const double x : {1., 2., 12.}) {
+        stream.Send(1, {x, 7});
+        EXPECT_EQ(stream.Read(1), std::vector<double>{7});
+      }
+      stream.Finish();
+    });
+  }
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
 }
 

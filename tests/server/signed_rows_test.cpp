@@ -7,6 +7,7 @@
 #include "request/action_codes.h"
 #include "request/signature.h"
 #include "tables/columns/row_layout.h"
+#include "tests/record_stream.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -37,9 +38,11 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
   };
 
   Connection Ask(std::int32_t action, const Right* right, std::uint32_t flags = flag::readByGeneral) {
+    const QJPLIM_MULTITABLE tables{};  // no further ones
     QJPLIM_ACTION header = MakeHeader(action, "STAFF");
     header.flags = flags;
     header.flags2 |= flag2::clearRows;
+    if (action == action::streamScore) header.flags2 |= flag2::multiTable;
     if (right) header.flags |= flag::isSigned;
     Connection connection(address);
     connection.Write(header);
@@ -49,6 +52,7 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
       connection.Write(static_cast<std::int32_t>(token.size()));
       connection.Write(std::as_bytes(std::span(token)));
     }
+    if (action == action::streamScore) connection.Write(tables);
     connection.ProveRight();
     return connection;
   }
@@ -130,6 +134,38 @@ TEST_P(SignedRows, LetProgramsSeeNoMore) {
   EXPECT_EQ(scored, 3);
   EXPECT_EQ(Score(U"z = salary;", {}, right).status, ZOLT_E_VARS_875);
   EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VARS_875);
+}
+
+// Else changes of the columns that they see would tell of the others.
+TEST_P(SignedRows, HaveColumnsThatDontFollowChanges) {
+  AskAddColumn(address, "STAFF", U"rich", U"rich = salary > 100 * age");
+  const Right right{{}, Text(U"id\0age\0rich\0", 12)};
+  for (const Right* const given : {static_cast<const Right*>(nullptr), &right}) {
+    RecordStream stream(Ask(action::streamScore, given), {U"id"}, {U"z"}, U"z = rich; age = 1;");
+    stream.Send(1, {2});
+    EXPECT_THAT(stream.Read(1), ElementsAre(0));
+    stream.Send(2, {2});
+    EXPECT_THAT(stream.Read(2), ElementsAre(given ? 0 : 1));
+    stream.Finish();
+  }
+}
+
+// Who may look at the columns, whatever else is granted, sees no row behind them.
+TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
+  const Right right{{}, Text(U"id\0", 3)};
+  Connection connection = Ask(action::fetchRowsOBY, &right);
+  QJPLIM_FETCH_PARMS parameters{};
+  parameters.from = 1;
+  parameters.nameCount = 1;
+  parameters.nameChars = 3;
+  connection.Write(parameters);
+  connection.WriteText(right.columns);
+  connection.Expect();
+  const auto answer = connection.Read<QJPLIM_FETCH>();
+  EXPECT_EQ(connection.Read<Text>(answer.nameChars), right.columns);
+  (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+  connection.Expect();
 }
 
 // A grant may name columns that the table doesn't have.
