@@ -71,8 +71,10 @@ QJTable ModelTables::IterHistory(const FittedModel& model) const {
 
 QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   QJTable table = Begin(U"ConvergenceStatus", model);
-  AddConvergence(ConvStatusMsg(model.likelihood.end, report.technique, report.limits), table,
-                 Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
+  const Convergence found = model.counts.used > 0
+                                ? ConvStatusMsg(model.likelihood.end, report.technique, report.limits)
+                                : Convergence{{}, 0};  // there was nothing to search for
+  AddConvergence(found, table, Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
   return table;
 }
 

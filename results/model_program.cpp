@@ -200,6 +200,11 @@ void ModelProgram::AddGroup(std::size_t place) {
     text.Indent(1);
     if (options.wasSelected && !design.usesMissing) AddMissingCheck(&model);
   }
+  if (design.kind == ModelKind::Logistic && !model.likelihood.HasConverged()) {
+    text.AddComment("The model fit was not successful for this group");
+    text.Add(skip);
+    return EndGroup();
+  }
   const std::string count = std::to_string(model.fit.columns);
   text.AddComment("Initialize temporary array for x row");
   text.Add("do _i_=1 to " + count + "; " + row + "{_i_} = 0; end;");
@@ -245,7 +250,11 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.Add("_linp_ + " + row + "{_i_} * " + beta + "{_i_};");
   text.Indent(-1);
   text.Add("end;");
-  if (isGrouped) {
+  EndGroup();
+}
+
+void ModelProgram::EndGroup() {
+  if (!design.groups.columns.empty()) {
     text.Indent(-1);
     text.Add("end;");
   }

@@ -34,6 +34,7 @@ class ModelProgram {
   void AddFormattedValues(const char* title, const std::vector<FormattedColumn>& columns);
   void AddMissingCheck(const FittedModel* model);
   void AddGroup(std::size_t place);
+  void EndGroup();
   void AddCondition(std::size_t place);
   void AddEffect(const Placed& effect);
   void AddLevels(const Placed& effect);

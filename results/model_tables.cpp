@@ -367,13 +367,15 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
       }
       const bool isEstimated = model.fit.isEstimated[static_cast<std::size_t>(column)] == '1';
       const double estimate = isEstimated ? model.fit.Estimates()[static_cast<std::size_t>(column)] : 0;
-      const double square = isEstimated ? variance * model.fit.Variance(column) : kMissing;
+      const double square =
+          isEstimated && report.hasErrors ? variance * model.fit.Variance(column) : kMissing;
       const double error = square >= 0 ? std::sqrt(square) : kMissing;
       const ParameterTest test =
           TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
       const double inflation =
-          isEstimated ? model.fit.variation[static_cast<std::size_t>(column)] * model.fit.Variance(column)
-                      : kMissing;
+          isEstimated && report.hasErrors
+              ? model.fit.variation[static_cast<std::size_t>(column)] * model.fit.Variance(column)
+              : kMissing;
       table.AddRow(effects[i]->name, std::string_view(label), estimate, error, test.statistic,
                    test.probability, report.alpha, test.lower, test.upper,
                    inflation > 0 ? 1 / inflation : kMissing, inflation);
@@ -381,8 +383,9 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
   }
   const Family family{static_cast<Family::Kind>(report.distribution)};
   if (!design.IsLinear() && family.HasScale()) {
-    table.AddRow(QJTable::Unset(), ZOLT_T_MODELTAB_929, model.likelihood.scale, model.likelihood.scaleError,
-                 kNothing, kNothing, report.alpha, kNothing, kNothing, kNothing, kNothing);
+    const double error = report.hasErrors ? model.likelihood.scaleError : kMissing;
+    table.AddRow(QJTable::Unset(), ZOLT_T_MODELTAB_929, model.likelihood.scale, error, kNothing, kNothing,
+                 report.alpha, kNothing, kNothing, kNothing, kNothing);
   }
   return table;
 }

@@ -47,6 +47,7 @@ struct ModelReport {
   bool hasLimits = false;           // of confidence
   bool hasNormalTests = false;      // instead of t and F tests
   bool hasVarianceInflation = false;
+  bool hasErrors = true;        // of estimates
   bool onlySelected = false;    // effects that were dropped have no rows
   bool hasCommonNames = false;  // columns of different tables that hold the same have one name
   std::int32_t technique = 0;   // of the search for the best likelihood

@@ -71,6 +71,7 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
   report.hasLimits = question.Has(question.kLimits);
   report.hasNormalTests = question.Has(question.kChiSquareTests);
   report.hasVarianceInflation = question.Has(question.kVarianceInflation);
+  report.hasErrors = !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
   report.onlySelected = question.Has(question.kShowSelected);
   report.technique = question.optimization.technique;
   const LikelihoodOptions options = LikelihoodOf(question);

@@ -157,13 +157,14 @@ class GroupSearch {
       const LikelihoodTotals& totals = model.likelihood.totals;
       parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
                                           totals.responses / totals.weights));
-      constexpr double kSmallest = 1e-8, kLargestShape = 1e8,
-                       kInfinite = std::numeric_limits<double>::infinity();
+      constexpr double kLargestShape = 1e8, kInfinite = std::numeric_limits<double>::infinity();
+      const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
+      const double smallest = 1e-8 * unit;
       limits.lower.assign(parameters.size(), -kInfinite);
       limits.upper.assign(parameters.size(), kInfinite);
-      limits.lower.back() = kSmallest;
+      limits.lower.back() = smallest;
       if (likelihood.family.kind == Family::kGamma) limits.upper.back() = kLargestShape;
-      parameters.back() = std::clamp(parameters.back(), 2 * kSmallest, limits.upper.back());
+      parameters.back() = std::clamp(parameters.back(), 2 * smallest, limits.upper.back());
     }
     startLimits = limits;
     search.emplace(std::move(parameters), std::move(limits));

@@ -98,7 +98,8 @@ void RowValues::ReadWeights(const SelectedRows& rows) {
   if (!design.weight && !design.frequency && !design.trials && !design.offset) return;
   for (std::size_t i = 0; i < size; ++i) {
     const bool isWeighted = weight[i] > 0 && frequency[i] > 0 && !IsMissing(offset[i]);
-    const bool isPossible = !design.trials || (trials[i] > 0 && !(response[i] > trials[i]));
+    const bool isPossible =
+        !design.trials || (trials[i] > 0 && !(response[i] < 0 || response[i] > trials[i]));
     if (!isWeighted || !isPossible) flags[i] |= row_flag::noWeight;
   }
 }

@@ -45,12 +45,12 @@ template <typename Number>
 Number WithScale(const Family& family, const Observation& row, const Number& mu, const Number& phi) {
   const double y = row.response, w = row.weight, n = row.trials;
   switch (family.kind) {
-    case Family::kNormal: return -0.5 * (L(phi / w) + w * Square(y - mu) / phi);
+    case Family::kNormal: return -0.5 * (Log(phi / w) + w * Square(y - mu) / phi);
     case Family::kGamma: {
       const Number a = phi * w, t = y * a / mu;
-      return a * L(t) - t - LogGamma(a);
+      return a * Log(t) - t - LogGamma(a);
     }
-    case Family::kInverseGaussian: return -0.5 * (L(phi / w) + w * Square(y - mu) / (y * phi * Square(mu)));
+    case Family::kInverseGaussian: return -0.5 * (Log(phi / w) + w * Square(y - mu) / (y * phi * Square(mu)));
     case Family::kNegativeBinomial: {
       const Number k = w / phi, m = mu / k;
       return LogGamma(y + k) - LogGamma(k) + y * L(m) - (y + k) * Log(1 + m);
@@ -70,17 +70,17 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
     }
     case Family::kT: {
       const double nu = family.tDF;
-      return -0.5 * L(phi * nu / w) - 0.5 * (nu + 1) * L(1 + w * Square(y - mu) / (nu * phi));
+      return -0.5 * Log(phi * nu / w) - 0.5 * (nu + 1) * Log(1 + w * Square(y - mu) / (nu * phi));
     }
     case Family::kWeibull: {
-      const Number z = L(y / mu) / phi;
-      return -w * ((phi - 1) * z + Exp(z) + L(mu * phi));
+      const Number z = Log(y / mu) / phi;
+      return -w * ((phi - 1) * z + Exp(z) + Log(mu * phi));
     }
     case Family::kFoldedNormal: {
       const Number s = phi / w, a = -0.5 * Square(y - mu) / s, b = -0.5 * Square(y + mu) / s;
       const bool isNear = a.value >= b.value;
       const Number &large = isNear ? a : b, &small = isNear ? b : a;
-      return -kLogSqrtTwoPi - 0.5 * L(s) + large + Log(1 + Exp(small - large));
+      return -kLogSqrtTwoPi - 0.5 * Log(s) + large + Log(1 + Exp(small - large));
     }
     default: return kMissing;
   }
@@ -140,6 +140,10 @@ bool Family::HasScale() const {
     case kExponential: return false;
     default: return true;
   }
+}
+
+bool Family::HasScaleInUnits() const {
+  return kind == kNormal || kind == kInverseGaussian || kind == kT || kind == kFoldedNormal;
 }
 
 double VarianceofDist(const Family& family, double mu, const double* scale, const double* trials) {
@@ -221,9 +225,9 @@ double LikelihoodConstant(const Family& family, const Observation& row) {
 bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse& working) {
   constexpr double kNear0 = 1e-13, kNear1 = 0.9999999999999;
   const double n = row.trials;
-  if (family.kind == Family::kWeibull) {  // least squares of logarithms
+  if (family.kind == Family::kWeibull && family.link.kind == Link::kLog) {  // least squares of logarithms
     working = {GuardedLog(row.response) - row.offset, 1};
-    return family.link.kind == Link::kLog;
+    return true;
   }
   const double adjustment = family.HasEvents() ? 0.25 : 0.5, mean = row.response / n;
   // Away from means that no row may have, or that no row would vary about.
@@ -232,18 +236,20 @@ bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse
   const bool isLinkOfShares = family.link.kind == Link::kLogit || family.link.kind == Link::kProbit ||
                               family.link.kind == Link::kCLogLog || family.link.kind == Link::kLogLog;
   const bool isAnything = family.kind == Family::kNormal || family.kind == Family::kT;
+  const bool isPositive = family.link.kind == Link::kLog || family.link.kind == Link::kPowerMinus2;
   double start = mean;
   if (isShare || isLinkOfShares) {
     if (!(mean > kNear0 && mean < kNear1)) start = (row.response + adjustment) / (n + 2 * adjustment);
     if (!(start > kNear0 && start < kNear1)) return false;
-  } else if (std::abs(mean) <= kNear0 && (!isAnything || family.link.kind != Link::kIdentity)) {
+  } else if ((isPositive ? mean : std::abs(mean)) <= kNear0 &&
+             (!isAnything || family.link.kind != Link::kIdentity)) {
     start = (row.response + adjustment) / (n + adjustment);
+    if (isPositive && start <= kNear0) return false;
   }
   const double eta = LinpFromInverseLink(family.link, start);
   const double slope = DerMuDerLinp(family.link, start, eta);
-  double variance = VarianceofDist(family, start, nullptr, n != 1 ? &n : nullptr);
-  if (IsMissing(eta) || IsMissing(slope) || slope == 0 || IsMissing(variance)) return false;
-  if (std::abs(variance) < kNear0) variance = 2 * kNear0;
+  const double variance = VarianceofDist(family, start, nullptr, n != 1 ? &n : nullptr);
+  if (IsMissing(eta) || IsMissing(slope) || slope == 0 || !(variance > 0)) return false;
   working = {(mean - start) / slope + eta - row.offset, slope * slope / variance};
   return std::isfinite(working.response) && std::isfinite(working.weight);
 }

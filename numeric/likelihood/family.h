@@ -40,6 +40,8 @@ struct Family {
   // Whether it has a parameter of its own beside the mean: a shape for gamma, the inverse shape for Weibull,
   // a precision for beta, squared scales for normal and t.
   bool HasScale() const;
+  // Whether that depends on the units of the response, so that any number may be usual.
+  bool HasScaleInUnits() const;
 };
 
 // Of one row. A weight divides the variance of its response.

@@ -169,7 +169,8 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   }
   fit.isEstimated = flags.substr(0, static_cast<std::size_t>(n));
   fit.rank = static_cast<std::int32_t>(std::ranges::count(fit.isEstimated, '1'));
-  const bool isPerfect = fit.matrix.back() < std::max(kNoError, kSumRounding * uncorrected);
+  const double rounding = std::max(kNoError * std::min(uncorrected, 1.0), kSumRounding * uncorrected);
+  const bool isPerfect = fit.matrix.back() < rounding;
   if (isPerfect) fit.matrix.back() = 0;
   fit.errorSS = fit.matrix.back();
 

@@ -61,7 +61,7 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   steps.push_back({number, std::exchange(sinceStep, 0), value, change, largest});
   if (isLast) return Stop(kGradientConverged);
   if (largest == 0) return Stop(kGradientConverged);
-  if (number >= limits.mostSteps) return Stop(kTooManySteps);
+  if (number >= limits.mostSteps || evaluations >= limits.mostEvaluations) return Stop(kTooManySteps);
 
   ridge = ridge > kFirstRidge ? ridge / 10 : 0;
   FindStep();
@@ -95,7 +95,11 @@ void NewtonSearch::TurnDown() {
 
 void NewtonSearch::FindStep() {
   const std::size_t n = best.size();
-  constexpr double kLeastSize = 1e-13;  // of a diagonal element that the ridge is a share of
+  // Of a diagonal element that the ridge is a share of.
+  const auto leastSize = [this](std::size_t place) {
+    const double first = std::abs(firstHessian[place]);
+    return 1e-13 * (first > 0 ? first : 1);
+  };
   std::vector<double> factor;
   for (;; ridge = std::max(10 * ridge, kFirstRidge)) {
     if (ridge > kLargestRidge) return Stop(kNoBottom);
@@ -107,7 +111,7 @@ void NewtonSearch::FindStep() {
         for (std::size_t k = i + 1; k < n; ++k) factor[PackedPlace(k, i)] = 0;
         diagonal = 1;
       }
-      diagonal += ridge * std::max(std::abs(diagonal), kLeastSize);
+      diagonal += ridge * std::max(std::abs(diagonal), leastSize(PackedPlace(i, i)));
     }
     if (FactorDefinite(factor, n)) break;
   }

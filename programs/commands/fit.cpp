@@ -35,6 +35,7 @@ const std::map<std::string, std::int32_t> kDistributions{{"normal", Family::kNor
                                                          {"exponential", Family::kExponential},
                                                          {"beta", Family::kBeta},
                                                          {"generalized-poisson", Family::kGeneralizedPoisson},
+                                                         {"beta-binomial", Family::kBetaBinomial},
                                                          {"t", Family::kT},
                                                          {"weibull", Family::kWeibull},
                                                          {"folded-normal", Family::kFoldedNormal}};
@@ -105,6 +106,8 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   QJPLIM_FITMODEL_PARMS& record = question.parameters;
   record.distribution = arguments.distribution;
   record.linkFunction = arguments.link;
+  const bool isShare = !arguments.trials.empty() && arguments.link == Link::kDefault;
+  if (isShare) record.linkFunction = Link::kLogit;  // any line would leave the shares that there can be
   using namespace model_table;
   record.selectTables = arguments.distribution == Family::kNone && arguments.trials.empty()
                             ? dimensions | overallAnova | modelAnova | parameterEstimates
@@ -161,11 +164,13 @@ void AddFit(CLI::App& app, const ServerAddress& server) {
       "missing numbers");
   command->add_option("--scores", arguments->scores,
                       "Keep the rows with predictions and residuals as a table of this name");
-  command->add_option("--results", arguments->results, "Keep the results as a table of this name");
-  command->add_flag(
-      "--code", arguments->wantsProgram,
-      "Print the model as a program that predicts the response, a formula for 'column', in place "
-      "of its tables");
+  CLI::Option* const results =
+      command->add_option("--results", arguments->results, "Keep the results as a table of this name");
+  command
+      ->add_flag("--code", arguments->wantsProgram,
+                 "Print the model as a program that predicts the response, a formula for 'column', in place "
+                 "of its tables")
+      ->excludes(results);
   command->add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
   command->callback([&server, arguments] { Run(server, *arguments); });
 }

@@ -72,6 +72,8 @@ const Outcome kOutcomes[] = {
     {Family::kNormal, Link::kLog, U"amount", U"", U"", U"", 1.1995175957628, 0.18901489971741,
      0.050799793001505, -0.35451076729083, 0.19228453592668, 6.3171865287107, 0.85180925776228,
      514.92661065372},
+    {Family::kNormal, Link::kLog, U"y", U"", U"", U"", -0.64288351966171, 0.38693165438262, 0.068866489644333,
+     0.36085631042047, 0.24499952351708, 0.84252400236215, 0.11360591330404, 293.31763325684},
     {Family::kPoisson, Link::kLog, U"count", U"", U"", U"", 0.35963742598292, 0.33911821562586,
      0.04237154587212, 0.37595784191616, 0.168039284616, kNoScale, kNoScale, 387.72314631143},
     {Family::kPoisson, Link::kLog, U"count", U"", U"f", U"o", 0.081184587971968, 0.35727690018859,
@@ -127,6 +129,9 @@ const Outcome kOutcomes[] = {
     {Family::kWeibull, Link::kLog, U"amount", U"", U"", U"", 1.2246280629324, 0.18473994755184,
      0.045846378491639, -0.2419678795187, 0.19211781074116, 0.79441057853936, 0.060750169602239,
      443.35941189207},
+    {Family::kWeibull, Link::kIdentity, U"amount", U"", U"", U"", 3.437366319517, 0.53819147444471,
+     0.13905222558519, -0.53172798589649, 0.5906951562537, 0.79886432874395, 0.060936785546236,
+     444.25857715728},
     {Family::kFoldedNormal, Link::kIdentity, U"amount", U"", U"", U"", 2.5070005676243, 0.9028319253622,
      0.24022011611396, -1.5296026944158, 1.0341789761753, 10.480530518634, 1.7613057012227, 454.0379886412},
 };
@@ -155,6 +160,34 @@ TEST_P(LikelihoodModelsTest, FindsTheMostLikelyParameters) {
     if (its.scale == kNoScale) continue;
     expect(estimate("Scale parameter"), its.scale);
     expect(error("Scale parameter"), its.scaleError);
+  }
+}
+
+// Whether something was measured in metres or in micrometres.
+TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
+  std::vector<double> x, amounts;
+  for (int i = 0; i < 60; ++i) {
+    x.push_back(i * 37 % 23 / 4.0);
+    amounts.push_back(2 + 0.5 * x.back() + i * 29 % 13 / 6.0);
+  }
+  std::vector<double> small = amounts, large = amounts;
+  for (double& amount : small) amount *= 1e-7;
+  for (double& amount : large) amount *= 1e7;
+  AddTable("M", {{U"x", x}, {U"usual", amounts}, {U"small", small}, {U"large", large}});
+  for (const Family::Kind family : {Family::kNone, Family::kNormal, Family::kInverseGaussian}) {
+    SCOPED_TRACE(family);
+    const auto statistic = [&](TextView response) {
+      ModelQuestion question{.response = Text(response), .effects = {{U"x"}}};
+      question.parameters.distribution = family;
+      if (family == Family::kInverseGaussian) question.parameters.linkFunction = Link::kLog;
+      const ModelAnswer answer = Fit(question);
+      return Cell(answer, U"ParameterEstimates", "x", U"Estimate") /
+             Cell(answer, U"ParameterEstimates", "x", U"StdErr");
+    };
+    const double usual = statistic(U"usual");
+    EXPECT_GT(usual, 5);
+    EXPECT_NEAR(statistic(U"small"), usual, 1e-6 * usual);
+    EXPECT_NEAR(statistic(U"large"), usual, 1e-6 * usual);
   }
 }
 
@@ -202,11 +235,36 @@ TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
   limits.maximumIterations = 1;
   limits.maximumFunctionCalls = limits.functionTolerance = limits.gradientTolerance = kMissing;
   EXPECT_EQ(StatusOf(Fit(question)), 2);
+  limits.maximumIterations = kMissing;
+  limits.maximumFunctionCalls = 1;
+  EXPECT_EQ(StatusOf(Fit(question)), 2);
   question.optimization.reset();
   for (const Text& response : {Text(U"parted"), Text(U"same")}) {
     question.response = response;
     EXPECT_NE(StatusOf(Fit(question)), 0);
   }
+  EXPECT_EQ(StatusOf(Fit(question, {.table = "M", .where = U"x > 8"})), 0);  // nothing was searched for
+}
+
+TEST_P(LikelihoodModelsTest, LeavesOutErrorsThatNobodyWants) {
+  AddOutcomes();
+  ModelQuestion question{.response = U"amount", .effects = {{U"x"}}};
+  question.parameters.distribution = Family::kGamma;
+  question.optimization.emplace(OptimizeQuestion::UsualOptions()).optimizeFlags =
+      QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly;
+  const ModelAnswer answer = Fit(question);
+  for (const std::string_view row : {"x", "Scale parameter"}) {
+    EXPECT_GT(Cell(answer, U"ParameterEstimates", row, U"Estimate"), 0);
+    EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", row, U"StdErr")));
+  }
+}
+
+// Rows with fewer events than none, or more than trials, have no part in a fit.
+TEST_P(LikelihoodModelsTest, LeavesOutEventsThatCannotBe) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"hits", {1, -1, 2, 4, 2, 3}}, {U"tries", {3, 3, 3, 3, 3, 3}}});
+  ModelQuestion question{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
+  question.parameters.linkFunction = Link::kLogit;
+  EXPECT_EQ(Cell(Fit(question), U"Dimensions", "Number of observations used", U"Value"), 4);
 }
 
 TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {

@@ -83,6 +83,26 @@ TEST_P(ModelProgramsTest, KnowTheLinks) {
   }
 }
 
+// Where a search has found nothing, a program has no prediction either.
+TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
+  AddTable("M", {{U"group", {1, 1, 1, 1, 2, 2, 2, 2}},
+                 {U"x", {1, 2, 3, 4, 1, 2, 3, 4}},
+                 {U"y", {0, 0, 1, 1, 0, 1, 0, 1}}});  // in the first group x parts them
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  question.parameters.distribution = Family::kBinary;
+  question.scoreCode.emplace();
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"group"};
+  const Text program = CreateTranscoder(kUtf8)->Decode(
+      std::string(Fit(question, rows).Find(U"CodeGen")->Columns()[0].Texts()));
+  const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"group"}}));
+  for (std::size_t i = 0; i < predicted.Rows(); ++i) {
+    const bool isParted = Numbers(predicted, U"group")[i] == 1;
+    EXPECT_EQ(IsMissing(Numbers(predicted, U"P_y")[i]), isParted) << i;
+  }
+  EXPECT_EQ(predicted.Rows(), 8u);
+}
+
 // The statements by which users of a client would ask for the model again.
 TEST_P(ModelProgramsTest, TellHowToAskForThem) {
   AddMeasures();
