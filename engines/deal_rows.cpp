@@ -10,10 +10,9 @@ namespace zolt {
 namespace {
 
 constexpr int kDealTag = 0;
-constexpr std::int64_t kNoMore = -1;                          // in the place of a number of bytes
-constexpr std::size_t kMostForOwners = std::size_t{8} << 20;  // bytes
+constexpr std::int64_t kNoMore = -1;  // in the place of a number of bytes
 
-std::size_t HomeOf(std::string_view key, std::size_t workers) {
+std::uint32_t HomeOf(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
 }
 
@@ -38,21 +37,11 @@ StrayPartitions FindStrays(Communicator& grid, const ServerTable& table) {
   return strays;
 }
 
-std::size_t PartitionOwners::Of(const std::byte* row) {
-  raw.clear();
-  key.AppendRaw(row, raw);
-  if (!known || known->Bytes() >= kMostForOwners) {
-    known.emplace(raw.size());  // which is the same for all rows
-    owners.clear();
-  }
-  const std::uint32_t number = known->FindOrAdd(raw.data());
-  if (number == owners.size()) owners.push_back(Find(key.Write(row)));
-  return owners[number];
-}
-
-std::size_t PartitionOwners::Find(const std::string& text) const {
-  const auto stray = strays.find(text);
-  return stray == strays.end() ? HomeOf(text, workers) : stray->second;
+OfPartitions FindOwners(const ServerTable& table, std::size_t workers, StrayPartitions strays) {
+  return {table, [workers, strays = std::move(strays)](const std::string& key) {
+            const auto stray = strays.find(key);
+            return stray == strays.end() ? HomeOf(key, workers) : stray->second;
+          }};
 }
 
 RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays,
@@ -62,7 +51,7 @@ RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPar
       file(*table.file),
       order(itsOrder) {
   if (KeepsRows()) return;
-  if (!table.partitionBy.empty()) owners.emplace(table, workers, std::move(strays));
+  if (!table.partitionBy.empty()) owners.emplace(FindOwners(table, workers, std::move(strays)));
   next = static_cast<std::size_t>(file.globalRows) % workers;  // or workers get all rows that come alone
 }
 
@@ -73,21 +62,20 @@ Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
 Status RowDealer::Add(std::span<const std::byte> rows) {
   if (KeepsRows()) return file.AddBufToFile(rows);
   const std::size_t rowLength = file.RowLength();
-  std::vector<std::uint16_t> chosen(rows.size() / rowLength);
-  for (std::size_t i = 0; i < chosen.size(); ++i) {
-    chosen[i] = static_cast<std::uint16_t>(Choose(rows.data() + i * rowLength));
-  }
+  std::vector<std::uint32_t> chosen(rows.size() / rowLength);
+  Choose(rows, chosen);
   std::vector<RowMemory> hands(workers);
   RETURN_IF_FAILED(SortByWorker({&rows, 1}, rowLength, chosen, file.Limit(), hands));
   return Deal(hands);
 }
 
-std::size_t RowDealer::Choose(const std::byte* row) {
-  if (owners) return owners->Of(row);
-  if (order == Order::Kept) return 0;
-  const std::size_t worker = next;
-  next = worker + 1 < workers ? worker + 1 : 0;
-  return worker;
+void RowDealer::Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen) {
+  if (owners) return owners->Look(rows.data(), file.RowLength(), chosen);
+  if (order == Order::Kept) return;
+  for (std::uint32_t& worker : chosen) {
+    worker = static_cast<std::uint32_t>(next);
+    next = next + 1 < workers ? next + 1 : 0;
+  }
 }
 
 // In step with TakeDealtRows. Once the workers have been told, nothing may be thrown here.
@@ -135,12 +123,9 @@ Status SendHome(RequestContext& ccx, const ServerTable& table, std::shared_ptr<T
   const StrayPartitions strays = FindStrays(ccx.Grid(), table);
   const std::size_t rowLength = rows->RowLength();
   const auto begin = [&]() -> ChooseWorkers {
-    const auto owners = std::make_shared<PartitionOwners>(table, workers, strays);
-    return [owners, rowLength](std::int64_t, const std::byte* row, std::span<std::uint16_t> chosen) {
-      for (std::uint16_t& worker : chosen) {
-        worker = static_cast<std::uint16_t>(owners->Of(row));
-        row += rowLength;
-      }
+    const auto owners = std::make_shared<OfPartitions>(FindOwners(table, workers, strays));
+    return [owners, rowLength](std::int64_t, const std::byte* some, std::span<std::uint32_t> chosen) {
+      owners->Look(some, rowLength, chosen);
     };
   };
   return ExchangeRows(ccx, begin, rows);

@@ -8,7 +8,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "groups/numbering.h"
 #include "host/api/grid.h"
 #include "request/request.h"
 #include "tables/partitions.h"
@@ -18,27 +17,11 @@ namespace zolt {
 
 // Partitions whose keys would send them to other workers than the one that has them, because a client has put
 // them there itself.
-using StrayPartitions = std::unordered_map<std::string, std::size_t>;
+using StrayPartitions = std::unordered_map<std::string, std::uint32_t>;
 StrayPartitions FindStrays(Communicator& processes, const ServerTable& table);  // collective
 
 // Which worker the rows of a partition belong to.
-class PartitionOwners {
- public:
-  PartitionOwners(const ServerTable& table, std::size_t workerCount, StrayPartitions strayPartitions)
-      : key(table), workers(workerCount), strays(std::move(strayPartitions)) {}
-
-  std::size_t Of(const std::byte* row);
-
- private:
-  std::size_t Find(const std::string& text) const;
-
-  const PartitionKey key;
-  const std::size_t workers;
-  const StrayPartitions strays;
-  std::optional<Numbering> known;   // of what decides the key, as it was met lately
-  std::vector<std::size_t> owners;  // by these numbers
-  std::string raw;
-};
+OfPartitions FindOwners(const ServerTable& table, std::size_t workers, StrayPartitions strays);
 
 class RowDealer {
  public:
@@ -57,7 +40,7 @@ class RowDealer {
   Status Add(std::span<const std::byte> rows);  // copies them, wherever they go
 
  private:
-  std::size_t Choose(const std::byte* row);
+  void Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen);
   Status Deal(std::span<const RowMemory> hands);
 
   Communicator& grid;
@@ -65,8 +48,7 @@ class RowDealer {
   TableFile& file;
   const Order order;
   std::size_t next = 0;
-
-  std::optional<PartitionOwners> owners;  // of a partitioned table
+  std::optional<OfPartitions> owners;  // of a partitioned table
 };
 
 // What a worker does meanwhile.

@@ -84,14 +84,14 @@ class Exchange {
  private:
   Status Sort(const ChooseWorkers& choose, Shipment& shipment) const {
     std::vector<std::span<const std::byte>> pieces;
-    std::vector<std::uint16_t> chosen;
+    std::vector<std::uint32_t> chosen;
     for (const TableFile::Place& place : shipment.blocks) {
       const std::size_t done = chosen.size();
       chosen.resize(done + static_cast<std::size_t>(place.block->rows));
       choose(place.firstRow, place.block->stored.data(), std::span(chosen).subspan(done));
       pieces.emplace_back(place.block->stored.data(), place.block->bytes);
     }
-    if (std::ranges::all_of(chosen, [this](std::uint16_t worker) { return worker == me; })) return {};
+    if (std::ranges::all_of(chosen, [this](std::uint32_t worker) { return worker == me; })) return {};
     shipment.parts.resize(workers);
     RETURN_IF_FAILED(SortByWorker(pieces, rowLength, chosen, limit, shipment.parts));
     shipment.blocks.clear();
@@ -180,7 +180,7 @@ std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, s
 }  // namespace
 
 Status SortByWorker(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
-                    std::span<const std::uint16_t> chosen, const MemoryLimit& limit,
+                    std::span<const std::uint32_t> chosen, const MemoryLimit& limit,
                     std::span<RowMemory> parts) {
   constexpr std::size_t kMuch = std::size_t{1} << 20;
   std::vector<std::size_t> sizes(parts.size());
@@ -224,10 +224,10 @@ Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
   std::vector<std::int64_t> ends = FindSurplus(counts, me);
   const std::int64_t kept = mine - std::reduce(ends.begin(), ends.end());
   std::inclusive_scan(ends.begin(), ends.end(), ends.begin(), std::plus(), kept);
-  const auto choose = [&](std::int64_t row, const std::byte*, std::span<std::uint16_t> workers) {
-    for (std::uint16_t& worker : workers) {
+  const auto choose = [&](std::int64_t row, const std::byte*, std::span<std::uint32_t> workers) {
+    for (std::uint32_t& worker : workers) {
       const auto next = std::ranges::upper_bound(ends, row);
-      worker = static_cast<std::uint16_t>(row < kept ? me : static_cast<std::size_t>(next - ends.begin()));
+      worker = static_cast<std::uint32_t>(row < kept ? me : static_cast<std::size_t>(next - ends.begin()));
       ++row;
     }
   };

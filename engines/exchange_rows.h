@@ -16,7 +16,7 @@ namespace zolt {
 // Some rows that lie one after the other, and the worker for each. `first` is the number of the first one
 // among those that this process has brought.
 using ChooseWorkers =
-    std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint16_t> workers)>;
+    std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> workers)>;
 
 // `rows` is a plain file without marks that nobody else has. It becomes that of the rows for this worker, in
 // the order of the workers that have brought them. `begin` is called on several threads, and what it returns
@@ -32,7 +32,7 @@ Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
 // Copies rows to a part for each worker. `chosen` has a worker for each row of all pieces.
 Status SortByWorker(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
-                    std::span<const std::uint16_t> chosen, const MemoryLimit& limit,
+                    std::span<const std::uint32_t> chosen, const MemoryLimit& limit,
                     std::span<RowMemory> parts);
 
 }  // namespace zolt

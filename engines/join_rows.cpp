@@ -8,8 +8,8 @@
 
 #include "engines/copy_rows.h"
 #include "engines/spread_rows.h"
-#include "groups/numbering.h"
 #include "request/columns.h"
+#include "runtime/util/numbering.h"
 
 namespace zolt {
 namespace {

@@ -12,14 +12,6 @@
 
 namespace zolt {
 
-// To be called before a vector grows: if it moves into much more memory, there may be none for it.
-template <typename Value>
-void AskForRoom(const std::vector<Value>& values, std::size_t count) {
-  constexpr std::size_t kMuch = std::size_t{1} << 20;
-  const std::size_t bytes = 2 * count * sizeof(Value);
-  if (count > values.capacity() && bytes >= kMuch) CheckInterruption(bytes);
-}
-
 inline void Append(std::vector<std::byte>& bytes, std::string_view text) {
   const auto added = std::as_bytes(std::span(text));
   bytes.insert(bytes.end(), added.begin(), added.end());

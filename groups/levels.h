@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "groups/numbering.h"
 #include "host/api/formats.h"
 #include "numeric/statistics/binning.h"
+#include "runtime/util/numbering.h"
 #include "scan/row_reader.h"
 
 namespace zolt {

@@ -6,7 +6,7 @@
 
 #include "groups/group_by.h"
 #include "groups/keys.h"
-#include "groups/numbering.h"
+#include "runtime/util/numbering.h"
 
 namespace zolt {
 

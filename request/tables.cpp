@@ -57,7 +57,7 @@ void FinishFile(RequestContext& ccx, TableFile& file) {
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
   const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
   const Collation collation = ccx.header.flags2 & flag2::textsByLocale ? Collation::UCA : Collation::RUX;
-  return Supervise(ccx, [&] { return PartitionTable(table, locale, collation, compress); });
+  return Supervise(ccx, [&] { return PartitionTable(ccx.Workers(), table, locale, collation, compress); });
 }
 
 Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {

@@ -153,7 +153,8 @@ class PartitionMerger {
 
 }  // namespace
 
-Status AppendRows(ServerTable& table, const std::shared_ptr<TableFile>& added, std::size_t blockBytes) {
+Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr<TableFile>& added,
+                  std::size_t blockBytes) {
   if (added->LocalRows() == 0) return {};
   if (!table.partitions) {
     std::shared_ptr<TableFile> next = table.file->Share();
@@ -163,7 +164,7 @@ Status AppendRows(ServerTable& table, const std::shared_ptr<TableFile>& added, s
   }
   ServerTable fresh = table;
   fresh.file = added;
-  RETURN_IF_FAILED(PartitionTable(fresh, table.partitions->order, false));
+  RETURN_IF_FAILED(PartitionTable(workers, fresh, table.partitions->order, false));
   auto next =
       std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit(), table.file->IsCompressed());
   if (blockBytes > 0) next->leastRoom = blockBytes;

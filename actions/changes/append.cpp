@@ -124,7 +124,7 @@ Status Commit(RequestContext& ccx, const std::shared_ptr<TableFile>& added, std:
   Status status = HoldTable(ccx);
   if (status.Ok()) {
     const auto next = std::make_shared<ServerTable>(*ccx.work.table);
-    status = Agreed(ccx, [&] { return AppendRows(*next, added, blockBytes); });
+    status = Agreed(ccx, [&] { return AppendRows(ccx.Workers(), *next, added, blockBytes); });
     if (status.Ok()) status = PublishRows(ccx, next);
   }
   ccx.changing.reset();

@@ -185,7 +185,7 @@ Status AppendTables(RequestContext& ccx) {
   auto added = std::make_shared<TableFile>(next->file->RowLength(), next->file->Limit());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, options & append::replaceRows, *next, *added); }));
   if (next->partitions) RETURN_IF_FAILED(SendHome(ccx, *next, added));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(*next, added); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(ccx.Workers(), *next, added); }));
   RETURN_IF_FAILED(PublishRows(ccx, next));
   if (options & append::dropSources) leaving.Drop();
 

@@ -184,7 +184,7 @@ Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next
   if (update.moved.empty()) return {};
   const auto moved = std::make_shared<TableFile>(next.file->RowLength(), next.file->Limit());
   for (const auto& [firstRow, rows] : update.moved) RETURN_IF_FAILED(moved->AddBufToFile(rows));
-  return AppendRows(next, moved);
+  return AppendRows(ccx.Workers(), next, moved);
 }
 
 }  // namespace

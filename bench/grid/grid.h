@@ -1,9 +1,15 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <memory>
+#include <vector>
+
 #include "host/api/grid.h"
 
 namespace zolt {
 
 extern std::unique_ptr<QJGrid> ownGrid;  // that the benchmarks run on
+extern std::vector<pid_t> ownProcesses;  // its processes
 
 }  // namespace zolt

@@ -1,6 +1,9 @@
 // Benchmarks of a grid. Run them as one, or alone to compare:
 //   mpiexec -n 5 build/bin/bench_grid
 #include <benchmark/benchmark.h>
+#include <unistd.h>
+
+#include <span>
 
 #include "bench/grid/grid.h"
 #include "host/api/kernel.h"
@@ -8,6 +11,7 @@
 namespace zolt {
 
 std::unique_ptr<QJGrid> ownGrid;
+std::vector<pid_t> ownProcesses;
 
 namespace {
 
@@ -24,7 +28,10 @@ int main(int argc, char** argv) {
   const auto host = zolt::CreateHostHandle();
   Exported_QJHandle = host.get();
   zolt::ownGrid = zolt::JoinGrid(*host);
-  const zolt::Communicator& world = zolt::ownGrid->World();
+  zolt::Communicator& world = zolt::ownGrid->World();
+  zolt::ownProcesses.resize(static_cast<std::size_t>(world.Size()));
+  const pid_t mine = getpid();
+  world.AllGather(std::as_bytes(std::span(&mine, 1)), std::as_writable_bytes(std::span(zolt::ownProcesses)));
   zolt::Silence silence;
   benchmark::RunSpecifiedBenchmarks(world.Rank() == world.Size() - 1 ? nullptr : &silence);
   zolt::ownGrid.reset();

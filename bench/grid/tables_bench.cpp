@@ -2,6 +2,8 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/grid/server.h"
+#include "bench/memory_peak.h"
+#include "client/administration.h"
 #include "client/derived.h"
 #include "client/statistics.h"
 
@@ -16,23 +18,33 @@ void UploadOfRows(benchmark::State& state) {
 }
 BENCHMARK(UploadOfRows)->Arg(10'000'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Rows find other workers: those of their key, or just others.
+// Rows find other workers: those of one of so many keys, or just others. `memory` is what that takes at its
+// highest, the new table included, against the rows.
 void PartitionOfRows(benchmark::State& state) {
   for (auto _ : state) {
     WithServer([&](const ServerAddress& address) {
       Upload(address, state.range());
       Selection rows{"rows"};
-      if (state.range(1)) rows.by.columns = {U"key"};
-      if (state.range(1)) AskAddColumn(address, "rows", U"key", U"key = mod(a, 100)");
-      if (!state.range(1)) rows.where = U"a < b";
+      if (const std::int64_t keys = state.range(1)) {
+        AskAddColumn(address, "rows", U"key", U"key = mod(a, " + FromAscii(std::to_string(keys)) + U")");
+        rows.by.columns = {U"key"};
+      } else {
+        rows.where = U"a < b";
+      }
+      // A virtual machine may take its time to give memory that it has never used.
+      AskDrop(address, AskPartition(address, rows));
+      const MemoryPeak memory(ownProcesses);
       Time(state, [&] { AskPartition(address, rows); });
+      state.counters["memory"] = memory.Growth() / static_cast<double>(state.range() * 32);
     });
   }
   state.SetBytesProcessed(state.range() * 32);
 }
 BENCHMARK(PartitionOfRows)
+    ->ArgNames({"rows", "keys"})
     ->Args({10'000'000, 0})
-    ->Args({10'000'000, 1})
+    ->Args({10'000'000, 100})
+    ->Args({10'000'000, 100'000})
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

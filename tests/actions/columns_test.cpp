@@ -216,7 +216,8 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
 TEST_F(ColumnsTest, SeePartitions) {
   const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
   table->partitionBy = U"kind\0";
-  ASSERT_TRUE(PartitionTable(*table, *CreateLocale(U"en_US"), Collation::RUX, false).Ok());
+  WorkerPool workers(instance->threads, 1);
+  ASSERT_TRUE(PartitionTable(workers, *table, *CreateLocale(U"en_US"), Collation::RUX, false).Ok());
   table->file->liveRows = table->file->LocalRows();
   AskAddColumn(address, "T", U"n", U"n + 1");
   AskAddColumn(address, "T", U"edge", U"edge = __first_in_partition + 2 * __last_in_partition");

@@ -37,7 +37,7 @@ class Partitions : public testing::Test {
   Status Group(TextView by, TextView order = {}, bool compress = false) {
     table.partitionBy = by;
     table.orderBy = order;
-    return PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, compress);
+    return PartitionTable(workers, table, *CreateLocale(U"en_US"), Collation::RUX, compress);
   }
   std::vector<double> Sales(std::string_view key) const {
     const Partition* const partition = table.partitions->Find(key);
@@ -54,6 +54,9 @@ class Partitions : public testing::Test {
     return sales;
   }
 
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  WorkerPool workers{threads, 4};
   RowLayout layout;
   ServerTable table;
 };
@@ -99,7 +102,7 @@ TEST_F(Partitions, OrderTheirRows) {
 TEST_F(Partitions, AreNotMadeForNobody) {
   for (int row = 0; row < 10'000; ++row) Add("x", row, row);
   const Interruption interruption([](std::size_t) { return ZOLT_E_TIMEOUT; });
-  EXPECT_THROW((void)Group({U"month\0", 6}), Interrupted);
+  EXPECT_THROW((void)Group({U"sales\0", 6}), Interrupted);
 }
 
 // In the order, a sign in front of a name isn't part of it.
@@ -156,7 +159,10 @@ TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
   const MemoryLimit limit{.percent = 100, .virtualBytes = pages * 4096 + free};
   table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
-  EXPECT_EQ(PartitionTable(table, *CreateLocale(U"en_US"), Collation::RUX, false), ZOLT_E_MEMORY_LIMIT);
+  const auto mayTake = [&](std::size_t bytes) { return limit.CheckMemLimit(static_cast<double>(bytes)); };
+  WorkerPool limited(threads, 4, {}, mayTake);
+  EXPECT_EQ(PartitionTable(limited, table, *CreateLocale(U"en_US"), Collation::RUX, false),
+            ZOLT_E_MEMORY_LIMIT);
 }
 
 // However the rows come, the table is the one that they would give together.
@@ -179,7 +185,7 @@ TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
       }
       const auto added = std::make_shared<TableFile>(layout.RowLength(), unlimited);
       ASSERT_TRUE(added->AddBufToFile(some.Take()).Ok());
-      ASSERT_TRUE(AppendRows(grown, added).Ok());
+      ASSERT_TRUE(AppendRows(workers, grown, added).Ok());
     }
     ASSERT_TRUE(table.file->AddBufToFile(all.Take()).Ok());
     ASSERT_TRUE(Group(Text(U"region\0", 7), orderBy).Ok());

@@ -1,10 +1,10 @@
-#include "groups/numbering.h"
+#include "runtime/util/numbering.h"
 
 #include <algorithm>
 #include <random>
 #include <stdexcept>
 
-#include "groups/bytes.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 namespace {
