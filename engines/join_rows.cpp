@@ -154,6 +154,7 @@ class StarRows final : public ViewRows {
       : joiner(std::move(itsJoiner)), facts(std::move(itsFacts)) {}
 
   void Fill(const FileBlock& block, std::byte* rows) const override {
+    for (const TableFile::Place& place : facts->Blocks()) (void)place.block->stored.data();  // still there?
     const auto* references = reinterpret_cast<const char* const*>(block.stored.data());
     for (std::int64_t i = 0; i < block.rows; ++i, references += joiner->References()) {
       joiner->Join(references, reinterpret_cast<char*>(rows));

@@ -25,10 +25,20 @@ ProcessMemory ReadProcessMemory() {
   return {pages.all * pageSize, pages.resident * pageSize};
 }
 
+// Rows that take no memory, as they have stayed in the file from which they were loaded.
+std::size_t MappedBytes(const TableFile& file) {
+  std::size_t bytes = 0;
+  for (const TableFile::Place& place : file.Blocks()) {
+    if (place.block->stored.IsInFile()) bytes += place.block->stored.size();
+  }
+  return bytes;
+}
+
 // Rows and the values of computed columns.
 double AllocatedBytes(const ServerTable& table) {
   const auto values = table.computed ? table.computed->Latest() : nullptr;
-  return static_cast<double>(table.file->StoredBytes() + (values ? values->StoredBytes() : 0));
+  const std::size_t rows = table.file->StoredBytes() - MappedBytes(*table.file);
+  return static_cast<double>(rows + (values ? values->StoredBytes() : 0));
 }
 
 void AddProcess(RequestContext& ccx, RowWriter& rows) {
@@ -56,7 +66,7 @@ void AddTable(RequestContext& ccx, const SharedTable& table, RowWriter& rows) {
       .Add(static_cast<double>(table.use_count() - 2))  // without the list and this one
       .Add(static_cast<double>(file.RowLength()))
       .Add(table->computed ? static_cast<double>(table->computed->RowLength()) : 0.0)
-      .Add(0.0);  // mapped files
+      .Add(static_cast<double>(MappedBytes(file)));
 }
 
 std::vector<std::byte> MakeRows(RequestContext& ccx, std::string_view name, const RowLayout& layout) {

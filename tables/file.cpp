@@ -103,24 +103,21 @@ std::shared_ptr<const FileBlock> TableFile::MakeBlock(RowMemory rows, std::size_
 }
 
 std::shared_ptr<const FileBlock> TableFile::MakeBlock(std::span<const std::byte> rows) const {
-  RowMemory copy(rows.size());
-  std::ranges::copy(rows, copy.data());
-  return MakeBlock(std::move(copy), rows.size());
+  return MakeBlock(RowMemory::CopyOf(rows), rows.size());
 }
 
-Status TableFile::AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes) {
+Status TableFile::AddCompressedBufToFile(RowMemory stream, std::size_t plainBytes) {
   if (plainBytes == 0 || plainBytes % rowLength != 0) return ZOLT_E_INVALID_OPTION;
   return WithMemory([&] {
     RowMemory rows;
     RETURN_IF_FAILED(limit.Take(plainBytes, rows));
     const std::span plain(rows.data(), plainBytes);
-    if (!Uncompress(stream, plain)) return ZOLT_E_INVALID_OPTION;
+    if (!Uncompress({stream.data(), stream.size()}, plain)) return ZOLT_E_INVALID_OPTION;
     if (plainBytes > LongestPiece()) return AddBufToFile(plain);
     const bool isShorter = stream.size() < plainBytes;
     FileBlock block{std::move(rows), static_cast<std::int64_t>(plainBytes / rowLength), plainBytes, false};
     if (Packs() && isShorter) {
-      block.stored = RowMemory(stream.size());
-      std::ranges::copy(stream, block.stored.data());
+      block.stored = std::move(stream);
       block.compressed = true;
     }
     ShareBlock(std::make_shared<const FileBlock>(std::move(block)));

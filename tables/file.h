@@ -80,7 +80,7 @@ class TableFile {
   // Takes over memory that holds whole rows: nothing is copied unless the file compresses.
   Status AddBlockToFile(RowMemory rows, std::size_t bytes);
   // Refused when the stream doesn't hold exactly `plainBytes` bytes. A long one is packed anew in pieces.
-  Status AddCompressedBufToFile(std::span<const std::byte> stream, std::size_t plainBytes);
+  Status AddCompressedBufToFile(RowMemory stream, std::size_t plainBytes);
   void ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks = nullptr);
   // A block as this file keeps them, for threads whose blocks are to be shared in an order of their own. Null
   // without rows; throws std::bad_alloc.

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <new>
 #include <string>
+#include <utility>
 
 namespace zolt {
 namespace {
@@ -70,13 +71,34 @@ RowMemory::RowMemory(std::size_t bytes) {
   if (bytes > 0) area = std::make_shared<Area>(bytes);
 }
 
+RowMemory::RowMemory(std::shared_ptr<const FileMemory> file)
+    : area(std::make_shared<Area>(file->Bytes(), file, file.get())) {}
+
+RowMemory RowMemory::CopyOf(std::span<const std::byte> bytes) {
+  RowMemory copy(bytes.size());
+  std::ranges::copy(bytes, copy.data());
+  return copy;
+}
+
+RowMemory RowMemory::Part(std::size_t begin, std::size_t bytes) const {
+  RowMemory part;
+  part.area =
+      std::make_shared<Area>(std::span(area->address, area->bytes).subspan(begin, bytes), area, area->file);
+  return part;
+}
+
 bool RowMemory::Take(std::size_t begin, std::size_t end) const {
   return end <= size() && area->taken.compare_exchange_strong(begin, end);
 }
 
 RowMemory::Area::Area(std::size_t size) : bytes(size), address(Allocate(size)) {}
 
+RowMemory::Area::Area(std::span<std::byte> part, std::shared_ptr<const void> itsWhole,
+                      const FileMemory* itsFile)
+    : bytes(part.size()), address(part.data()), whole(std::move(itsWhole)), file(itsFile) {}
+
 RowMemory::Area::~Area() {
+  if (whole) return;
   if (bytes < kMapFrom) {
     ::operator delete(address);
   } else {
@@ -113,6 +135,16 @@ Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {
   RETURN_IF_FAILED(CheckMemLimit(static_cast<double>(bytes)));
   memory = RowMemory(bytes);
   return {};
+}
+
+RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const {
+  const MemoryLimit ofProcess{.percent = 0, .virtualBytes = virtualBytes};
+  if (ofProcess.CheckMemLimit(static_cast<double>(bytes)).Failed()) return {};
+  const auto hasRoom = [limit = *this](std::size_t copy) {
+    return limit.CheckMemLimit(static_cast<double>(copy)).Ok();
+  };
+  auto held = FileMemory::Hold(file, begin, bytes, hasRoom);
+  return held ? RowMemory(std::move(held)) : RowMemory();
 }
 
 }  // namespace zolt

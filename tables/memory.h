@@ -4,7 +4,10 @@
 #include <atomic>
 #include <cstddef>
 #include <memory>
+#include <new>
+#include <span>
 
+#include "host/api/file_memory.h"
 #include "host/api/status.h"
 
 namespace zolt {
@@ -15,9 +18,16 @@ class RowMemory {
  public:
   RowMemory() = default;
   explicit RowMemory(std::size_t bytes);  // throws std::bad_alloc
+  static RowMemory CopyOf(std::span<const std::byte> bytes);
+  // Rows that stay in a file, for reading only.
+  explicit RowMemory(std::shared_ptr<const FileMemory> file);
+  // Some of these bytes. They keep all of them.
+  RowMemory Part(std::size_t begin, std::size_t bytes) const;
 
-  std::byte* data() const { return area ? area->address : nullptr; }
+  // Throws std::bad_alloc when a file has changed and there was no room for what it held.
+  std::byte* data() const { return area ? area->Begin() : nullptr; }
   std::size_t size() const { return area ? area->bytes : 0; }
+  bool IsInFile() const { return area && area->file; }
   explicit operator bool() const { return area != nullptr; }
 
   // For memory that is filled piece by piece while others read what is there: gives the bytes from `begin` to
@@ -30,12 +40,20 @@ class RowMemory {
  private:
   struct Area {
     explicit Area(std::size_t size);
+    Area(std::span<std::byte> part, std::shared_ptr<const void> itsWhole, const FileMemory* itsFile);
     ~Area();
     Area(const Area&) = delete;
     Area& operator=(const Area&) = delete;
 
+    std::byte* Begin() const {
+      if (file && file->IsLost()) throw std::bad_alloc();
+      return address;
+    }
+
     const std::size_t bytes;
     std::byte* const address;
+    const std::shared_ptr<const void> whole{};  // that has the bytes; none: they are this area's own
+    const FileMemory* const file = nullptr;     // that they lie in
     std::atomic<std::size_t> taken = 0;
   };
   std::shared_ptr<Area> area;
@@ -57,6 +75,9 @@ struct MemoryLimit {
   Status CheckMemLimit(double bytes) const;
   // Asks, and throws std::bad_alloc when the system has none.
   Status Take(std::size_t bytes, RowMemory& memory) const;
+  // Bytes of a file as rows, without reading them. They count only for the size of the process. Nothing where
+  // FileMemory can't hold them.
+  RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;
 };
 
 }  // namespace zolt

@@ -62,7 +62,7 @@ Status StoredRows::CheckSecret(const Secret& key) const {
 }
 
 // From a folder each worker reads a part of its own, one behind the other.
-Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) const {
+Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) {
   const Sums sums = SumsToCheck(ccx);
   if (!folderFile) {
     return ReadBlocks(ccx, blocks.size(), target, [&](std::size_t block, TableFile& rows) {
@@ -73,13 +73,15 @@ Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& ta
   const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   if (rank == workers) return {};
   const std::size_t all = folderFile->BlockCount(), begin = all * rank / workers;
-  return ReadBlocks(ccx, all * (rank + 1) / workers - begin, target, [&](std::size_t block, TableFile& rows) {
+  const std::size_t end = all * (rank + 1) / workers;
+  folderFile->Hold(begin, end, target.Limit());
+  return ReadBlocks(ccx, end - begin, target, [&](std::size_t block, TableFile& rows) {
     return folderFile->Read(begin + block, key, sums, rows);
   });
 }
 
 Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress,
-                                  ServerTable& target) const {
+                                  ServerTable& target) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckSecret(key); }));
   const bool isPartitioned = !target.partitionBy.empty();
   if (isPartitioned) {

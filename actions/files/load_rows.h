@@ -24,11 +24,11 @@ class StoredRows {
 
   // Fills in the rows of a table that has the columns of this one. Those of a partition come to one process.
   // Collective.
-  Status FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress, ServerTable& target) const;
+  Status FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress, ServerTable& target);
 
  private:
   Status CheckSecret(const Secret& key) const;
-  Status ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) const;
+  Status ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target);
 
   std::optional<SavedFile> folderFile;
   StoredTable table;  // in Hadoop

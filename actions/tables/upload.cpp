@@ -110,7 +110,7 @@ class UploadReceiver {
     if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
     std::vector<std::byte> stream;
     RETURN_IF_FAILED(client.Read(stream, bytes));
-    return table.AddCompressedBufToFile(stream, static_cast<std::size_t>(plainBytes));
+    return table.AddCompressedBufToFile(RowMemory::CopyOf(stream), static_cast<std::size_t>(plainBytes));
   }
 
   Status Finish() { return rows.Finish(); }

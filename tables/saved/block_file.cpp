@@ -46,7 +46,9 @@ Status BlockFile::CheckSecret(const Secret& secret) const {
 }
 
 Status BlockFile::Read(const Secret& secret, Sums sums, TableFile& target) const {
-  return ReadArea(file, begin, static_cast<std::size_t>(length), head, secret, sums, target);
+  RowMemory area;
+  RETURN_IF_FAILED(ReadBytes(file, begin, static_cast<std::size_t>(length), target.Limit(), area));
+  return AddArea(std::move(area), head, secret, sums, target);
 }
 
 }  // namespace zolt

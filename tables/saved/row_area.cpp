@@ -9,20 +9,21 @@
 namespace zolt {
 namespace {
 
-Status ReadPieces(std::span<const std::byte> area, TableFile& target) {
+Status AddPieces(const RowMemory& area, TableFile& target) {
   constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
-  for (;;) {
+  for (std::size_t begin = 0;;) {
+    const std::span rest = std::span(area.data(), area.size()).subspan(begin);
     PieceHead head{};
-    std::ranges::copy(area.first(std::min(area.size(), sizeof head)),
+    std::ranges::copy(rest.first(std::min(rest.size(), sizeof head)),
                       std::as_writable_bytes(std::span(&head, 1)).begin());
-    if (area.size() >= kPieceEnd && head.bytes == 0) return {};
-    if (area.size() < sizeof head) return ZOLT_E_HDFS_890;
-    area = area.subspan(sizeof head);
-    if (head.bytes > area.size() || head.plainBytes / kMostShrunk > head.bytes) return ZOLT_E_HDFS_890;
-    const Status status =
-        target.AddCompressedBufToFile(area.first(head.bytes), static_cast<std::size_t>(head.plainBytes));
+    if (rest.size() >= kPieceEnd && head.bytes == 0) return {};
+    const bool isSound = rest.size() >= sizeof head && head.bytes <= rest.size() - sizeof head &&
+                         head.plainBytes / kMostShrunk <= head.bytes;
+    if (!isSound) return ZOLT_E_HDFS_890;
+    const Status status = target.AddCompressedBufToFile(area.Part(begin + sizeof head, head.bytes),
+                                                        static_cast<std::size_t>(head.plainBytes));
     if (status.Failed()) return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
-    area = area.subspan(head.bytes);
+    begin += sizeof head + head.bytes;
   }
 }
 
@@ -44,26 +45,26 @@ void AppendPiece(std::span<const std::byte> rows, std::vector<std::byte>& pieces
   pieces.resize(begin + bytes);
 }
 
-Status ReadArea(const Descriptor& file, std::int64_t place, std::size_t length, const AreaHead& head,
-                const Secret& secret, Sums sums, TableFile& target) {
-  const bool isEncrypted = head.flags & BlockHead::kEncrypted,
-             isCompressed = head.flags & BlockHead::kCompressed;
-  const std::size_t room = length / target.RowLength();
-  if (head.rows < 0 || (!isCompressed && std::cmp_greater(head.rows, room))) return ZOLT_E_HDFS_890;
-  RowMemory area;
-  RETURN_IF_FAILED(target.Limit().Take(length, area));
-  const std::span bytes(area.data(), length);
-  if (file.ReadAt(place, bytes).Failed()) return ZOLT_E_HDFS_890;
+Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,
+                 RowMemory& bytes) {
+  RETURN_IF_FAILED(limit.Take(length, bytes));
+  return file.ReadAt(begin, {bytes.data(), length}).Ok() ? Status() : ZOLT_E_HDFS_890;
+}
+
+Status AddArea(RowMemory area, const AreaHead& head, const Secret& secret, Sums sums, TableFile& target) {
+  const bool isEncrypted = head.flags & BlockHead::kEncrypted;
   if (isEncrypted) {
+    const std::span bytes(area.data(), area.size());
     const EncryptionRecord& record = head.encryption;
     RETURN_IF_FAILED(Decrypt(secret, record.salt, bytes));
     if (sums == Sums::Check && checkSumV1(bytes, record.salt) != record.checkValue) return ZOLT_E_HDFS_A13;
   }
-  if (isCompressed) {
-    RETURN_IF_FAILED(ReadPieces(bytes, target));
+  if (head.flags & BlockHead::kCompressed) {
+    RETURN_IF_FAILED(AddPieces(area, target));
   } else if (head.rows > 0) {
+    if (std::cmp_greater(head.rows, area.size() / target.RowLength())) return ZOLT_E_HDFS_890;
     const std::size_t used = static_cast<std::size_t>(head.rows) * target.RowLength();
-    if (!isEncrypted && used != length) return ZOLT_E_HDFS_890;
+    if (!isEncrypted && used != area.size()) return ZOLT_E_HDFS_890;
     RETURN_IF_FAILED(target.AddBlockToFile(std::move(area), used));
   }
   return target.LocalRows() == head.rows ? Status() : ZOLT_E_HDFS_890;

@@ -38,9 +38,12 @@ struct AreaHead {
 };
 enum class Sums { Check, Ignore };
 
-// Reads `length` bytes from a place in a file as the rows of a block, into an empty file of the table.
-// ZOLT_E_HDFS_890 when they are damaged.
-Status ReadArea(const Descriptor& file, std::int64_t place, std::size_t length, const AreaHead& head,
-                const Secret& secret, Sums sums, TableFile& target);
+// Bytes of a file. ZOLT_E_HDFS_890 when it doesn't have them.
+Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,
+                 RowMemory& bytes);
+
+// Adds the rows of a block to an empty file of the table. Encrypted ones change in place. ZOLT_E_HDFS_890
+// when they are damaged.
+Status AddArea(RowMemory area, const AreaHead& head, const Secret& secret, Sums sums, TableFile& target);
 
 }  // namespace zolt

@@ -43,10 +43,24 @@ Status SavedFile::Open(Descriptor opened) {
   return {};
 }
 
+std::int64_t SavedFile::PlaceOf(std::size_t block) const {
+  return std::min(static_cast<std::int64_t>(block * table.blockSize), size);
+}
+
+Status SavedFile::Find(std::int64_t begin, std::size_t length, const MemoryLimit& limit,
+                       RowMemory& bytes) const {
+  if (std::cmp_greater(length, size - begin)) return kDamaged;
+  if (!held) return ReadBytes(file, begin, length, limit, bytes);
+  bytes = held.Part(static_cast<std::size_t>(begin - heldFrom), length);
+  return FileMemory::Fetch({bytes.data(), length}) ? Status() : kDamaged;
+}
+
 Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const {
-  std::vector<std::byte> own(header.size());
-  const auto begin = static_cast<std::int64_t>(block * table.blockSize);
-  if (file.ReadAt(begin, own).Failed() || CommonPart(own) != CommonPart(header)) return kDamaged;
+  const std::int64_t begin = PlaceOf(block);
+  RowMemory bytes;
+  RETURN_IF_FAILED(Find(begin, header.size(), {.percent = 0}, bytes));
+  const std::span own(bytes.data(), bytes.size());
+  if (CommonPart(own) != CommonPart(header)) return kDamaged;
   std::memcpy(&head, own.data(), sizeof head);
   if (head.usedBytes < 0 || head.usedBytes > size) return kDamaged;
   const auto fixed = static_cast<std::int64_t>(header.size());
@@ -75,14 +89,21 @@ Status SavedFile::CheckSecret(const Secret& secret) const {
   return IsSaltOf(secret, encryption.salt) ? Status() : ZOLT_E_HDFS_A0F;
 }
 
+void SavedFile::Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit) {
+  if (table.Has(BlockHead::kEncrypted) || firstBlock == endBlock) return;
+  heldFrom = PlaceOf(firstBlock);
+  held = limit.Map(file, heldFrom, static_cast<std::size_t>(PlaceOf(endBlock) - heldFrom));
+}
+
 Status SavedFile::Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const {
   BlockHead head;
   EncryptionRecord encryption{};
   RETURN_IF_FAILED(ReadHead(block, head, encryption));
-  const auto begin = static_cast<std::int64_t>(block * table.blockSize + header.size());
+  const std::int64_t begin = PlaceOf(block) + std::ssize(header);
   const std::size_t ofHeader = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
-  return ReadArea(file, begin, static_cast<std::size_t>(head.usedBytes) - ofHeader,
-                  {table.flags, head.rows, encryption}, secret, sums, target);
+  RowMemory area;
+  RETURN_IF_FAILED(Find(begin, static_cast<std::size_t>(head.usedBytes) - ofHeader, target.Limit(), area));
+  return AddArea(std::move(area), {table.flags, head.rows, encryption}, secret, sums, target);
 }
 
 }  // namespace zolt

@@ -25,17 +25,25 @@ class SavedFile {
   // Fails when the secret of an encrypted file is another one.
   Status CheckSecret(const Secret& secret) const;
 
+  // From now on the rows of these blocks stay in the file, if the system keeps them from changing there: they
+  // are neither read nor copied. Encrypted ones are.
+  void Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit);
+
   // Adds the rows of a block to an empty file. Any number of threads at once.
   Status Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const;
 
  private:
+  std::int64_t PlaceOf(std::size_t block) const;
   Status ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const;
+  Status Find(std::int64_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes) const;
 
   Descriptor file;
   std::int64_t size = 0;
   std::vector<std::byte> header;  // of the first block
   StoredTable table;
   std::size_t blockCount = 0;
+  RowMemory held;  // from this place on
+  std::int64_t heldFrom = 0;
 };
 
 }  // namespace zolt

@@ -1,16 +1,21 @@
 // Tables that are saved by one grid and loaded by another one.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <thread>
+#include <utility>
 
+#include "client/changes.h"
 #include "client/files.h"
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/file_memory.h"
 #include "host/api/missing.h"
 #include "tables/columns/row_layout.h"
 #include "tests/actions/saved_table.h"
@@ -39,6 +44,11 @@ const ServerAddress& Grid(int workers) {
   Folder();
   static std::map<int, ServerProgram> grids;
   return grids.try_emplace(workers, workers + 1).first->second.Address();
+}
+
+// Whether the system keeps files from changing where the tests have theirs.
+bool AsksBeforeChanges(const std::string& file) {
+  return FileMemory::Hold(OpenFile(file), 0, 1, [](std::size_t) { return true; }) != nullptr;
 }
 
 Secret Password(std::string_view text) { return Secret(std::as_bytes(std::span(text))); }
@@ -110,6 +120,45 @@ TEST_F(Files, BringTablesBackAsTheyWere) {
     }
     AskDrop(Grid(from), "plain");
     AskDrop(Grid(from), "parts");
+  }
+}
+
+// Rows that are neither encrypted nor partitioned stay in the file. Nobody notices, whatever becomes of it.
+TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
+  const std::string path = Folder() / "t.ulbhdat";
+  const auto overwrite = [&](const std::string& text) { std::ofstream(path) << text; };
+  const std::function<void()> changes[] = {
+      [&] { std::filesystem::resize_file(path, 1000); },
+      [&] { overwrite("something else"); },
+      [&] { overwrite(std::string(200'000, 'x')); },
+      [&] { std::filesystem::remove(path); },
+  };
+  for (const int workers : {1, 4}) {
+    const ServerAddress& server = Grid(workers);
+    const auto rowsOf = [&](const std::string& table) {
+      return RowLines(AskRows(server, {.rows = {table}, .order = {U"day", U"value"}}));
+    };
+    bool compress = false;
+    for (const auto& change : changes) {
+      Load(server, "t", 2000, Options());
+      (void)AskSave(server, {"t"},
+                    {.path = "t", .replace = true, .compress = std::exchange(compress, !compress)});
+      EXPECT_EQ(AskLoad(server, "t.ulbhdat"), "HADOOP.T");
+      const Selection ofTable{"_T_TABLEMEMORY", U"Tablename = 'HADOOP.T'"};
+      const Text size[] = {U"InMemoryMappedSize"};
+      EXPECT_EQ(AskSummary(server, ofTable, size).at(0).sum > 0, AsksBeforeChanges(path));
+      change();
+      EXPECT_EQ(rowsOf("HADOOP.T"), rowsOf("t"));
+      for (const std::string table : {"HADOOP.T", "t"}) {
+        EXPECT_EQ(AskUpdate(server, {table, U"day < 20100"}, U"value = day"), 100);
+        EXPECT_EQ(AskDeleteRows(server, {table, U"day > 21000"}).deleted, 999);
+        (void)AskAppendTables(server, {table}, std::array{table});
+        AskAddColumn(server, table, U"twice", U"twice = 2 * value");
+      }
+      EXPECT_EQ(rowsOf("HADOOP.T"), rowsOf("t"));
+      AskDrop(server, "HADOOP.T");
+      AskDrop(server, "t");
+    }
   }
 }
 

@@ -13,12 +13,13 @@ const Secret key(std::as_bytes(std::span("key", 3)));
 Descriptor FileOf(std::span<const std::byte> data) {
   Descriptor memory(memfd_create("saved", 0));
   (void)memory.WriteAt(0, data);
-  return memory;
+  return OpenFile("/proc/self/fd/" + std::to_string(memory.Number()));  // rows stay only where nobody writes
 }
 
 void ReadFile(std::span<const std::byte> data, bool compress) {
   SavedFile file;
   if (file.Open(FileOf(data)).Failed()) return;
+  if (data.size() % 3 > 0) file.Hold(0, file.BlockCount(), {.percent = 100});
   for (std::size_t block = 0; block < std::min(file.BlockCount(), std::size_t{100}); ++block) {
     TableFile rows(file.Table().recordLength, {.percent = 100}, compress);
     if (file.Read(block, key, Sums::Ignore, rows).Failed()) return;

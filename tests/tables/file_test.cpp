@@ -63,14 +63,14 @@ TEST(TableFile, RefusesStreamsThatLieAboutTheirLength) {
   TableFile source(8, noLimit, true);
   ASSERT_TRUE(source.AddBufToFile(MakeRows(8, 100, 0)).Ok());
   const FileBlock& block = *source.Blocks()[0].block;
-  const std::span stream(block.stored.data(), block.stored.size());
+  const RowMemory& stream = block.stored;
 
   for (const bool compressed : {false, true}) {
     TableFile file(8, noLimit, compressed);
     for (const std::size_t claimed : {0, 792, 808, 801, 1 << 30}) {
       EXPECT_TRUE(file.AddCompressedBufToFile(stream, claimed).Failed()) << claimed;
     }
-    EXPECT_TRUE(file.AddCompressedBufToFile(stream.first(stream.size() - 1), 800).Failed());
+    EXPECT_TRUE(file.AddCompressedBufToFile(stream.Part(0, stream.size() - 1), 800).Failed());
     EXPECT_EQ(file.LocalRows(), 0);
     ASSERT_TRUE(file.AddCompressedBufToFile(stream, 800).Ok());
     EXPECT_EQ(file.Blocks()[0].block->compressed, compressed);

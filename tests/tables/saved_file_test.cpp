@@ -2,10 +2,10 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <numeric>
 
@@ -29,11 +29,11 @@ class SavedFiles : public testing::Test {
     for (int row = 0; row < kRows; ++row) writer.Add(row / 3.0).Add(std::to_string(row % 17));
     rows = writer.Take();
   }
-  ~SavedFiles() override { close(memory); }
+  ~SavedFiles() override { std::filesystem::remove(path); }
 
   // Three blocks of the smallest size.
   void Write(std::uint32_t flags) {
-    const Descriptor file(open(path.c_str(), O_RDWR | O_TRUNC));
+    const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600));
     StoredTable table{
         .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Rows"};
     for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
@@ -55,15 +55,25 @@ class SavedFiles : public testing::Test {
     ASSERT_TRUE(writer.Finish().Ok());
   }
 
+  // Rows that are read and those that stay in the file are the same, whatever it holds.
   Status Read(const Secret& secret, std::vector<std::byte>& found) const {
+    std::vector<std::byte> held;
+    const Status status = Read(secret, false, found), statusOfHeld = Read(secret, true, held);
+    EXPECT_EQ(status, statusOfHeld);
+    EXPECT_EQ(found, held);
+    return status;
+  }
+  Status Read(const Secret& secret, bool hold, std::vector<std::byte>& found) const {
     SavedFile file;
     found.clear();
     RETURN_IF_FAILED(file.Open(OpenFile(path)));
     RETURN_IF_FAILED(file.CheckSecret(secret));
+    if (hold) file.Hold(0, file.BlockCount(), {.percent = 100});
     for (std::size_t block = 0; block < file.BlockCount(); ++block) {
       TableFile some(file.Table().recordLength, {.percent = 100});
       RETURN_IF_FAILED(file.Read(block, secret, Sums::Check, some));
       for (const TableFile::Place& place : some.Blocks()) {
+        EXPECT_EQ(place.block->stored.IsInFile(), hold && !(file.Table().flags & ~BlockHead::kReplaced));
         const std::byte* const first = place.block->stored.data();
         found.insert(found.end(), first, first + place.block->bytes);
       }
@@ -74,8 +84,7 @@ class SavedFiles : public testing::Test {
   static constexpr int kRows = 300;
   static constexpr std::uint32_t kForms[] = {0, BlockHead::kCompressed, BlockHead::kEncrypted,
                                              BlockHead::kCompressed | BlockHead::kEncrypted};
-  const int memory = memfd_create("saved", 0);
-  const std::string path = "/proc/self/fd/" + std::to_string(memory);
+  const std::string path = "/dev/shm/zolt_saved_" + std::to_string(getpid());
   const Secret key = Key("key");
   RowLayout layout;
   std::vector<std::byte> rows;
@@ -100,19 +109,22 @@ TEST_F(SavedFiles, AreRefusedWhenTheyAreCut) {
 TEST_F(SavedFiles, BearEveryDamage) {
   for (const std::uint32_t form : kForms) {
     Write(form);
-    const Descriptor file(open(path.c_str(), O_RDWR));
     std::vector<std::byte> found;
-    for (std::int64_t place = 0; place < file.Size(); ++place) {
-      std::byte old;
-      ASSERT_TRUE(file.ReadAt(place, std::span(&old, 1)).Ok());
-      const std::byte changes[] = {std::byte{1}, std::byte{0x80}, std::byte{0xFF}};
-      const std::byte damaged = old ^ changes[place % 3];
-      ASSERT_TRUE(file.WriteAt(place, std::span(&damaged, 1)).Ok());
+    for (std::int64_t place = 0; place < OpenFile(path).Size(); ++place) {
+      const auto change = [&] {
+        const std::byte changes[] = {std::byte{1}, std::byte{0x80}, std::byte{0xFF}};
+        const Descriptor file(open(path.c_str(), O_RDWR));
+        std::byte byte;
+        ASSERT_TRUE(file.ReadAt(place, std::span(&byte, 1)).Ok());
+        byte ^= changes[place % 3];
+        ASSERT_TRUE(file.WriteAt(place, std::span(&byte, 1)).Ok());
+      };
+      change();
       if (Read(key, found).Ok()) {
         ASSERT_EQ(found.size(), rows.size()) << form << " at " << place;
         ASSERT_TRUE(form == 0 || found == rows) << form << " at " << place;
       }
-      ASSERT_TRUE(file.WriteAt(place, std::span(&old, 1)).Ok());
+      change();  // and it is as before
     }
   }
 }

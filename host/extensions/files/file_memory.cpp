@@ -1,0 +1,137 @@
+#include "host/api/file_memory.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "host/api/kernel.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kPage = 4096;
+
+class HeldFile;
+
+// One thread that sees for all of them whether somebody waits to change a file.
+class FileWatch {
+ public:
+  void Add(HeldFile& file);
+  void Remove(HeldFile& file);
+
+ private:
+  void Look(const std::stop_token& end);
+
+  std::mutex lock;
+  std::condition_variable_any changed;
+  std::vector<HeldFile*> files;
+  std::jthread thread{[this](const std::stop_token& end) { Look(end); }};
+};
+
+class HeldFile final : public FileMemory {
+ public:
+  HeldFile(Descriptor opened, std::int64_t begin, std::size_t length, HasRoom itsHasRoom)
+      : file(std::move(opened)),
+        offset(begin - begin % std::int64_t{kPage}),
+        size(length + static_cast<std::size_t>(begin - offset)),
+        hasRoom(std::move(itsHasRoom)),
+        pages(mmap(nullptr, size, PROT_READ, MAP_SHARED, file.Number(), offset)) {
+    if (pages == MAP_FAILED) return;
+    bytes = {static_cast<std::byte*>(pages) + (begin - offset), length};
+    watch->Add(*this);
+  }
+  ~HeldFile() override {
+    if (pages == MAP_FAILED) return;
+    watch->Remove(*this);
+    munmap(pages, size);
+  }
+  HeldFile(const HeldFile&) = delete;
+  HeldFile& operator=(const HeldFile&) = delete;
+
+  // Whether the file is no longer needed. Without a copy whoever wants to change it has to wait until the
+  // system loses patience.
+  bool MakeWay() {
+    if (fcntl(file.Number(), F_GETLEASE) == F_RDLCK) return false;
+    isLost = !Copy() || fcntl(file.Number(), F_SETLEASE, F_UNLCK) != 0;
+    return true;
+  }
+
+ private:
+  // Readers don't notice: the new pages come at once to where the old ones were.
+  bool Copy() const {
+    if (!hasRoom(size)) return false;
+    void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (copy == MAP_FAILED) return false;
+    const bool isCopied = file.ReadAt(offset, {static_cast<std::byte*>(copy), size}).Ok() &&
+                          mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, pages) != MAP_FAILED;
+    if (!isCopied) munmap(copy, size);
+    return isCopied;
+  }
+
+  static std::shared_ptr<FileWatch> Watch() {
+    static const auto shared = std::make_shared<FileWatch>();
+    return shared;
+  }
+
+  const Descriptor file;
+  const std::int64_t offset;  // of the pages in the file
+  const std::size_t size;
+  const HasRoom hasRoom;
+  void* const pages;
+  const std::shared_ptr<FileWatch> watch = Watch();
+};
+
+void FileWatch::Add(HeldFile& file) {
+  const std::lock_guard guard(lock);
+  files.push_back(&file);
+  changed.notify_all();
+}
+
+void FileWatch::Remove(HeldFile& file) {
+  const std::lock_guard guard(lock);
+  std::erase(files, &file);
+}
+
+void FileWatch::Look(const std::stop_token& end) {
+  constexpr Milliseconds kEvery{100};
+  std::unique_lock guard(lock);
+  while (changed.wait(guard, end, [this] { return !files.empty(); })) {
+    std::erase_if(files, [](HeldFile* file) { return file->MakeWay(); });
+    changed.wait_for(guard, end, kEvery, [] { return false; });
+  }
+}
+
+// The system says with a signal that somebody waits, which ends the process unless it is one that nobody
+// minds.
+bool HoldBack(const Descriptor& file) {
+  return fcntl(file.Number(), F_SETSIG, SIGURG) == 0 && fcntl(file.Number(), F_SETLEASE, F_RDLCK) == 0;
+}
+
+}  // namespace
+
+bool FileMemory::Fetch(std::span<const std::byte> some) {
+  const std::size_t inPage = reinterpret_cast<std::uintptr_t>(some.data()) % kPage;
+  auto* const first = const_cast<std::byte*>(some.data()) - inPage;
+  return madvise(first, some.size() + inPage, MADV_POPULATE_READ) == 0;
+}
+
+std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::int64_t begin,
+                                                   std::size_t bytes, HasRoom hasRoom) {
+  // Opened once more, as what the system promises is for one open file and ends with it.
+  Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
+  const auto end = begin + static_cast<std::int64_t>(bytes);
+  if (!own || !HoldBack(own) || own.Size() < end) return nullptr;
+  auto memory = std::make_shared<HeldFile>(std::move(own), begin, bytes, std::move(hasRoom));
+  return memory->Bytes().empty() ? nullptr : std::move(memory);
+}
+
+}  // namespace zolt
