@@ -14,7 +14,7 @@ namespace zolt {
 namespace {
 
 struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
-  static constexpr std::int32_t kMostSplines = 5000, kMostPoints = 1'000'000;
+  static constexpr std::int32_t kMostSplines = 100'000, kMostPoints = 1'000'000;
 
   std::vector<const qjVar*> columns;
   std::vector<double> lowest, highest;  // places where the first curves begin and end
@@ -51,8 +51,9 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
 struct CurvePair {
   std::size_t y, x;
   SplineBasis basis{};
-  bool isExcluded = false;                 // x has no range
+  bool isExcluded = false;                 // x has no range, or y no mean
   double low = kMissing, high = kMissing;  // of the places that the client sees
+  std::vector<double> first{};             // a curve that is close to the points; none: the pair has its sums
   double rows = 0;
   SmoothCurve curve{};
 };
@@ -66,14 +67,10 @@ struct CurveSums {
     std::vector<double> values(columns.size() * SelectedRows::kMost);
     for (std::size_t i = 0; i < columns.size(); ++i)
       rows.Gather(columns[i], &values[i * SelectedRows::kMost]);
-    for (std::size_t place = 0; place < pairs.size(); ++place) {
-      const CurvePair& pair = pairs[place];
-      if (pair.isExcluded) continue;
-      const double* const y = &values[pair.y * SelectedRows::kMost];
-      const double* const x = &values[pair.x * SelectedRows::kMost];
-      for (std::size_t i = 0; i < rows.Size(); ++i) {
-        if (!IsMissing(x[i]) && !IsMissing(y[i])) sums[place].Add(pair.basis, x[i], y[i]);
-      }
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
+      if (pairs[i].first.empty()) continue;
+      const auto column = [&](std::size_t place) { return &values[place * SelectedRows::kMost]; };
+      sums[i].Add(column(pairs[i].x), column(pairs[i].y), rows.Size());
     }
   }
   void Merge(CurveSums& other) {
@@ -87,64 +84,96 @@ struct CurveSums {
   }
 };
 
-// Of each column with all that follow it, or of the first one with the others.
-std::vector<CurvePair> PairColumns(const RequestContext& ccx, std::size_t columns) {
-  std::vector<CurvePair> pairs;
-  const std::size_t most = ccx.header.flags & flag::firstWithOthers ? 1 : columns;
-  for (std::size_t y = 0; y < std::min(most, columns); ++y) {
-    for (std::size_t x = y + 1; x < columns; ++x) pairs.push_back({y, x});
-  }
-  return pairs;
-}
-
-void SetRange(const CurveQuestion& question, const SummaryStats& x, std::size_t place, CurvePair& pair) {
+void SetRange(const CurveQuestion& question, std::span<const SummaryStats> ranges, std::size_t place,
+              CurvePair& pair) {
+  const SummaryStats &x = ranges[pair.x], &y = ranges[pair.y];
   const auto bound = [&](const std::vector<double>& given, double own) {
     return place < given.size() && !IsMissing(given[place]) ? given[place] : own;
   };
   pair.basis = {x.min, x.max, question.splines, question.order};
   const double range = x.max - x.min;
-  pair.isExcluded = x.n < 2 || !(range > 0) || !std::isfinite(range);
-  pair.low = x.n < 2 ? kMissing : bound(question.lowest, x.min);
-  pair.high = x.n < 2 ? kMissing : bound(question.highest, x.max);
-  pair.isExcluded |= !(std::abs(pair.high - pair.low) > 0);
+  pair.low = bound(question.lowest, x.min);
+  pair.high = bound(question.highest, x.max);
+  const double mean = y.sum / y.n;
+  pair.isExcluded =
+      !(range > 0 && std::isfinite(range) && std::abs(pair.high - pair.low) > 0) || !std::isfinite(mean);
+  if (!pair.isExcluded) pair.first.assign(static_cast<std::size_t>(pair.basis.Size()), mean);
+}
+
+// Of each column with all that follow it, or of the first one with the others.
+Status PairColumns(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
+                   std::vector<CurvePair>& pairs) {
+  const std::size_t columns = ranges.size();
+  const std::size_t responses = ccx.header.flags & flag::firstWithOthers ? 1 : columns - 1;
+  const double most = static_cast<double>(responses) * static_cast<double>(columns - 1);
+  const double numbers = 64.0 * (question.splines + question.order) * (question.order + 3);
+  RETURN_IF_FAILED(
+      TablesOf(ccx).Limit().CheckMemLimit(most * (numbers * sizeof(double) + sizeof(CurvePair))));
+  for (std::size_t y = 0; y < responses; ++y) {
+    for (std::size_t x = y + 1; x < columns; ++x) {
+      pairs.push_back({y, x});
+      SetRange(question, ranges, pairs.size() - 1, pairs.back());
+    }
+  }
+  return {};
+}
+
+// A curve that leaves hardly anything of the response leaves hardly any of its digits, either. All processes
+// learn of these curves, so that the points are added up again without them.
+void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<CurvePair> pairs) {
+  constexpr double kHardly = 1e-6;
+  std::vector<std::size_t> close;
+  for (std::size_t i = 0; i < pairs.size(); ++i) {
+    const bool isClose = pairs[i].curve.residual * pairs[i].rows < kHardly * sums.sums[i].Squares();
+    if (!pairs[i].first.empty() && isClose) close.push_back(i);
+    pairs[i].first.clear();
+  }
+  const int general = ccx.Grid().Size() - 1;
+  BroadcastWhole(ccx.Grid(), general, close);
+  for (const std::size_t i : close) {
+    pairs[i].first = pairs[i].curve.coefficients;
+    BroadcastWhole(ccx.Grid(), general, pairs[i].first);
+  }
+}
+
+Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<CurvePair> pairs) {
+  const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
+                             question.stepGrowth,   question.tolerance,     question.flatTolerance,
+                             question.maxIterations};
+  const std::vector<WhereColumn> columns = PlacesOf(question.columns);
+  RowScan scan(ccx, Cut{.mostPieces = 32});
+  for (int pass = 0; pass < 2; ++pass) {
+    CurveSums sums{columns, pairs};
+    for (const CurvePair& pair : pairs) sums.sums.emplace_back(pair.basis, pair.first);
+    RETURN_IF_FAILED(scan.Run(sums));
+    const auto find = [&](std::size_t i) {
+      CurvePair& pair = pairs[i];
+      if (pair.first.empty()) return Status();
+      pair.rows = sums.sums[i].Rows();
+      pair.isExcluded = pair.rows < 1;
+      if (!pair.isExcluded) pair.curve = FindCurve(sums.sums[i], rules);
+      return Status();
+    };
+    const std::size_t count = ccx.instance.TalksToClients() ? pairs.size() : 0;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return RunJobs(ccx.Workers(), count, count, find); }));
+    ShareCloseCurves(ccx, sums, pairs);
+    if (std::ranges::all_of(pairs, [](const CurvePair& pair) { return pair.first.empty(); })) break;
+  }
+  return {};
 }
 
 Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::vector<SummaryStats>& ranges,
                std::vector<CurvePair>& pairs) {
   RETURN_IF_FAILED(question.Read());
-  pairs = PairColumns(ccx, question.columns.size());
-  if (pairs.empty()) return {};
+  if (question.columns.size() < 2) return {};
   question.Complete();
   if (question.diffOrder >= question.order) return ZOLT_E_82B;
   RETURN_IF_FAILED(GetMinMax(ccx, question.columns, RangeOf::AllRows, ranges));
-
-  const std::vector<WhereColumn> columns = PlacesOf(question.columns);
-  CurveSums sums{columns, pairs};
-  const auto prepare = [&]() -> Status {
-    const double numbers =
-        static_cast<double>(pairs.size()) * (question.splines + question.order) * (question.order + 2);
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(64 * numbers * sizeof(double)));
-    for (std::size_t i = 0; i < pairs.size(); ++i) {
-      SetRange(question, ranges[pairs[i].x], i, pairs[i]);
-      const SummaryStats& y = ranges[pairs[i].y];
-      sums.sums.emplace_back(pairs[i].basis, y.n > 0 ? y.sum / y.n : 0);
-    }
-    return {};
-  };
-  RETURN_IF_FAILED(Agreed(ccx, prepare));
-  RETURN_IF_FAILED(RowScan(ccx, Cut{.mostPieces = 32}).Run(sums));
-  const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
-                             question.stepGrowth,   question.tolerance,     question.flatTolerance,
-                             question.maxIterations};
-  return Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return Status();
-    return RunJobs(ccx.Workers(), pairs.size(), pairs.size(), [&](std::size_t i) {
-      pairs[i].rows = sums.sums[i].Rows();
-      pairs[i].isExcluded |= pairs[i].rows < 1;
-      if (!pairs[i].isExcluded) pairs[i].curve = FindCurve(pairs[i].basis, sums.sums[i], rules);
-      return Status();
-    });
-  });
+  for (SummaryStats& range : ranges) {
+    if (range.n < 2) range.min = range.max = kMissing;
+  }
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PairColumns(ccx, question, ranges, pairs); }));
+  return FindCurves(ccx, question, pairs);
 }
 
 void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
@@ -176,7 +205,7 @@ void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<con
   std::vector<double> values(count, kMissing), places(count, kMissing);
   if (pair.isExcluded) {
     places[0] = pair.low, places[1] = pair.high;
-    if (y.n > 0) values[0] = y.min, values[1] = y.max;
+    values[0] = y.min, values[1] = y.max;
   }
   for (std::size_t i = 0; i < count && !pair.isExcluded; ++i) {
     places[i] = pair.low + static_cast<double>(i) * (pair.high - pair.low) / static_cast<double>(count - 1);

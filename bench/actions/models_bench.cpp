@@ -68,6 +68,11 @@ class ModelServer : public OwnServer {
   TableShape loaded{};
 };
 
+ModelServer& Models() {
+  static ModelServer server;
+  return server;
+}
+
 struct Model {
   int numbers;  // that explain the response
   bool hasClass = false, byGroup = false;
@@ -75,7 +80,7 @@ struct Model {
 };
 
 void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
-  static ModelServer server;
+  ModelServer& server = Models();
   Selection rows{.table = server.Load(shape)};
   if (model.byGroup) rows.by.columns = {U"group"};
   ModelQuestion question{.response = model.distribution == Family::kBinary ? U"event" : U"c1", .effects = {}};
@@ -97,6 +102,19 @@ void DsyrkOf500Columns(benchmark::State& state) {
                 product.data(), kColumns);
   }
 }
+
+// A curve for each column beside the first one.
+void smooth_100_curves_of_1000000_rows(benchmark::State& state) {
+  ModelServer& server = Models();
+  const Selection rows{.table = server.Load({1'000'000, 101})};
+  SmoothingQuestion question{.columns = {}, .onlyFirst = true};
+  for (int column = 1; column <= 101; ++column) question.columns.push_back(NameOf(column));
+  for (auto _ : state) benchmark::DoNotOptimize(AskSmoothCurves(server.address, rows, question));
+}
+BENCHMARK(smooth_100_curves_of_1000000_rows)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 #define MODEL(name, ...)                                          \
   void name(benchmark::State& state) { Fit(state, __VA_ARGS__); } \

@@ -5,48 +5,111 @@
 #include <functional>
 #include <utility>
 
-#include "numeric/linear/sums.h"
-#include "numeric/linear/sweep.h"
 #include "numeric/precision.h"
 
 namespace zolt {
 namespace {
 
-// The squares of the differences between neighbours, as a form of the coefficients: element (row, column).
-std::vector<double> PriceOf(std::size_t size, std::size_t order) {
-  std::vector<double> pattern{1}, packed(PackedPlace(size, 0));
-  if (order == 0) return packed;
-  for (std::size_t i = 0; i < order; ++i) {
-    pattern.push_back(0);
-    for (std::size_t j = pattern.size() - 1; j > 0; --j) pattern[j] -= pattern[j - 1];
-  }
-  for (std::size_t first = 0; first + order < size; ++first) {
-    for (std::size_t i = 0; i <= order; ++i) {
-      for (std::size_t j = 0; j <= i; ++j)
-        packed[PackedPlace(first + i, first + j)] += pattern[i] * pattern[j];
+// A symmetric matrix that is 0 far from its diagonal. A row holds its elements from the diagonal on. Rows
+// beyond the last one are 0, so that nobody needs to look where it ends.
+struct Band {
+  Band(std::size_t itsSize, std::size_t itsReach)
+      : size(itsSize), reach(itsReach), elements((size + reach) * (reach + 1)) {}
+
+  double* operator[](std::size_t row) { return &elements[row * (reach + 1)]; }
+  const double* operator[](std::size_t row) const { return &elements[row * (reach + 1)]; }
+  double At(std::size_t i, std::size_t j) const { return (*this)[std::min(i, j)][i < j ? j - i : i - j]; }
+
+  std::size_t size, reach;
+  std::vector<double> elements;
+};
+
+// A definite band as L D L'. Rows that are 0 take no part: what is solved for is 0 there.
+class BandFactor {
+ public:
+  explicit BandFactor(Band matrix) : l(std::move(matrix)), shares(l.size) {
+    for (std::size_t i = 0; i < l.size; ++i) {
+      if (l[i][0] > 0) {
+        Eliminate(i);
+      } else {
+        std::fill_n(l[i], l.reach + 1, 0.0);
+        for (std::size_t back = 1; back <= std::min(i, l.reach); ++back) l[i - back][back] = 0;
+      }
     }
   }
-  return packed;
+
+  std::vector<double> Solve(std::vector<double> b) const {
+    b.resize(l.size + l.reach);
+    for (std::size_t i = 0; i < l.size; ++i) {
+      for (std::size_t k = 1; k <= l.reach; ++k) b[i + k] -= l[i][k] * b[i];
+    }
+    for (std::size_t i = l.size; i-- > 0;) {
+      b[i] *= shares[i];
+      for (std::size_t k = 1; k <= l.reach; ++k) b[i] -= l[i][k] * b[i + k];
+    }
+    b.resize(l.size);
+    return b;
+  }
+
+  // As far as the band reaches.
+  Band Inverse() const {
+    Band inverse(l.size, l.reach);
+    for (std::size_t i = l.size; i-- > 0;) {
+      double* const row = inverse[i];
+      for (std::size_t k = l.reach + 1; k-- > 0;) {
+        if (k == 0) row[0] = shares[i];
+        for (std::size_t m = 1; m <= l.reach; ++m) row[k] -= l[i][m] * inverse.At(i + m, i + k);
+      }
+    }
+    return inverse;
+  }
+
+ private:
+  void Eliminate(std::size_t i) {
+    double* const row = l[i];
+    shares[i] = 1 / row[0];
+    for (std::size_t k = 1; k <= l.reach; ++k) {
+      const double factor = row[k] * shares[i];
+      for (std::size_t m = k; m <= l.reach; ++m) l[i + k][m - k] -= factor * row[m];
+    }
+    for (std::size_t k = 1; k <= l.reach; ++k) row[k] *= shares[i];
+  }
+
+  Band l;
+  std::vector<double> shares;  // of each row in the inverse of D
+};
+
+// The criterion of Hurvich, Simonoff and Tsai. Missing when the response has no squares.
+double Criterion(double rows, double residual, double freedom) {
+  constexpr double kExact = 1.232595164407832e-32, kOfNoError = -91.84200142419276, kTooFree = 1e6;
+  const double rest = rows - 2 - freedom;
+  if (!std::isfinite(residual)) return kMissing;
+  if (rest <= 0) return kTooFree;  // else the best curve would be one through all points
+  if (residual <= kExact) return kOfNoError;
+  return std::min(std::log(residual) + 1 + 2 * (freedom + 1) / rest, kTooFree);
 }
 
 struct Trial {
   double x = 0, f = 0;
 };
 
+bool IsBetween(double x, double a, double b) { return (x - a) * (x - b) < 0; }
+
 // The lowest point of a function of one number, in a given number of steps: three points with the lowest in
 // the middle, then smaller and smaller ones.
 class LowestPoint {
  public:
   LowestPoint(const SmoothingRules& itsRules, std::function<double(double)> itsFunction)
-      : rules(itsRules), function(std::move(itsFunction)), left(rules.mostSteps + 3) {}
+      : rules(itsRules), function(std::move(itsFunction)), left(rules.mostSteps + 2) {}
 
   Trial Find() {
-    if (Bracket() && !isFlat) Narrow();
-    steps = rules.mostSteps + 3 - left;
+    isSettled = Bracket();
+    if (isSettled && !isFlat) Narrow();
     return b;
   }
   bool IsSettled() const { return isSettled; }
-  std::int32_t Steps() const { return steps; }
+  // As clients count them: with the begin and the end of the second part.
+  std::int32_t Steps() const { return rules.mostSteps + 2 - left + (isFlat ? 0 : isSettled ? 2 : 1); }
 
  private:
   bool Try(double x, Trial& trial) {
@@ -55,7 +118,9 @@ class LowestPoint {
     trial = {x, function(x)};
     return true;
   }
-  static double Parabola(const Trial& a, const Trial& b, const Trial& c) {
+
+  // Where a parabola through the points has its lowest one.
+  double Parabola() const {
     const double r = (b.x - a.x) * (b.f - c.f), q = (b.x - c.x) * (b.f - a.f), difference = q - r;
     const double scale = std::copysign(std::max(std::abs(difference), 1e-20), difference);
     return b.x - ((b.x - c.x) * q - (b.x - a.x) * r) / (2 * scale);
@@ -63,56 +128,33 @@ class LowestPoint {
 
   // False when there are no steps left.
   bool Bracket() {
-    constexpr double kGolden = 1.618033988749895;
     double step = rules.firstStep;
-    if (!Try(rules.firstPrice, a)) return false;
-    b = a;
-    if (!Try(a.x + step, b)) return false;
+    if (!Try(rules.firstPrice, a) || !Try(a.x + step, b)) return false;
     step *= rules.growth;
     if (a.f < b.f) {
       std::swap(a, b);
       step = -step;
     }
     if (!Try(b.x + step, c)) return false;
-    if (c.f > b.f) return Order();
     step *= rules.growth;
-    for (;;) {
-      // Beyond c, or where a parabola has its lowest point.
-      double next = Parabola(a, b, c);
-      const double far = c.x + step;
-      const double width = std::abs(b.x - c.x);
-      if ((next - far) * (next - a.x) >= 0 || next == b.x || next == c.x) {
-        next = far;
-        step = std::copysign(rules.growth * width, step);
-      } else if ((next - a.x) * (next - c.x) >= 0) {
-        step = std::copysign(kGolden * width, step);
-      }
-      Trial u;
-      if (!Try(next, u)) return false;
-      if ((u.x - c.x) * (u.x - a.x) < 0) {
-        if (u.f < c.f) {
-          if ((u.x - a.x) * (u.x - b.x) < 0) {
-            c = b;
-          } else {
-            a = b;
-          }
-          b = u;
-          return Order();
+    while (c.f <= b.f) {
+      Trial next;
+      const double lowest = Parabola();
+      if (IsBetween(lowest, a.x, c.x) && lowest != b.x) {
+        if (!Try(lowest, next)) return false;
+        if (next.f < c.f) {
+          (IsBetween(lowest, a.x, b.x) ? c : a) = b;
+          b = next;
+          return true;
         }
-        if (!Try(c.x + step, u)) return false;
       }
-      if (u.f > c.f) {
-        a = b, b = c, c = u;
-        return Order();
-      }
-      const double least = rules.flatness * std::abs(u.x - a.x);
-      isFlat = std::abs(a.f - u.f) < least && std::abs(a.f - b.f) < least && std::abs(a.f - c.f) < least;
-      if (isFlat) return isSettled = true;
-      a = b, b = c, c = u;
+      if (!Try(c.x + step, next)) return false;
+      step = std::copysign(rules.growth * std::abs(next.x - c.x), step);
+      const double most = std::max({std::abs(a.f - next.f), std::abs(a.f - b.f), std::abs(a.f - c.f)});
+      isFlat = next.f <= c.f && rules.flatness * std::abs(next.x - a.x) > most;
+      if (isFlat) return true;
+      a = b, b = c, c = next;
     }
-  }
-  bool Order() {
-    if (a.x > b.x) std::swap(a, c);
     return true;
   }
 
@@ -123,9 +165,8 @@ class LowestPoint {
     Trial w = b, v = b;
     for (;;) {
       const double middle = (low + high) / 2, near = tolerance * std::abs(b.x) + kLeast;
-      isSettled = std::abs(b.x - middle) <= 2 * near - (high - low) / 2 ||
-                  (b.x != w.x && std::abs(b.f - w.f) < rules.flatness * std::abs(high - low));
-      if (isSettled) return;
+      if (std::abs(b.x - middle) <= 2 * near - (high - low) / 2) return;
+      if (b.x != w.x && std::abs(b.f - w.f) < rules.flatness * std::abs(high - low)) return;
       bool isParabola = std::abs(e) > near;
       if (isParabola) {
         const double r = (b.x - w.x) * (b.f - v.f);
@@ -146,10 +187,7 @@ class LowestPoint {
         d = kGolden * e;
       }
       Trial u;
-      if (!Try(std::abs(d) >= near ? b.x + d : b.x + std::copysign(near, d), u)) {
-        isSettled = true;  // as far as was asked for
-        return;
-      }
+      if (!Try(std::abs(d) >= near ? b.x + d : b.x + std::copysign(near, d), u)) return;
       if (u.f <= b.f) {
         (u.x < b.x ? high : low) = b.x;
         v = w, w = b, b = u;
@@ -166,130 +204,148 @@ class LowestPoint {
 
   const SmoothingRules& rules;
   const std::function<double(double)> function;
-  std::int32_t left, steps = 0;
+  std::int32_t left;
   bool isFlat = false, isSettled = false;
   Trial a, b, c;
 };
 
-}  // namespace
-
-std::int64_t SplineBasis::Find(double x, double* values) const {
-  const double place = (x - FirstKnot()) / Spacing();
-  const double interval = std::floor(place), t = place - interval;
-  if (!(std::abs(interval) < 1e9)) {
-    std::fill_n(values, degree + 1, 0.0);
-    return -degree - 1;
-  }
+// The degree + 1 splines that aren't 0 in an interval, at a place between its begin, 0, and its end, 1.
+inline void FindValues(std::int32_t degree, double t, double* values) {
   values[0] = 1;
   for (std::int32_t d = 1; d <= degree; ++d) {
+    const double share = 1.0 / d;
     double before = 0;
     for (std::int32_t i = 0; i < d; ++i) {
       const double old = values[i];
-      values[i] = (before * (t + d - i) + old * (i + 1 - t)) / d;
+      values[i] = (before * (t + d - i) + old * (i + 1 - t)) * share;
       before = old;
     }
-    values[d] = before * t / d;
+    values[d] = before * t * share;
   }
-  return static_cast<std::int64_t>(interval) - degree;
 }
 
+}  // namespace
+
 double SplineBasis::Value(std::span<const double> coefficients, double x) const {
+  const double place = (x - FirstKnot()) / Spacing(), interval = std::floor(place);
+  if (!(interval >= 0 && interval < Size() + degree)) return 0;
   double values[kHighestDegree + 1], sum = 0;
-  const std::int64_t first = Find(x, values);
+  FindValues(degree, place - interval, values);
   for (std::int32_t i = 0; i <= degree; ++i) {
-    const std::int64_t spline = first + i;
+    const std::int32_t spline = static_cast<std::int32_t>(interval) - degree + i;
     if (spline >= 0 && spline < Size()) sum += values[i] * coefficients[static_cast<std::size_t>(spline)];
   }
   return sum;
 }
 
-SplineSums::SplineSums(const SplineBasis& basis, double itsShift)
-    : shift(itsShift),
-      size(static_cast<std::size_t>(basis.Size())),
-      width(static_cast<std::size_t>(basis.degree) + 1),
-      numbers(2 + size + size * width) {}
+SplineSums::SplineSums(const SplineBasis& itsBasis, std::vector<double> itsFirst)
+    : basis(itsBasis),
+      width(static_cast<std::size_t>(basis.degree) + 2),
+      first(std::move(itsFirst)),
+      numbers(2 + first.size() * width) {}
 
-void SplineSums::Add(const SplineBasis& basis, double x, double y) {
-  double values[SplineBasis::kHighestDegree + 1];
-  const std::int64_t first = basis.Find(x, values);
-  y -= shift;
-  ++numbers[0];
-  numbers[1] += y * y;
-  for (std::size_t i = 0; i < width; ++i) {
-    const std::int64_t spline = first + static_cast<std::int64_t>(i);
-    if (spline < 0 || std::cmp_greater_equal(spline, size)) continue;
-    numbers[2 + static_cast<std::size_t>(spline)] += values[i] * y;
-    double* const band = &numbers[2 + size + static_cast<std::size_t>(spline) * width];
-    for (std::size_t back = 0; back <= i; ++back) band[back] += values[i] * values[i - back];
+// Some points at a time: splines that are read right after they were written would keep the processor
+// waiting.
+template <int kDegree>
+void SplineSums::AddSome(const double* x, const double* y, std::size_t count) {
+  const int degree = kDegree > 0 ? kDegree : basis.degree;
+  const double scale = 1 / basis.Spacing();
+  double values[kSome][(kDegree > 0 ? kDegree : SplineBasis::kHighestDegree) + 1];
+  std::int32_t intervals[kSome];
+  for (std::size_t point = 0; point < count; ++point) {
+    const double place = IsMissing(x[point]) ? 0 : (x[point] - basis.low) * scale;
+    intervals[point] = std::min(static_cast<std::int32_t>(place), basis.intervals - 1);
+    FindValues(degree, place - intervals[point], values[point]);
   }
-}
-
-double SplineSums::Product(std::size_t row, std::size_t column) const {
-  return row - column < width ? numbers[2 + size + row * width + row - column] : 0;
-}
-
-double SmoothingCriterion(double rows, double residual, double freedom) {
-  constexpr double kExact = 1.232595164407832e-32, kOfNoError = -91.84200142419276, kTooFree = 1e6;
-  if (residual <= kExact) return kOfNoError;
-  const double rest = rows - 2 - freedom;
-  return rest > 0 ? std::log(residual) + 1 + 2 * (freedom + 1) / rest : kTooFree;
-}
-
-SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int32_t differences,
-                     double price) {
-  const auto size = static_cast<std::size_t>(basis.Size());
-  const std::vector<double> penalty = PriceOf(size, static_cast<std::size_t>(differences));
-  std::vector<double> matrix(PackedPlace(size + 1, 0));
-  for (std::size_t row = 0; row < size; ++row) {
-    for (std::size_t column = 0; column <= row; ++column) {
-      const std::size_t place = PackedPlace(row, column);
-      matrix[place] = sums.Product(row, column) + price * penalty[place];
+  for (std::size_t point = 0; point < count; ++point) {
+    if (IsMissing(x[point]) || IsMissing(y[point])) continue;
+    const double* const value = values[point];
+    const auto interval = static_cast<std::size_t>(intervals[point]);
+    const double* const curve = &first[interval];
+    double rest = y[point] - curve[0];  // the splines add up to 1
+    for (int i = 1; i <= degree; ++i) rest -= value[i] * (curve[i] - curve[0]);
+    ++numbers[0];
+    numbers[1] += rest * rest;
+    double* sums = &numbers[2 + interval * (static_cast<std::size_t>(degree) + 2)];
+    for (int i = 0; i <= degree; ++i, sums += degree + 2) {
+      sums[0] += value[i] * rest;
+      for (int k = i; k <= degree; ++k) sums[1 + k - i] += value[i] * value[k];
     }
-    matrix[PackedPlace(size, row)] = sums.Responses()[row];
   }
-  matrix.back() = sums.Squares();
-  SweepParms parms{.n = static_cast<std::int32_t>(size) + 1, .threads = 1, .matrix = matrix.data()};
-  SweepObject sweep(parms);
-  sweep.Sweep(0, static_cast<std::int32_t>(size));
+}
 
-  // Splines that the points can't tell from others take no part.
-  SmoothCurve curve{.price = price, .coefficients = std::vector<double>(size)};
-  const auto isIn = [&](std::size_t i) { return sweep.Flags()[i] == '1'; };
-  const auto inverse = [&](std::size_t row, std::size_t column) {
-    return isIn(row) && isIn(column) ? matrix[PackedPlace(row, column)] : 0;
-  };
-  double freedom = 0, products = 0;
+void SplineSums::Add(const double* x, const double* y, std::size_t count) {
+  for (std::size_t some; count > 0; x += some, y += some, count -= some) {
+    some = std::min(count, kSome);
+    switch (basis.degree) {
+      case 1: AddSome<1>(x, y, some); break;
+      case 2: AddSome<2>(x, y, some); break;
+      case 3: AddSome<3>(x, y, some); break;
+      default: AddSome<0>(x, y, some);
+    }
+  }
+}
+
+// The first curve is in the sums, so that the equations are for the way from there.
+SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price) {
+  const std::span<const double> first = sums.First();
+  const std::size_t size = first.size(), reach = sums.Reach();
+  Band matrix(size, reach);
+  std::vector<double> response(size);
   for (std::size_t i = 0; i < size; ++i) {
-    if (isIn(i)) curve.coefficients[i] = matrix[PackedPlace(size, i)];
+    response[i] = sums.Of(i)[0];
+    std::copy_n(sums.Of(i) + 1, reach + 1, matrix[i]);
   }
-  const auto reach = static_cast<std::size_t>(basis.degree);
-  for (std::size_t row = 0; row < size; ++row) {
-    for (std::size_t column = row > reach ? row - reach : 0; column <= row; ++column) {
-      const double times = (row == column ? 1 : 2) * sums.Product(row, column);
-      freedom += times * inverse(row, column);
-      products += times * curve.coefficients[row] * curve.coefficients[column];
+
+  // The squares of the differences between neighbours: 1 -1, 1 -2 1, ...
+  std::vector<double> pattern{1};
+  for (std::int32_t i = 0; i < differences; ++i) {
+    pattern.push_back(0);
+    for (std::size_t k = pattern.size() - 1; k > 0; --k) pattern[k] -= pattern[k - 1];
+  }
+  const std::size_t wide = differences > 0 ? pattern.size() : size + 1;
+  for (std::size_t begin = 0; begin + wide <= size; ++begin) {
+    double difference = 0;
+    for (std::size_t i = 0; i < wide; ++i) difference += pattern[i] * first[begin + i];
+    for (std::size_t i = 0; i < wide; ++i) {
+      response[begin + i] -= price * pattern[i] * difference;
+      for (std::size_t k = i; k < wide; ++k) matrix[begin + i][k - i] += price * pattern[i] * pattern[k];
     }
-    products -= 2 * curve.coefficients[row] * sums.Responses()[row];
   }
-  curve.freedom = freedom;
-  // What rounding leaves of the squares says nothing.
-  constexpr double kLeast = 1e-15;
-  const double squares = sums.Squares() + products;
-  curve.residual = squares > kLeast * sums.Squares() ? squares / sums.Rows() : 0;
-  curve.criterion = SmoothingCriterion(sums.Rows(), curve.residual, freedom);
-  // The splines add up to 1 everywhere, so a shift of the response is one of the coefficients.
-  for (double& coefficient : curve.coefficients) coefficient += sums.shift;
+
+  // Where the points don't tell a coefficient, neither does rounding: the first curve does.
+  constexpr double kHardly = 1e-11;
+  for (std::size_t i = 0; i < size; ++i) {
+    matrix[i][0] += kHardly * sums.Of(i)[1] + 10 * kRounding * matrix[i][0];
+  }
+  const BandFactor factor(std::move(matrix));
+  const Band inverse = factor.Inverse();
+  std::vector<double> way = factor.Solve(std::move(response));
+  way.resize(size + reach);
+  double freedom = 0, squares = sums.Squares();
+  for (std::size_t i = 0; i < size; ++i) {
+    const double* const products = sums.Of(i) + 1;
+    squares += way[i] * (way[i] * products[0] - 2 * products[-1]);
+    freedom += products[0] * inverse[i][0];
+    for (std::size_t k = 1; k <= reach; ++k) {
+      squares += 2 * way[i] * way[i + k] * products[k];
+      freedom += 2 * products[k] * inverse[i][k];
+    }
+  }
+  SmoothCurve curve{.price = price, .freedom = freedom, .coefficients = {first.begin(), first.end()}};
+  for (std::size_t i = 0; i < size; ++i) curve.coefficients[i] += way[i];
+  curve.residual = std::max(squares, 0.0) / sums.Rows();
+  curve.criterion = Criterion(sums.Rows(), curve.residual, freedom);
   return curve;
 }
 
-SmoothCurve FindCurve(const SplineBasis& basis, const SplineSums& sums, const SmoothingRules& rules) {
-  LowestPoint search(rules, [&](double price) {
-    return FitCurve(basis, sums, rules.differences, std::max(price, 0.0)).criterion;
-  });
+SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules) {
+  LowestPoint search(
+      rules, [&](double price) { return FitCurve(sums, rules.differences, std::max(price, 0.0)).criterion; });
   const double price = std::max(search.Find().x, 0.0);
-  SmoothCurve curve = FitCurve(basis, sums, rules.differences, price);
+  SmoothCurve curve = FitCurve(sums, rules.differences, price);
   curve.steps = search.Steps();
-  curve.isSettled = search.IsSettled();
+  curve.isSettled = search.IsSettled() && !IsMissing(curve.criterion);
   return curve;
 }
 

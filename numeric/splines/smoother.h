@@ -24,32 +24,36 @@ struct SplineBasis {
   std::int32_t Size() const { return intervals + degree; }
   double Spacing() const { return (high - low) / intervals; }
   double FirstKnot() const { return low - degree * Spacing(); }
-  // The first of the degree + 1 splines that aren't 0 at x, and their values. Some may lie outside the range
-  // and don't exist.
-  std::int64_t Find(double x, double* values) const;
+  // Of the curve that has these coefficients. It ends at 0 beyond the outer knots.
   double Value(std::span<const double> coefficients, double x) const;
 };
 
-// Products of the splines with each other and with the response, of all points.
+// Products of the splines with each other, and with what a first curve leaves of the response. A curve close
+// to the points saves the digits that large squares would lose: that of their mean, or one that fits well.
 class SplineSums {
  public:
   SplineSums() = default;
-  // The response is added up without `itsShift`, so that it keeps its digits.
-  SplineSums(const SplineBasis& basis, double itsShift);
+  SplineSums(const SplineBasis& itsBasis, std::vector<double> itsFirst);
 
-  void Add(const SplineBasis& basis, double x, double y);
+  // Points within the range. Those that miss a value don't count.
+  void Add(const double* x, const double* y, std::size_t count);
   std::span<double> Numbers() { return numbers; }  // that add up
 
   double Rows() const { return numbers[0]; }
   double Squares() const { return numbers[1]; }
-  std::span<const double> Responses() const { return std::span(numbers).subspan(2, size); }
-  double Product(std::size_t row, std::size_t column) const;  // column <= row
-
-  double shift = 0;
+  // Of one spline: the product with the response, then with itself and with those that follow it.
+  const double* Of(std::size_t spline) const { return &numbers[2 + spline * width]; }
+  std::span<const double> First() const { return first; }  // the coefficients of the first curve
+  std::size_t Reach() const { return width - 2; }
 
  private:
-  std::size_t size = 0, width = 0;  // splines, and how many of them overlap
-  std::vector<double> numbers;      // rows, squares, responses, then the band below and on the diagonal
+  static constexpr std::size_t kSome = 64;
+  template <int kDegree>
+  void AddSome(const double* x, const double* y, std::size_t count);
+
+  SplineBasis basis;
+  std::size_t width = 0;
+  std::vector<double> first, numbers;
 };
 
 struct SmoothingRules {
@@ -73,10 +77,7 @@ struct SmoothCurve {
 };
 
 // At a given price.
-SmoothCurve FitCurve(const SplineBasis& basis, const SplineSums& sums, std::int32_t differences,
-                     double price);
-SmoothCurve FindCurve(const SplineBasis& basis, const SplineSums& sums, const SmoothingRules& rules);
-// The criterion of Hurvich, Simonoff and Tsai.
-double SmoothingCriterion(double rows, double residual, double freedom);
+SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price);
+SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules);
 
 }  // namespace zolt

@@ -3,7 +3,9 @@
 
 #include <cmath>
 
+#include "client/derived.h"
 #include "client/models.h"
+#include "request/action_codes.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -44,16 +46,47 @@ TEST_P(SmoothingTest, ChoosesHowSmoothTheyAre) {
   EXPECT_NEAR(record.freedom, 20.3616, 1e-4);
   EXPECT_NEAR(record.meanSquare, 0.00785868, 1e-8);
   EXPECT_EQ(record.rows, 200);
+  EXPECT_EQ(record.iterations, 18);
   for (std::size_t i = 0; i < curves[0].x.size(); ++i) {
     EXPECT_NEAR(curves[0].y[i], std::sin(6 * curves[0].x[i]), 0.12);
   }
 }
 
+// Of all groups, or of one partition alone.
+TEST_P(SmoothingTest, SeesTheRowsOfAPartition) {
+  const Points wave = Wave();
+  std::vector<double> y, group;
+  for (int i = 0; i < 200; ++i) {
+    group.push_back(i % 3);
+    y.push_back(i % 3 * wave.y[i]);
+  }
+  AddTable("T", {{U"g", group}, {U"x", wave.x}, {U"y", y}});
+  const std::string table = AskPartition(address, {.table = "T", .by = {.columns = {U"g"}}});
+  const SmoothingQuestion question{.columns = {U"y", U"x"}};
+  const QJPLIM_PSPLINE expected = AskSmoothCurves(address, {"T", U"g = 2"}, question)[0].record;
+
+  QJPLIM_ACTION header = MakeHeader(action::pSpline, table);
+  header.flags2 |= flag2::partitionKey;
+  Connection connection = Ask(header);
+  const std::string_view key = "           2";
+  connection.Write(static_cast<std::int32_t>(key.size()));
+  connection.Write(std::as_bytes(std::span(key)));
+  connection.ProveRight();
+  WriteWithNames(connection, question.parameters, question.columns);
+  connection.Expect();
+  ASSERT_EQ(connection.Read<std::int32_t>(), 1);
+  const auto found = connection.Read<QJPLIM_PSPLINE>();
+  EXPECT_EQ(found.rows, 66);
+  EXPECT_NEAR(found.lambda, expected.lambda, 1e-6);
+  EXPECT_NEAR(found.meanSquare, expected.meanSquare, 1e-12);
+  EXPECT_EQ(found.firstKnot, expected.firstKnot);
+}
+
 TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
   const Points wave = Wave();
-  std::vector<double> constant(200, 5), large;
+  std::vector<double> constant(200, 5), none(200, kMissing), large;
   for (const double y : wave.y) large.push_back(1e9 + y);
-  AddTable("T", {{U"y", wave.y}, {U"x", wave.x}, {U"c", constant}, {U"large", large}});
+  AddTable("T", {{U"y", wave.y}, {U"x", wave.x}, {U"c", constant}, {U"none", none}, {U"large", large}});
   EXPECT_THAT(AskSmoothCurves(address, {"T"}, {.columns = {U"y", U"x", U"c", U"large"}}), SizeIs(6));
   const auto curves = AskSmoothCurves(address, {"T"}, {.columns = {U"large", U"x", U"c"}, .onlyFirst = true});
   ASSERT_THAT(curves, SizeIs(2));
@@ -62,6 +95,8 @@ TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
   EXPECT_EQ(curves[1].record.iterations, -1);
   EXPECT_TRUE(IsMissing(curves[1].record.criterion));
   EXPECT_THAT(AskSmoothCurves(address, {"T"}, {.columns = {U"y"}}), SizeIs(0));
+  EXPECT_EQ(AskSmoothCurves(address, {"T", U"missing(y)"}, {.columns = {U"y", U"x"}})[0].record.isExcluded,
+            1);
   SmoothingQuestion wrong{.columns = {U"y", U"x"}};
   wrong.parameters.order = wrong.parameters.diffOrder = 3;
   EXPECT_EQ(Failure([&] { AskSmoothCurves(address, {"T"}, wrong); }).status, ZOLT_E_82B);
