@@ -26,23 +26,25 @@ Connection AskForSummary(const ServerAddress& server, const Selection& rows, std
   return connection;
 }
 
-std::vector<GroupStatistics> ReadGroups(Connection& connection, std::span<const Text> columns) {
-  std::vector<GroupStatistics> groups;
-  const auto isFirstColumn = [&](const QJPLIM_VARINFO& record) {
-    if (groups.empty()) return true;
-    const auto& begun = groups.back().columns;  // several groups may have the same text
-    return columns.empty() ? FieldText(record.name) == FieldText(begun.front().name)
+void ReadGroups(Connection& connection, std::span<const Text> columns, const TakeGroup& take) {
+  GroupStatistics group;
+  const auto isWhole = [&](const QJPLIM_VARINFO& next) {
+    const auto& begun = group.columns;  // several groups may have the same text
+    if (begun.empty()) return false;
+    return columns.empty() ? FieldText(next.name) == FieldText(begun.front().name)
                            : begun.size() == columns.size();
   };
-  const auto count = connection.Read<std::int32_t>();
-  if (!columns.empty()) groups.reserve(static_cast<std::size_t>(count) / columns.size());
-  for (std::int32_t i = 0; i < count; ++i) {
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     const auto record = connection.Read<QJPLIM_VARINFO>();
     const auto key = connection.Read<std::string>(record.keyLength);
-    if (isFirstColumn(record)) groups.push_back({SplitKeys(key), {}});
-    groups.back().columns.push_back(record);
+    if (isWhole(record)) {
+      take(group);
+      group.columns.clear();
+    }
+    if (group.columns.empty()) group.keys = SplitKeys(key);
+    group.columns.push_back(record);
   }
-  return groups;
+  if (!group.columns.empty()) take(group);
 }
 
 Connection AskForMDSummary(const ServerAddress& server, const Selection& rows,
@@ -94,9 +96,16 @@ std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Select
 
 std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
                                              std::span<const Text> columns) {
+  std::vector<GroupStatistics> groups;
+  AskGroupSummary(server, rows, columns, [&](const GroupStatistics& group) { groups.push_back(group); });
+  return groups;
+}
+
+void AskGroupSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                     const TakeGroup& take) {
   Connection connection = AskForSummary(server, rows, columns, 0);
   if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
-  return ReadGroups(connection, columns);
+  ReadGroups(connection, columns, take);
 }
 
 std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& server, const Selection& rows,
@@ -104,7 +113,9 @@ std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& serv
                                                        std::span<const Text> columns) {
   Connection connection = AskForMDSummary(server, rows, sets, columns);
   std::vector<std::vector<GroupStatistics>> found(static_cast<std::size_t>(connection.Read<std::int32_t>()));
-  for (auto& groups : found) groups = ReadGroups(connection, columns);
+  for (auto& groups : found) {
+    ReadGroups(connection, columns, [&](const GroupStatistics& group) { groups.push_back(group); });
+  }
   return found;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -28,6 +29,10 @@ struct GroupStatistics {
 // The same for each group of the rows.
 std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
                                              std::span<const Text> columns = {});
+// One group after the other, for those who can't keep millions.
+using TakeGroup = std::function<void(const GroupStatistics& group)>;
+void AskGroupSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                     const TakeGroup& take);
 // The same as a temporary table, whose name is returned: a row for each group and column, or for each group.
 enum class SummaryRows { OfColumns, OfGroups };
 std::string AskSummaryTable(const ServerAddress& server, const Selection& rows,

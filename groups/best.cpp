@@ -88,14 +88,15 @@ struct Finalists {
 
 class Bounds {
  public:
-  Bounds(const ScoreBounds& itsBounds, const GroupBy& groupBy) : bounds(itsBounds), orders(groupBy.orders) {}
+  Bounds(const ScoreBounds& itsBounds, const GroupBy& groupBy, const ScoreRule& rule)
+      : bounds(itsBounds), orders(groupBy.orders), haveScores(rule.kind != ScoreRule::None) {}
 
   bool Have(const Candidate& group) const {
-    if (!IsMissing(bounds.lowest)) {
+    if (haveScores && !IsMissing(bounds.lowest)) {
       const int place = CompareNumbers(group.score, bounds.lowest);
       if (place < 0 || (place == 0 && !bounds.withLowest)) return false;
     }
-    if (!IsMissing(bounds.highest) && !IsMissing(group.score)) {
+    if (haveScores && !IsMissing(bounds.highest) && !IsMissing(group.score)) {
       const int place = CompareNumbers(group.score, bounds.highest);
       if (place > 0 || (place == 0 && !bounds.withHighest)) return false;
     }
@@ -119,6 +120,7 @@ class Bounds {
 
   const ScoreBounds& bounds;
   const std::vector<LevelOrder>& orders;
+  const bool haveScores;
 };
 
 // Keeps the smallest and the largest of them and shows the others to `leave`.
@@ -144,7 +146,7 @@ class Chooser {
   Chooser(const GroupBy& groupBy, const ScoreRule& itsRule, const BestWanted& itsWishes)
       : rule(itsRule),
         wanted(itsWishes),
-        bounds(itsWishes.bounds, groupBy),
+        bounds(itsWishes.bounds, groupBy, itsRule),
         isBefore(groupBy),
         top(Room(wanted.top)),
         bottom(Room(wanted.bottom)) {}

@@ -10,11 +10,13 @@ namespace zolt {
 namespace {
 
 // Those that the client names stand behind those of partitions, which have no entry in the list of `formats`.
-Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, Text& formats) {
+Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std::size_t& partitionKeys,
+                   Text& formats) {
   const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
   if (isByPartition) columns = PartitionColumns(*ccx.work.table);
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
-  formats = Text(columns.size(), U'\0') + ccx.body.secondList;
+  partitionKeys = columns.size();
+  formats = Text(partitionKeys, U'\0') + ccx.body.secondList;
   for (TextView names = ccx.body.groupNames; !names.empty();) {
     const qjVar* column;
     RETURN_IF_FAILED(FindColumn(ccx, TakeName(names), column));
@@ -58,8 +60,10 @@ Status GroupBy::AddTexts(RequestContext& ccx, const FormattedColumn& column) {
 
 Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
   RETURN_IF_FAILED(Add(ccx, column));
-  const bool byValue = !keys.back().format;
-  keys.back().byValue = byValue;
+  KeyColumn& key = keys.back();
+  const bool isCut = key.place.isText && key.width < key.RawLength() && !column.format.raw;
+  const bool byValue = !key.format && !isCut;
+  key.byValue = byValue;
   orders.back() = {byValue, false, collator.get()};
   return {};
 }
@@ -69,7 +73,7 @@ Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   if (isChosen) return ZOLT_E_INVALID_OPTION;  // better than an answer about other groups
   std::vector<const qjVar*> columns;
   Text formats;
-  RETURN_IF_FAILED(FindColumns(ccx, columns, formats));
+  RETURN_IF_FAILED(FindColumns(ccx, columns, groupBy.givenKeys, formats));
   ReadLimits(ccx.header, groupBy);
   groupBy.collator = TextOrder(ccx);
   for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {

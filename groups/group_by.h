@@ -21,6 +21,7 @@ struct GroupBy {
   // A numeric column that has as many levels is divided into bins. 0: none is.
   std::int64_t mergeLimit = 0;
   std::int64_t binCount = 1;
+  std::size_t givenKeys = 0;  // the first ones: their groups are those of a table, and never bins
 
   std::shared_ptr<const ChosenGroups> chosen{};  // null: all
 

@@ -87,8 +87,8 @@ Status LoadGroupByTable(RequestContext& ccx, GroupBy& groupBy) {
     for (const std::uint32_t group : *list) chosen->Add(best.found.keys, group);
   }
   groupBy.chosen = chosen;
+  groupBy.givenKeys = groupBy.keys.size();
   ReadLimits(ccx.header, groupBy);
-  groupBy.mergeLimit = 0;  // bins would be other groups than those in the table
   return ShareObject(ccx.Grid(), *chosen);
 }
 
@@ -111,7 +111,7 @@ Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted&
 
 Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  return isListed ? LoadGroupByTable(ccx, groupBy) : ReadGroupBy(ccx, groupBy);
+  return isListed ? LoadGroupByTable(ccx, groupBy) : Agreed(ccx, [&] { return ReadGroupBy(ccx, groupBy); });
 }
 
 }  // namespace zolt

@@ -6,8 +6,8 @@
 #include "actions/distributions/wire.h"
 #include "engines/percentiles.h"
 #include "groups/answer.h"
-#include "groups/wanted_groups.h"
 #include "groups/result_table.h"
+#include "groups/wanted_groups.h"
 #include "request/parameters.h"
 
 namespace zolt {

@@ -5,8 +5,8 @@
 #include "actions/groups/wire.h"
 #include "groups/answer.h"
 #include "groups/distinct.h"
-#include "groups/wanted_groups.h"
 #include "groups/result_table.h"
+#include "groups/wanted_groups.h"
 #include "request/parameters.h"
 
 namespace zolt {

@@ -8,6 +8,7 @@
 #include "actions/stats/cross_tables.h"
 #include "actions/stats/wire.h"
 #include "engines/min_max.h"
+#include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -91,8 +92,11 @@ Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& pla
                             question.colBins, question.colMin, question.colMax, plan.columns));
   if (!plan.rows && !plan.columns) return ccx.journal->Report(ZOLT_E_FORMAT_832);
   RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), plan.weight));
-  RETURN_IF_FAILED(ChooseStatistics(ccx, question.aggregatorFlags, plan));
-  RETURN_IF_FAILED(ReadGroupBy(ccx, plan.groupBy));
+  return ChooseStatistics(ccx, question.aggregatorFlags, plan);
+}
+
+// A table for each group, whose sides are further keys.
+Status AddSides(RequestContext& ccx, Plan& plan) {
   plan.groupColumns = plan.groupBy.columns.size();
   for (const Side* const side : plan.Sides()) RETURN_IF_FAILED(plan.groupBy.Add(ccx, side->column));
   return {};
@@ -149,6 +153,8 @@ Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
 Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan& plan, CrossTables& found) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, question, plan); }));
+  RETURN_IF_FAILED(SetupGroupBy(ccx, plan.groupBy));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddSides(ccx, plan); }));
   bool hasValues = true;
   RETURN_IF_FAILED(DivideSides(ccx, plan, hasValues));
   if (!hasValues) return {};

@@ -4,6 +4,7 @@
 
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
+#include "groups/wanted_groups.h"
 #include "host/api/missing.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -11,6 +12,8 @@
 
 namespace zolt {
 namespace {
+
+using LevelCounts = Groups<PartPerGroup<RowCount>>;
 
 struct FrequencyQuestion : QJPLIM_FREQ_PARMS {
   std::vector<FormattedColumn> columns;
@@ -32,7 +35,7 @@ LevelOrder OrderOf(const RequestContext& ccx, const GroupBy& groupBy) {
 }
 
 // Bins are levels whether they have rows or not, unless the client doesn't want such.
-void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const Groups<PartPerGroup<RowCount>>& found,
+void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const LevelCounts& found,
               CountedLevels& frequencies) {
   const KeyColumn& key = groupBy.keys.front();
   std::vector<double> counts(static_cast<std::size_t>(key.bins->count));
@@ -59,12 +62,58 @@ void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const Groups<Pa
 }
 
 // The limits of a request's groups are those of a column's levels.
-Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy& groupBy) {
-  RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));
-  groupBy.columns.clear();
-  groupBy.keys.clear();
-  groupBy.orders.clear();
-  return groupBy.Add(ccx, column);
+Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy& levels) {
+  levels.collator = TextOrder(ccx);
+  ReadLimits(ccx.header, levels);
+  RETURN_IF_FAILED(levels.Add(ccx, column));
+  levels.orders.front() = OrderOf(ccx, levels);
+  return {};
+}
+
+// Adds rows to levels as they are told to other processes.
+class LevelCounter {
+ public:
+  LevelCounter(const GroupBy& levels, LevelCounts& itsCounts) : keys(levels.keys), counts(itsCounts) {}
+
+  const Levels& Column() const { return keys.Column(0); }
+  std::uint32_t Find(const std::string& level) {
+    std::span bytes = std::as_bytes(std::span(level));
+    return keys.Load(bytes);
+  }
+  void Add(std::uint32_t level, double rows) {
+    auto& [partKeys, parts] = counts.partitions[keys.PartitionOf(level, counts.partitions.size())];
+    const std::uint32_t mine = partKeys.Take(keys, level);
+    parts.Grow(partKeys.Size());
+    parts[mine].rows += rows;
+  }
+
+ private:
+  GroupKeys keys;
+  LevelCounts& counts;
+};
+
+// Of the rows that the request selects, or only of those in the groups that it has chosen.
+Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCounts& found) {
+  if (!groups.chosen) return ScanGroups(ccx, levels, PartPerGroup<RowCount>(), found);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groups.Add(ccx, levels.columns.front()); }));
+  groups.mergeLimit = levels.mergeLimit;
+  groups.limit = GroupBy().limit;
+  LevelCounts inGroups;
+  RETURN_IF_FAILED(ScanGroups(ccx, groups, PartPerGroup<RowCount>(), inGroups));
+  levels.keys.front() = groups.keys.back();  // which may be bins by now
+  return Agreed(ccx, [&] {
+    found = LevelCounts(levels.keys, {}, 1);
+    LevelCounter counter(levels, found);
+    for (const auto& [keys, parts] : inGroups.partitions) {
+      const Levels& column = keys.Column(groups.givenKeys);
+      for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+        const std::uint32_t level = keys.Level(group, groups.givenKeys);
+        counter.Add(counter.Find(std::string(column.Identity(level)).append(column.Raw(level))),
+                    parts[group].rows);
+      }
+    }
+    return levels.IsTooMany(found.Size()) ? ZOLT_W_GROUPBY_876 : Status();
+  });
 }
 
 // Class columns in their own format have the levels that the table keeps, and never bins.
@@ -86,49 +135,44 @@ Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<c
 
 // Adds those that aren't there.
 void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const GroupBy& groupBy,
-               bool areCounted, Groups<PartPerGroup<RowCount>>& found) {
-  GroupKeys keys(groupBy.keys);
-  const Levels& column = keys.Column(0);
+               bool areCounted, LevelCounts& found) {
+  LevelCounter counter(groupBy, found);
+  const Levels& column = counter.Column();
   for (std::size_t i = 0; i < levels.rows.size(); ++i) {
     const double rows = areCounted ? levels.rows[i] : 0;
     if (rows == 0 && ccx.header.flags & flag::withoutEmpty) continue;
-    const std::string level = levels.Texts().substr(i * column.Width(), column.IdentityLength()) +
-                              levels.values.substr(i * column.RawLength(), column.RawLength());
-    std::span bytes = std::as_bytes(std::span(level));
-    const std::uint32_t group = keys.Load(bytes);
-    if (!groupBy.keys.front().keepsMissing && column.IsMissingLevel(group)) continue;
-    auto& [partKeys, parts] = found.partitions[keys.PartitionOf(group, found.partitions.size())];
-    const std::uint32_t mine = partKeys.Take(keys, group);
-    parts.Grow(partKeys.Size());
-    parts[mine].rows += rows;
+    const std::uint32_t level =
+        counter.Find(levels.Texts().substr(i * column.Width(), column.IdentityLength()) +
+                     levels.values.substr(i * column.RawLength(), column.RawLength()));
+    if (groupBy.keys.front().keepsMissing || !column.IsMissingLevel(level)) counter.Add(level, rows);
   }
 }
 
 // Levels that no selected row has are shown, too, unless the client doesn't want such.
-Status CountLevelled(RequestContext& ccx, const qjVar& column, GroupBy& groupBy, CountedLevels& frequencies) {
-  groupBy.mergeLimit = 0;
-  groupBy.limit = GroupBy().limit;
-  std::shared_ptr<const CountedLevels> levels;
-  RETURN_IF_FAILED(FindAllLevels(ccx, column, levels));
-  Groups<PartPerGroup<RowCount>> found(groupBy.keys, {}, 1);
-  const bool isSelected = !ccx.work.where.empty();
-  if (isSelected) RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+Status CountLevelled(RequestContext& ccx, GroupBy& groups, GroupBy& levels, CountedLevels& frequencies) {
+  levels.mergeLimit = 0;
+  levels.limit = GroupBy().limit;
+  std::shared_ptr<const CountedLevels> all;
+  RETURN_IF_FAILED(FindAllLevels(ccx, *levels.columns.front().column, all));
+  LevelCounts found(levels.keys, {}, 1);
+  const bool isSelected = !ccx.work.where.empty() || groups.chosen;
+  if (isSelected) RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
-    AddLevels(ccx, *levels, groupBy, !isSelected, found);
-    return CollectLevels(found, groupBy.orders.front(), TablesOf(ccx).Limit(), frequencies);
+    AddLevels(ccx, *all, levels, !isSelected, found);
+    return CollectLevels(found, levels.orders.front(), TablesOf(ccx).Limit(), frequencies);
   });
 }
 
 Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& frequencies) {
-  GroupBy groupBy;
-  Groups<PartPerGroup<RowCount>> found;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, groupBy); }));
-  groupBy.orders.front() = OrderOf(ccx, groupBy);
-  if (IsLevelled(ccx, column)) return CountLevelled(ccx, *column.column, groupBy, frequencies);
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+  GroupBy groups, levels;
+  LevelCounts found;
+  RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
+  if (IsLevelled(ccx, column)) return CountLevelled(ccx, groups, levels, frequencies);
+  RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
-    if (groupBy.keys.front().bins) return ListBins(ccx, groupBy, found, frequencies), Status();
-    return CollectLevels(found, groupBy.orders.front(), TablesOf(ccx).Limit(), frequencies);
+    if (levels.keys.front().bins) return ListBins(ccx, levels, found, frequencies), Status();
+    return CollectLevels(found, levels.orders.front(), TablesOf(ccx).Limit(), frequencies);
   });
 }
 

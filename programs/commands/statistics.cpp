@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
@@ -83,27 +84,34 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   table.Print();
 }
 
-// A line for each group, and for each column where there are several.
-void PrintGroups(const std::vector<std::string>& by, const std::vector<GroupStatistics>& groups) {
-  const bool isSingle = groups.empty() || groups.front().columns.size() == 1;
+TextTable TableOfGroups(const std::vector<std::string>& by, bool isSingle) {
   std::vector<Heading> headings = KeyHeadings(by);
   if (!isSingle) headings.push_back({"Column"});
   for (const char* const heading : {"Values", "Missing", "Sum", "Mean", "Std dev", "Minimum", "Maximum"}) {
     headings.push_back({heading, kNumbers});
   }
-  TextTable table(headings);
-  for (const auto& [keys, columns] : groups) {
-    for (const QJPLIM_VARINFO& record : columns) {
-      std::vector<std::string> cells = KeyCells(keys);
+  return TextTable(headings);
+}
+
+// A line for each group, and for each column where there are several.
+void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question,
+                 const std::vector<Text>& names) {
+  std::optional<TextTable> table;
+  bool isSingle = true;
+  AskGroupSummary(server, question.Selected(question.by), names, [&](const GroupStatistics& group) {
+    if (!table) table = TableOfGroups(question.by, isSingle = group.columns.size() == 1);
+    for (const QJPLIM_VARINFO& record : group.columns) {
+      std::vector<std::string> cells = KeyCells(group.keys);
       if (!isSingle) cells.push_back(Name(record));
       for (const double value :
            {record.n, record.nMiss, record.sum, record.mean, record.std, record.min, record.max}) {
         cells.push_back(NumberText(value));
       }
-      table.AddRow(cells);
+      table->AddRow(cells);
     }
-  }
-  table.Print();
+  });
+  if (!table) table = TableOfGroups(question.by, isSingle);
+  table->Print();
 }
 
 }  // namespace
@@ -118,7 +126,7 @@ void AddSummary(CLI::App& app, const ServerAddress& server) {
   command->callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     if (!question->by.empty()) {
-      PrintGroups(question->by, AskGroupSummary(server, question->Selected(question->by), columns));
+      PrintGroups(server, *question, columns);
     } else if (question->all) {
       PrintAll(AskSummary(server, question->Selected(), columns));
     } else {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <limits>
@@ -17,8 +18,13 @@
 namespace zolt {
 namespace {
 
+bool IsPlain(std::string_view text) {
+  return std::ranges::all_of(text, [](char each) { return each >= ' ' && each <= '~'; });
+}
+
 // Places on a terminal.
-std::size_t Width(const std::string& text) {
+std::size_t WidthOf(std::string_view text) {
+  if (IsPlain(text)) return text.size();
   std::size_t width = 0;
   for (const QJChar each : Decode(text)) {
     const auto kind = u_getIntPropertyValue(static_cast<UChar32>(each), UCHAR_EAST_ASIAN_WIDTH);
@@ -29,7 +35,7 @@ std::size_t Width(const std::string& text) {
 }
 
 // Of the part that begins with the point.
-std::size_t FractionWidth(const std::string& number) {
+std::size_t FractionWidth(std::string_view number) {
   return number.size() - std::min(number.size(), number.find_first_of(".e"));
 }
 
@@ -43,46 +49,69 @@ std::size_t OutputWidth() {
 }  // namespace
 
 TextTable::TextTable(const std::vector<Heading>& headings) {
-  for (const auto& [text, isOverNumbers] : headings) {
-    columns.push_back({{WithoutControls(text), isOverNumbers}, {}});
+  for (const auto& [text, isOverNumbers] : headings)
+    columns.push_back({{WithoutControls(text), isOverNumbers}});
+}
+
+void TextTable::AddRow(const std::vector<std::string>& row) {
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const std::string cell = WithoutControls(row.at(i));
+    columns[i].MakeRoom(cell);
+    cells.append(cell).push_back('\0');
   }
 }
 
-void TextTable::AddRow(const std::vector<std::string>& cells) {
-  for (std::size_t i = 0; i < columns.size(); ++i) columns[i].cells.push_back(WithoutControls(cells.at(i)));
+void TextTable::Column::MakeRoom(std::string_view cell) {
+  const std::size_t behind = heading.isOverNumbers ? FractionWidth(cell) : 0;
+  width = std::max(width, WidthOf(cell) - behind);
+  fraction = std::max(fraction, behind);
 }
 
-std::vector<std::string> TextTable::Column::Layout() const {
-  const bool isNumeric = heading.isOverNumbers;
-  std::vector<std::string> lines{heading.text};
-  std::size_t fraction = 0;
-  for (const std::string& cell : cells) fraction = std::max(fraction, FractionWidth(cell));
-  for (const std::string& cell : cells) {
-    lines.push_back(isNumeric ? cell + std::string(fraction - FractionWidth(cell), ' ') : cell);
-  }
-  std::size_t width = 0;
-  for (const std::string& line : lines) width = std::max(width, Width(line));
-  for (std::string& line : lines) line.insert(isNumeric ? 0 : line.size(), width - Width(line), ' ');
-  return lines;
+std::size_t TextTable::Column::Width() const { return std::max(width + fraction, WidthOf(heading.text)); }
+
+void TextTable::Column::Append(std::string_view cell, Line line, std::string& lines) const {
+  const bool isNumber = heading.isOverNumbers && line == Line::OfCells;
+  const std::size_t behind = isNumber ? fraction - FractionWidth(cell) : 0;
+  const std::size_t room = Width() - WidthOf(cell) - behind;
+  lines.append(heading.isOverNumbers ? room : 0, ' ').append(cell);
+  lines.append(heading.isOverNumbers ? behind : room, ' ');
+}
+
+void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin,
+                           std::size_t end, std::string& lines) const {
+  columns[0].Append(texts[0], line, lines);
+  for (std::size_t i = begin; i < end; ++i) columns[i].Append(texts[i], line, lines += "  ");
+  lines.erase(lines.find_last_not_of(' ') + 1);
+  lines += '\n';
 }
 
 void TextTable::Print() const {
+  constexpr std::size_t kMuch = std::size_t{1} << 16;
   if (columns.empty()) return;
   const std::size_t room = OutputWidth();
-  std::size_t next = 1;
+  std::size_t begin = 1, end = 1;
   do {
-    if (next > 1) std::puts("");
-    std::vector<std::string> lines = columns[0].Layout();
-    for (const std::size_t first = next; next < columns.size(); ++next) {
-      const std::vector<std::string> added = columns[next].Layout();
-      if (next > first && Width(lines[0]) + 2 + Width(added[0]) > room) break;
-      for (std::size_t i = 0; i < lines.size(); ++i) lines[i] += "  " + added[i];
+    std::string lines(begin > 1, '\n');
+    for (std::size_t width = columns[0].Width(); end < columns.size(); ++end) {
+      width += 2 + columns[end].Width();
+      if (end > begin && width > room) break;
     }
-    for (std::string& line : lines) {
-      line.erase(line.find_last_not_of(' ') + 1);
-      std::puts(line.c_str());
+    std::vector<std::string_view> texts;
+    for (const Column& column : columns) texts.push_back(column.heading.text);
+    AppendLine(Line::OfHeadings, texts, begin, end, lines);
+    for (std::string_view left = cells; !left.empty();) {
+      for (std::string_view& text : texts) {
+        text = left.substr(0, left.find('\0'));
+        left.remove_prefix(text.size() + 1);
+      }
+      AppendLine(Line::OfCells, texts, begin, end, lines);
+      if (lines.size() < kMuch && !left.empty()) continue;
+      std::fwrite(lines.data(), 1, lines.size(), stdout);
+      lines.clear();
     }
-  } while (next < columns.size());
+    std::fwrite(lines.data(), 1, lines.size(), stdout);
+    begin = end;
+  } while (end < columns.size());
 }
 
 std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
@@ -122,6 +151,7 @@ void Print(const QJTable& table, std::size_t firstColumn) {
 }
 
 std::string WithoutControls(const std::string& text) {
+  if (IsPlain(text)) return text;
   Text characters = Decode(text);
   std::ranges::replace_if(
       characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
@@ -134,9 +164,9 @@ std::string NumberText(double value) {
   const bool isWhole = value == std::trunc(value);
   const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
   char text[64];
-  const int length = isPlain ? std::snprintf(text, sizeof text, "%.*f", isWhole ? 0 : 1, value)
-                             : std::snprintf(text, sizeof text, "%.6g", value);
-  return {text, static_cast<std::size_t>(length)};
+  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, !isWhole)
+                           : std::to_chars(text, std::end(text), value, std::chars_format::general, 6);
+  return {text, end.ptr};
 }
 
 }  // namespace zolt

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/api/results.h"
@@ -23,14 +24,24 @@ class TextTable {
   void Print() const;
 
  private:
+  enum class Line { OfHeadings, OfCells };
+
   struct Column {
     Heading heading;
-    std::vector<std::string> cells;
+    std::size_t width = 0;     // of texts and headings, or of what stands before the points
+    std::size_t fraction = 0;  // places behind that
 
-    // The heading and the cells, padded to one width.
-    std::vector<std::string> Layout() const;
+    void MakeRoom(std::string_view cell);
+    std::size_t Width() const;
+    void Append(std::string_view cell, Line line, std::string& lines) const;
   };
+
+  // The first column and those from `begin` to `end`.
+  void AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin, std::size_t end,
+                  std::string& lines) const;
+
   std::vector<Column> columns;
+  std::string cells;  // row by row, each ended by a NUL: there may be millions
 };
 
 // Tables of groups begin with the columns that make the groups.

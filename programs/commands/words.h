@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-inline Text Decode(const std::string& text) { return CreateTranscoder(kUtf8)->Decode(text); }
+inline Text Decode(std::string_view text) { return CreateTranscoder(kUtf8)->Decode(text); }
 
 inline std::vector<Text> Decode(const std::vector<std::string>& texts) {
   std::vector<Text> decoded;

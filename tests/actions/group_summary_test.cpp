@@ -171,6 +171,19 @@ TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
   EXPECT_EQ(ask(2, 0, {U"region"}).size(), 2u);  // texts can't be divided
 }
 
+TEST_P(GroupSummaryTest, LeavesPartitionsWhole) {
+  RowLayout layout;
+  layout.AddNumVar(U"shop");
+  TableUpload upload(address, "PARTS", *layout.Columns(),
+                     {.recordLength = 8, .partitionBy = Text(U"shop\0", 5)});
+  RowWriter rows(layout);
+  for (int i = 0; i < 30; ++i) rows.Add(i);
+  upload.Send(rows.Take());
+  upload.Finish();
+  const Grouping byPartition{.mergeLimit = 10, .flags = flag::byPartition};
+  EXPECT_EQ(AskGroupSummary(address, {.table = "PARTS", .by = byPartition}).size(), 30u);
+}
+
 // No client needs to end the last name of a list.
 TEST_P(GroupSummaryTest, GivesEachColumnItsFormat) {
   Upload("T", {{"a", 1, 400, 5}});

@@ -9,6 +9,8 @@
 #include <random>
 #include <set>
 
+#include "client/distributions.h"
+#include "client/frequencies.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "groups/scores.h"
@@ -117,6 +119,10 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   const Text columns[] = {U"item", U"price"}, formats[] = {U"4.0"};
   EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns)), ElementsAre("3,2 3,0 "));
   EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, formats)), ElementsAre("2,2 3,0 "));
+  const Text shop[] = {U"shop"}, beginning[] = {U"$1."};
+  Upload("LONG", {{"ab", 1, 1}, {"ac", 1, 1}, {"b", 1, 1}});
+  EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop)), ElementsAre("3,0 "));
+  EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop, beginning)), ElementsAre("2,0 "));
   // Each kind of missing value is a value then.
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {.withMissing = true}}, columns)),
               ElementsAre("5,2 3,0 "));
@@ -242,6 +248,7 @@ TEST_P(TopTest, ListsTheBestGroups) {
   EXPECT_THAT(ask({.ranking = byPrice, .lowestScore = 5, .highestScore = 30}),
               ElementsAre("1 a 30 ", "2 b 5 "));
   EXPECT_THAT(ask({.lowestKey = {"b"}, .highestKey = {"c"}}), ElementsAre("1 c ", "2 b "));
+  EXPECT_THAT(ask({.most = 1, .lowestScore = 5}), ElementsAre("1 d "));  // without scores nothing bounds them
   EXPECT_EQ(AskGroups(address, rows, {.most = 1}).count, 4);
 }
 
@@ -266,8 +273,25 @@ TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
   EXPECT_THAT(summarize("OTHER", {groups, 2}), ElementsAre("a7", "d17"));
   EXPECT_THAT(summarize("OTHER", {groups, 1, false}), ElementsAre());
   const Text item[] = {U"item"};
-  EXPECT_THAT(Describe(AskDistinct(address, {.table = "OTHER", .by = {.chosen = {groups, 1}}}, item)),
-              ElementsAre("d/2,0 "));
+  const Selection best{.table = "OTHER", .by = {.chosen = {groups, 1}}};
+  EXPECT_THAT(Describe(AskDistinct(address, best, item)), ElementsAre("d/2,0 "));
+  const Text price[] = {U"price"};
+  const double ends[] = {0, 100};
+  std::vector<double> values;
+  for (const PercentileInGroup& each : AskPercentiles(address, best, price, ends)) {
+    EXPECT_EQ(each.keys, std::vector<std::string>{"d    "});
+    values.push_back(each.value);
+  }
+  EXPECT_THAT(values, ElementsAre(8, 9));
+  std::vector<double> counts;
+  const Selection both{.table = "OTHER", .by = {.chosen = {groups, 2}}};
+  for (const Level& level : AskFrequencies(address, both, item).at(0).levels) counts.push_back(level.rows);
+  EXPECT_THAT(counts, ElementsAre(2, 1));  // of items 1 and 2
+  std::vector<std::vector<double>> cells;
+  for (const CrossTabAnswer& table : AskCrossTab(address, both, {.rows = {U"item"}})) {
+    cells.push_back(table.cells.at(0));
+  }
+  EXPECT_THAT(cells, ElementsAre(ElementsAre(1), ElementsAre(1, 1)));
 }
 
 }  // namespace
