@@ -13,20 +13,21 @@ constexpr std::size_t StrideOf(std::size_t rows) { return (rows + 7) / 8 * 8 + 8
 }  // namespace
 
 std::size_t DenseRows::Bytes(const DenseColumns& columns, std::size_t rows) {
-  return StrideOf(rows) * (sizeof(double) * columns.numbers.size() + sizeof(std::int64_t) +
-                           sizeof(std::uint32_t) * columns.levels.size());
+  return StrideOf(rows) * (sizeof(double) * columns.Numbers() + sizeof(std::int64_t) +
+                           sizeof(std::uint32_t) * columns.Levels());
 }
 
 DenseRows::DenseRows(const DenseColumns& columns, std::size_t mostRows, std::byte* memory)
     : numbers(reinterpret_cast<double*>(memory)), stride(StrideOf(mostRows)) {
-  rows = reinterpret_cast<std::int64_t*>(numbers + columns.numbers.size() * stride);
+  rows = reinterpret_cast<std::int64_t*>(numbers + columns.Numbers() * stride);
   levels = reinterpret_cast<std::uint32_t*>(rows + stride);
 }
 
 DenseReader::DenseReader(const RowSource& itsSource, const DenseColumns& itsColumns)
     : columns(itsColumns),
       reader(itsSource),
-      levels(columns.levels.size() * SelectedRows::kMost),
+      levels(columns.Levels() * SelectedRows::kMost),
+      found(columns.further.numbers * SelectedRows::kMost),
       memory(DenseRows::Bytes(columns, DenseRows::kMost)),
       batch(columns, DenseRows::kMost, memory.data()) {}
 
@@ -62,6 +63,9 @@ Status DenseReader::NextSource(Worker& worker) {
   for (std::size_t i = 0; source && i < columns.levels.size(); ++i) {
     columns.levels[i](*source, levels.data() + i * SelectedRows::kMost);
   }
+  if (source && columns.further.find) {
+    columns.further.find(*source, found.data(), levels.data() + columns.levels.size() * SelectedRows::kMost);
+  }
   return {};
 }
 
@@ -70,8 +74,12 @@ void DenseReader::Take(std::size_t count) {
   for (std::size_t i = 0; i < columns.numbers.size(); ++i) {
     source->Gather(columns.numbers[i], taken, count, batch.numbers + i * batch.stride + begin);
   }
+  for (std::size_t i = 0; i < columns.further.numbers; ++i) {
+    std::copy_n(found.data() + i * SelectedRows::kMost + taken, count,
+                batch.numbers + (columns.numbers.size() + i) * batch.stride + begin);
+  }
   for (std::size_t i = 0; i < count; ++i) batch.rows[begin + i] = source->Number(taken + i);
-  for (std::size_t i = 0; i < columns.levels.size(); ++i) {
+  for (std::size_t i = 0; i < columns.Levels(); ++i) {
     std::copy_n(levels.data() + i * SelectedRows::kMost + taken, count,
                 batch.levels + i * batch.stride + begin);
   }
@@ -83,11 +91,11 @@ void DenseReader::Take(std::size_t count) {
 void DenseReader::DropIncomplete(std::size_t begin) {
   const std::size_t count = batch.size - begin;
   bool lacks[DenseRows::kMost]{};
-  for (std::size_t i = 0; i < columns.numbers.size(); ++i) {
+  for (std::size_t i = 0; i < columns.Numbers(); ++i) {
     const double* const values = batch.Column(i) + begin;
     for (std::size_t row = 0; row < count; ++row) lacks[row] |= std::isnan(values[row]);
   }
-  for (std::size_t i = 0; i < columns.levels.size(); ++i) {
+  for (std::size_t i = 0; i < columns.Levels(); ++i) {
     const std::uint32_t* const values = batch.Levels(i) + begin;
     for (std::size_t row = 0; row < count; ++row) lacks[row] |= values[row] == DenseColumns::kNoLevel;
   }
@@ -99,19 +107,19 @@ void DenseReader::DropIncomplete(std::size_t begin) {
     }
     return left;
   };
-  for (std::size_t i = 0; i < columns.numbers.size(); ++i) close(batch.numbers + i * batch.stride + begin);
-  for (std::size_t i = 0; i < columns.levels.size(); ++i) close(batch.levels + i * batch.stride + begin);
+  for (std::size_t i = 0; i < columns.Numbers(); ++i) close(batch.numbers + i * batch.stride + begin);
+  for (std::size_t i = 0; i < columns.Levels(); ++i) close(batch.levels + i * batch.stride + begin);
   batch.size = begin + close(batch.rows + begin);
 }
 
-void KeptRows::Clear() {
+void KeptDenseRows::Clear() {
   batches.clear();
   memory.clear();
   used = 0;
 }
 
-void KeptRows::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-                   std::atomic<std::size_t>& taken) {
+void KeptDenseRows::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
+                        std::atomic<std::size_t>& taken) {
   constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{4} << 20;
   constexpr std::size_t kWorthAQuestion = std::size_t{32} << 20;
   const std::size_t bytes = DenseRows::Bytes(columns, rows.size);
@@ -129,10 +137,10 @@ void KeptRows::Add(const DenseColumns& columns, const DenseRows& rows, const Mem
     used = 0;
   }
   DenseRows copy(columns, rows.size, memory.back().data() + used);
-  for (std::size_t i = 0; i < columns.numbers.size(); ++i) {
+  for (std::size_t i = 0; i < columns.Numbers(); ++i) {
     std::copy_n(rows.Column(i), rows.size, copy.numbers + i * copy.stride);
   }
-  for (std::size_t i = 0; i < columns.levels.size(); ++i) {
+  for (std::size_t i = 0; i < columns.Levels(); ++i) {
     std::copy_n(rows.Levels(i), rows.size, copy.levels + i * copy.stride);
   }
   std::copy_n(rows.rows, rows.size, copy.rows);

@@ -33,9 +33,20 @@ struct DenseColumns {
   using LevelFinder = std::function<void(const SelectedRows& rows, std::uint32_t* levels)>;
   static constexpr std::uint32_t kNoLevel = 0xFFFFFFFF;
 
+  // What rows have only in the eyes of an engine: further numbers and levels, column by column. Columns stand
+  // SelectedRows::kMost apart.
+  struct Finder {
+    std::size_t numbers = 0, levels = 0;
+    std::function<void(const SelectedRows& rows, double* numbers, std::uint32_t* levels)> find{};
+  };
+
   std::vector<WhereColumn> numbers;   // a weight is a number like the others
-  std::vector<LevelFinder> levels{};  // each worker has copies of its own
+  std::vector<LevelFinder> levels{};  // each worker has copies of its own, and of the finder
   bool onlyComplete = false;          // without rows that lack a number or a level
+  Finder further{};                   // behind the others
+
+  std::size_t Numbers() const { return numbers.size() + further.numbers; }
+  std::size_t Levels() const { return levels.size() + further.levels; }
 };
 
 // Some rows, column by column.
@@ -52,7 +63,7 @@ class DenseRows {
 
  private:
   friend class DenseReader;
-  friend class KeptRows;
+  friend class KeptDenseRows;
 
   static std::size_t Bytes(const DenseColumns& columns, std::size_t rows);
   DenseRows(const DenseColumns& columns, std::size_t mostRows, std::byte* memory);
@@ -85,12 +96,13 @@ class DenseReader {
   const SelectedRows* source = nullptr;
   std::size_t taken = 0;              // rows of the source
   std::vector<std::uint32_t> levels;  // of the rows of the source, column by column
+  std::vector<double> found;          // the further numbers, too
   std::vector<std::byte> memory;
   DenseRows batch;
 };
 
 // The rows of one piece.
-class KeptRows {
+class KeptDenseRows {
  public:
   std::vector<DenseRows> batches;
   bool isComplete = false;
@@ -135,7 +147,7 @@ class DenseScan : Passes {
   template <typename Accumulator>
   Status AddNew(Worker& worker, std::size_t piece, Accumulator& part) {
     DenseReader& reader = readers.Of(worker, source, columns);
-    KeptRows& mine = kept[piece];
+    KeptDenseRows& mine = kept[piece];
     mine.Clear();  // of what a pass has left that failed
     reader.Open(pieces[piece]);
     for (;;) {
@@ -151,7 +163,7 @@ class DenseScan : Passes {
 
   const DenseColumns columns;
   PerWorker<DenseReader> readers{pool};
-  std::vector<KeptRows> kept{MostPieces()};
+  std::vector<KeptDenseRows> kept{MostPieces()};
   std::atomic<std::size_t> taken = 0;
 };
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engines/models/fit_design.h"
+#include "engines/models/likelihood_rows.h"
 #include "groups/bytes.h"
 #include "groups/scan_groups.h"
 #include "host/api/missing.h"
@@ -24,7 +25,6 @@ class GroupSearch {
       : design(itsDesign),
         options(itsOptions),
         likelihood(itsLikelihood),
-        plain(itsShifts.plain.size()),
         columns(design, itsShifts, cells),
         model(itsModel) {}
 
@@ -34,9 +34,8 @@ class GroupSearch {
     model.ranges = columns.ranges;
     model.isIn.assign(model.ranges.size(), true);
     model.likelihood.totals = sums.likelihood;
-    std::vector<std::size_t> from;
-    for (const std::size_t column : columns.from) from.push_back(PlaceInSums(column));
-    from.push_back(0);
+    std::vector<std::size_t> from = columns.from;
+    from.push_back(0);  // the response
     start = {.columns = Count(), .products = ProductsOf(sums, from), .hasIntercept = design.hasIntercept};
     FindStart();
   }
@@ -58,36 +57,35 @@ class GroupSearch {
     if (IsRunning()) search->Stop(why);
   }
 
-  LikelihoodPoint Point(std::size_t length) const {
+  LikelihoodPoint Point() const {
     if (!IsRunning()) return {};
-    LikelihoodPoint point{std::vector<double>(length), 1};
+    LikelihoodPoint point{std::vector<double>(columns.from.size())};
     const std::vector<double>& parameters = search->Point();
-    for (std::size_t i = 0; i < used.size(); ++i) {
-      point.parameters[columns.from[used[i]]] = parameters[i];
-    }
+    for (std::size_t i = 0; i < used.size(); ++i) point.parameters[PlaceInPoint(i)] = parameters[i];
     if (HasScale()) point.scale = parameters.back();
     return point;
   }
 
-  void Tell(const ModelSums::Group& sums) {
-    std::vector<std::size_t> from;
-    for (const std::size_t column : used) from.push_back(PlaceInSums(columns.from[column]));
-    if (HasScale()) from.push_back(plain);
-    from.push_back(0);
-    std::vector<double> products = ProductsOf(sums, from);
-    const std::size_t n = from.size() - 1;
-    const std::size_t last = PackedPlace(n, 0);
-    if (HasScale()) {
-      products[last - 1] = -sums.likelihood.scaleCurvature;
-      products[last + n - 1] = sums.likelihood.scaleSlope;
+  void Tell(const LikelihoodSums& sums) {
+    const double factor = -1 / Rows();  // the search looks for a smallest value
+    std::vector<double> slopes, curvatures;
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      const std::size_t column = PlaceInPoint(i);
+      slopes.push_back(factor * sums.slopes[column]);
+      for (std::size_t j = 0; j <= i; ++j) {
+        const std::size_t other = PlaceInPoint(j), row = std::max(column, other);
+        curvatures.push_back(factor * sums.curvatures[PackedPlace(row, column + other - row)]);
+      }
     }
-    const double rows = Rows();
-    for (double& each : products) each /= rows;
-    std::vector<double> slopes;
-    for (std::size_t i = 0; i < n; ++i) slopes.push_back(-products[last + i]);
-    products.resize(last);
-    const double value = -(sums.likelihood.value + model.likelihood.totals.constant) / rows;
-    search->Tell(std::isfinite(value) ? value : kMissing, slopes, products);
+    if (HasScale()) {
+      slopes.push_back(factor * sums.scaleSlope);
+      for (std::size_t i = 0; i < used.size(); ++i) {
+        curvatures.push_back(factor * sums.mixed[PlaceInPoint(i)]);
+      }
+      curvatures.push_back(factor * sums.scaleCurvature);
+    }
+    const double value = factor * (sums.value + model.likelihood.totals.constant);
+    search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
     if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   }
 
@@ -134,10 +132,8 @@ class GroupSearch {
  private:
   bool HasScale() const { return likelihood.family.HasScale(); }
   std::int32_t Count() const { return static_cast<std::int32_t>(columns.from.size()); }
-  // A scale stands between the plain columns and those of classes.
-  std::size_t PlaceInSums(std::size_t column) const {
-    return column + (HasScale() && column >= plain ? 1 : 0);
-  }
+  // Of a parameter. Sums of the start have the response before the columns.
+  std::size_t PlaceInPoint(std::size_t parameter) const { return columns.from[used[parameter]] - 1; }
   double Rows() const {
     return likelihood.isTotal ? 1 : std::max(static_cast<double>(model.counts.observationsUsed), 1.0);
   }
@@ -225,7 +221,6 @@ class GroupSearch {
   const ModelDesign& design;
   const FitOptions& options;
   const LikelihoodOptions& likelihood;
-  const std::size_t plain;  // columns of the sums
   const DesignColumns columns;
   FittedModel& model;
   LeastSquaresProblem start;
@@ -236,24 +231,38 @@ class GroupSearch {
   bool isFromMean = false;
 };
 
-// Parameters on their way to the processes that have rows.
+// What the processes that have rows must know of the models.
+struct SharedGroups {
+  GroupKeys& groups;
+
+  // Their number comes first: without keys a group is nothing but a number.
+  void Save(std::vector<std::byte>& bytes) const {
+    Append(bytes, std::uint64_t{groups.Size()});
+    for (std::uint32_t group = 0; group < groups.Size(); ++group) groups.Save(group, bytes);
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    std::uint64_t count;
+    if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+    for (; count > 0; --count) {
+      if (groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+    }
+    return {};
+  }
+};
 struct SharedPoints {
-  LikelihoodPoints& to;
+  std::vector<LikelihoodPoint>& points;
 
   void Save(std::vector<std::byte>& bytes) const {
-    for (std::uint32_t group = 0; group < to.points.size(); ++group) {
-      to.groups.Save(group, bytes);
-      Append(bytes, to.points[group].parameters);
-      Append(bytes, to.points[group].scale);
+    for (const auto& [parameters, scale] : points) {
+      Append(bytes, parameters);
+      Append(bytes, scale);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
-    to.points.clear();
+    points.clear();
     while (!bytes.empty()) {
-      LikelihoodPoint& point = to.points.emplace_back();
-      const bool isWhole = to.groups.Load(bytes) != kNoGroup && TakeValue(bytes, point.parameters) &&
-                           TakeValue(bytes, point.scale);
-      if (!isWhole) return ZOLT_E_INVALID_OPTION;
+      auto& [parameters, scale] = points.emplace_back();
+      if (!TakeValue(bytes, parameters) || !TakeValue(bytes, scale)) return ZOLT_E_INVALID_OPTION;
     }
     return {};
   }
@@ -268,7 +277,7 @@ class LikelihoodFitter {
         options(itsOptions),
         likelihood(itsLikelihood),
         fitted(itsModels),
-        points{likelihood.family, true, GroupKeys(design.groups.keys)} {
+        groups(design.groups.keys) {
     fitted.family = likelihood.family;
   }
 
@@ -276,43 +285,41 @@ class LikelihoodFitter {
     RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
     shifts.plain[0] = 0;  // it isn't the response that is explained
     Groups<ModelSums> sums;
-    RETURN_IF_FAILED(Scan(sums));
+    const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank(), &likelihood.family);
+    RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
-    RETURN_IF_FAILED(ForEachSearch([](GroupSearch&, std::size_t) {}));
-    points.isStart = false;
+    SharedGroups shared{groups};
+    RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      rows.emplace(ccx, design, fitted.columns, shifts, likelihood.family, groups);
+      return Status();
+    }));
     if (ccx.Grid().Maximum(HasManyRows()) != 0) {
-      points.part = kPart;
-      RETURN_IF_FAILED(Search());
-      points.part = 1;
+      RETURN_IF_FAILED(Search(kPart));
       RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Continue(); }));
     }
-    RETURN_IF_FAILED(Search());
+    RETURN_IF_FAILED(Search(1));
     if (options.stayLevel) {
       RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Select(); }));
-      RETURN_IF_FAILED(Search());
+      RETURN_IF_FAILED(Search(1));
     }
     return ForEachSearch([](GroupSearch& each, std::size_t) { each.Finish(); });
   }
 
  private:
   using Clock = std::chrono::steady_clock;
-  static constexpr std::uint64_t kPart = 16;
+  static constexpr std::size_t kPart = 16;
 
   // So that a part of them leads near the best parameters: most steps need no others.
   bool HasManyRows() const {
     constexpr std::int64_t kMany = 100'000;
     const auto hasMany = [](const auto& search) { return search->RowsPerParameter() > 100 * kPart; };
-    std::int64_t rows = 0;
-    for (const FittedModel& model : fitted.models) rows += model.counts.used;
-    return rows > kMany && !searches.empty() && std::ranges::all_of(searches, hasMany);
+    std::int64_t used = 0;
+    for (const FittedModel& model : fitted.models) used += model.counts.used;
+    return used > kMany && !searches.empty() && std::ranges::all_of(searches, hasMany);
   }
 
   bool IsRoot() const { return ccx.instance.TalksToClients(); }
-
-  Status Scan(Groups<ModelSums>& sums) {
-    return ScanGroups(ccx, design.groups,
-                      ModelSums(design, fitted.columns, shifts, ccx.Grid().Rank(), &points), sums);
-  }
 
   Status Begin(const Groups<ModelSums>& sums) {
     const std::vector<GroupPlace> order = OrderModels(design, sums, fitted);
@@ -327,46 +334,38 @@ class LikelihoodFitter {
                                                        fitted.models[i]));
       searches.back()->Begin(its);
     }
-    points.groups = fitted.groups;
+    groups = fitted.groups;
     return {};
   }
 
   // Only the process that talks to the client has some. Collective.
   template <typename Work>
   Status ForEachSearch(Work work) {
-    return Agreed(ccx, [&]() -> Status {
-      RETURN_IF_FAILED(RunJobs(ccx.Workers(), searches.size(), searches.size(),
-                               [&](std::size_t i) { return work(*searches[i], i), Status(); }));
-      points.points.clear();
-      const std::size_t length = shifts.plain.size() + static_cast<std::size_t>(fitted.columns.MostColumns());
-      for (const auto& search : searches) points.points.push_back(search->Point(length));
-      return {};
+    return Agreed(ccx, [&] {
+      return RunJobs(ccx.Workers(), searches.size(), searches.size(),
+                     [&](std::size_t i) { return work(*searches[i], i), Status(); });
     });
   }
 
-  // All groups take a step with each pass over the rows.
-  Status Search() {
+  // All models take a step with each pass over the rows, of which one in `part` counts.
+  Status Search(std::size_t part) {
     const Clock::time_point begin = Clock::now();
     for (;;) {
+      std::vector<LikelihoodPoint> points;
+      for (const auto& search : searches) points.push_back(search->Point());
       SharedPoints shared{points};
       RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
       const auto isWanted = [](const LikelihoodPoint& each) { return !each.parameters.empty(); };
-      if (std::ranges::none_of(points.points, isWanted)) return {};
-      Groups<ModelSums> sums;
-      RETURN_IF_FAILED(Scan(sums));
+      if (std::ranges::none_of(points, isWanted)) return {};
+      RETURN_IF_FAILED(rows->Find(points, part));
       const std::chrono::duration<double> taken = Clock::now() - begin;
       const bool isLate = taken.count() > likelihood.mostSeconds;
-      std::vector<std::optional<ModelSums::Group>> found(searches.size());
-      for (std::uint32_t partition = 0; IsRoot() && partition < sums.partitions.size(); ++partition) {
-        for (std::uint32_t i = 0; i < sums.partitions[partition].keys.Size(); ++i) {
-          const GroupPlace place{partition, i};
-          found[fitted.groups.Take(sums.Keys(place), i)] = sums[place];
-        }
-      }
       RETURN_IF_FAILED(ForEachSearch([&](GroupSearch& each, std::size_t i) {
+        if (!each.IsRunning()) return;
+        const LikelihoodSums found = rows->Of(i);
         if (isLate) each.Stop(NewtonSearch::kTooLate);
-        if (!found[i]) each.Stop(NewtonSearch::kNoValue);  // a part of the rows may have none of a group's
-        if (each.IsRunning()) each.Tell(*found[i]);
+        if (found.rows == 0) each.Stop(NewtonSearch::kNoValue);  // the part has none of the model's
+        if (each.IsRunning()) each.Tell(found);
       }));
     }
   }
@@ -377,7 +376,8 @@ class LikelihoodFitter {
   const LikelihoodOptions& likelihood;
   FittedModels& fitted;
   Shifts shifts;
-  LikelihoodPoints points;
+  GroupKeys groups;  // by their models
+  std::optional<LikelihoodRows> rows;
   std::vector<std::unique_ptr<GroupSearch>> searches;  // by their models
 };
 

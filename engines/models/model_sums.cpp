@@ -4,15 +4,12 @@
 #include <cmath>
 #include <functional>
 #include <numeric>
-#include <optional>
 #include <string_view>
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
-#include "numeric/likelihood/logistic.h"
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/vectors.h"
-#include "numeric/random/hash.h"
 #include "runtime/process/agree.h"
 #include "scan/computed.h"
 #include "scan/scan.h"
@@ -55,13 +52,12 @@ void RowCounts::Merge(const RowCounts& other) {
 class ModelSums::Reader {
  public:
   Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts, int process,
-         const LikelihoodPoints* itsPoints)
+         const Family* itsFamily)
       : shifts(itsShifts),
-        points(itsPoints),
-        plain(shifts.plain.size() + (points && points->family.HasScale() ? 1 : 0)),
+        family(itsFamily),
+        plain(shifts.plain.size()),
         countsRows(!design.frequency),
         rows(design, classColumns, process),
-        products(static_cast<std::int32_t>(SelectedRows::kMost)),
         columns(plain),
         classes(classColumns.Effects().size()),
         places(classes.size()),
@@ -72,13 +68,11 @@ class ModelSums::Reader {
  private:
   void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
   void MoveRows();
-  void Begin(ModelSums& sums);
-  void Predict();
-  void Linearize(ModelSums& sums);
+  void FindStart(ModelSums& sums);
   void AddClasses(std::vector<double>& target, std::size_t row);
 
   const Shifts shifts;
-  const LikelihoodPoints* const points;
+  const Family* const family;
   const std::size_t plain;
   const bool countsRows;  // each of them is one observation
   DesignRows rows;
@@ -89,21 +83,19 @@ class ModelSums::Reader {
   std::array<std::uint32_t, SelectedRows::kMost> groupOfRow;
   std::vector<DesignRows::Column> columns, classes;
   std::vector<DesignRows::Places> places;
-  DesignRows::Column weights, predictors;
+  DesignRows::Column weights;
   std::vector<double> line;
-  std::optional<GroupKeys> pointKeys;
-  std::array<std::uint32_t, SelectedRows::kMost> pointOf;  // the rows that were read
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
-                     int process, const LikelihoodPoints* points)
-    : hasClasses(!columns.Effects().empty()), hasLikelihood(points != nullptr) {
-  const std::int64_t count = std::ssize(shifts.plain) + (points && points->family.HasScale() ? 1 : 0);
+                     int process, const Family* family)
+    : hasClasses(!columns.Effects().empty()), hasLikelihood(family != nullptr) {
+  const std::int64_t count = std::ssize(shifts.plain);
   stride = static_cast<std::size_t>(PackedRow(count));
   const std::int64_t most = count + columns.MostColumns();
   bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
-  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process, points] {
-    return std::make_unique<Reader>(design, columns, shifts, process, points);
+  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process, family] {
+    return std::make_unique<Reader>(design, columns, shifts, process, family);
   });
 }
 
@@ -129,24 +121,17 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
 }
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
-  constexpr std::int64_t kMost = SelectedRows::kMost;
-  if (points && fmix64(static_cast<std::uint64_t>(some.Number(0) / kMost)) % points->part != 0) return;
   rows.Read(some);
-  if (points && !points->isStart) {
-    if (!pointKeys) pointKeys = points->groups;
-    pointKeys->Find(some, pointOf.data());
-  }
   TakeRows(groupOf, sums);
   if (count == 0) return;
   MoveRows();
-  if (points) points->isStart ? Begin(sums) : Linearize(sums);
+  if (family) FindStart(sums);
   const auto productsOf = [&](std::size_t row) { return &sums.plain[groupOfRow[row] * sums.stride]; };
   const auto length = static_cast<std::int32_t>(plain);
   const bool isOneGroup = std::all_of(groupOfRow.begin(), groupOfRow.begin() + count,
                                       [&](std::uint32_t group) { return group == groupOfRow[0]; });
   if (isOneGroup) {
-    products.Add(columns.front().data(), length, static_cast<std::int32_t>(count), weights.data(),
-                 productsOf(0));
+    products.Add(columns.front().data(), SelectedRows::kMost, plain, count, weights.data(), productsOf(0));
     if (classes.empty()) return;
   }
   for (std::size_t row = 0; row < count; ++row) {
@@ -163,17 +148,6 @@ void ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, ModelSums& sums) 
   const auto isFirst = [&](std::uint32_t group) { return group == groupOf[0]; };
   const bool areAllUsed = std::all_of(values.flags.begin(), values.flags.begin() + size, std::logical_not());
   count = 0;
-  const auto isWanted = [&](std::size_t row) {  // in a model that is still to be fitted
-    return pointOf[row] < points->points.size() && !points->points[pointOf[row]].parameters.empty();
-  };
-  if (points && !points->isStart) {
-    for (std::uint16_t i = 0; i < size; ++i) {
-      if (groupOf[i] == kNoGroup || values.flags[i] != 0 || !isWanted(i)) continue;
-      taken[count] = i;
-      groupOfRow[count++] = groupOf[i];
-    }
-    return;
-  }
   if (countsRows && areAllUsed && size > 0 && groupOf[0] != kNoGroup &&
       std::all_of(groupOf, groupOf + size, isFirst)) {
     sums.counts[groupOf[0]].AddUsed(static_cast<std::int64_t>(size));
@@ -216,88 +190,26 @@ void ModelSums::Reader::MoveRows() {
   }
 }
 
-void ModelSums::Reader::Begin(ModelSums& sums) {
+void ModelSums::Reader::FindStart(ModelSums& sums) {
   const RowValues& values = rows.values;
-  const Family& family = points->family;
-  if (family.HasScale()) columns.back().fill(0);
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t row = taken[i];
     const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
     const double frequency = values.frequency[row], weight = its.weight * frequency;
     LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
-    const bool isPossible = CheckResponseValue(family.kind, its.response).Ok();
+    const bool isPossible = CheckResponseValue(family->kind, its.response).Ok();
     if (!isPossible) ++totals.impossible;
     WorkingResponse working{0, 0};
-    if (!isPossible || !GetPseudoData(family, its, working)) working = {0, 0};
+    if (!isPossible || !GetPseudoData(*family, its, working)) working = {0, 0};
     columns[0][i] = working.response;
     weights[i] = working.weight * weight;
-    totals.Merge({.constant = isPossible ? LikelihoodConstant(family, its) * frequency : 0,
+    totals.Merge({.constant = isPossible ? LikelihoodConstant(*family, its) * frequency : 0,
                   .weights = weight,
                   .responses = its.response * weight,
                   .events = its.response * frequency,
                   .trials = its.trials * frequency,
                   .weightedEvents = its.response * weight,
                   .weightedTrials = its.trials * weight});
-  }
-}
-
-// The linear predictors of the rows, at the points of their groups.
-void ModelSums::Reader::Predict() {
-  const std::size_t explaining = shifts.plain.size();  // without the scale
-  for (std::size_t i = 0; i < count; ++i) predictors[i] = rows.values.offset[taken[i]];
-  const auto factor = [&](std::size_t i, std::size_t column) {
-    return points->points[pointOf[taken[i]]].parameters[column];
-  };
-  const bool isOnePoint = points->points.size() == 1;
-  for (std::size_t k = 1; k < explaining; ++k) {
-    const DesignRows::Column& column = columns[k];
-    if (isOnePoint) {
-      const double its = factor(0, k);
-      for (std::size_t i = 0; i < count; ++i) predictors[i] += its * column[i];
-    } else {
-      for (std::size_t i = 0; i < count; ++i) predictors[i] += factor(i, k) * column[i];
-    }
-  }
-  for (std::size_t k = 0; k < classes.size(); ++k) {
-    for (std::size_t i = 0; i < count; ++i) {
-      predictors[i] += factor(i, explaining + places[k][i]) * classes[k][i];
-    }
-  }
-}
-
-void ModelSums::Reader::Linearize(ModelSums& sums) {
-  constexpr double kFlat = 1e-14;  // where only rounding would tell the curvature
-  const RowValues& values = rows.values;
-  const Family& family = points->family;
-  Predict();
-  const auto take = [&](std::size_t i, const RowLikelihood& found, double weight) {
-    const double curvature =
-        std::abs(found.curvature) > kFlat ? -found.curvature : std::copysign(kFlat, -found.curvature);
-    columns[0][i] = found.slope / curvature;
-    weights[i] = curvature * weight;
-    if (family.HasScale()) columns.back()[i] = -found.mixed / curvature;
-    LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
-    totals.value += found.value * weight;
-    totals.scaleSlope += found.scaleSlope * weight;
-    totals.scaleCurvature += found.scaleCurvature * weight;
-  };
-  if (family.IsLogistic()) {
-    DesignRows::Column events, trials, logarithms, slopes, curvatures;
-    for (std::size_t i = 0; i < count; ++i) events[i] = values.response[taken[i]];
-    for (std::size_t i = 0; i < count; ++i) trials[i] = values.trials[taken[i]];
-    FindLogistic(predictors.data(), events.data(), trials.data(), count, logarithms.data(), slopes.data(),
-                 curvatures.data());
-    // Weights hold what rows count for.
-    for (std::size_t i = 0; i < count; ++i) {
-      take(i, {logarithms[i], slopes[i], curvatures[i]}, weights[i]);
-    }
-    return;
-  }
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::size_t row = taken[i];
-    const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
-    const double scale = points->points[pointOf[row]].scale;
-    take(i, LikelihoodOf(family, its, predictors[i], scale), values.frequency[row]);
   }
 }
 

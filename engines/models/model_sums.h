@@ -1,5 +1,5 @@
-// Counts and cross-products of the rows of each group: all that a least-squares fit needs of them, or a step
-// towards the largest likelihood.
+// Counts and cross-products of the rows of each group: all that a least-squares fit needs of them, or the
+// start of a search for the largest likelihood.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,8 @@
 
 #include "engines/models/design_rows.h"
 #include "engines/models/idle_readers.h"
-#include "engines/models/likelihood_points.h"
+#include "engines/models/likelihood_totals.h"
+#include "numeric/likelihood/family.h"
 #include "numeric/linear/least_squares.h"
 
 namespace zolt {
@@ -50,11 +51,9 @@ class ModelSums {
     }
   };
 
-  // With `points`, which stay the caller's, responses and weights are those of the Newton step from there:
-  // products with the response are slopes of the likelihood, the others its curvature with the opposite sign.
-  // A scale has the last of the plain columns.
+  // With a `family`, which stays the caller's, responses and weights are those of GetPseudoData.
   ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts, int process,
-            const LikelihoodPoints* points = nullptr);
+            const Family* family = nullptr);
 
   std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most
   void Grow(std::size_t count);

@@ -26,19 +26,18 @@ class CrossProducts {
   std::vector<double> values, weighted, panel;
 };
 
-// The same for values that stand column by column, at most `stride` in each, and have no missing ones among
-// them. What it adds is complete at once.
+// The same for values that stand column by column and have no missing ones among them. What it adds is
+// complete at once.
 class ColumnProducts {
  public:
-  explicit ColumnProducts(std::int32_t stride) : length(stride) {}
-
-  // Adds the weighted cross-products of `n` columns of `count` values to a packed matrix.
-  void Add(const double* columns, std::int32_t n, std::int32_t count, const double* weights, double* packed);
+  // Adds the weighted cross-products of `n` columns of `count` values to a packed matrix. Each column begins
+  // `stride` values behind the one before.
+  void Add(const double* columns, std::size_t stride, std::size_t n, std::size_t count, const double* weights,
+           double* packed);
 
  private:
-  static constexpr std::int32_t kPanel = 32;  // rows of the matrix that are formed at once
+  static constexpr std::size_t kPanel = 32;  // rows of the matrix that are formed at once
 
-  const std::int32_t length;
   std::vector<double> weighted, panel;
 };
 

@@ -174,7 +174,7 @@ TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   for (double& amount : small) amount *= 1e-7;
   for (double& amount : large) amount *= 1e7;
   AddTable("M", {{U"x", x}, {U"usual", amounts}, {U"small", small}, {U"large", large}});
-  for (const Family::Kind family : {Family::kNone, Family::kNormal, Family::kInverseGaussian}) {
+  for (const Family::Kind family : {Family::kNone, Family::kNormal, Family::kT, Family::kInverseGaussian}) {
     SCOPED_TRACE(family);
     const auto statistic = [&](TextView response) {
       ModelQuestion question{.response = Text(response), .effects = {{U"x"}}};

@@ -156,6 +156,23 @@ TEST(CrossProducts, EqualThoseOfSingleRows) {
   }
 }
 
+TEST(ColumnProducts, EqualThoseOfSingleRows) {
+  constexpr std::size_t kStride = 200;
+  for (const std::size_t n : {1, 6, 32, 70}) {
+    for (const std::size_t count : {3, 190}) {
+      const Dense columns = Dense::Random(static_cast<int>(n), kStride, 5),
+                  weights = Dense::Random(1, kStride, 6);
+      std::vector<double> expected(PackedPlace(n, 0), 1), actual = expected, row(n);
+      for (std::size_t i = 0; i < count; ++i) {
+        for (std::size_t k = 0; k < n; ++k) row[k] = columns.data()[k * kStride + i];
+        zscp(row.data(), static_cast<std::int32_t>(n), expected.data(), weights.data()[i]);
+      }
+      ColumnProducts().Add(columns.data(), kStride, n, count, weights.data(), actual.data());
+      for (std::size_t i = 0; i < actual.size(); ++i) ASSERT_NEAR(actual[i], expected[i], 1e-12);
+    }
+  }
+}
+
 // The library under the kernels must not keep state between threads.
 TEST(CrossProducts, OnSeveralThreadsAtOnce) {
   constexpr int n = 60, kCount = 4000;

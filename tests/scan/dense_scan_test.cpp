@@ -17,6 +17,7 @@ struct Batches {
     for (std::size_t i = 0; i < some.Size(); ++i) {
       rows.push_back(static_cast<double>(some.Number(i)));
       levels.push_back(some.Levels(0)[i]);
+      EXPECT_EQ(some.Levels(1)[i], 7u);
     }
     first.insert(first.end(), some.Column(0), some.Column(0) + some.Size());
     const double* const column = some.Column(columns - 1);
@@ -68,11 +69,16 @@ TEST_F(ScanTest, DenseRowsAreTheSameInEachPassWhateverTheMemory) {
         for (std::size_t i = 0; i < rows.Size(); ++i) found[i] = LevelOf(rows.Number(i));
         ++reads;
       };
-      DenseScan scan({std::vector<WhereColumn>(kColumns, kNumber), {findLevels}, onlyComplete}, pool,
-                     RowSource{&file, where.get()});
+      const auto findMore = [](const SelectedRows& rows, double* numbers, std::uint32_t* found) {
+        for (std::size_t i = 0; i < rows.Size(); ++i) numbers[i] = static_cast<double>(rows.Number(i));
+        std::fill_n(found, rows.Size(), 7);
+      };
+      DenseScan scan(
+          {std::vector<WhereColumn>(kColumns, kNumber), {findLevels}, onlyComplete, {1, 1, findMore}}, pool,
+          RowSource{&file, where.get()});
       for (int pass = 0; pass < 3; ++pass) {
         reads = 0;
-        Batches found{kColumns};
+        Batches found{kColumns + 1};
         ASSERT_TRUE(scan.Run(found).Ok());
         EXPECT_EQ(reads > 0, pass == 0 || limit.percent > 0);
         if (!first) first = found;

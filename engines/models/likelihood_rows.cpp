@@ -1,0 +1,370 @@
+#include "engines/models/likelihood_rows.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "host/api/clones.h"
+#include "numeric/likelihood/logistic.h"
+#include "numeric/linear/cross_products.h"
+#include "numeric/linear/sums.h"
+#include "numeric/linear/vectors.h"
+
+namespace zolt {
+namespace {
+
+using Layout = LikelihoodRows::Layout;
+using Column = RowValues::Column;
+
+// Reads rows for one worker.
+class DesignFinder {
+ public:
+  DesignFinder(const ModelDesign& design, const ClassColumns& columns, const Shifts& itsShifts,
+               const Layout& itsLayout, const GroupKeys& itsGroups, int process)
+      : shifts(itsShifts),
+        layout(itsLayout),
+        models(itsGroups.Size()),
+        groups(itsGroups),
+        rows(design, columns, process) {}
+
+  void operator()(const SelectedRows& some, double* numbers, std::uint32_t* levels) {
+    rows.Read(some);
+    const std::size_t count = rows.Size();
+    const RowValues& values = rows.values;
+    groups.Find(some, levels);
+    for (std::size_t i = 0; i < count; ++i) {
+      if (levels[i] >= models || values.flags[i] != 0) levels[i] = DenseColumns::kNoLevel;
+    }
+    const auto put = [&](std::size_t place, const Column& column, double shift) {
+      double* const to = numbers + place * SelectedRows::kMost;
+      for (std::size_t i = 0; i < count; ++i) to[i] = column[i] - shift;
+    };
+    const auto putIf = [&](std::size_t place, const Column& column) {
+      if (place != Layout::kNone) put(place, column, 0);
+    };
+    put(layout.response, values.response, 0);
+    putIf(layout.weight, values.weight);
+    putIf(layout.frequency, values.frequency);
+    putIf(layout.trials, values.trials);
+    putIf(layout.offset, values.offset);
+    for (std::size_t i = 0; i < layout.plainCount; ++i) {
+      put(layout.plain + i, rows.Plain()[i], shifts.plain[i + 1]);
+    }
+    for (std::size_t i = 0; i < layout.classCount; ++i) {
+      put(layout.classes + i, rows.Classes()[i], shifts.classes[i]);
+      std::copy_n(rows.ClassPlaces()[i].begin(), count, levels + (i + 1) * SelectedRows::kMost);
+    }
+  }
+
+ private:
+  const Shifts& shifts;
+  const Layout layout;
+  const std::size_t models;
+  GroupKeys groups;
+  DesignRows rows;
+};
+
+// The sums of one model as they stand among those of all.
+struct SumsAt {
+  static constexpr std::size_t kTotals = 4;
+  static std::size_t Length(std::size_t columns) { return kTotals + 2 * columns + PackedPlace(columns, 0); }
+
+  double &rows, &value, &scaleSlope, &scaleCurvature;
+  double *slopes, *mixed, *curvatures;
+
+  SumsAt(double* numbers, std::size_t columns)
+      : rows(numbers[0]),
+        value(numbers[1]),
+        scaleSlope(numbers[2]),
+        scaleCurvature(numbers[3]),
+        slopes(numbers + kTotals),
+        mixed(slopes + columns),
+        curvatures(mixed + columns) {}
+};
+
+ZOLT_CLONES void AddTimes(double factor, const double* column, std::size_t count, double* sums) {
+  for (std::size_t i = 0; i < count; ++i) sums[i] += factor * column[i];
+}
+ZOLT_CLONES double Dot(const double* x, const double* y, std::size_t count) {
+  return SumOver(0, static_cast<std::int64_t>(count), [=](std::int64_t i) { return x[i] * y[i]; });
+}
+
+struct Question {
+  const Family& family;
+  const Layout& layout;
+  std::span<const LikelihoodPoint> points;
+  std::span<const std::size_t> columns, places;  // of the models
+  std::size_t mostRows;                          // of a batch
+};
+
+// Finds out what rows tell of the points, for one worker.
+class Evaluator {
+ public:
+  explicit Evaluator(const Question& itsQuestion) : question(itsQuestion), layout(question.layout) {
+    zeros.fill(0);
+    ones.fill(1);
+  }
+
+  void Add(const DenseRows& rows, std::vector<double>& sums) {
+    Choose(rows);
+    if (count == 0) return;
+    const bool isOneModel = std::all_of(models, models + count, [&](auto i) { return i == models[0]; });
+    isOneModel ? PredictTogether() : PredictEach();
+    FindLikelihoods();
+    if (isOneModel) {
+      AddTogether(At(models[0], sums));
+    } else {
+      for (std::size_t i = 0; i < count; ++i) AddRow(i, At(models[i], sums));
+    }
+  }
+
+ private:
+  SumsAt At(std::uint32_t model, std::vector<double>& sums) const {
+    return {sums.data() + question.places[model], question.columns[model]};
+  }
+  const std::vector<double>& ParametersOf(std::size_t i) const {
+    return question.points[models[i]].parameters;
+  }
+  const double* Number(std::size_t place) const { return numbers + place * stride; }
+  const double* NumberOr(std::size_t place, const Column& usual) const {
+    return place == Layout::kNone ? usual.data() : Number(place);
+  }
+  const std::uint32_t* ClassPlaces(std::size_t effect) const { return models + (effect + 1) * stride; }
+
+  void Choose(const DenseRows& rows);
+  void PredictTogether();
+  void PredictEach();
+  void FindLikelihoods();
+  void AddTogether(SumsAt to);
+  void AddRow(std::size_t i, SumsAt to);
+  void AddClasses(std::size_t i, const SumsAt& to);
+
+  const Question question;
+  const Layout layout;
+  Column zeros, ones;
+  // The rows in work, column by column.
+  const double* numbers = nullptr;
+  const std::uint32_t* models = nullptr;
+  std::size_t stride = 0, count = 0;
+  std::vector<double> chosenNumbers;
+  std::vector<std::uint32_t> chosenLevels;
+
+  Column predictors, values, slopes, curvatures, scaleSlopes, scaleCurvatures, mixed;
+  std::vector<double> line;
+  ColumnProducts products;
+};
+
+// Leaves out those of models that aren't searched for any more.
+void Evaluator::Choose(const DenseRows& rows) {
+  numbers = rows.Column(0);
+  models = rows.Levels(0);
+  stride = rows.Stride();
+  const std::size_t size = count = std::min(rows.Size(), question.mostRows);
+  const auto isWanted = [&](std::uint32_t model) { return !question.points[model].parameters.empty(); };
+  if (std::all_of(models, models + count, isWanted)) return;
+  std::array<std::uint16_t, DenseRows::kMost> taken;
+  count = 0;
+  for (std::uint16_t i = 0; i < size; ++i) {
+    taken[count] = i;
+    count += isWanted(models[i]);
+  }
+  const auto gather = [&](std::size_t columns, const auto* from, auto& to) {
+    to.resize(columns * DenseRows::kMost);
+    for (std::size_t column = 0; column < columns; ++column) {
+      auto* const target = to.data() + column * DenseRows::kMost;
+      for (std::size_t i = 0; i < count; ++i) target[i] = from[column * stride + taken[i]];
+    }
+    return to.data();
+  };
+  numbers = gather(layout.end, numbers, chosenNumbers);
+  models = gather(1 + layout.classCount, models, chosenLevels);
+  stride = DenseRows::kMost;
+}
+
+void Evaluator::PredictTogether() {
+  const std::vector<double>& parameters = ParametersOf(0);
+  std::copy_n(NumberOr(layout.offset, zeros), count, predictors.begin());
+  for (std::size_t k = 0; k < layout.plainCount; ++k) {
+    AddTimes(parameters[k], Number(layout.plain + k), count, predictors.data());
+  }
+  for (std::size_t k = 0; k < layout.classCount; ++k) {
+    const double *const its = parameters.data() + layout.plainCount, *column = Number(layout.classes + k);
+    const std::uint32_t* const at = ClassPlaces(k);
+    for (std::size_t i = 0; i < count; ++i) predictors[i] += its[at[i]] * column[i];
+  }
+}
+
+void Evaluator::PredictEach() {
+  const double* const offsets = NumberOr(layout.offset, zeros);
+  for (std::size_t i = 0; i < count; ++i) {
+    const double* const parameters = ParametersOf(i).data();
+    double sum = offsets[i];
+    for (std::size_t k = 0; k < layout.plainCount; ++k) sum += parameters[k] * Number(layout.plain + k)[i];
+    for (std::size_t k = 0; k < layout.classCount; ++k) {
+      sum += parameters[layout.plainCount + ClassPlaces(k)[i]] * Number(layout.classes + k)[i];
+    }
+    predictors[i] = sum;
+  }
+}
+
+// Each row's, as often as it counts.
+void Evaluator::FindLikelihoods() {
+  const double *const responses = Number(layout.response), *const trials = NumberOr(layout.trials, ones),
+                      *const weights = NumberOr(layout.weight, ones),
+                      *const frequencies = NumberOr(layout.frequency, ones);
+  if (question.family.IsLogistic()) {
+    FindLogistic(predictors.data(), responses, trials, count, values.data(), slopes.data(),
+                 curvatures.data());
+    if (layout.weight == Layout::kNone && layout.frequency == Layout::kNone) return;
+    for (std::size_t i = 0; i < count; ++i) {
+      const double times = weights[i] * frequencies[i];
+      values[i] *= times;
+      slopes[i] *= times;
+      curvatures[i] *= times;
+    }
+    return;
+  }
+  for (std::size_t i = 0; i < count; ++i) {
+    const Observation its{responses[i], trials[i], weights[i]};
+    const double times = frequencies[i];
+    const RowLikelihood found =
+        LikelihoodOf(question.family, its, predictors[i], question.points[models[i]].scale);
+    values[i] = found.value * times;
+    slopes[i] = found.slope * times;
+    curvatures[i] = found.curvature * times;
+    scaleSlopes[i] = found.scaleSlope * times;
+    scaleCurvatures[i] = found.scaleCurvature * times;
+    mixed[i] = found.mixed * times;
+  }
+}
+
+// Of one model.
+void Evaluator::AddTogether(SumsAt to) {
+  const bool hasScale = question.family.HasScale();
+  to.rows += static_cast<double>(count);
+  to.value += Dot(values.data(), ones.data(), count);
+  if (hasScale) {
+    to.scaleSlope += Dot(scaleSlopes.data(), ones.data(), count);
+    to.scaleCurvature += Dot(scaleCurvatures.data(), ones.data(), count);
+  }
+  for (std::size_t k = 0; k < layout.plainCount; ++k) {
+    to.slopes[k] += Dot(slopes.data(), Number(layout.plain + k), count);
+    if (hasScale) to.mixed[k] += Dot(mixed.data(), Number(layout.plain + k), count);
+  }
+  products.Add(Number(layout.plain), stride, layout.plainCount, count, curvatures.data(), to.curvatures);
+  for (std::size_t i = 0; i < count && layout.classCount > 0; ++i) AddClasses(i, to);
+}
+
+void Evaluator::AddRow(std::size_t i, SumsAt to) {
+  to.rows += 1;
+  to.value += values[i];
+  const bool hasScale = question.family.HasScale();
+  if (hasScale) {
+    to.scaleSlope += scaleSlopes[i];
+    to.scaleCurvature += scaleCurvatures[i];
+  }
+  line.resize(layout.plainCount);
+  for (std::size_t k = 0; k < line.size(); ++k) line[k] = Number(layout.plain + k)[i];
+  double* target = to.curvatures;
+  for (std::size_t k = 0; k < line.size(); ++k) {
+    to.slopes[k] += slopes[i] * line[k];
+    if (hasScale) to.mixed[k] += mixed[i] * line[k];
+    const double factor = curvatures[i] * line[k];
+    for (std::size_t j = 0; j <= k; ++j) *target++ += factor * line[j];
+  }
+  if (layout.classCount > 0) AddClasses(i, to);
+}
+
+void Evaluator::AddClasses(std::size_t i, const SumsAt& to) {
+  const std::size_t plain = layout.plainCount;
+  for (std::size_t k = 0; k < layout.classCount; ++k) {
+    const double value = Number(layout.classes + k)[i], factor = value * curvatures[i];
+    const std::size_t column = plain + ClassPlaces(k)[i];
+    to.slopes[column] += value * slopes[i];
+    if (question.family.HasScale()) to.mixed[column] += value * mixed[i];
+    double* const target = to.curvatures + PackedPlace(column, 0);
+    for (std::size_t j = 0; j < plain; ++j) target[j] += factor * Number(layout.plain + j)[i];
+    // Columns of later effects follow those of earlier ones.
+    for (std::size_t j = 0; j <= k; ++j) {
+      target[plain + ClassPlaces(j)[i]] += factor * Number(layout.classes + j)[i];
+    }
+  }
+}
+
+struct LikelihoodPass {
+  const Question* question;
+  PerWorker<Evaluator>* evaluators;
+  std::vector<double> sums;
+  Evaluator* evaluator = nullptr;
+
+  void Begin(const Worker& worker) { evaluator = &evaluators->Of(worker, *question); }
+  void Add(const DenseRows& rows) { evaluator->Add(rows, sums); }
+  void Merge(const LikelihoodPass& other) {
+    zvxy111(sums.data(), sums.data(), other.sums.data(), std::ssize(sums));
+  }
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, sums); }
+};
+
+}  // namespace
+
+LikelihoodRows::Layout::Layout(const ModelDesign& design, std::size_t classEffects) {
+  std::size_t next = 0;
+  const auto placeIf = [&next](bool isThere) { return isThere ? next++ : kNone; };
+  response = next++;
+  weight = placeIf(design.weight);
+  frequency = placeIf(design.frequency);
+  trials = placeIf(design.trials);
+  offset = placeIf(design.offset);
+  plain = next;
+  plainCount = design.effects.Effects().size() - classEffects;
+  classes = plain + plainCount;
+  classCount = classEffects;
+  end = classes + classCount;
+}
+
+LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
+                               const ClassColumns& classColumns, const Shifts& shifts,
+                               const Family& itsFamily, const GroupKeys& groups)
+    : pool(ccx.Workers()),
+      family(itsFamily),
+      layout(design, classColumns.Effects().size()),
+      rows({.numbers = {},
+            .onlyComplete = true,
+            .further = {layout.end, 1 + layout.classCount,
+                        DesignFinder(design, classColumns, shifts, layout, groups, ccx.Grid().Rank())}},
+           ccx) {
+  for (std::uint32_t i = 0; i < groups.Size(); ++i) {
+    const auto* const cells = classColumns.Of(GroupText(groups, i, groups.ColumnCount()));
+    const std::int32_t ofClasses = cells && !cells->empty() ? cells->back().columns.End() : 0;
+    columns.push_back(layout.plainCount + static_cast<std::size_t>(ofClasses));
+  }
+}
+
+Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t part) {
+  places.clear();
+  std::size_t length = 0;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    places.push_back(length);
+    if (!points[i].parameters.empty()) length += SumsAt::Length(columns[i]);
+  }
+  const Question question{family, layout, points, columns, places, DenseRows::kMost / part};
+  PerWorker<Evaluator> evaluators(pool);
+  LikelihoodPass pass{&question, &evaluators, std::vector<double>(length)};
+  RETURN_IF_FAILED(rows.Run(pass));
+  sums = std::move(pass.sums);
+  return {};
+}
+
+LikelihoodSums LikelihoodRows::Of(std::size_t model) const {
+  const std::size_t count = columns[model];
+  const double* const its = sums.data() + places[model];
+  const double *const slopes = its + SumsAt::kTotals, *const mixed = slopes + count;
+  return {its[0],
+          its[1],
+          its[2],
+          its[3],
+          {slopes, count},
+          {mixed, count},
+          {mixed + count, PackedPlace(count, 0)}};
+}
+
+}  // namespace zolt

@@ -1,0 +1,65 @@
+// The rows of models whose parameters are searched for by their likelihood. They are gathered once, as the
+// design has them; then each pass over them tells how likely some parameters are, and where likelier ones
+// are.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "engines/models/class_columns.h"
+#include "engines/models/model_sums.h"
+#include "numeric/likelihood/family.h"
+#include "scan/dense_scan.h"
+
+namespace zolt {
+
+struct LikelihoodPoint {
+  std::vector<double> parameters{};  // by the columns of the model, after their shifts. Empty: none is wanted
+  double scale = 1;
+};
+
+// What rows tell of a point: the logarithm of the likelihood and its derivatives by the parameters.
+struct LikelihoodSums {
+  double rows = 0;
+  double value = 0;  // missing when the parameters can't be right
+  double scaleSlope = 0, scaleCurvature = 0;
+  std::span<const double> slopes{}, mixed{};  // the latter by the scale, too
+  std::span<const double> curvatures{};       // packed
+};
+
+class LikelihoodRows {
+ public:
+  // `groups` have a model each. All arguments stay the caller's and are the same in all processes.
+  LikelihoodRows(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classColumns,
+                 const Shifts& shifts, const Family& itsFamily, const GroupKeys& groups);
+
+  std::size_t Columns(std::size_t model) const { return columns[model]; }
+
+  // Finds the sums of the models at their points, from one row in `part`. Collective.
+  Status Find(std::span<const LikelihoodPoint> points, std::size_t part);
+  // Of a model that had a point in the last pass.
+  LikelihoodSums Of(std::size_t model) const;
+
+  // Where rows have their numbers. What a design hasn't is kNone.
+  struct Layout {
+    static constexpr std::size_t kNone = 0;
+
+    std::size_t response, weight, frequency, trials, offset;
+    std::size_t plain, plainCount;  // effects without class variables
+    std::size_t classes, classCount;
+    std::size_t end;
+
+    Layout(const ModelDesign& design, std::size_t classEffects);
+  };
+
+ private:
+  WorkerPool& pool;
+  const Family& family;
+  const Layout layout;
+  std::vector<std::size_t> columns, places;  // of the models, the latter among the sums
+  std::vector<double> sums;
+  DenseScan rows;
+};
+
+}  // namespace zolt
