@@ -35,17 +35,21 @@ constexpr std::size_t kMostNamed = 1'000'000;
 
 using Find = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 
-Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
-                 std::vector<const qjVar*>& columns) {
-  Text& names = ccx.logRecord.varNames;
-  RETURN_IF_FAILED(ccx.client.Read(names, characters));
-  for (TextView rest = names; !rest.empty();) {
+Status FindEach(RequestContext& ccx, TextView names, Find find, std::vector<const qjVar*>& columns) {
+  while (!names.empty()) {
     const qjVar* column;
-    RETURN_IF_FAILED(find(ccx, ccx.work, TakeName(rest), column));
+    RETURN_IF_FAILED(find(ccx, ccx.work, TakeName(names), column));
     if (columns.size() == kMostNamed) return ZOLT_E_NO_MEMORY;
     columns.push_back(column);
   }
   return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
+}
+
+Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
+                 std::vector<const qjVar*>& columns) {
+  Text& names = ccx.logRecord.varNames;
+  RETURN_IF_FAILED(ccx.client.Read(names, characters));
+  return FindEach(ccx, names, find, columns);
 }
 
 }  // namespace
@@ -109,6 +113,10 @@ std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns) {
   std::vector<WhereColumn> places;
   for (const qjVar* column : columns) places.push_back(PlaceOf(*column));
   return places;
+}
+
+Status FindColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns) {
+  return FindEach(ccx, names, FindColumn, columns);
 }
 
 Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns) {

@@ -35,6 +35,8 @@ Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, c
 inline Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
   return FindNumericColumn(ccx, ccx.work, name, column);
 }
+// The columns of a list of names, each ended by a NUL.
+Status FindColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns);
 
 // In the order of the table.
 std::vector<const qjVar*> AllColumns(const Work& work);

@@ -339,6 +339,15 @@ Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, 
   return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(question, made);
 }
 
+void SeeTemporaryColumns(Work& work, std::shared_ptr<const ComputedColumns> brought) {
+  if (work.grant && !work.grant->columns.empty()) {
+    auto grant = std::make_shared<Grant>(*work.grant);
+    for (const Text& name : brought->formulas.front().names) grant->columns.insert(name);
+    work.grant = std::move(grant);
+  }
+  work.computed = std::move(brought);
+}
+
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
   Work& work = ccx.work;
   auto made = std::make_shared<ComputedColumns>();
@@ -349,12 +358,7 @@ Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
   if (made->kept) made->start = made->kept->start;
   made->formulas.push_back(std::move(formula));
   RETURN_IF_FAILED(FormulaCompiler(ccx, *work.table, Owner::Request).Compile(*made));
-  if (work.grant && !work.grant->columns.empty()) {
-    auto grant = std::make_shared<Grant>(*work.grant);
-    for (const Text& name : made->formulas.front().names) grant->columns.insert(name);
-    work.grant = std::move(grant);
-  }
-  work.computed = std::move(made);
+  SeeTemporaryColumns(work, std::move(made));
   return {};
 }
 

@@ -23,9 +23,9 @@ namespace {
 constexpr std::int32_t kMostElements = 100'000;
 
 struct FetchQuestion : QJPLIM_FETCH_PARMS {
-  bool sortsRows = false;  // as the header of the request tells
+  bool sortsRows = false;                   // as the header of the request tells
+  Text columnNames, formats, orderFormats;  // each ended by a NUL
   std::vector<const qjVar*> columns;
-  Text formats, orderFormats;  // each ended by a NUL
   std::int32_t orderFormatChars = 0;
   std::int32_t order = 0;                      // the number of one that the table keeps
   std::array<std::int32_t, 2> elements{0, 1};  // of columns with several values: the first, and how many
@@ -45,27 +45,39 @@ struct FetchQuestion : QJPLIM_FETCH_PARMS {
       list.Elements("OrderByFormatNames=", orderFormats, orderFormatChars);
     }
     if (WantsKeptOrder()) list.Record(order);
-    if (nameCount != 0) list.Columns(columns, nameChars, nameCount);
+    if (nameCount != 0) list.Elements(columnNames, nameChars);
     if (flags & kElements) list.Record(elements);
     list.Item("Fetchflags=", flags);
     list.Item("Formatnames=", formats);
     list.Item("From=", from);
     list.Item("To=", to);
     list.Item("Sortid=", order);
+    list.Item("VarNames=", columnNames);
   }
 };
 
-Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question) {
+Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
+            std::shared_ptr<const KeptOrder>& order) {
   RETURN_IF_FAILED(question.Read());
   const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // at the columns
   if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
   const auto [first, count] = question.elements;
   if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
-  if (question.nameCount == 0) question.columns = AllColumns(ccx);
+  if (question.WantsKeptOrder()) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindKeptOrder(ccx, question.order, order); }));
+  }
+  if (question.nameCount == 0) {
+    question.columns = AllColumns(ccx);
+  } else {
+    RETURN_IF_FAILED(FindColumns(ccx, question.columnNames, question.columns));
+    RETURN_IF_FAILED(KeepNamed(question.columns, question.nameCount));
+  }
   question.from = std::max(question.from, std::int64_t{0});
   // With a list of columns a window has at least one row.
   const bool hasRow = question.nameCount != 0 && !onlyLooks;
   question.to = std::max(question.to, hasRow ? question.from : -1);
+  // A grant may leave no column, and a row without any would say that it is the end.
+  if (question.columns.empty()) question.to = -1;
   return {};
 }
 
@@ -146,24 +158,18 @@ Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::i
   return {};
 }
 
-// An order that the table keeps, and what its key is made from.
-struct KeptOrderInUse {
-  std::shared_ptr<const KeptOrder> order;
-  Work work;
-};
-
-Status UseKeptOrder(RequestContext& ccx, std::int32_t number, KeptOrderInUse& used,
+// `keyWork` is what the key of the order is made from. It must outlive the rows.
+Status UseKeptOrder(RequestContext& ccx, const KeptOrder& order, Work& keyWork,
                     std::unique_ptr<OrderedRows>& rows) {
   RowSource source, keySource;
   const Status status = Agreed(ccx, [&] {
-    RETURN_IF_FAILED(FindKeptOrder(ccx, number, used.order));
-    used.work = ccx.work;
-    used.work.computed = used.order->computed;
-    RETURN_IF_FAILED(FindRows(ccx, used.work, keySource));
+    keyWork = ccx.work;
+    keyWork.computed = order.computed;
+    RETURN_IF_FAILED(FindRows(ccx, keyWork, keySource));
     return FindRows(ccx, source);
   });
   RETURN_IF_FAILED(status);
-  rows = JoinSortedRows(ccx, source, keySource, used.order->key, used.order->rows);
+  rows = JoinSortedRows(ccx, source, keySource, order.key, order.rows);
   return {};
 }
 
@@ -183,7 +189,8 @@ Status FetchRows(RequestContext& ccx) {
   if (!(ccx.header.flags & flag::readByGeneral)) return FetchRowsOBY(ccx);
   Parameters<FetchQuestion> question(ccx);
   question.sortsRows = ccx.header.flags & flag::orderBy;
-  RETURN_IF_FAILED(Read(ccx, question));
+  std::shared_ptr<const KeptOrder> order;
+  RETURN_IF_FAILED(Read(ccx, question, order));
   RecordLayout record(RecordLayout::Head::Length), records(RecordLayout::Head::None);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, record, records); }));
 
@@ -191,19 +198,20 @@ Status FetchRows(RequestContext& ccx) {
   std::int64_t most = std::max(last - question.from + 1, std::int64_t{0});
   const std::int64_t end = question.from + most;
   std::unique_ptr<OrderedRows> rows;
-  KeptOrderInUse order;
-  RETURN_IF_FAILED(question.sortsRows          ? SortForRequest(ccx, question, end, rows)
-                   : question.WantsKeptOrder() ? UseKeptOrder(ccx, question.order, order, rows)
-                                               : FindTableOrder(ccx, ccx.work, end, rows));
+  Work keyWork;
+  RETURN_IF_FAILED(question.sortsRows ? SortForRequest(ccx, question, end, rows)
+                   : order            ? UseKeptOrder(ccx, *order, keyWork, rows)
+                                      : FindTableOrder(ccx, ccx.work, end, rows));
+  const std::int64_t total = std::min(rows->Total(), order ? order->most : kAllRows);
   // Who may not see all rows isn't told how many there are.
   const bool isFiltered = ccx.work.grant && !ccx.work.grant->rowFilter.empty();
-  if (isFiltered) most = std::clamp(rows->Total() - question.from, std::int64_t{0}, most);
+  if (isFiltered) most = std::clamp(total - question.from, std::int64_t{0}, most);
 
   SendRCAndMessages(ccx, {});
   const bool lengthsOnly = ccx.header.flags2 & flag2::firstRecordOnly;
   Describe(question, record)
       .Write(ccx.client, record.FieldsLength(), question.from, most * question.elements[1], !lengthsOnly);
-  const Status status = SendRows(ccx, *rows, question.from, std::min(end, rows->Total()), records);
+  const Status status = SendRows(ccx, *rows, question.from, std::min(end, total), records);
   ccx.client.Write(std::int32_t{0});
   return Answer(ccx, status);
 }

@@ -1,8 +1,8 @@
 #include "actions/rows/orders.h"
 
 #include <algorithm>
-#include <string>
 
+#include "request/formulas.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
 #include "scan/computed.h"
@@ -10,24 +10,33 @@
 namespace zolt {
 namespace {
 
-Text FormulasOf(const ServerTable& table) {
+Text FormulasOf(const std::shared_ptr<const ComputedColumns>& columns) {
   Text formulas;
-  if (!table.computed) return formulas;
-  for (const Formula& formula : table.computed->formulas) {
+  if (!columns) return formulas;
+  for (const Formula& formula : columns->formulas) {
     for (const Text& name : formula.names) (formulas += name) += U'\0';
     (formulas += formula.program) += U'\0';
   }
   return formulas;
 }
 
-// The same for grants that allow the same; empty when all is allowed.
+// The same for grants that allow the same; empty when all is allowed. What the request has brought itself
+// doesn't count.
 Text RightsOf(const Work& work) {
   if (!work.grant) return {};
   std::vector<Text> columns(work.grant->columns.begin(), work.grant->columns.end());
+  std::erase_if(columns, [&](const Text& name) {
+    return work.computed && std::ranges::count(work.computed->formulas.front().names, name) > 0;
+  });
   std::ranges::sort(columns);
   Text rights = work.grant->rowFilter;
-  for (const Text& column : columns) (rights += U'\0') += column;
+  if (!work.grant->columns.empty()) rights += U'\0';  // even if none of them is left
+  for (const Text& column : columns) (rights += column) += U'\0';
   return rights;
+}
+
+std::string PartitionOf(const RequestContext& ccx) {
+  return ccx.header.flags2 & flag2::partitionKey ? ccx.body.partitionKey : std::string();
 }
 
 }  // namespace
@@ -60,34 +69,35 @@ KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
   KeptOrder made;
   for (const qjVar* const column : order.columns) (made.names += column->name) += U'\0';
   made.directions = order.directions;
-  made.file = work.file;
-  made.formulas = FormulasOf(*work.table);
+  if (ccx.header.resultLimit > 0) made.most = ccx.header.resultLimit;
+  made.file = work.table->file;
+  made.partition = PartitionOf(ccx);
+  made.formulas = FormulasOf(work.table->computed);
   made.rights = RightsOf(work);
   made.where = work.where;
   made.computed = work.computed;
   made.conditions = {Text(order.formats), ccx.body.formatCatalog,
-                     FromAscii(std::to_string(ccx.header.resultLimit)),
-                     ccx.header.flags & flag::sortByText ? U"by text" : U""};
+                     ccx.header.flags & flag::sortByText ? U"by text" : U"", FormulasOf(work.computed)};
   if (ccx.header.flags2 & flag2::textsByLocale) {
     made.conditions.push_back(ccx.body.locale ? ccx.body.locale->Name() : U"usual locale");
-  }
-  if (work.computed) {
-    for (const Formula& formula : work.computed->formulas) made.conditions.push_back(formula.program);
   }
   return made;
 }
 
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
-  const Work& work = ccx.work;
+  Work& work = ccx.work;
   const auto tables = LockTables(ccx);
   for (const auto& kept : work.table->life->orders) {
     if (kept->number == number) order = kept;
   }
   const Text rights = RightsOf(work);
   const bool isUsable =
-      order && order->file.lock() == work.file && FormulasOf(*work.table).starts_with(order->formulas) &&
+      order && order->file.lock() == work.table->file && order->partition == PartitionOf(ccx) &&
+      FormulasOf(work.table->computed).starts_with(order->formulas) &&
       (rights.empty() || rights == order->rights) && (work.where.empty() || work.where == order->where);
-  return isUsable ? Status() : ZOLT_E_MISC_831;
+  if (!isUsable) return ZOLT_E_MISC_831;
+  if (order->computed && !work.computed) SeeTemporaryColumns(work, order->computed);
+  return {};
 }
 
 }  // namespace zolt

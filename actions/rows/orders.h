@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "engines/sort_rows.h"
@@ -26,9 +27,11 @@ struct KeptOrder {
   std::int32_t number = 0;
   Text names;  // of its columns, each ended by a NUL
   std::vector<std::int8_t> directions;
+  std::int64_t most = kAllRows;  // only so many are in order
 
   // What the order depends on beside its columns.
   std::weak_ptr<const TableFile> file;
+  std::string partition;         // the key of the one that is ordered; empty: all rows are
   Text formulas;                 // of the table's computed columns; others may have come behind them
   Text rights;                   // under which it was made; empty: all
   Text where;                    // the clause of the request that made it
@@ -42,7 +45,8 @@ struct KeptOrder {
 // What a request depends on now. The rows are still to be sorted.
 KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 
-// ZOLT_E_MISC_831 when the table has no order of the number any more, or none that the request may use.
+// ZOLT_E_MISC_831 when the table has no order of the number any more, or none that the request may use. A
+// request without columns of its own sees those that the order was made with.
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order);
 
 }  // namespace zolt

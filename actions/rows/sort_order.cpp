@@ -38,9 +38,9 @@ bool IsSame(const KeptOrder& a, const KeptOrder& b) {
     }
     return mine.empty() && other.empty();
   };
-  return a.file.lock() == b.file.lock() && a.directions == b.directions && a.formulas == b.formulas &&
-         a.rights == b.rights && a.where == b.where && a.conditions == b.conditions &&
-         isSameName(a.names, b.names);
+  return a.file.lock() == b.file.lock() && a.partition == b.partition && a.directions == b.directions &&
+         a.most == b.most && a.formulas == b.formulas && a.rights == b.rights && a.where == b.where &&
+         a.conditions == b.conditions && isSameName(a.names, b.names);
 }
 
 std::int32_t FindSame(RequestContext& ccx, const KeptOrder& wanted) {
@@ -61,17 +61,15 @@ std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
 Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& number) {
   if (question.order.directions.size() != question.order.columns.size()) return ZOLT_E_INVALID_OPTION;
   if (ccx.body.tables) question.order.formats = ccx.body.tables->formatNames;
-  ccx.header.resultLimit = std::max(ccx.header.resultLimit, 0);
   KeptOrder order = DescribeOrder(ccx, question.order);
   number = FindSame(ccx, order);
   if (number != 0) return {};
 
-  const std::int64_t most = ccx.header.resultLimit > 0 ? ccx.header.resultLimit : kAllRows;
   const Status status = Agreed(ccx, [&] {
     RETURN_IF_FAILED(MakeSortKey(ccx, question.order, order.key));
     RowSource source;
     RowNumbers rows;
-    RETURN_IF_FAILED(SortRows(ccx, *order.key, most, source, rows));
+    RETURN_IF_FAILED(SortRows(ccx, *order.key, order.most, source, rows));
     order.rows = std::make_shared<const RowNumbers>(std::move(rows));
     return Status();
   });

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "bench/memory_peak.h"
 #include "bench/own_server.h"
 #include "client/derived.h"
 #include "client/distributions.h"
@@ -104,7 +105,9 @@ class TestServer : public OwnServer {
 template <typename Question>
 void Ask(benchmark::State& state, Question question) {
   static TestServer server;
+  const MemoryPeak memory;
   for (auto _ : state) benchmark::DoNotOptimize(question(server.address));
+  state.counters["MB"] = memory.Growth() / 1e6;
 }
 
 const Selection kAll{"T"};

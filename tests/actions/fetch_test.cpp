@@ -9,6 +9,7 @@
 #include <set>
 
 #include "actions/rows/wire.h"
+#include "client/derived.h"
 #include "client/rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
@@ -196,6 +197,28 @@ TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
   EXPECT_EQ(FailureOf([&] { ask(computed); }), ZOLT_E_MISC_831);
 }
 
+TEST_P(Sorted, OrdersBringTheColumnsThatTheyWereMadeWith) {
+  AddTable("T", {{U"a", {3, 1, 2}}});
+  const Selection rows{"T", {}, {U"c"}, U"c = 10 - a;"};
+  const std::int32_t number = AskSortOrder(address, rows, {U"c"});
+  EXPECT_EQ(AskSortOrder(address, rows, {U"c"}), number);
+  AskAddColumn(address, "T", U"later", U"later = 1");
+  for (const std::vector<Text>& columns : {std::vector<Text>{U"c", U"a"}, {}}) {
+    const QJTable found = AskRows(address, {.rows = {"T"}, .columns = columns, .keptOrder = number});
+    EXPECT_THAT(zolt::Numbers(found, U"c"), ElementsAre(7, 8, 9));
+    EXPECT_THAT(zolt::Numbers(found, U"a"), ElementsAre(3, 2, 1));
+  }
+}
+
+TEST_P(Sorted, OrdersEndWhereTheirLimitIs) {
+  AddTable("T", {{U"a", {5, 3, 8, 1, 9, 2, 7, 4, 6}}});
+  Selection first{"T"};
+  first.by.most = 3;
+  const std::int32_t number = AskSortOrder(address, first, {U"-a"});
+  EXPECT_NE(AskSortOrder(address, {"T"}, {U"-a"}), number);
+  EXPECT_THAT(Ask({.rows = {"T"}, .columns = {U"a"}, .keptOrder = number}), ElementsAre("9", "8", "7"));
+}
+
 TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
   AddTable("T", {{U"a", {1}}});
   Connection connection(address);
@@ -207,6 +230,55 @@ TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
   EXPECT_EQ(connection.Read<std::int32_t>(), 100);
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(FailureOf([&] { AskSortOrder(address, {"T"}, {}); }), ZOLT_E_NO_MEMORY);
+}
+
+TEST_P(Sorted, OrdersOfAPartitionAreKeptForIt) {
+  AddMixture(1000);
+  Selection byKind{"T"};
+  byKind.by.columns = {U"kind"};
+  const std::string table = AskPartition(address, byKind);
+  const auto ask = [&](std::int32_t action, const std::string& key) {
+    QJPLIM_ACTION header = MakeHeader(action, table);
+    header.flags2 |= flag2::partitionKey;
+    Connection connection = ServiceTest::Ask(header);
+    connection.Write(static_cast<std::int32_t>(key.size()));
+    connection.Write(std::as_bytes(std::span(key)));
+    connection.ProveRight();
+    return connection;
+  };
+  const auto sort = [&](const std::string& key) {
+    Connection connection = ask(action::addSortOrder, key);
+    connection.Write(QJPLIM_SORT_PARMS{.names = {}, .nameCount = 1, .nameChars = 2});
+    connection.WriteText(TextView(U"n\0", 2));
+    connection.Write(std::int8_t{1});
+    while (connection.Read<std::int32_t>() != 100) continue;
+    connection.Expect();
+    return connection.Read<std::int32_t>();
+  };
+  const auto fetch = [&](const std::string& key, std::int32_t order) {
+    Connection connection = ask(action::fetchRows, key);
+    QJPLIM_FETCH_PARMS parameters{};
+    parameters.to = 1000;
+    parameters.flags = parameters.kKeptOrder;
+    connection.Write(parameters);
+    connection.Write(order);
+    connection.Expect();
+    const auto answer = connection.Read<QJPLIM_FETCH>();
+    (void)connection.Read<Text>(answer.nameChars);
+    (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
+    std::vector<double> numbers;
+    while (const auto length = connection.Read<std::int32_t>()) {
+      numbers.push_back(connection.Read<std::vector<double>>(length / 8).at(0));
+    }
+    return numbers;
+  };
+  const std::int32_t order = sort("new");
+  EXPECT_EQ(sort("new"), order);
+  EXPECT_NE(sort("OLD"), order);
+  const std::vector<double> expected = Numbers({{"T", U"kind = 'new'"}, {U"n"}, 0, 1000, {U"-n"}});
+  EXPECT_THAT(expected, SizeIs(testing::Gt(100u)));
+  EXPECT_EQ(fetch("new", order), expected);
+  EXPECT_EQ(FailureOf([&] { fetch("OLD", order); }), ZOLT_E_MISC_831);
 }
 
 TEST_P(Sorted, TextsStandAsTheyAreShown) {

@@ -170,11 +170,19 @@ TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
 
 // A grant may name columns that the table doesn't have.
 TEST_P(SignedRows, MayBeWithoutColumns) {
-  if (GetParam() > 1) GTEST_SKIP() << "This client is connected to one process.";
   const Right nothing{{}, Text(U"bonus\0", 6)};
-  Connection connection = Ask(action::fetchRows, &nothing, 0);
   QJPLIM_FETCH_PARMS parameters{};
   parameters.to = 100;
+  Connection framed = Ask(action::fetchRows, &nothing);
+  framed.Write(parameters);
+  framed.Expect();
+  EXPECT_EQ(framed.Read<QJPLIM_FETCH>().mostRows, 0);
+  EXPECT_EQ(framed.Read<std::int32_t>(), 0);
+  framed.Expect();
+  EXPECT_THROW(framed.Read<char>(), ConnectionLost);
+
+  if (GetParam() > 1) GTEST_SKIP() << "This client is connected to one process.";
+  Connection connection = Ask(action::fetchRows, &nothing, 0);
   connection.Write(parameters);
   EXPECT_EQ(connection.Read<std::int64_t>(), 0);  // neither rows nor a failure
   connection.Expect();
