@@ -1,6 +1,7 @@
 // The rows of a table, and what programs make of them.
 #include "client/rows.h"
 
+#include <charconv>
 #include <cstdio>
 #include <fstream>
 #include <iterator>
@@ -17,6 +18,16 @@ namespace {
 
 constexpr std::int64_t kAll = std::numeric_limits<std::int64_t>::max();
 
+// What is no number at all is told elsewhere.
+CLI::Validator AtLeast(std::int64_t least) {
+  const auto check = [least](const std::string& word) {
+    std::int64_t number = least;
+    std::from_chars(word.data(), word.data() + word.size(), number);
+    return number < least ? word + " is less than " + std::to_string(least) + "." : std::string();
+  };
+  return {check, ""};
+}
+
 // How rows are shown: to people some of them, to other programs all.
 struct Output {
   bool isCsv = false;
@@ -24,7 +35,7 @@ struct Output {
 
   void AddTo(CLI::App& command) {
     command.add_flag("--csv", isCsv, "Write lines for other programs");
-    command.add_option("--rows", rows, "How many: 20, or all of them as CSV")->check(CLI::NonNegativeNumber);
+    command.add_option("--rows", rows, "How many: 20, or all of them as CSV")->check(AtLeast(0));
   }
   std::int64_t Most() const { return rows.value_or(isCsv ? kAll : std::int64_t{20}); }
 };
@@ -74,9 +85,7 @@ void AddHead(CLI::App& app, const ServerAddress& server) {
   CLI::App* command = app.add_subcommand("head", "Show the first rows of a table");
   command->add_option("table", names->table)->required();
   command->add_flag("--csv", names->output.isCsv, "Write lines for other programs");
-  command->add_option("--rows", names->output.rows, "How many")
-      ->capture_default_str()
-      ->check(CLI::NonNegativeNumber);
+  command->add_option("--rows", names->output.rows, "How many")->capture_default_str()->check(AtLeast(0));
   command->callback([&server, names] {
     Show(*OpenRows(server, {.rows = {names->table}, .count = names->output.Most()}), names->output.isCsv);
   });
@@ -97,7 +106,7 @@ void AddFetch(CLI::App& app, const ServerAddress& server) {
       ->allow_extra_args(false);
   command->add_option("--first", names->first, "Number of the first row")
       ->capture_default_str()
-      ->check(CLI::PositiveNumber);
+      ->check(AtLeast(1));
   names->output.AddTo(*command);
   command->callback([&server, names] {
     const RowQuestion question{.rows = names->Selected(),

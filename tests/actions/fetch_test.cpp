@@ -13,6 +13,7 @@
 #include "client/rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "tests/fetched_records.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -78,17 +79,12 @@ TEST_P(Fetch, GivesTheElementsOfColumns) {
   parameters.flags = parameters.kElements;
   connection.Write(parameters);
   connection.Write(std::array{1, 3});  // the first, and how many
-  connection.Expect();
-  const auto answer = connection.Read<QJPLIM_FETCH>();
-  EXPECT_EQ(answer.mostRows, 2 * 3);
-  (void)connection.Read<Text>(answer.nameChars);
-  (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
+  const FetchedRecords fetched = ReadRecords(connection);
+  EXPECT_EQ(fetched.answer.mostRows, 2 * 3);
   std::vector<std::pair<double, double>> records;
-  while (const auto length = connection.Read<std::int32_t>()) {
-    const auto record = connection.Read<std::vector<double>>(length / 8);
+  for (const std::vector<double>& record : fetched.records) {
     records.emplace_back(record.at(0), std::isnan(record.at(1)) ? -1 : record[1]);
   }
-  connection.Expect();
   using Records = std::vector<std::pair<double, double>>;
   const Records first = {{1, 10}, {2, 20}}, all = {{1, 11}, {1, 12}, {1, -1}, {2, 21}, {2, 22}, {2, -1}};
   std::ranges::sort(records);
@@ -262,14 +258,8 @@ TEST_P(Sorted, OrdersOfAPartitionAreKeptForIt) {
     parameters.flags = parameters.kKeptOrder;
     connection.Write(parameters);
     connection.Write(order);
-    connection.Expect();
-    const auto answer = connection.Read<QJPLIM_FETCH>();
-    (void)connection.Read<Text>(answer.nameChars);
-    (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
     std::vector<double> numbers;
-    while (const auto length = connection.Read<std::int32_t>()) {
-      numbers.push_back(connection.Read<std::vector<double>>(length / 8).at(0));
-    }
+    for (const std::vector<double>& record : ReadRecords(connection).records) numbers.push_back(record.at(0));
     return numbers;
   };
   const std::int32_t order = sort("new");

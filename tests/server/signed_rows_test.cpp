@@ -1,12 +1,15 @@
 // Signed requests for rows: no order, column or program brings them more than their grants allow.
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "actions/rows/wire.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
 #include "tables/columns/row_layout.h"
+#include "tests/fetched_records.h"
 #include "tests/record_stream.h"
 #include "tests/server/grid_fixture.h"
 
@@ -78,18 +81,14 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
     parameters.flags = parameters.kKeptOrder;
     connection.Write(parameters);
     connection.Write(order);
-    const StatusReply reply = connection.ReadStatus();
-    EXPECT_EQ(reply.status, expected);
-    if (reply.status.Failed()) return {};
-    const auto answer = connection.Read<QJPLIM_FETCH>();
-    (void)connection.Read<Text>(answer.nameChars);
-    (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
-    std::vector<double> values;
-    while (const auto length = connection.Read<std::int32_t>()) {
-      values.push_back(connection.Read<std::vector<double>>(length / 8).front());
+    if (expected.Failed()) {
+      EXPECT_EQ(connection.ReadStatus().status, expected);
+      return {};
     }
-    EXPECT_GE(answer.mostRows, std::ssize(values));
-    connection.Expect();
+    const FetchedRecords fetched = ReadRecords(connection);
+    EXPECT_GE(fetched.answer.mostRows, std::ssize(fetched.records));
+    std::vector<double> values;
+    for (const std::vector<double>& record : fetched.records) values.push_back(record.front());
     return values;
   }
 
@@ -150,6 +149,16 @@ TEST_P(SignedRows, HaveColumnsThatDontFollowChanges) {
   }
 }
 
+TEST_P(SignedRows, AreAllThatStreamsKnow) {
+  const Right young{U"age < 23"};
+  RecordStream stream(Ask(action::streamScore, &young), {U"id"}, {U"z"}, U"z = salary;");
+  for (const auto& [id, salary] : std::map<double, double>{{2, 700}, {3, 0}, {9, 0}}) {  // 0: a new row
+    stream.Send(1, {id});
+    EXPECT_THAT(stream.Read(1), ElementsAre(salary));
+  }
+  stream.Finish();
+}
+
 // Who may look at the columns, whatever else is granted, sees no row behind them.
 TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
   const Right right{{}, Text(U"id\0", 3)};
@@ -160,12 +169,9 @@ TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
   parameters.nameChars = 3;
   connection.Write(parameters);
   connection.WriteText(right.columns);
-  connection.Expect();
-  const auto answer = connection.Read<QJPLIM_FETCH>();
-  EXPECT_EQ(connection.Read<Text>(answer.nameChars), right.columns);
-  (void)connection.Read<std::vector<std::int32_t>>(3 * answer.columnCount);
-  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
-  connection.Expect();
+  const FetchedRecords fetched = ReadRecords(connection);
+  EXPECT_EQ(fetched.names, right.columns);
+  EXPECT_THAT(fetched.records, IsEmpty());
 }
 
 // A grant may name columns that the table doesn't have.
@@ -175,10 +181,7 @@ TEST_P(SignedRows, MayBeWithoutColumns) {
   parameters.to = 100;
   Connection framed = Ask(action::fetchRows, &nothing);
   framed.Write(parameters);
-  framed.Expect();
-  EXPECT_EQ(framed.Read<QJPLIM_FETCH>().mostRows, 0);
-  EXPECT_EQ(framed.Read<std::int32_t>(), 0);
-  framed.Expect();
+  EXPECT_THAT(ReadRecords(framed).records, IsEmpty());
   EXPECT_THROW(framed.Read<char>(), ConnectionLost);
 
   if (GetParam() > 1) GTEST_SKIP() << "This client is connected to one process.";
