@@ -49,7 +49,7 @@ void Connection::Write(std::span<const std::byte> data) {
 void Connection::Read(std::span<std::byte> target) {
   for (;;) {
     const std::size_t count = std::min(target.size(), unread.size());
-    std::ranges::copy(unread.first(count), target.begin());
+    std::copy_n(unread.data(), count, target.data());
     unread = unread.subspan(count);
     target = target.subspan(count);
     if (target.empty()) return;

@@ -220,7 +220,7 @@ Status NewRows::Add(std::size_t count, std::byte*& first) {
     constexpr std::size_t kUsual = std::size_t{1} << 20;
     RowMemory longer;
     RETURN_IF_FAILED(limit.Take(std::max(2 * memory.size() + bytes, kUsual), longer));
-    std::ranges::copy(Bytes(), longer.data());
+    std::copy_n(memory.data(), used, longer.data());
     memory = std::move(longer);
   }
   first = memory.data() + used;

@@ -49,7 +49,8 @@ RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPar
     : grid(processes),
       workers(static_cast<std::size_t>(grid.Size() - 1)),
       file(*table.file),
-      order(itsOrder) {
+      order(itsOrder),
+      hands(workers) {
   if (KeepsRows()) return;
   if (!table.partitionBy.empty()) owners.emplace(FindOwners(table, workers, std::move(strays)));
   next = static_cast<std::size_t>(file.globalRows) % workers;  // or workers get all rows that come alone
@@ -64,9 +65,8 @@ Status RowDealer::Add(std::span<const std::byte> rows) {
   const std::size_t rowLength = file.RowLength();
   std::vector<std::uint32_t> chosen(rows.size() / rowLength);
   Choose(rows, chosen);
-  std::vector<RowMemory> hands(workers);
-  RETURN_IF_FAILED(SortByWorker({&rows, 1}, rowLength, chosen, file.Limit(), hands));
-  return Deal(hands);
+  RETURN_IF_FAILED(hands.Sort({&rows, 1}, rowLength, chosen, file.Limit()));
+  return Deal();
 }
 
 void RowDealer::Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen) {
@@ -79,11 +79,11 @@ void RowDealer::Choose(std::span<const std::byte> rows, std::span<std::uint32_t>
 }
 
 // In step with TakeDealtRows. Once the workers have been told, nothing may be thrown here.
-Status RowDealer::Deal(std::span<const RowMemory> hands) {
+Status RowDealer::Deal() {
   std::vector<Communicator::Bytes> out(workers + 1);
   const std::vector<Communicator::Room> in(out.size());
   for (std::size_t worker = 0; worker < workers; ++worker) {
-    out[worker] = {hands[worker].data(), hands[worker].size()};
+    out[worker] = hands.Of(worker);
     const auto bytes = static_cast<std::int64_t>(out[worker].size());
     grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(worker), kDealTag);
   }

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engines/exchange_rows.h"
 #include "host/api/grid.h"
 #include "request/request.h"
 #include "tables/partitions.h"
@@ -41,12 +42,13 @@ class RowDealer {
 
  private:
   void Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen);
-  Status Deal(std::span<const RowMemory> hands);
+  Status Deal();
 
   Communicator& grid;
   const std::size_t workers;
   TableFile& file;
   const Order order;
+  RowsByWorker hands;
   std::size_t next = 0;
   std::optional<OfPartitions> owners;  // of a partitioned table
 };

@@ -10,10 +10,7 @@ namespace zolt {
 namespace {
 
 // Blocks that go together, so that messages are long and few.
-struct Shipment {
-  std::vector<TableFile::Place> blocks;  // none any more when they have been sorted
-  std::vector<RowMemory> parts;          // one for each worker
-};
+using Shipment = std::vector<TableFile::Place>;
 
 std::vector<Shipment> Pack(const TableFile& rows) {
   constexpr std::size_t kEnough = std::size_t{16} << 20;  // bytes
@@ -24,7 +21,7 @@ std::vector<Shipment> Pack(const TableFile& rows) {
       shipments.emplace_back();
       bytes = 0;
     }
-    shipments.back().blocks.push_back(place);
+    shipments.back().push_back(place);
     bytes += place.block->bytes;
   }
   return shipments;
@@ -45,24 +42,22 @@ class Exchange {
 
   Status SendChosen(const std::function<ChooseWorkers()>& begin) {
     std::vector<Shipment> shipments;
+    std::vector<Sorter> sorters(ccx.Workers().Size(), Sorter(workers));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       shipments = Pack(*rows);
-      rows.reset();  // memory goes from the old rows to the parts as these are made
-      return RunJobs(ccx.Workers(), shipments.size(), ccx.Workers().Size(),
-                     [&](std::size_t i) { return Sort(begin(), shipments[i]); });
+      rows.reset();  // memory goes from the old rows to the new ones as these are made
+      return Status();
     }));
     const std::int64_t turns = grid.Maximum(std::ssize(shipments));
     for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
-      Shipment mine;
-      if (turn < shipments.size()) mine = std::move(shipments[turn]);
+      const std::span left = std::span(shipments).subspan(std::min(turn, shipments.size()));
       std::vector<Communicator::Bytes> out(workers + 1);
-      for (std::size_t i = 0; i < mine.parts.size(); ++i)
-        out[i] = {mine.parts[i].data(), mine.parts[i].size()};
-      if (!mine.parts.empty()) {
-        out[me] = {};
-        Keep(std::move(mine.parts[me]));
-      }
-      for (const TableFile::Place& place : mine.blocks) kept.push_back(place.block);
+      const Status sorted = Agreed(ccx, [&] {
+        if (turn % sorters.size() == 0) RETURN_IF_FAILED(SortNext(begin, left, sorters));
+        if (!left.empty()) Offer(left.front(), sorters[turn % sorters.size()].sorted, out);
+        return Status();
+      });
+      RETURN_IF_FAILED(sorted);
       RETURN_IF_FAILED(Send(out));
     }
     return Agreed(ccx, [this] { return Finish(); });
@@ -82,20 +77,47 @@ class Exchange {
   }
 
  private:
-  Status Sort(const ChooseWorkers& choose, Shipment& shipment) const {
+  struct Sorter {
+    explicit Sorter(std::size_t workers) : sorted(workers) {}
+
+    ChooseWorkers choose;
+    RowsByWorker sorted;
+  };
+
+  Status SortNext(const std::function<ChooseWorkers()>& begin, std::span<Shipment> shipments,
+                  std::vector<Sorter>& sorters) {
+    const std::size_t count = std::min(shipments.size(), sorters.size());
+    return RunJobs(ccx.Workers(), count, count, [&](std::size_t i) {
+      if (!sorters[i].choose) sorters[i].choose = begin();
+      return Sort(shipments[i], sorters[i]);
+    });
+  }
+
+  // Blocks whose rows all stay here aren't sorted.
+  Status Sort(Shipment& shipment, Sorter& sorter) const {
     std::vector<std::span<const std::byte>> pieces;
     std::vector<std::uint32_t> chosen;
-    for (const TableFile::Place& place : shipment.blocks) {
+    for (const TableFile::Place& place : shipment) {
       const std::size_t done = chosen.size();
       chosen.resize(done + static_cast<std::size_t>(place.block->rows));
-      choose(place.firstRow, place.block->stored.data(), std::span(chosen).subspan(done));
+      sorter.choose(place.firstRow, place.block->stored.data(), std::span(chosen).subspan(done));
       pieces.emplace_back(place.block->stored.data(), place.block->bytes);
     }
     if (std::ranges::all_of(chosen, [this](std::uint32_t worker) { return worker == me; })) return {};
-    shipment.parts.resize(workers);
-    RETURN_IF_FAILED(SortByWorker(pieces, rowLength, chosen, limit, shipment.parts));
-    shipment.blocks.clear();
+    RETURN_IF_FAILED(sorter.sorted.Sort(pieces, rowLength, chosen, limit));
+    shipment.clear();
     return {};
+  }
+
+  // What stays here isn't offered.
+  void Offer(const Shipment& shipment, RowsByWorker& sorted, std::span<Communicator::Bytes> out) {
+    for (const TableFile::Place& place : shipment) kept.push_back(place.block);
+    if (!shipment.empty()) return;
+    for (std::size_t worker = 0; worker < workers; ++worker) {
+      if (worker != me) out[worker] = sorted.Of(worker);
+    }
+    const std::size_t bytes = sorted.Of(me).size();
+    if (auto block = home->MakeBlock(sorted.Take(me), bytes)) kept.push_back(std::move(block));
   }
 
   Status Send(std::vector<Communicator::Bytes>& out) {
@@ -138,11 +160,6 @@ class Exchange {
     return {};
   }
 
-  void Keep(RowMemory part) {
-    const std::size_t bytes = part.size();
-    if (auto block = home->MakeBlock(std::move(part), bytes)) kept.push_back(std::move(block));
-  }
-
   RequestContext& ccx;
   Communicator& grid;
   std::shared_ptr<TableFile>& rows;
@@ -179,20 +196,19 @@ std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, s
 
 }  // namespace
 
-Status SortByWorker(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
-                    std::span<const std::uint32_t> chosen, const MemoryLimit& limit,
-                    std::span<RowMemory> parts) {
+Status RowsByWorker::Sort(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
+                          std::span<const std::uint32_t> chosen, const MemoryLimit& limit) {
   constexpr std::size_t kMuch = std::size_t{1} << 20;
-  std::vector<std::size_t> sizes(parts.size());
-  for (const std::size_t worker : chosen) sizes[worker] += rowLength;
+  for (Part& part : parts) part.bytes = 0;
+  for (const std::uint32_t worker : chosen) parts[worker].bytes += rowLength;
   std::vector<std::byte*> ends;
-  for (std::size_t worker = 0; worker < parts.size(); ++worker) {
-    if (sizes[worker] < kMuch) {
-      parts[worker] = RowMemory(sizes[worker]);
-    } else {
-      RETURN_IF_FAILED(limit.Take(sizes[worker], parts[worker]));
+  for (auto& [memory, bytes] : parts) {
+    if (memory.size() < bytes) {
+      memory = RowMemory();
+      if (bytes >= kMuch) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
+      memory = RowMemory(bytes);
     }
-    ends.push_back(parts[worker].data());
+    ends.push_back(memory.data());
   }
   auto worker = chosen.begin();
   for (const std::span<const std::byte> piece : pieces) {

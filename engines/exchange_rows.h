@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "request/request.h"
@@ -30,9 +31,26 @@ Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 // Gives each worker the rows of all. Collective.
 Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
-// Copies rows to a part for each worker. `chosen` has a worker for each row of all pieces.
-Status SortByWorker(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
-                    std::span<const std::uint32_t> chosen, const MemoryLimit& limit,
-                    std::span<RowMemory> parts);
+// Copies of rows, those for each worker together. The next ones get the same memory.
+class RowsByWorker {
+ public:
+  explicit RowsByWorker(std::size_t workers) : parts(workers) {}
+
+  // `chosen` has a worker for each row of all pieces.
+  Status Sort(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
+              std::span<const std::uint32_t> chosen, const MemoryLimit& limit);
+  std::span<const std::byte> Of(std::size_t worker) const {
+    return {parts[worker].memory.data(), parts[worker].bytes};
+  }
+  // With the memory, which may be longer.
+  RowMemory Take(std::size_t worker) { return std::exchange(parts[worker], {}).memory; }
+
+ private:
+  struct Part {
+    RowMemory memory;
+    std::size_t bytes = 0;
+  };
+  std::vector<Part> parts;
+};
 
 }  // namespace zolt

@@ -126,7 +126,7 @@ Status KeyedRows::Fetch(std::string keys) {
     grid.Receive(room.first(part), rank, kTag);
     room = room.subspan(part);
   }
-  std::ranges::copy(std::as_bytes(std::span(mine)), room.begin());
+  std::memcpy(room.data(), mine.data(), mine.size());
   return Attempt([&] { return Keep(keys, all), Status(); });
 }
 

@@ -57,18 +57,19 @@ class Promises {
   double limitThen = 0, usedThen = 0, promised = 0;
 };
 
-std::byte* Allocate(std::size_t bytes) {
+std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
   if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
   void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (area == MAP_FAILED) throw std::bad_alloc();
-  madvise(area, bytes, MADV_HUGEPAGE);  // a wish: the rows work without
+  // A wish: the rows work without.
+  madvise(area, bytes, pages == RowMemory::Pages::Large ? MADV_HUGEPAGE : MADV_NOHUGEPAGE);
   return static_cast<std::byte*>(area);
 }
 
 }  // namespace
 
-RowMemory::RowMemory(std::size_t bytes) {
-  if (bytes > 0) area = std::make_shared<Area>(bytes);
+RowMemory::RowMemory(std::size_t bytes, Pages pages) {
+  if (bytes > 0) area = std::make_shared<Area>(bytes, pages);
 }
 
 RowMemory::RowMemory(std::shared_ptr<const FileMemory> file)
@@ -76,7 +77,7 @@ RowMemory::RowMemory(std::shared_ptr<const FileMemory> file)
 
 RowMemory RowMemory::CopyOf(std::span<const std::byte> bytes) {
   RowMemory copy(bytes.size());
-  std::ranges::copy(bytes, copy.data());
+  std::copy_n(bytes.data(), bytes.size(), copy.data());
   return copy;
 }
 
@@ -91,7 +92,7 @@ bool RowMemory::Take(std::size_t begin, std::size_t end) const {
   return end <= size() && area->taken.compare_exchange_strong(begin, end);
 }
 
-RowMemory::Area::Area(std::size_t size) : bytes(size), address(Allocate(size)) {}
+RowMemory::Area::Area(std::size_t size, Pages pages) : bytes(size), address(Allocate(size, pages)) {}
 
 RowMemory::Area::Area(std::span<std::byte> part, std::shared_ptr<const void> itsWhole,
                       const FileMemory* itsFile)

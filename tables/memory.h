@@ -16,8 +16,11 @@ namespace zolt {
 // and go back to it at once.
 class RowMemory {
  public:
+  // Large pages are faster. Small ones take no memory that isn't filled yet.
+  enum class Pages { Large, Small };
+
   RowMemory() = default;
-  explicit RowMemory(std::size_t bytes);  // throws std::bad_alloc
+  explicit RowMemory(std::size_t bytes, Pages pages = Pages::Large);  // throws std::bad_alloc
   static RowMemory CopyOf(std::span<const std::byte> bytes);
   // Rows that stay in a file, for reading only.
   explicit RowMemory(std::shared_ptr<const FileMemory> file);
@@ -39,7 +42,7 @@ class RowMemory {
 
  private:
   struct Area {
-    explicit Area(std::size_t size);
+    Area(std::size_t size, Pages pages);
     Area(std::span<std::byte> part, std::shared_ptr<const void> itsWhole, const FileMemory* itsFile);
     ~Area();
     Area(const Area&) = delete;

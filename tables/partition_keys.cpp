@@ -77,7 +77,10 @@ std::string PartitionKey::Write(const std::byte* row) const {
 const char* PartitionKey::Raw(const std::byte* row, char* room) const {
   if (parts.size() == 1) return BytesAt(row, *parts[0].column).data();
   char* end = room;
-  for (const Part& part : parts) end = std::ranges::copy(BytesAt(row, *part.column), end).out;
+  for (const Part& part : parts) {
+    const std::string_view value = BytesAt(row, *part.column);
+    end = std::copy_n(value.data(), value.size(), end);
+  }
   return room;
 }
 

@@ -200,12 +200,16 @@ void PartitionMaker::ListPartitions() {
 }
 
 void PartitionMaker::AddPartition(const std::string& key, std::span<Section::Group* const> groups) {
+  // All partitions begin to fill while the old rows are still there. Large pages of short ones would soon
+  // take as much memory as all rows.
+  constexpr std::size_t kWorthLargePages = std::size_t{3} << 20;
   std::size_t rows = 0;
   for (const Section::Group* const group : groups) rows += group->rows;
   const std::size_t firstBlock = memory.size(), blocks = (rows + mostRows - 1) / mostRows;
   index.partitions.push_back({key, firstBlock, blocks, static_cast<std::int64_t>(rows)});
   for (std::size_t left = rows; left > 0; left -= std::min(left, mostRows)) {
-    memory.emplace_back(std::min(left, mostRows) * rowLength);
+    const std::size_t bytes = std::min(left, mostRows) * rowLength;
+    memory.emplace_back(bytes, bytes < kWorthLargePages ? RowMemory::Pages::Small : RowMemory::Pages::Large);
   }
   std::size_t row = 0;
   for (Section::Group* const group : groups) {

@@ -19,7 +19,7 @@ void UploadOfRows(benchmark::State& state) {
 BENCHMARK(UploadOfRows)->Arg(10'000'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // Rows find other workers: those of one of so many keys, or just others. `memory` is what that takes at its
-// highest, the new table included, against the rows.
+// highest, the new table included, as a multiple of that table.
 void PartitionOfRows(benchmark::State& state) {
   for (auto _ : state) {
     WithServer([&](const ServerAddress& address) {
@@ -32,10 +32,13 @@ void PartitionOfRows(benchmark::State& state) {
         rows.where = U"a < b";
       }
       // A virtual machine may take its time to give memory that it has never used.
-      AskDrop(address, AskPartition(address, rows));
+      const std::string first = AskPartition(address, rows);
+      const QJPLIM_TABLEINFO made = AskTable(address, first).info;
+      AskDrop(address, first);
       const MemoryPeak memory(ownProcesses);
-      Time(state, [&] { AskPartition(address, rows); });
-      state.counters["memory"] = memory.Growth() / static_cast<double>(state.range() * 32);
+      Time(
+          state, [&] { AskDrop(address, AskPartition(address, rows)); }, 5);
+      state.counters["memory"] = memory.Growth() / static_cast<double>(made.rows * made.columns * 8);
     });
   }
   state.SetBytesProcessed(state.range() * 32);
@@ -44,6 +47,7 @@ BENCHMARK(PartitionOfRows)
     ->ArgNames({"rows", "keys"})
     ->Args({10'000'000, 0})
     ->Args({10'000'000, 100})
+    ->Args({10'000'000, 200})
     ->Args({10'000'000, 100'000})
     ->Iterations(1)
     ->UseManualTime()

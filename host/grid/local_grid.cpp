@@ -33,7 +33,7 @@ class LocalCommunicator final : public Communicator {
   Envelope Receive(Room data, int, int tag) override {
     std::unique_lock guard(lock);
     const auto message = Find(guard, tag);
-    std::ranges::copy(message->data, data.begin());
+    std::copy_n(message->data.data(), message->data.size(), data.data());
     const Envelope envelope = Describe(*message);
     messages.erase(message);
     return envelope;
@@ -47,7 +47,7 @@ class LocalCommunicator final : public Communicator {
   void Barrier() override {}
   void Broadcast(Room, int) override {}
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
-    std::ranges::copy(out[0], in[0].begin());
+    std::copy_n(out[0].data(), out[0].size(), in[0].data());
   }
 
   std::int64_t Sum(std::int64_t mine) override { return mine; }

@@ -6,10 +6,33 @@
 #include "host/api/missing.h"
 
 namespace zolt {
+namespace {
+
+using Moves = std::vector<RowMap::Move>;
+
+// What lies side by side in both rows goes over at once.
+Moves Join(const Moves& moves) {
+  Moves joined;
+  for (const RowMap::Move& move : moves) {
+    if (!joined.empty()) {
+      RowMap::Move& last = joined.back();
+      const auto length = static_cast<std::int64_t>(last.length);
+      const bool isNext = move.from == last.from + length && move.to == last.to + length;
+      if (isNext && move.isComputed == last.isComputed && !move.isTurned && !last.isTurned) {
+        last.length += move.length;
+        continue;
+      }
+    }
+    joined.push_back(move);
+  }
+  return joined;
+}
+
+}  // namespace
 
 RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move> itsMoves)
-    : blankRow(rowLength, '\0'), moves(std::move(itsMoves)) {
-  std::size_t bytes = 0;
+    : blankRow(rowLength, '\0'), moves(Join(itsMoves)) {
+  std::size_t bytes = 0, moved = 0;
   for (const qjVar& column : columns) {
     if (column.offset < 0) continue;
     const auto length = static_cast<std::size_t>(column.length);
@@ -18,15 +41,20 @@ RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move
     if (column.type == qjVar::kNumeric) std::memcpy(place, &kMissing, sizeof kMissing);
     bytes += length;
   }
-  isWhole = std::ranges::all_of(
-      moves, [](const Move& move) { return move.from == move.to && !move.isComputed && !move.isTurned; });
-  for (const Move& move : moves) bytes -= move.length;
-  isWhole &= bytes == 0;
+  for (const Move& move : moves) moved += move.length;
+  isWhole = moved == bytes && std::ranges::all_of(moves, [](const Move& move) {
+              return move.from == move.to && !move.isComputed && !move.isTurned;
+            });
 }
 
 void RowMap::SetValues(const char* row, const char* computed, char* target) const {
   for (const auto& [isComputed, from, to, length, isTurned] : moves) {
-    std::memcpy(target + to, (isComputed ? computed : row) + from, length);
+    const char* const value = (isComputed ? computed : row) + from;
+    if (length == sizeof(double)) {
+      std::memcpy(target + to, value, sizeof(double));  // no call
+    } else {
+      std::memcpy(target + to, value, length);
+    }
     if (isTurned) std::reverse(target + to, target + to + length);
   }
 }

@@ -244,7 +244,7 @@ class MpiCommunicator final : public Communicator {
       const std::size_t to = (own + out.size() - i) % out.size();
       if (!out[to].empty()) requests.push_back(BeginSend(exchanges, out[to], static_cast<int>(to), 0));
     }
-    std::ranges::copy(out[own], in[own].begin());
+    std::copy_n(out[own].data(), out[own].size(), in[own].data());
     Await(onLongWait, [&] {
       int done;
       MPI_Testall(static_cast<int>(requests.size()), requests.data(), &done, MPI_STATUSES_IGNORE);
