@@ -70,8 +70,7 @@ Status ChoosePartition(RequestContext& ccx) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
     return ccx.journal->Report(ZOLT_E_856, {TextView(table.wideName), TextView(key)});
   }
-  ccx.work.file = partition ? RowsOf(*partition, *table.file)
-                            : std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
+  ccx.work.file = RowsOf(partition, *table.file);
   FinishFile(ccx, *ccx.work.file);
   return {};
 }

@@ -256,9 +256,10 @@ Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<c
   return {};
 }
 
-std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file) {
+std::shared_ptr<TableFile> RowsOf(const Partition* partition, const TableFile& file) {
   auto part = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
-  const auto places = file.Blocks().subspan(partition.firstBlock, partition.blockCount);
+  if (!partition) return part;
+  const auto places = file.Blocks().subspan(partition->firstBlock, partition->blockCount);
   for (const TableFile::Place& place : places) part->ShareBlock(place.block, place.marks);
   return part;
 }

@@ -45,7 +45,7 @@ Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& loc
 Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress);
 
-// Shares the rows of one partition.
-std::shared_ptr<TableFile> RowsOf(const Partition& partition, const TableFile& file);
+// Shares the rows of one partition; there are none without it, as where another process has it.
+std::shared_ptr<TableFile> RowsOf(const Partition* partition, const TableFile& file);
 
 }  // namespace zolt

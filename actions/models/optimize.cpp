@@ -237,7 +237,9 @@ class Optimization {
     optimum.estimates = search.Best();
     optimum.steps = search.Steps();
     optimum.value = search.AtBest().value * plan.rows;
-    optimum.rows = rowsUsed;
+    std::int32_t evaluations = 0;
+    for (const NewtonSearch::Step& step : optimum.steps) evaluations += step.evaluations;
+    if (evaluations > 0) optimum.rows = rowsUsed[static_cast<std::size_t>(evaluations) - 1];
     if (NewtonSearch::IsConverged(optimum.end) && !question.Has(question.kEstimatesOnly)) {
       optimum.covariance = search.Inverse();
       for (double& value : optimum.covariance) value /= plan.rows;
@@ -311,7 +313,7 @@ class Optimization {
   Status AddUp(const std::vector<double>& point, ConstrainedSearch::Values& values) {
     std::vector<ObjectiveRows::Sums> sums;
     RETURN_IF_FAILED(rows.AddUp({&point, 1}, true, sums));
-    rowsUsed = sums[0].rows;
+    rowsUsed.push_back(sums[0].rows);
     values = std::move(sums[0].of);
     return {};
   }
@@ -335,7 +337,7 @@ class Optimization {
     }
     std::vector<ObjectiveRows::Sums> sums;
     RETURN_IF_FAILED(rows.AddUp(points, false, sums));
-    rowsUsed = sums[0].rows;
+    rowsUsed.push_back(sums[0].rows);
     values.value = sums[0].of.value;
     const auto at = [&](std::size_t i) { return sums[i].of.value; };
     const auto bend = [&](std::size_t pair) { return at(pair) + at(pair + 1) - 2 * at(0); };
@@ -355,7 +357,7 @@ class Optimization {
   const OptimizeQuestion& question;
   const Plan& plan;
   ObjectiveRows& rows;
-  std::int64_t rowsUsed = 0;
+  std::vector<std::int64_t> rowsUsed;  // by evaluation
   const std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 };
 
@@ -378,15 +380,6 @@ std::vector<std::string> PartitionKeys(RequestContext& ccx) {
       keys.push_back(all.substr(i, index.keyLength));
   }
   return keys;
-}
-
-Work WorkOn(const RequestContext& ccx, std::string_view key) {
-  Work work = ccx.work;
-  const ServerTable& table = *work.table;
-  const Partition* const mine = table.partitions->Find(key);
-  work.file = mine ? RowsOf(*mine, *table.file)
-                   : std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
-  return work;
 }
 
 // A program that asks where partitions begin sees all of them, unless the client wants one after the other.
@@ -456,7 +449,9 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckGroups(ccx); }));
   for (const std::string& key : PartitionKeys(ccx)) {
-    const Status status = run(WorkOn(ccx, key), key);
+    Work work = ccx.work;
+    work.file = RowsOf(work.table->partitions->Find(key), *work.table->file);
+    const Status status = run(work, key);
     if (status != ZOLT_E_88B) RETURN_IF_FAILED(status);  // else the others may have what this one hasn't
   }
   return {};

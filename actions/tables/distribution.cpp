@@ -57,7 +57,7 @@ std::string DescribePartitions(RequestContext& ccx) {
     return answer;
   }
   for (const Partition& partition : index->partitions) {
-    AppendPartition(answer, *RowsOf(partition, file), partition.key);
+    AppendPartition(answer, *RowsOf(&partition, file), partition.key);
   }
   return answer;
 }

@@ -165,11 +165,6 @@ std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& cons
   return allowed;
 }
 
-void ConstrainedSearch::Remember(double change, std::int32_t evaluations) {
-  steps.push_back(
-      {static_cast<std::int32_t>(steps.size()), evaluations, here.value, change, LargestOf(here.gradient)});
-}
-
 bool ConstrainedSearch::IsActive(std::size_t row) const {
   const auto& [a, b] = constraints.rows[row];
   double size = std::abs(b);
@@ -212,44 +207,104 @@ Vector ConstrainedSearch::Inverse() const {
   return inverse;
 }
 
-NewtonSearch::End ConstrainedSearch::Run(Vector start, const Function& function) {
-  // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
-  constexpr double kLeastRidge = 1e-6, kFirstRidge = 1e-4, kSmallRidge = 1e-3, kLargestRidge = 1e15,
-                   kFactor = 4;
-  constexpr double kNoise = 1e-15, kLeastShare = 1e-12;  // of the value, and of the first one
-  const std::size_t n = start.size();
-  const auto keepWithinBounds = [&](Vector& point) {  // where rounding has led it out
-    if (limits.lower.empty()) return;
-    for (std::size_t i = 0; i < n; ++i) {
-      point[i] = std::max(limits.lower[i], std::min(point[i], limits.upper[i]));
-    }
-  };
-  const auto isKnown = [](const Values& values) {
-    return !IsMissing(values.value) && std::ranges::none_of(values.gradient, IsMissing) &&
-           std::ranges::none_of(values.hessian, IsMissing);
-  };
-  x = std::move(start);
-  keepWithinBounds(x);
-  std::optional<Values> found = function(x);
-  if (!found) return NewtonSearch::kTooLate;
+// Goes a share of the way when the function is lower there, or hardly higher.
+bool ConstrainedSearch::Try(const Vector& d, double share, double slack) {
+  Vector next = x;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    next[i] += share * d[i];
+    if (limits.lower.empty()) continue;  // else rounding may have led it out
+    next[i] = std::max(limits.lower[i], std::min(next[i], limits.upper[i]));
+  }
+  std::optional<Values> found = function(next);
+  ++evaluations;
+  ++sinceStep;
+  isTooLate = !found;
+  if (isTooLate || IsMissing(found->value) || std::ranges::any_of(found->gradient, IsMissing) ||
+      std::ranges::any_of(found->hessian, IsMissing)) {
+    return false;
+  }
+  const double change = steps.empty() ? kMissing : here.value - found->value;
+  if (change <= -slack) return false;
+  x = std::move(next);
   here = std::move(*found);
-  if (!isKnown(here)) return NewtonSearch::kNoValue;
-  const double leastSize = std::max(kLeastShare * std::abs(here.value), std::numeric_limits<double>::min());
-  Remember(kMissing, 1);
+  steps.push_back({static_cast<std::int32_t>(steps.size()), std::exchange(sinceStep, 0), here.value, change,
+                   LargestOf(here.gradient)});
+  return true;
+}
+
+double ConstrainedSearch::OwnSize(std::size_t i) const {
+  return std::max(std::abs(here.hessian[PackedPlace(i, i)]), leastSize);
+}
+
+// Adds a share of its own size to each own derivative, raised until all together are definite. False when
+// they never are.
+bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
+  h = here.hessian;
+  for (Vector factor; ridge <= kLargestRidge; ridge = std::max(kFactor * ridge, kLeastRidge)) {
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      h[PackedPlace(i, i)] = here.hessian[PackedPlace(i, i)] + ridge * OwnSize(i);
+    }
+    factor = h;
+    if (FactorDefinite(factor, x.size())) return true;
+  }
+  return false;
+}
+
+// Where the second derivatives leave a way open, all of its points are as good. From the smallest of them the
+// function may fall on, as it does from a saddle.
+bool ConstrainedSearch::LeaveSaddle() {
+  constexpr double kOpen = 1e-12, kHardly = 1e-6, kFar = 0.1, kNear = 1e-4;
+  const auto lengthOf = [&](const Vector& way) {
+    double squares = 0;
+    for (std::size_t i = 0; i < way.size(); ++i) squares += OwnSize(i) * way[i] * way[i];
+    return std::sqrt(squares);
+  };
+  Vector h, pull = x;
+  double ridge = kOpen;
+  if (!Raise(ridge, h)) return false;
+  if (ridge == kOpen) {
+    for (std::size_t i = 0; i < x.size(); ++i) pull[i] *= kOpen * OwnSize(i);
+    const Vector d = MinimizeQuadratic(pull, h, constraints, x);
+    if (lengthOf(d) <= kFar * lengthOf(x) || !Try(d, 1, kHardly * std::abs(here.value))) return false;
+    if (!Raise(ridge, h) || ridge == kOpen) return false;
+  }
+  Vector usual = x;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    pull[i] = std::sqrt(OwnSize(i)) * static_cast<double>(i + 1);  // along no symmetry
+    if (x[i] == 0) usual[i] = 1;
+  }
+  for (double far = kFar; far > kNear; far /= 4) {
+    const Vector d = MinimizeQuadratic(pull, h, constraints, x);
+    if (Try(d, std::min(far * lengthOf(usual) / lengthOf(d), 1.0))) return true;
+    for (double& value : pull) value = -value;
+  }
+  return false;
+}
+
+NewtonSearch::End ConstrainedSearch::Run(Vector start, Function itsFunction) {
+  constexpr double kLeastShare = 1e-12;  // of the first value
+  constexpr int kMostSaddles = 10;
+  function = std::move(itsFunction);
+  x = std::move(start);
+  if (!Try(x, 0)) return isTooLate ? NewtonSearch::kTooLate : NewtonSearch::kNoValue;
+  leastSize = std::max(kLeastShare * std::abs(here.value), std::numeric_limits<double>::min());
+  NewtonSearch::End end = Descend();
+  for (int saddles = 0; saddles < kMostSaddles; ++saddles) {
+    const bool hasStopped = end == NewtonSearch::kTooManySteps || end == NewtonSearch::kTooLate;
+    if (hasStopped || !LeaveSaddle()) break;
+    end = Descend();
+  }
+  return isTooLate ? NewtonSearch::kTooLate : end;
+}
+
+NewtonSearch::End ConstrainedSearch::Descend() {
+  constexpr double kFirstRidge = 1e-4, kSmallRidge = 1e-3;
+  constexpr double kNoise = 1e-15;  // of the value
   double ridge = 0, lastGain = std::numeric_limits<double>::infinity();
-  std::int32_t evaluations = 1, sinceStep = 0;
   while (std::ssize(steps) <= limits.mostSteps && evaluations < limits.mostEvaluations) {
     // The more the model has been wrong, the less far it is trusted.
-    Vector h = here.hessian;
-    for (Vector factor;; ridge = std::max(kFactor * ridge, kLeastRidge)) {
-      if (ridge > kLargestRidge) return NewtonSearch::kNoBottom;
-      for (std::size_t i = 0; i < n; ++i) {
-        const double own = here.hessian[PackedPlace(i, i)];
-        h[PackedPlace(i, i)] = own + ridge * std::max(std::abs(own), leastSize);
-      }
-      factor = h;
-      if (FactorDefinite(factor, n)) break;
-    }
+    Vector h;
+    if (!Raise(ridge, h)) return NewtonSearch::kNoBottom;
     const Vector d = MinimizeQuadratic(here.gradient, h, constraints, x);
     const double gain = -Times(here.gradient, d) - Times(d, TimesPacked(h, d)) / 2;
     const double size = std::max(std::abs(here.value), leastSize);
@@ -259,23 +314,13 @@ NewtonSearch::End ConstrainedSearch::Run(Vector start, const Function& function)
     const bool fallsOn = gain > lastGain / 10 && gain > 100 * kNoise * size;
     const auto endNear = fallsOn ? NewtonSearch::kNoBottom : NewtonSearch::kGradientConverged;
     if (!(gain > kNoise * size)) return isNear ? NewtonSearch::kGradientConverged : NewtonSearch::kNoBottom;
-
-    Vector next = x;
-    std::ranges::transform(next, d, next.begin(), std::plus());
-    keepWithinBounds(next);
-    found = function(next);
-    ++evaluations;
-    ++sinceStep;
-    if (!found) return NewtonSearch::kTooLate;
-    if (!isKnown(*found) || found->value >= here.value) {
+    if (!Try(d)) {
+      if (isTooLate) return NewtonSearch::kTooLate;
       if (isNear) return endNear;  // nothing is left but rounding
       ridge = std::max(kFactor * ridge, kFirstRidge);
       continue;
     }
-    const double change = here.value - found->value;
-    x = std::move(next);
-    here = std::move(*found);
-    Remember(change, std::exchange(sinceStep, 0));
+    const double change = steps.back().change;
     if (std::ssize(steps) - 1 < limits.fewestSteps) continue;
     if (isNear && gain <= 1e-3 * limits.gradient * size) return endNear;
     lastGain = gain;

@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "host/api/missing.h"
 #include "numeric/optimize/newton.h"
 
 namespace zolt {
@@ -43,7 +44,7 @@ class ConstrainedSearch {
   ConstrainedSearch(LinearConstraints itsConstraints, NewtonSearch::Limits itsLimits)
       : constraints(std::move(itsConstraints)), limits(std::move(itsLimits)) {}
 
-  NewtonSearch::End Run(std::vector<double> start, const Function& function);
+  NewtonSearch::End Run(std::vector<double> start, Function itsFunction);
 
   const std::vector<double>& Best() const { return x; }
   const Values& AtBest() const { return here; }
@@ -55,13 +56,24 @@ class ConstrainedSearch {
   std::vector<double> Inverse() const;
 
  private:
-  void Remember(double change, std::int32_t evaluations);
+  // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
+  static constexpr double kLeastRidge = 1e-6, kLargestRidge = 1e15, kFactor = 4;
+
+  NewtonSearch::End Descend();
+  bool LeaveSaddle();
+  bool Try(const std::vector<double>& d, double share = 1, double slack = 0);
+  double OwnSize(std::size_t i) const;
+  bool Raise(double& ridge, std::vector<double>& h) const;
 
   const LinearConstraints constraints;
   const NewtonSearch::Limits limits;
+  Function function;
   std::vector<double> x;
-  Values here;
+  Values here{kMissing, {}, {}};
   std::vector<NewtonSearch::Step> steps;
+  double leastSize = 0;
+  std::int32_t evaluations = 0, sinceStep = 0;
+  bool isTooLate = false;
 };
 
 }  // namespace zolt

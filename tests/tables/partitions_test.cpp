@@ -42,7 +42,7 @@ class Partitions : public testing::Test {
   std::vector<double> Sales(std::string_view key) const {
     const Partition* const partition = table.partitions->Find(key);
     if (!partition) return {};
-    const auto rows = RowsOf(*partition, *table.file);
+    const auto rows = RowsOf(partition, *table.file);
     std::vector<double> sales;
     BlockReader reader;
     for (const TableFile::Place& place : rows->Blocks()) {
