@@ -95,8 +95,7 @@ TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
   EXPECT_EQ(curves[1].record.iterations, -1);
   EXPECT_TRUE(IsMissing(curves[1].record.criterion));
   EXPECT_THAT(AskSmoothCurves(address, {"T"}, {.columns = {U"y"}}), SizeIs(0));
-  EXPECT_EQ(AskSmoothCurves(address, {"T", U"missing(y)"}, {.columns = {U"y", U"x"}})[0].record.isExcluded,
-            1);
+  EXPECT_EQ(AskSmoothCurves(address, {"T"}, {.columns = {U"none", U"x"}})[0].record.isExcluded, 1);
   SmoothingQuestion wrong{.columns = {U"y", U"x"}};
   wrong.parameters.order = wrong.parameters.diffOrder = 3;
   EXPECT_EQ(Failure([&] { AskSmoothCurves(address, {"T"}, wrong); }).status, ZOLT_E_82B);
