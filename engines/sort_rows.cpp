@@ -58,8 +58,11 @@ struct LongEntry {
 template <typename Entry>
 class Found {
  public:
-  Found(const SortKey& sortKey, std::int64_t mostRows, const MemoryLimit& memoryLimit)
-      : sortBy(sortKey), most(static_cast<std::size_t>(mostRows)), limit(memoryLimit) {}
+  // Of the room that is reserved only what is used takes memory.
+  Found(const SortKey& sortKey, std::int64_t mostRows, const MemoryLimit& memoryLimit, std::size_t room)
+      : sortBy(sortKey), most(static_cast<std::size_t>(mostRows)), limit(memoryLimit) {
+    entries.reserve(std::min(room, std::max(2 * most, kWorthCutting)));
+  }
 
   Status Add(const SelectedRows& rows) {
     if (entries.size() >= nextCheck) RETURN_IF_FAILED(CheckMemory());
@@ -170,11 +173,13 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
             const MemoryLimit& limit, RowNumbers& rows) {
   const std::vector<Share> pieces = CutRows(source);
   const std::size_t workers = std::min(pieces.size(), pool.Size());
+  // Workers seldom come to more than a little over their share.
+  const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / workers / 4 * 5;
   PerWorker<Found<Entry>> found(pool);
   std::atomic<std::size_t> next = 0;
   const Status read = pool.Run(workers, [&](Worker& worker) -> Status {
     RowReader reader(source);
-    Found<Entry>& mine = found.Of(worker, key, most, limit);
+    Found<Entry>& mine = found.Of(worker, key, most, limit, room);
     for (std::size_t piece; (piece = next++) < pieces.size() && !worker.MustStop();) {
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[piece], mine));
     }
