@@ -363,9 +363,10 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
 }
 
 OwnGroups::OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all) : keys(groupBy.keys) {
-  const auto writers = static_cast<std::uint32_t>(std::max(ccx.Grid().Size() - 1, 1));
+  const auto writers = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1));
+  const std::size_t partitions = PartitionCount(ccx.Grid());
   for (std::uint32_t group = 0; group < all.Size(); ++group) {
-    if (group % writers != static_cast<std::uint32_t>(ccx.Grid().Rank())) continue;
+    if (all.PartitionOf(group, partitions) % writers != static_cast<std::size_t>(ccx.Grid().Rank())) continue;
     (void)keys.Take(all, group);
     numbers.push_back(group);
   }

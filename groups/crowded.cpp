@@ -13,39 +13,23 @@ bool MayBeDivided(const GroupBy& groupBy, std::size_t column) {
   return groupBy.mergeLimit > 0 && column >= groupBy.givenKeys && !key.place.isText && !key.bins;
 }
 
-// The levels of one column that somebody has.
-struct LevelSet {
-  Numbering levels;
-
-  void Save(std::vector<std::byte>& bytes) const {
-    for (std::uint32_t i = 0; i < levels.Size(); ++i) Append(bytes, levels[i]);
-  }
-  Status Merge(std::span<const std::byte> bytes) {
-    for (; !bytes.empty(); bytes = bytes.subspan(levels.Length())) {
-      if (bytes.size() < levels.Length()) return ZOLT_E_INVALID_OPTION;
-      (void)levels.FindOrAdd(reinterpret_cast<const char*>(bytes.data()));
-    }
-    return {};
-  }
-};
-
-Status CountLevels(RequestContext& ccx, std::size_t column, std::span<const GroupKeys* const> partitions,
-                   std::int64_t limit, std::int64_t& count) {
+Status CountLevels(RequestContext& ccx, const GroupBy& groupBy, std::size_t column,
+                   std::span<const GroupKeys* const> partitions, std::int64_t& count) {
   std::int64_t atMost = 0;
   for (const GroupKeys* const keys : partitions)
     atMost += static_cast<std::int64_t>(keys->Column(column).Size());
   count = ccx.Grid().Sum(atMost);
-  if (count < limit) return {};
-  LevelSet all{Numbering(partitions[0]->Column(column).IdentityLength())};
+  if (count < groupBy.mergeLimit) return {};
+  Levels all(groupBy.keys[column]);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const GroupKeys* const keys : partitions) {
       const Levels& levels = keys->Column(column);
-      for (std::uint32_t i = 0; i < levels.Size(); ++i) (void)all.levels.FindOrAdd(levels.Identity(i).data());
+      for (std::uint32_t i = 0; i < levels.Size(); ++i) (void)all.Take(levels, i);
     }
     return Status();
   }));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), all));
-  count = ccx.Grid().Maximum(static_cast<std::int64_t>(all.levels.Size()));
+  count = ccx.Grid().Maximum(static_cast<std::int64_t>(all.Size()));
   return {};
 }
 
@@ -70,7 +54,7 @@ Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
   for (std::size_t i = 0; i < seen.size(); ++i) {
     if (!MayBeDivided(groupBy, i)) continue;
     std::int64_t count;
-    RETURN_IF_FAILED(CountLevels(ccx, i, partitions, groupBy.mergeLimit, count));
+    RETURN_IF_FAILED(CountLevels(ccx, groupBy, i, partitions, count));
     seen[i] = count >= groupBy.mergeLimit;
   }
   return {};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "groups/bytes.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -46,6 +47,10 @@ void LabelledBins::Write(double bin, std::span<char> label) const {
   label[edgeWidth + 1] = ',';
   NumberToText(Edge(number + 1), label.subspan(edgeWidth + 3, edgeWidth));
   label.back() = ']';
+}
+
+bool KeyColumn::IsLess(const char* a, const char* b) const {
+  return place.isText ? std::memcmp(a, b, RawLength()) < 0 : CompareNumbers(NumberAt(a), NumberAt(b)) < 0;
 }
 
 Levels::Levels(const KeyColumn& itsColumn)
@@ -130,10 +135,25 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
     return level;
   }
   char* const smallest = &raws[level * rawLength];
-  const bool isSmaller = column.place.isText ? std::memcmp(raw, smallest, rawLength) < 0
-                                             : CompareNumbers(NumberAt(raw), NumberAt(smallest)) < 0;
-  if (isSmaller) std::memcpy(smallest, raw, rawLength);
+  if (column.IsLess(raw, smallest)) std::memcpy(smallest, raw, rawLength);
   return level;
+}
+
+void Levels::Save(std::vector<std::byte>& bytes) const {
+  for (std::uint32_t level = 0; level < Size(); ++level) {
+    Append(bytes, Identity(level));
+    Append(bytes, Raw(level));
+  }
+}
+
+Status Levels::Merge(std::span<const std::byte> bytes) {
+  while (!bytes.empty()) {
+    const auto level = TakeBytes(bytes, IdentityLength() + rawLength);
+    if (level.empty()) return ZOLT_E_INVALID_OPTION;
+    const char* const identity = reinterpret_cast<const char*>(level.data());
+    (void)Add(identity, identity + IdentityLength());
+  }
+  return {};
 }
 
 void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {

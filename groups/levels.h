@@ -4,6 +4,7 @@
 #include <limits>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,8 @@ struct KeyColumn {
   }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
+  // Compares values as rows keep them.
+  bool IsLess(const char* a, const char* b) const;
 };
 
 // Numbers the levels in the order in which they first come. A value is formatted when it is first seen.
@@ -60,6 +63,11 @@ class Levels {
     return Add(other.Identity(level).data(), other.Raw(level).data());
   }
   std::uint32_t Add(const char* identity, const char* raw);
+  std::uint32_t Find(std::string_view identity) const { return identities.Find(identity); }  // or kNone
+
+  // As for MergeObjects.
+  void Save(std::vector<std::byte>& bytes) const;
+  Status Merge(std::span<const std::byte> bytes);
 
   std::size_t Size() const { return identities.Size(); }
   std::size_t Width() const { return text.size(); }  // of the texts

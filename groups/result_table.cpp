@@ -1,10 +1,13 @@
 #include "groups/result_table.h"
 
 #include <algorithm>
-#include <atomic>
+#include <cstring>
+#include <limits>
 
+#include "groups/scan_groups.h"
 #include "host/api/missing.h"
 #include "request/reply.h"
+#include "scan/merge_objects.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -24,25 +27,124 @@ Text NameOf(const GroupBy& groupBy, std::size_t place) {
 }
 
 // As rows keep it. Of a bin the number that stands for it.
-void AddRaw(const KeyColumn& column, const Levels& levels, std::uint32_t level, RowWriter& row) {
-  if (column.place.isText) return void(row.Add(levels.Raw(level)));
-  const double number = levels.Number(level);
+void AddRaw(const KeyColumn& column, std::string_view value, RowWriter& row) {
+  if (column.place.isText) return void(row.Add(value));
+  double number;
+  std::memcpy(&number, value.data(), sizeof number);
   const bool isBin = column.bins && !IsMissing(number);
   row.Add(isBin ? column.bins->Anchor(static_cast<std::int64_t>(number)) : number);
 }
 
+// Where many values have one text.
+bool HidesValue(const KeyColumn& column) { return !column.ShowsRaw() && !column.bins; }
+
+// The smallest values that the rows of each group have in the columns of its keys, side by side.
+class SmallestValues {
+ public:
+  explicit SmallestValues(std::span<const KeyColumn> keyColumns) : columns(keyColumns) {
+    constexpr double kNone = std::numeric_limits<double>::infinity();
+    for (const KeyColumn& column : columns) {
+      column.place.isText ? void(fresh.append(column.RawLength(), '\xFF'))
+                          : void(fresh.append(reinterpret_cast<const char*>(&kNone), sizeof kNone));
+    }
+  }
+
+  std::size_t BytesPerGroup() const { return fresh.size(); }
+  void Grow(std::size_t groups) {
+    AskForRoom(values, groups * fresh.size());
+    while (values.size() < groups * fresh.size()) values.insert(values.end(), fresh.begin(), fresh.end());
+  }
+  SmallestValues Fresh() const { return SmallestValues(columns); }
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) {
+    std::size_t offset = 0;
+    for (const KeyColumn& column : columns) {
+      const WhereColumn& place = column.place;
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] == kNoGroup) continue;
+        Lower(column, (place.isComputed ? rows.Computed(i) : rows.Row(i)) + place.offset,
+              &values[groups[i] * fresh.size() + offset]);
+      }
+      offset += column.RawLength();
+    }
+  }
+  void Merge(std::uint32_t mine, const SmallestValues& other, std::uint32_t theirs) {
+    Merge(mine, other[theirs]);
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+    Append(bytes, std::string_view((*this)[group], fresh.size()));
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    const auto other = TakeBytes(bytes, fresh.size());
+    if (other.empty()) return ZOLT_E_INVALID_OPTION;
+    Merge(group, reinterpret_cast<const char*>(other.data()));
+    return {};
+  }
+  const char* operator[](std::uint32_t group) const { return &values[group * fresh.size()]; }
+  char* operator[](std::uint32_t group) { return &values[group * fresh.size()]; }
+
+ private:
+  static void Lower(const KeyColumn& column, const char* value, char* smallest) {
+    if (column.IsLess(value, smallest)) std::memcpy(smallest, value, column.RawLength());
+  }
+  void Merge(std::uint32_t group, const char* others) {
+    char* mine = (*this)[group];
+    for (const KeyColumn& column : columns) {
+      Lower(column, others, mine);
+      mine += column.RawLength();
+      others += column.RawLength();
+    }
+  }
+
+  std::span<const KeyColumn> columns;
+  std::string fresh;  // as a group begins
+  std::vector<char> values;
+};
+
+// Of the groups that this process owns. They take a pass of their own: few tables need them. Collective.
+Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& found) {
+  const SmallestValues fresh(groupBy.keys);
+  std::vector<bool> crowded(groupBy.keys.size());
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    found = Groups<SmallestValues>(groupBy.keys, fresh, PartitionCount(ccx.Grid()));
+    return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
+  }));
+  return ccx.Grid().Size() > 1 ? MergeOverGrid(ccx, groupBy.keys, fresh, found, GroupsAt::TheirOwner)
+                               : Status();
+}
+
+// Gives all groups with the same text the smallest value that one of them has. Collective.
+Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& smallest) {
+  std::size_t offset = 0;
+  for (std::size_t i = 0; i < groupBy.keys.size(); offset += groupBy.keys[i++].RawLength()) {
+    if (!HidesValue(groupBy.keys[i])) continue;
+    Levels levels(groupBy.keys[i]);
+    const auto forAll = [&](auto use) {
+      for (auto& [keys, values] : smallest.partitions) {
+        for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+          use(keys.Column(i).Identity(keys.Level(group, i)), values[group] + offset);
+        }
+      }
+      return Status();
+    };
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      return forAll([&](std::string_view text, const char* value) { (void)levels.Add(text.data(), value); });
+    }));
+    RETURN_IF_FAILED(MergeObjects(ccx.Grid(), levels));
+    RETURN_IF_FAILED(ShareObject(ccx.Grid(), levels));
+    (void)forAll(
+        [&](std::string_view text, char* value) { std::ranges::copy(levels.Raw(levels.Find(text)), value); });
+  }
+  return {};
+}
+
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
-                 const RowLayout& layout, const WriteGroup& write, TableFile& file) {
+                 Groups<SmallestValues>& smallest, const RowLayout& layout, const WriteGroup& write,
+                 TableFile& file) {
   constexpr std::size_t kGroupsOfAPiece = 1024;
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders);
-  // Where many values have one text, partitions may know different ones: together they know the smallest.
-  GroupKeys together(groupBy.keys);
-  const bool mayDiffer =
-      groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, [](const KeyColumn& column) {
-        return !column.ShowsRaw() && !column.bins;
-      });
-  for (std::size_t i = 0; mayDiffer && i < order.size(); ++i) {
-    (void)together.Take(*partitions[order[i].partition], order[i].number);  // as group i
+  std::vector<GroupPlace> places;  // among the smallest values
+  for (std::size_t i = 0; !smallest.partitions.empty() && i < order.size(); ++i) {
+    places.push_back(smallest.Take(*partitions[order[i].partition], order[i].number));
   }
   const std::size_t pieces = (order.size() + kGroupsOfAPiece - 1) / kGroupsOfAPiece;
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
@@ -50,8 +152,8 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
     GroupRows rows(groupBy, layout);
     const std::size_t begin = piece * kGroupsOfAPiece;
     for (std::size_t i = begin; i < std::min(begin + kGroupsOfAPiece, order.size()); ++i) {
-      mayDiffer ? rows.Begin(together, static_cast<std::uint32_t>(i))
-                : rows.Begin(*partitions[order[i].partition], order[i].number);
+      rows.Begin(*partitions[order[i].partition], order[i].number,
+                 places.empty() ? nullptr : smallest[places[i]]);
       write(order[i], rows);
     }
     const std::vector<std::byte> bytes = rows.Take();
@@ -98,26 +200,43 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
             RowWriter& row) {
   const Levels& levels = keys.Column(column);
   const std::uint32_t level = keys.Level(group, column);
-  AddRaw(groupBy.keys[column], levels, level, row);
+  AddRaw(groupBy.keys[column], levels.Raw(level), row);
   row.Add(levels.Text(level));
 }
 
 RowWriter& GroupRows::Add() {
-  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) AddKey(groupBy, *keys, number, i, rows);
+  const char* value = values;
+  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
+    const KeyColumn& column = groupBy.keys[i];
+    if (values && HidesValue(column)) {
+      AddRaw(column, {value, column.RawLength()}, rows);
+      rows.Add(keys->Text(number, i));
+    } else {
+      AddKey(groupBy, *keys, number, i, rows);
+    }
+    if (values) value += column.RawLength();
+  }
   return rows;
 }
 
 Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
-                      const WriteGroup& write, TemporaryTable& made) {
+                      const WriteGroup& write, TemporaryTable& made, KeyValues values) {
   const bool isPartitioned = !groupBy.keys.empty() && !(ccx.header.flags2 & flag2::withoutPartitions);
   const bool compress =
       ccx.body.tables && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kCompressResult;
   RETURN_IF_FAILED(
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
+  Groups<SmallestValues> smallest;
+  if (std::ranges::any_of(groupBy.keys, HidesValue)) {
+    RETURN_IF_FAILED(FindSmallest(ccx, groupBy, smallest));
+    if (values == KeyValues::OfText && groupBy.keys.size() > 1) {
+      RETURN_IF_FAILED(LevelOut(ccx, groupBy, smallest));
+    }
+  }
   return Agreed(ccx, [&] {
     ServerTable& table = *made.table;
-    RETURN_IF_FAILED(WriteRows(ccx, groupBy, partitions, layout, write, *table.file));
+    RETURN_IF_FAILED(WriteRows(ccx, groupBy, partitions, smallest, layout, write, *table.file));
     if (!isPartitioned) return Status();
     const std::vector<TextView> catalogs = FormatCatalogs(ccx);  // those that the keys were written with
     table.formatCatalogs.assign(catalogs.begin(), catalogs.end());

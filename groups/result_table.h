@@ -20,7 +20,7 @@
 
 namespace zolt {
 
-// For each key the smallest value that it stands for, and its text: `year` and `year_f`.
+// For each key the value that it stands for, and its text: `year` and `year_f`.
 void AddKeyColumns(const GroupBy& groupBy, RowLayout& layout);
 
 // One key of a group in those two columns.
@@ -37,9 +37,11 @@ class GroupRows {
  public:
   GroupRows(const GroupBy& itsGroupBy, const RowLayout& layout) : groupBy(itsGroupBy), rows(layout) {}
 
-  void Begin(const GroupKeys& itsKeys, std::uint32_t itsNumber) {
+  // `itsValues` are those that the texts of its keys stand for, unless any that has them will do.
+  void Begin(const GroupKeys& itsKeys, std::uint32_t itsNumber, const char* itsValues = nullptr) {
     keys = &itsKeys;
     number = itsNumber;
+    values = itsValues;
   }
   // A row that has the key of the group; the other columns are still to come.
   RowWriter& Add();
@@ -49,17 +51,22 @@ class GroupRows {
   const GroupBy& groupBy;
   RowWriter rows;
   const GroupKeys* keys = nullptr;
+  const char* values = nullptr;
   std::uint32_t number = 0;
 };
 
 // Several threads call it, each for other groups. A group may have no row at all.
 using WriteGroup = std::function<void(GroupPlace group, GroupRows& rows)>;
 
+// Where many values have one text, the smallest of them stands in the table: that of all groups with the
+// text, or that of the group.
+enum class KeyValues { OfText, OfGroup };
+
 // Makes a table whose columns are those of the keys and then the action's own, partitioned by the keys unless
 // the client doesn't want that. Collective.
 Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
-                      const WriteGroup& write, TemporaryTable& made);
+                      const WriteGroup& write, TemporaryTable& made, KeyValues values = KeyValues::OfText);
 
 // Answers with the table if the action has made one. Otherwise the client gets the status, and what it
 // expects behind that is still to be sent: false.

@@ -259,7 +259,6 @@ TEST_P(GroupSummaryTest, CanBeATable) {
 }
 
 TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
-  if (GetParam() > 2) GTEST_SKIP() << "Each process shows the smallest value that it has met.";
   std::vector<Row> rows;
   for (int i = 0; i < 100'000; ++i) {
     rows.push_back({std::to_string(i / 2500), 1, i == 0 ? 0.0 : 1 + i % 365, 1});

@@ -252,6 +252,15 @@ TEST_P(TopTest, ListsTheBestGroups) {
   EXPECT_EQ(AskGroups(address, rows, {.most = 1}).count, 4);
 }
 
+// Where several have one text, the smallest of the group stands for them.
+TEST_P(GroupsTest, HaveTheirOwnValuesInTables) {
+  Upload("T", {{"a", 1.3, 0}, {"b", 1.1, 0}, {"a", 1.2, 0}, {"", 0.9, 0}});
+  const std::string groups =
+      AskGroupTable(address, {.table = "T", .by = {{U"shop", U"item"}, {U"", U"4.0"}}}, {});
+  EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {U"shop"}})),
+              ElementsAre("a a 1.2    1 ", "b b 1.1    1 "));
+}
+
 TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
   const std::string groups = AskGroupTable(address, {.table = "T", .by = {{U"shop"}}},
                                            {.by = Ranking::Statistic, .score = U"price"});
