@@ -115,16 +115,17 @@ std::size_t GroupKeys::CopiedLength() const {
   return length;
 }
 
-void GroupKeys::Copy(const SelectedRows& rows, char* target, std::size_t partitions,
+void GroupKeys::Copy(const SelectedRows& rows, char* target, std::size_t stride, std::size_t partitions,
                      std::uint16_t* ofRows) const {
-  const std::size_t stride = CopiedLength();
   std::uint64_t hashes[SelectedRows::kMost] = {};
   bool isMissing[SelectedRows::kMost] = {};
   for (const Levels& column : columns) {
     column.Copy(rows, target, stride, isMissing);
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      hashes[i] = HashOfKey({target + i * stride, column.RawLength()}, hashes[i]);
-    }
+    const auto hash = [&](auto length) {
+      for (std::size_t i = 0; i < rows.Size(); ++i)
+        hashes[i] = HashOfKey({target + i * stride, length}, hashes[i]);
+    };
+    column.RawLength() == 8 ? hash(std::integral_constant<std::size_t, 8>()) : hash(column.RawLength());
     target += column.RawLength();
   }
   for (std::size_t i = 0; i < rows.Size(); ++i) {
@@ -132,19 +133,15 @@ void GroupKeys::Copy(const SelectedRows& rows, char* target, std::size_t partiti
   }
 }
 
-void GroupKeys::FindCopied(const char* keys, std::size_t count, std::uint32_t* groups) {
-  const std::size_t stride = CopiedLength(), width = columns.size();
-  for (std::size_t many; count > 0; count -= many, keys += many * stride, groups += many) {
-    many = std::min(count, SelectedRows::kMost);
-    const char* values = keys;
-    for (std::size_t column = 0; column < width; ++column) {
-      columns[column].FindCopied(values, stride, many, groups);
-      values += columns[column].RawLength();
-      if (width == 1) break;
-      for (std::size_t i = 0; i < many; ++i) levels[i * width + column] = groups[i];
-    }
-    if (width > 1) Combine(many, groups);
+void GroupKeys::FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups) {
+  const std::size_t width = columns.size();
+  if (width == 1) return columns[0].FindCopied(keys, stride, count, groups);
+  for (std::size_t column = 0; column < width; ++column) {
+    columns[column].FindCopied(keys, stride, count, groups);
+    keys += columns[column].RawLength();
+    for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = groups[i];
   }
+  Combine(count, groups);
 }
 
 void GroupKeys::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {

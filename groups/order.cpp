@@ -1,6 +1,7 @@
 #include "groups/order.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <numeric>
 
@@ -28,6 +29,24 @@ std::uint64_t Beginning(std::string_view text) {
   return __builtin_bswap64(word);
 }
 
+// By their beginnings, byte by byte. Those that begin alike keep their order.
+void SortByBeginning(std::vector<Entry>& entries) {
+  constexpr int kBytes = sizeof(Entry::beginning);
+  const auto byteOf = [](const Entry& entry, int byte) { return entry.beginning >> 8 * byte & 0xFF; };
+  std::array<std::array<std::size_t, 256>, kBytes> places{};
+  for (const Entry& entry : entries) {
+    for (int byte = 0; byte < kBytes; ++byte) ++places[byte][byteOf(entry, byte)];
+  }
+  std::vector<Entry> sorted(entries.size());
+  for (int byte = 0; byte < kBytes; ++byte) {
+    auto& place = places[byte];
+    if (place[byteOf(entries.front(), byte)] == entries.size()) continue;  // all have the same
+    std::exclusive_scan(place.begin(), place.end(), place.begin(), std::size_t{0});
+    for (const Entry& entry : entries) sorted[place[byteOf(entry, byte)]++] = entry;
+    entries.swap(sorted);
+  }
+}
+
 class ColumnOrder {
  public:
   ColumnOrder(std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
@@ -42,23 +61,37 @@ class ColumnOrder {
         entries.push_back({BeginningOf(levels, level), partition, level});
       }
     }
-    std::ranges::sort(entries, [this](const Entry& a, const Entry& b) {
-      const int difference = Compare(a, b);
-      if (difference != 0) return (difference < 0) != order.isDescending;
-      return a.partition < b.partition;
-    });
+    if (entries.empty()) return entries;
+    if (order.isDescending) FlipBeginnings(entries);
+    SortByBeginning(entries);
+    for (auto begin = entries.begin(), end = begin; begin != entries.end(); begin = end) {
+      end = std::find_if(begin, entries.end(),
+                         [=](const Entry& it) { return it.beginning != begin->beginning; });
+      if (end - begin > 1)
+        std::stable_sort(begin, end, [this](const Entry& a, const Entry& b) {
+          const int difference = CompareEnds(a, b);
+          return order.isDescending ? difference > 0 : difference < 0;
+        });
+    }
+    if (order.isDescending) FlipBeginnings(entries);
     return entries;
   }
 
   int Compare(const Entry& a, const Entry& b) const {
-    if (a.beginning != b.beginning) return a.beginning < b.beginning ? -1 : 1;
+    return a.beginning != b.beginning ? a.beginning < b.beginning ? -1 : 1 : CompareEnds(a, b);
+  }
+
+ private:
+  static void FlipBeginnings(std::vector<Entry>& entries) {
+    for (Entry& entry : entries) entry.beginning = ~entry.beginning;
+  }
+  // Of those that begin alike.
+  int CompareEnds(const Entry& a, const Entry& b) const {
     const Levels &left = LevelsOf(a), &right = LevelsOf(b);
     if (left.IsByNumber(order.byValue)) return 0;
     const std::string_view x = TextOf(left, a.level), y = TextOf(right, b.level);
     return order.collator ? order.collator->Compare(x, y) : CompareBytes(x, y);
   }
-
- private:
   const Levels& LevelsOf(const Entry& entry) const { return partitions[entry.partition]->Column(column); }
   std::string_view TextOf(const Levels& levels, std::uint32_t level) const {
     return order.byValue ? levels.Raw(level) : levels.Text(level);

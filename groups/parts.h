@@ -103,13 +103,9 @@ class KeysAlone {
   void Save(std::uint32_t, std::vector<std::byte>&) const {}
   Status Merge(std::uint32_t, std::span<const std::byte>&) { return {}; }
 
-  struct KeptValues {
-    std::size_t Bytes() const { return 0; }
-  };
-  void Reserve(KeptValues&, std::size_t) const {}
-  template <typename ValuesOf>
-  void Keep(const SelectedRows&, const std::uint16_t*, ValuesOf) const {}
-  void Add(const KeptValues&, std::span<const std::uint32_t>) {}
+  std::size_t KeptLength() const { return 0; }
+  void Keep(const SelectedRows&, char*, std::size_t) const {}
+  void AddKept(const char*, std::size_t, std::span<const std::uint32_t>) {}
 };
 
 // Texts have no number that could be added; they are 0 or missing.
@@ -143,32 +139,29 @@ class ColumnsPerGroup {
     }
   }
 
-  // Rows that wait for those who have their groups: their values side by side. Where most groups have few
-  // rows, this takes less room and time than statistics that would have to be merged.
-  struct KeptValues {
-    std::vector<double> numbers;
-    std::size_t Bytes() const { return numbers.size() * sizeof numbers[0]; }
-  };
-  void Reserve(KeptValues& kept, std::size_t rows) const { kept.numbers.reserve(rows * columns.size()); }
-  template <typename ValuesOf>
-  void Keep(const SelectedRows& rows, const std::uint16_t* partitionOf, ValuesOf valuesOf) const {
-    std::vector<double> values(columns.size() * SelectedRows::kMost);
-    for (std::size_t column = 0; column < columns.size(); ++column) {
-      GatherValues(rows, columns[column], &values[column * SelectedRows::kMost]);
-    }
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (partitionOf[i] == kNoPartition) continue;
-      std::vector<double>& target = valuesOf(partitionOf[i]).numbers;
-      for (std::size_t at = i; at < values.size(); at += SelectedRows::kMost) target.push_back(values[at]);
+  // Rows that wait for those who have their groups: their values side by side, those of the next row `stride`
+  // bytes further. Where most groups have few rows, this takes less room and time than statistics that would
+  // have to be merged.
+  std::size_t KeptLength() const { return columns.size() * sizeof(double); }
+  void Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
+    double values[SelectedRows::kMost];
+    for (std::size_t column = 0; column < columns.size(); ++column, target += sizeof(double)) {
+      GatherValues(rows, columns[column], values);
+      for (std::size_t i = 0; i < rows.Size(); ++i)
+        std::memcpy(target + i * stride, &values[i], sizeof(double));
     }
   }
-  // `groups` are their numbers here.
-  void Add(const KeptValues& values, std::span<const std::uint32_t> groups) {
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     constexpr std::size_t kAhead = 8;
-    const double* number = values.numbers.data();
-    for (std::size_t i = 0; i < groups.size(); ++i) {
+    for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
       if (i + kAhead < groups.size()) __builtin_prefetch((*this)[groups[i + kAhead]].data(), 1);
-      for (Statistic& statistic : (*this)[groups[i]]) statistic.Add(*number++);
+      const char* at = rows;
+      for (Statistic& statistic : (*this)[groups[i]]) {
+        double value;
+        std::memcpy(&value, at, sizeof value);
+        statistic.Add(value);
+        at += sizeof value;
+      }
     }
   }
   void Merge(std::uint32_t mine, const ColumnsPerGroup& other, std::uint32_t theirs) {

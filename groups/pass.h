@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "groups/by_group.h"
+#include "groups/kept_rows.h"
 #include "groups/worker_groups.h"
 #include "scan/scan.h"
 
@@ -18,17 +19,10 @@ namespace zolt {
 // Into pieces that are worth a worker's while, whatever the number of workers.
 std::vector<Share> CutForGroups(const RowSource& source);
 
-// Rows of one partition that wait. Some parts can't add rows later.
+// Some parts can't add rows that have waited.
 template <typename Parts>
-struct KeptRows {
-  static constexpr bool kArePossible = false;
-};
-template <typename Parts>
-requires requires { typename Parts::KeptValues; }
-struct KeptRows<Parts> {
-  static constexpr bool kArePossible = true;
-  KeptKeys keys;
-  typename Parts::KeptValues values;
+concept CanKeepRows = requires(Parts parts) {
+  parts.KeptLength();
 };
 
 template <typename Parts>
@@ -68,26 +62,33 @@ class GroupPass {
   }
 
  private:
-  static constexpr std::size_t kMostWaiting = std::size_t{128} << 20;  // bytes
+  static constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
-  static constexpr bool kCanKeep = KeptRows<Parts>::kArePossible;
 
   struct Piece {
     WorkerGroups* worker;
     PieceGroups groups;
     Parts parts;
-    std::vector<KeptRows<Parts>> kept;  // by partition; none of few groups
+    std::vector<KeptRows> kept;  // by partition; none of few groups
+  };
+  // Where a row that waits has its values, and the next row begins.
+  struct KeptForm {
+    KeptForm(const WorkerGroups& worker, const Parts& parts)
+        : keyLength(worker.KeptLength()), stride((keyLength + parts.KeptLength() + 7) / 8 * 8) {}
+    std::size_t keyLength, stride;
   };
   struct PieceInWork {
     WorkerGroups& worker;
     std::size_t partitions;
     std::size_t rowCount;
     Parts parts;
-    std::vector<KeptRows<Parts>> kept{};
+    std::vector<KeptRows> kept{};
+    std::vector<char> copied{};  // the rows in work, before they go to their partitions
+
     void Add(const SelectedRows& rows) {
-      if constexpr (kCanKeep) {
+      if constexpr (CanKeepRows<Parts>) {
         if (worker.CountInPiece() >= kMostInPiece) return Keep(rows);
       }
       std::uint32_t groups[SelectedRows::kMost];
@@ -96,21 +97,26 @@ class GroupPass {
       parts.Add(rows, groups);
     }
     void Keep(const SelectedRows& rows) {
-      if (kept.empty()) BeginKeeping();
+      const KeptForm form(worker, parts);
+      if (kept.empty()) BeginKeeping(form);
       std::uint16_t ofRows[SelectedRows::kMost];
-      worker.Keep(
-          rows, [this](std::size_t i) -> KeptKeys& { return kept[i].keys; }, ofRows);
-      parts.Keep(
-          rows, ofRows, [this](std::size_t i) -> auto& { return kept[i].values; });
+      worker.Keep(rows, copied.data(), form.stride, ofRows);
+      parts.Keep(rows, copied.data() + form.keyLength, form.stride);
+      const auto deal = [&](auto length) {
+        for (std::size_t i = 0; i < rows.Size(); ++i) {
+          if (ofRows[i] != kNoPartition) kept[ofRows[i]].Append(&copied[i * length], length);
+        }
+      };
+      // Most keys and values have 8 bytes each, which are copied at once.
+      if (form.stride == 8) return deal(std::integral_constant<std::size_t, 8>());
+      if (form.stride == 16) return deal(std::integral_constant<std::size_t, 16>());
+      deal(form.stride);
     }
     // Most of a piece's rows will come, and about as many for each partition.
-    void BeginKeeping() {
-      const std::size_t rows = rowCount / partitions * 9 / 8;
+    void BeginKeeping(const KeptForm& form) {
+      copied.resize(SelectedRows::kMost * form.stride);
       kept.resize(partitions);
-      for (auto& [keys, values] : kept) {
-        worker.Reserve(keys, rows);
-        parts.Reserve(values, rows);
-      }
+      for (KeptRows& rows : kept) rows.Reserve(rowCount / partitions * 9 / 8 * form.stride);
     }
   };
 
@@ -121,9 +127,7 @@ class GroupPass {
       PieceInWork piece{groups, partitions, RowsIn(pieces[i]), fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
-      if constexpr (kCanKeep) {
-        for (const auto& rows : piece.kept) bytes += rows.keys.Bytes() + rows.values.Bytes();
-      }
+      for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
       waiting += bytes;
       if (bytes >= kMuch) CheckInterruption(bytes);  // the next one will take as much
       found[i - first].emplace(
@@ -146,16 +150,23 @@ class GroupPass {
         target.parts.Grow(target.keys.Size());
         target.parts.Merge(mine, piece->parts, number);
       }
-      if constexpr (kCanKeep) {
+      if constexpr (CanKeepRows<Parts>) {
         if (!piece->kept.empty()) AddKept(*piece->worker, std::exchange(piece->kept[partition], {}), target);
       }
     }
   }
 
-  static void AddKept(WorkerGroups& worker, const KeptRows<Parts>& rows, ByGroup<Parts>& target) {
-    const std::vector<std::uint32_t> groups = worker.FindKept(rows.keys, target.keys);
-    target.parts.Grow(target.keys.Size());
-    target.parts.Add(rows.values, groups);
+  static void AddKept(WorkerGroups& worker, const KeptRows& rows, ByGroup<Parts>& target) {
+    const KeptForm form(worker, target.parts);
+    std::uint32_t groups[SelectedRows::kMost];
+    const char* row = rows.Begin();
+    for (std::size_t left = rows.Bytes() / form.stride, many; left > 0; left -= many) {
+      many = std::min(left, SelectedRows::kMost);
+      worker.FindKept(row, form.stride, many, target.keys, groups);
+      target.parts.Grow(target.keys.Size());
+      target.parts.AddKept(row + form.keyLength, form.stride, {groups, many});
+      row += many * form.stride;
+    }
   }
 
   WorkerPool& pool;

@@ -70,9 +70,25 @@ Status ScorePerGroup::Merge(std::uint32_t group, std::span<const std::byte>& byt
   return {};
 }
 
-void ScorePerGroup::Add(const KeptValues& rows, std::span<const std::uint32_t> groups) {
-  for (std::size_t i = 0; i < groups.size(); ++i) {
-    rule->Add(rule->weight ? rows.weights[i] : 1, rule->value ? rows.values[i] : 0, scores[groups[i]]);
+void ScorePerGroup::Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
+  double values[SelectedRows::kMost];
+  for (const auto& column : {rule->weight, rule->value}) {
+    if (!column) continue;
+    rows.Gather(*column, values);
+    for (std::size_t i = 0; i < rows.Size(); ++i)
+      std::memcpy(target + i * stride, &values[i], sizeof(double));
+    target += sizeof(double);
+  }
+}
+
+void ScorePerGroup::AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+  const std::size_t behindWeight = rule->weight ? sizeof(double) : 0;
+  for (const std::uint32_t group : groups) {
+    double weight = 1, value = 0;
+    if (rule->weight) std::memcpy(&weight, rows, sizeof weight);
+    if (rule->value) std::memcpy(&value, rows + behindWeight, sizeof value);
+    rule->Add(weight, value, scores[group]);
+    rows += stride;
   }
 }
 

@@ -50,26 +50,12 @@ class ScorePerGroup {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
   const Score& operator[](std::uint32_t group) const { return scores[group]; }
 
-  struct KeptValues {
-    std::vector<double> weights, values;  // only those that there are
-    std::size_t Bytes() const { return (weights.size() + values.size()) * sizeof(double); }
-  };
-  void Reserve(KeptValues& kept, std::size_t rows) const {
-    if (rule->weight) kept.weights.reserve(rows);
-    if (rule->value) kept.values.reserve(rows);
+  // Rows that wait: their weight and their value, which need no room when there are none.
+  std::size_t KeptLength() const {
+    return (rule->weight.has_value() + rule->value.has_value()) * sizeof(double);
   }
-  template <typename ValuesOf>
-  void Keep(const SelectedRows& rows, const std::uint16_t* partitionOf, ValuesOf valuesOf) const {
-    double weights[SelectedRows::kMost], values[SelectedRows::kMost];
-    if (rule->weight) rows.Gather(*rule->weight, weights);
-    if (rule->value) rows.Gather(*rule->value, values);
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (partitionOf[i] == kNoPartition) continue;
-      if (rule->weight) valuesOf(partitionOf[i]).weights.push_back(weights[i]);
-      if (rule->value) valuesOf(partitionOf[i]).values.push_back(values[i]);
-    }
-  }
-  void Add(const KeptValues& rows, std::span<const std::uint32_t> groups);
+  void Keep(const SelectedRows& rows, char* target, std::size_t stride) const;
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
 
  private:
   const ScoreRule* rule;

@@ -1,6 +1,6 @@
 #include "groups/worker_groups.h"
 
-#include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace zolt {
@@ -18,26 +18,24 @@ void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
   }
 }
 
-void WorkerGroups::Reserve(KeptKeys& kept, std::size_t rows) const {
-  if (chosen || !keys.CanWait()) return kept.groups.reserve(rows);
-  const std::size_t length = keys.CopiedLength();
-  length == sizeof kept.words[0] ? kept.words.reserve(rows) : kept.values.reserve(rows * length);
+void WorkerGroups::Keep(const SelectedRows& rows, char* target, std::size_t stride, std::uint16_t* ofRows) {
+  if (CanWait()) return keys.Copy(rows, target, stride, partitionCount, ofRows);
+  std::uint32_t groups[SelectedRows::kMost];
+  FindHere(rows, groups);
+  for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
+    ofRows[i] = groups[i] == kNoGroup ? kNoPartition : partitionOf[groups[i]];
+    std::memcpy(target, &groups[i], sizeof groups[i]);
+  }
 }
 
-std::vector<std::uint32_t> WorkerGroups::FindKept(const KeptKeys& kept, GroupKeys& partition) {
-  std::vector<std::uint32_t> found;
-  if (!kept.groups.empty()) {
-    found.reserve(kept.groups.size());
-    for (const std::uint32_t group : kept.groups) found.push_back(FindIn(partition, group));
-    return found;
+void WorkerGroups::FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
+                            std::uint32_t* groups) {
+  if (CanWait()) return partition.FindCopied(kept, stride, count, groups);
+  for (std::size_t i = 0; i < count; ++i, kept += stride) {
+    std::uint32_t group;
+    std::memcpy(&group, kept, sizeof group);
+    groups[i] = FindIn(partition, group);
   }
-  const bool areWords = !kept.words.empty();
-  found.resize(areWords ? kept.words.size()
-                        : kept.values.size() / std::max<std::size_t>(partition.CopiedLength(), 1));
-  const char* const keysOfRows =
-      areWords ? reinterpret_cast<const char*>(kept.words.data()) : kept.values.data();
-  partition.FindCopied(keysOfRows, found.size(), found.data());
-  return found;
 }
 
 void WorkerGroups::Find(const SelectedRows& rows, std::uint32_t* groups) {

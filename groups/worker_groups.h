@@ -20,18 +20,6 @@ struct PieceGroups {
   }
 };
 
-// Keys of rows that wait until somebody works on their partition.
-struct KeptKeys {
-  // Themselves, where they tell groups apart; most are as long as a number.
-  std::vector<char> values;
-  std::vector<std::uint64_t> words;
-  std::vector<std::uint32_t> groups;  // else the numbers that the worker knows groups by
-
-  std::size_t Bytes() const {
-    return values.size() + words.size() * sizeof words[0] + groups.size() * sizeof groups[0];
-  }
-};
-
 class WorkerGroups {
  public:
   // Rows of groups that weren't chosen belong to none. Without a choice all are.
@@ -40,12 +28,13 @@ class WorkerGroups {
 
   const GroupKeys& Keys() const { return keys; }
 
-  void Reserve(KeptKeys& kept, std::size_t rows) const;
-  // Keeps the keys of some rows, and tells their partitions: kNoPartition for a row that belongs to no group.
-  template <typename KeysOf>
-  void Keep(const SelectedRows& rows, KeysOf keysOf, std::uint16_t* ofRows);
-  // The groups of such rows in their partition, which another thread may ask for.
-  std::vector<std::uint32_t> FindKept(const KeptKeys& kept, GroupKeys& partition);
+  // For rows that wait until somebody works on their partition: their keys, one every `stride` bytes, and
+  // their partitions, kNoPartition for a row that belongs to no group.
+  std::size_t KeptLength() const { return CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t); }
+  void Keep(const SelectedRows& rows, char* target, std::size_t stride, std::uint16_t* ofRows);
+  // The groups of at most kMost such rows in their partition, which another thread may ask for.
+  void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
+                std::uint32_t* groups);
 
   // The groups of some rows, by their numbers in the piece.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
@@ -60,6 +49,8 @@ class WorkerGroups {
   }
 
  private:
+  // Keys themselves, where they tell groups apart; else the numbers that groups have here.
+  bool CanWait() const { return !chosen && keys.CanWait(); }
   // The groups of some rows, by their numbers here.
   void FindHere(const SelectedRows& rows, std::uint32_t* groups);
   std::uint32_t AddToPiece(std::uint32_t group);
@@ -71,35 +62,6 @@ class WorkerGroups {
   std::vector<std::uint32_t> piece;
   std::vector<std::uint16_t> partitionOf;  // by group
   std::vector<std::uint32_t> numbers;      // there
-  std::vector<char> copied;                // keys of the rows in work
 };
-
-template <typename KeysOf>
-void WorkerGroups::Keep(const SelectedRows& rows, KeysOf keysOf, std::uint16_t* ofRows) {
-  if (chosen || !keys.CanWait()) {
-    std::uint32_t groups[SelectedRows::kMost];
-    FindHere(rows, groups);
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      ofRows[i] = groups[i] == kNoGroup ? kNoPartition : partitionOf[groups[i]];
-      if (ofRows[i] != kNoPartition) keysOf(ofRows[i]).groups.push_back(groups[i]);
-    }
-    return;
-  }
-  const std::size_t length = keys.CopiedLength();
-  copied.resize(length * SelectedRows::kMost);
-  keys.Copy(rows, copied.data(), partitionCount, ofRows);
-  const char* key = copied.data();
-  for (std::size_t i = 0; i < rows.Size(); ++i, key += length) {
-    if (ofRows[i] == kNoPartition) continue;
-    KeptKeys& kept = keysOf(ofRows[i]);
-    if (length == sizeof kept.words[0]) {
-      std::uint64_t word;
-      std::memcpy(&word, key, sizeof word);
-      kept.words.push_back(word);
-    } else {
-      kept.values.insert(kept.values.end(), key, key + length);
-    }
-  }
-}
 
 }  // namespace zolt

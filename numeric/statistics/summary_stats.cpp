@@ -70,21 +70,6 @@ ZOLT_CLONES void AddUp(const double* values, std::size_t count, SummaryStats& st
 
 }  // namespace
 
-void SummaryStats::Add(double value) {
-  if (IsMissing(value)) {
-    ++nMiss;
-    return;
-  }
-  if (n == 0) shift = value;
-  ++n;
-  min = std::min(min, value);
-  max = std::max(max, value);
-  sum += value;
-  const double dev = value - shift;
-  sumDev += dev;
-  sumSqDev += dev * dev;
-}
-
 void SummaryStats::Add(std::span<const double> values) {
   const auto first = std::find_if_not(values.begin(), values.end(), IsMissing);
   if (first == values.end()) {

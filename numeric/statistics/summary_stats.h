@@ -1,8 +1,11 @@
 // Running statistics of one variable, over any number of values in any number of parts.
 #pragma once
 
+#include <algorithm>
 #include <limits>
 #include <span>
+
+#include "host/api/missing.h"
 
 namespace zolt {
 
@@ -27,6 +30,21 @@ struct SummaryStats {
   void MoveShift(double to);
 };
 static_assert(sizeof(SummaryStats) == 64);
+
+inline void SummaryStats::Add(double value) {
+  if (IsMissing(value)) {
+    ++nMiss;
+    return;
+  }
+  if (n == 0) shift = value;
+  ++n;
+  min = std::min(min, value);
+  max = std::max(max, value);
+  sum += value;
+  const double dev = value - shift;
+  sumDev += dev;
+  sumSqDev += dev * dev;
+}
 
 // What is reported. A statistic that the values don't determine is the missing value.
 struct SimpleStats {

@@ -132,7 +132,7 @@ inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {
 
 template <typename ValueAt>
 bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const {
-  constexpr std::size_t kSlotsAtHand = 1024;  // stay in the nearest cache
+  constexpr std::size_t kSlotsAtHand = 8192;  // stay in the nearest cache
   const Slot* const first = slots.data();
   const std::size_t last = mask;
   const std::uint64_t by = factor;
