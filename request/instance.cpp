@@ -38,7 +38,9 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
       startTime(qjzdttme()),
       startText(TimeText(std::time(nullptr))),
       lastTableChange(startTime),
-      lastConnection(startTime) {}
+      lastConnection(startTime) {
+  KeepMemoryAtHand();  // which Housekeep gives back
+}
 
 InstanceState::~InstanceState() {
   while (!kept.empty()) kept.pop_back();

@@ -114,7 +114,19 @@ void GiveBackPieces(std::size_t count) {
 
 void GiveBackMemory() { malloc_trim(0); }
 
+void KeepMemoryAtHand() {
+  constexpr int kLargestPiece = 32 << 20, kMostAtHand = 256 << 20;
+  mallopt(M_MMAP_THRESHOLD, kLargestPiece);
+  mallopt(M_TRIM_THRESHOLD, kMostAtHand);
+}
+
 Status MemoryLimit::CheckMemLimit(double bytes) const {
+  if (Admit(bytes).Ok()) return {};
+  GiveBackMemory();  // what is at hand counts as used
+  return Admit(bytes);
+}
+
+Status MemoryLimit::Admit(double bytes) const {
   static Promises ofProcess, ofMachine;
   if (virtualBytes > 0) {
     const std::string report = ReadReport("/proc/self/status");

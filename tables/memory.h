@@ -66,6 +66,9 @@ class RowMemory {
 // otherwise the process would keep them, and memory limits would count them as used.
 void GiveBackPieces(std::size_t count);
 void GiveBackMemory();  // the same at any time
+// From now on the process keeps freed memory until then: requests that follow each other take much and free it
+// soon, and the system is slow to give it.
+void KeepMemoryAtHand();
 
 // Admits more rows as long as the machine stays below a part of its memory and the process below a size of
 // its own.
@@ -81,6 +84,9 @@ struct MemoryLimit {
   // Bytes of a file as rows, without reading them. They count only for the size of the process. Nothing where
   // FileMemory can't hold them.
   RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;
+
+ private:
+  Status Admit(double bytes) const;
 };
 
 }  // namespace zolt

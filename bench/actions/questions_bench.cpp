@@ -121,6 +121,13 @@ const std::vector<Text> kV3{U"v3"}, kK2AndV6{U"k2", U"v6"};
 const std::vector<double> kPercentages{1, 5, 10, 25, 50, 75, 90, 95, 99};
 const Text kFewKeys[] = {U"k1"};
 
+// Looks at each group as it comes.
+double SumUp(const ServerAddress& server, const Selection& rows) {
+  double sum = 0;
+  AskGroupSummary(server, rows, kV3, [&](const GroupStatistics& group) { sum += group.columns[0].sum; });
+  return sum;
+}
+
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
   const std::unique_ptr<RowStream> rows = OpenRows(server, question);
@@ -161,8 +168,8 @@ QUESTION(count_where, AskNumRows(server, kSome));
 QUESTION(count_where_computed, AskNumRows(server, kComputed));
 QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
-QUESTION(summary_by_100, AskGroupSummary(server, kBy100, kV3));
-QUESTION(summary_by_100000, AskGroupSummary(server, kBy100000, kV3));
+QUESTION(summary_by_100, SumUp(server, kBy100));
+QUESTION(summary_by_100000, SumUp(server, kBy100000));
 QUESTION(distinct, AskDistinct(server, kAll, kK2AndV6));
 QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));
 QUESTION(top_10_by_sum,

@@ -20,22 +20,20 @@ namespace zolt {
 // The same in all processes.
 inline std::uint64_t HashOfKey(std::string_view key, std::uint64_t before) {
   constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
-  std::uint64_t hash = before;
-  const auto mix = [&hash](std::uint64_t word) {
+  const auto mix = [](std::uint64_t hash, std::uint64_t word) {
     const auto product = static_cast<unsigned __int128>(hash ^ word) * kFactor;
-    hash = static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
+    return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
   };
-  mix(key.size() + 1);
-  for (; key.size() >= sizeof hash; key.remove_prefix(sizeof hash)) {
-    std::uint64_t word;
-    std::memcpy(&word, key.data(), sizeof word);
-    mix(word);
+  const std::size_t length = key.size(), wholeWords = length / 8 * 8;
+  std::uint64_t hash = mix(before, length + 1), word = 0;
+  for (std::size_t at = 0; at < wholeWords; at += 8) {
+    std::memcpy(&word, key.data() + at, 8);
+    hash = mix(hash, word);
   }
-  if (key.empty()) return hash;
-  std::uint64_t word = 0;
-  std::memcpy(&word, key.data(), key.size());
-  mix(word);
-  return hash;
+  if (length == wholeWords) return hash;
+  word = 0;
+  std::memcpy(&word, key.data() + wholeWords, length - wholeWords);
+  return mix(hash, word);
 }
 
 class Numbering {
