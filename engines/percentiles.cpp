@@ -7,6 +7,7 @@
 
 #include "engines/series.h"
 #include "groups/scan_groups.h"
+#include "numeric/statistics/selection.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "scan/merge_objects.h"
@@ -35,15 +36,10 @@ Ranks RanksOf(const Cuts& cuts, std::size_t cut, std::int64_t count) {
   return {isWhole && below > 0 ? below - 1 : upper, upper};
 }
 
-// Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
-// from pass to pass, by what is counted in their cells; the values of those that have few are kept and
-// sorted.
-class PlaceSearch {
+// The places among sorted values that percentiles need: two slots for each of them.
+class WantedPlaces {
  public:
-  PlaceSearch(RequestContext& request, const Work& work, std::span<const WhereColumn> columns,
-              const Cuts& wanted, Percentiles& percentiles)
-      : ccx(request), cuts(wanted), found(percentiles), scan(request, work, found.groups, columns) {
-    byPlace.resize(cuts.Count());
+  explicit WantedPlaces(const Cuts& wanted) : cuts(wanted), byPlace(cuts.Count()) {
     std::iota(byPlace.begin(), byPlace.end(), std::size_t{0});
     if (cuts.parts > 0) {
       std::ranges::reverse(byPlace);
@@ -52,8 +48,52 @@ class PlaceSearch {
     }
   }
 
+  std::size_t Slots() const { return 2 * cuts.Count(); }
+
+  // Calls visit(slot, place) for the places from `begin` to `end` among so many values, in ascending order.
+  template <typename Visit>
+  void ForEach(std::int64_t count, std::int64_t begin, std::int64_t end, Visit visit) const {
+    const auto isBefore = [&](std::size_t i) { return RanksOf(cuts, i, count).upper < begin; };
+    for (auto i = std::ranges::partition_point(byPlace, isBefore); i != byPlace.end(); ++i) {
+      const auto [lower, upper] = RanksOf(cuts, *i, count);
+      if (lower >= end) return;
+      if (lower >= begin) visit(2 * *i, lower);
+      if (upper < end) visit(2 * *i + 1, upper);
+    }
+  }
+  // Fills the slots from values that have the places from `begin` on among so many. Changes their order.
+  void Fill(std::int64_t count, std::int64_t begin, std::span<double> values, double* slots) const {
+    std::size_t next = 0;  // all before it are no larger than all behind it
+    ForEach(count, begin, begin + static_cast<std::int64_t>(values.size()),
+            [&](std::size_t slot, std::int64_t place) {
+              const auto at = static_cast<std::size_t>(place - begin);
+              if (at >= next) {
+                PutInPlace(values.subspan(next), at - next);
+                next = at + 1;
+              }
+              slots[slot] = values[at];
+            });
+  }
+  static double Between(const double* slots) {
+    return slots[0] == slots[1] ? slots[0] : std::midpoint(slots[0], slots[1]);
+  }
+
+ private:
+  const Cuts cuts;
+  std::vector<std::size_t> byPlace;  // the cuts in ascending order
+};
+
+// Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
+// from pass to pass, by what is counted in their cells; the values of those that have few are kept and
+// sorted.
+class PlaceSearch {
+ public:
+  PlaceSearch(RequestContext& request, const Work& work, std::span<const WhereColumn> columns,
+              const Cuts& wanted, Percentiles& percentiles)
+      : ccx(request), places(wanted), found(percentiles), scan(request, work, found.groups, columns) {}
+
   Status Run() {
-    const std::size_t slots = 2 * cuts.Count();
+    const std::size_t slots = places.Slots();
     const auto begin = [&]() -> Status {
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
       RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(2 * static_cast<double>(bytes)));
@@ -73,9 +113,7 @@ class PlaceSearch {
     while (!waiting.empty()) RETURN_IF_FAILED(Narrow());
     Communicator& grid = ccx.Grid();
     if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
-    for (std::size_t i = 0; i < ends.size(); i += 2) {
-      found.values.push_back(ends[i] == ends[i + 1] ? ends[i] : std::midpoint(ends[i], ends[i + 1]));
-    }
+    for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(WantedPlaces::Between(&ends[i]));
     return {};
   }
 
@@ -100,11 +138,8 @@ class PlaceSearch {
     PlaceSearch& search;
     std::vector<std::uint64_t> counts;
 
-    void Fetch(std::size_t series) const {
-      if (search.isWhole) __builtin_prefetch(&search.rooms[series], 1);
-    }
+    void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
     void Add(std::size_t series, double value) {
-      if (search.isWhole) return search.Keep(series, value);
       const std::uint64_t word = OrderWord(value);
       for (std::size_t i = search.firstOf[series]; i < search.firstOf[series + 1]; ++i) {
         const Interval& interval = search.open[i];
@@ -128,10 +163,9 @@ class PlaceSearch {
     std::atomic<std::uint32_t> next = 0;
     std::uint32_t end = 0;
   };
-  Room& RoomOf(std::size_t interval) { return rooms[isWhole ? open[interval].series : interval]; }
   std::span<double> KeptOf(std::size_t interval) {
     const std::size_t first = open[interval].first,
-                      end = std::min(RoomOf(interval).next.load(), RoomOf(interval).end);
+                      end = std::min(rooms[interval].next.load(), rooms[interval].end);
     return std::span(kept).subspan(first, end - first);
   }
   void Keep(std::size_t room, double value) {
@@ -139,29 +173,17 @@ class PlaceSearch {
     if (place < rooms[room].end) kept[place] = value;  // a clause may choose other rows each time
   }
 
-  // Calls visit(slot, place) for the places that are wanted from `begin` to `end`, in ascending order.
-  template <typename Visit>
-  void ForEachWanted(std::size_t series, std::int64_t begin, std::int64_t end, Visit visit) const {
-    const auto count = static_cast<std::int64_t>(found.stats[series].n);
-    const auto isBefore = [&](std::size_t i) { return RanksOf(cuts, i, count).upper < begin; };
-    for (auto i = std::ranges::partition_point(byPlace, isBefore); i != byPlace.end(); ++i) {
-      const auto [lower, upper] = RanksOf(cuts, *i, count);
-      if (lower >= end) return;
-      if (lower >= begin) visit(2 * *i, lower);
-      if (upper < end) visit(2 * *i + 1, upper);
-    }
-  }
-
-  double& EndAt(std::size_t series, std::size_t slot) { return ends[series * 2 * cuts.Count() + slot]; }
+  double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
+  std::int64_t CountOf(std::size_t series) const { return static_cast<std::int64_t>(found.stats[series].n); }
 
   void Open(const Interval& interval) {
     bool isWanted = false;
     const bool isKnown = interval.low == interval.high;
-    ForEachWanted(interval.series, interval.below, interval.below + interval.count,
-                  [&](std::size_t slot, std::int64_t) {
-                    isWanted = true;
-                    if (isKnown) EndAt(interval.series, slot) = NumberOfWord(interval.low);
-                  });
+    places.ForEach(CountOf(interval.series), interval.below, interval.below + interval.count,
+                   [&](std::size_t slot, std::int64_t) {
+                     isWanted = true;
+                     if (isKnown) EndsOf(interval.series)[slot] = NumberOfWord(interval.low);
+                   });
     if (isWanted && !isKnown) waiting.push_back(interval);
   }
 
@@ -194,14 +216,11 @@ class PlaceSearch {
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(values * sizeof(double))));
     kept.assign(values, kMissing);
-    isWhole = std::ranges::all_of(open, [&](const Interval& interval) {
-      return !interval.isCounted && static_cast<double>(interval.count) == found.stats[interval.series].n;
-    });
-    rooms = std::vector<Room>(isWhole ? found.stats.size() : open.size());
+    rooms = std::vector<Room>(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) {
       if (open[i].isCounted) continue;
-      RoomOf(i).next = static_cast<std::uint32_t>(open[i].first);
-      RoomOf(i).end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
+      rooms[i].next = static_cast<std::uint32_t>(open[i].first);
+      rooms[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
     }
     return {};
   }
@@ -265,7 +284,7 @@ class PlaceSearch {
           if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
           for (double value; count > 0; --count) {
             if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
-            Keep(isWhole ? open[i].series : i, value);
+            Keep(i, value);
           }
         }
       }
@@ -279,26 +298,13 @@ class PlaceSearch {
     return RunJobs(ccx.Workers(), open.size(), kept.size() / kWorthAWorker, [&](std::size_t i) {
       const Interval& interval = open[i];
       if (interval.isCounted) return Status();
-      const std::span<double> values = KeptOf(i);
-      const auto begin = values.begin(), end = values.end();
-      auto next = begin;  // all before it are no larger than all behind it
-      ForEachWanted(interval.series, interval.below, interval.below + interval.count,
-                    [&](std::size_t slot, std::int64_t place) {
-                      const auto at = begin + (place - interval.below);
-                      if (at >= end) return;
-                      if (at >= next) {
-                        std::nth_element(next, at, end);
-                        next = at + 1;
-                      }
-                      EndAt(interval.series, slot) = *at;
-                    });
+      places.Fill(CountOf(interval.series), interval.below, KeptOf(i), EndsOf(interval.series));
       return Status();
     });
   }
 
   RequestContext& ccx;
-  const Cuts cuts;
-  std::vector<std::size_t> byPlace;  // the cuts in ascending order
+  const WantedPlaces places;
   Percentiles& found;
   SeriesScan scan;
   std::vector<double> ends;  // the two values of each percentile, by series
@@ -308,8 +314,62 @@ class PlaceSearch {
   std::vector<std::size_t> firstOf;  // open interval of each series
   std::size_t cellCount = 0;
   std::vector<double> kept;
-  bool isWhole = false;     // each open interval is a whole series, whose number is that of the room
-  std::vector<Room> rooms;  // otherwise by open interval
+  std::vector<Room> rooms;  // by open interval
+};
+
+// All values that groups have in some columns.
+class ValuesPerGroup {
+ public:
+  static constexpr bool kKeepsAllRows = true;
+
+  explicit ValuesPerGroup(std::span<const WhereColumn> itsColumns) : columns(itsColumns) {}  // the caller's
+
+  std::size_t BytesPerGroup() const { return 0; }
+  void Grow(std::size_t) {}
+  ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
+  std::size_t KeptLength() const { return columns.size() * sizeof(double); }
+  void Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
+    KeepValues(rows, columns, target, stride);
+  }
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+    AskForRoom(groupOf, groupOf.size() + groups.size());
+    AskForRoom(values, values.size() + groups.size() * columns.size());
+    groupOf.insert(groupOf.end(), groups.begin(), groups.end());
+    for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
+      for (std::size_t column = 0; column < columns.size(); ++column) {
+        double& value = values.emplace_back();
+        std::memcpy(&value, rows + column * sizeof value, sizeof value);
+      }
+    }
+  }
+
+  std::size_t Rows() const { return groupOf.size(); }
+  // Calls visit(group, values, missing) for so many groups, with the values that are there in the order of
+  // the rows and the number of those that miss.
+  template <typename Visit>
+  void ForEach(std::size_t column, std::size_t groups, Visit visit) const {
+    std::vector<std::size_t> begins(groups + 1);
+    for (const std::uint32_t group : groupOf) ++begins[group + 1];
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    std::vector<std::size_t> ends = begins;
+    std::vector<double> sorted(groupOf.size());
+    for (std::size_t i = 0; i < groupOf.size(); ++i) {
+      const double value = values[i * columns.size() + column];
+      std::size_t& end = ends[groupOf[i]];
+      sorted[end] = value;
+      end += !IsMissing(value);
+    }
+    for (std::size_t group = 0; group < groups; ++group) {
+      const std::size_t count = ends[group] - begins[group];
+      visit(group, std::span(sorted).subspan(begins[group], count),
+            begins[group + 1] - begins[group] - count);
+    }
+  }
+
+ private:
+  std::span<const WhereColumn> columns;
+  std::vector<std::uint32_t> groupOf;  // the rows
+  std::vector<double> values;          // of one row after the other
 };
 
 // The groups of the General, for all processes.
@@ -334,11 +394,65 @@ struct KnownSeries {
   }
 };
 
+constexpr std::int64_t kMostSorted = 1 << 24;  // values in the memory of one request
+
+// All values at once: a single pass, where groups are many and small.
+Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                  std::span<const WhereColumn> columns, const Cuts& cuts, Percentiles& found) {
+  Groups<ValuesPerGroup> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::General));
+  struct Series {
+    std::vector<SummaryStats> stats;
+    std::vector<double> values;
+  };
+  const WantedPlaces places(cuts);
+  std::vector<Series> ofPartition(groups.partitions.size());
+  RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {
+    auto& [keys, parts] = groups.partitions[i];
+    auto& [stats, values] = ofPartition[i];
+    stats.resize(keys.Size() * columns.size());
+    values.resize(stats.size() * cuts.Count(), kMissing);
+    std::vector<double> slots(places.Slots());
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      parts.ForEach(column, keys.Size(),
+                    [&](std::size_t group, std::span<double> present, std::size_t missing) {
+                      const std::size_t series = group * columns.size() + column;
+                      stats[series].Add(present);
+                      stats[series].nMiss = static_cast<double>(missing);
+                      if (present.empty()) return;
+                      places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
+                      double* value = &values[series * cuts.Count()];
+                      for (std::size_t slot = 0; slot < slots.size(); slot += 2)
+                        *value++ = WantedPlaces::Between(&slots[slot]);
+                    });
+    }
+    parts = parts.Fresh();
+    return Status();
+  }));
+  found.groups = GroupKeys(groupBy.keys);
+  for (const GroupPlace group : OrderGroups(groups, groupBy.orders)) {
+    (void)found.groups.Take(groups.Keys(group), group.number);
+    const auto append = [&](auto& to, const auto& from) {
+      const std::size_t size = from.size() / groups.Keys(group).Size();
+      const auto begin = from.begin() + static_cast<std::ptrdiff_t>(group.number * size);
+      to.insert(to.end(), begin, begin + static_cast<std::ptrdiff_t>(size));
+    };
+    append(found.stats, ofPartition[group.partition].stats);
+    append(found.values, ofPartition[group.partition].values);
+  }
+  return {};
+}
+
 }  // namespace
 
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                        const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found) {
   const std::vector<WhereColumn> places = PlacesOf(columns);
+  const std::int64_t rows = work.file ? work.file->LocalRows() : 0;
+  const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(places), 1);
+  if (!groupBy.keys.empty() && areFew && ccx.Grid().Size() == 1) {
+    return SortGroups(ccx, work, groupBy, places, cuts, found);
+  }
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   RETURN_IF_FAILED(
       ScanGroups(ccx, work, groupBy, ColumnsPerGroup<SummaryStats>(places), groups, GroupsAt::General));

@@ -1,6 +1,7 @@
 #include "groups/parts.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "host/api/missing.h"
 
@@ -13,6 +14,17 @@ void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* v
     const auto isBlank = [](char byte) { return byte == ' '; };
     values[i] =
         column.length > 0 && *text == ' ' && std::all_of(text, text + column.length, isBlank) ? kMissing : 0;
+  }
+}
+
+void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* target,
+                std::size_t stride) {
+  double values[SelectedRows::kMost];
+  for (const WhereColumn& column : columns) {
+    GatherValues(rows, column, values);
+    for (std::size_t i = 0; i < rows.Size(); ++i)
+      std::memcpy(target + i * stride, &values[i], sizeof(double));
+    target += sizeof(double);
   }
 }
 

@@ -110,6 +110,9 @@ class KeysAlone {
 
 // Texts have no number that could be added; they are 0 or missing.
 void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values);
+// Those of a row side by side, and those of the next one `stride` bytes further.
+void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* target,
+                std::size_t stride);
 
 template <typename Statistic>
 class ColumnsPerGroup {
@@ -144,12 +147,7 @@ class ColumnsPerGroup {
   // have to be merged.
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
-    double values[SelectedRows::kMost];
-    for (std::size_t column = 0; column < columns.size(); ++column, target += sizeof(double)) {
-      GatherValues(rows, columns[column], values);
-      for (std::size_t i = 0; i < rows.Size(); ++i)
-        std::memcpy(target + i * stride, &values[i], sizeof(double));
-    }
+    KeepValues(rows, columns, target, stride);
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     constexpr std::size_t kAhead = 8;

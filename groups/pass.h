@@ -25,6 +25,10 @@ concept CanKeepRows = requires(Parts parts) {
   parts.KeptLength();
 };
 
+// Others want nothing else, however few groups there are.
+template <typename Parts>
+concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
+
 template <typename Parts>
 class GroupPass {
  public:
@@ -89,12 +93,14 @@ class GroupPass {
 
     void Add(const SelectedRows& rows) {
       if constexpr (CanKeepRows<Parts>) {
-        if (worker.CountInPiece() >= kMostInPiece) return Keep(rows);
+        if (KeepsAllRows<Parts> || worker.CountInPiece() >= kMostInPiece) return Keep(rows);
       }
-      std::uint32_t groups[SelectedRows::kMost];
-      worker.Find(rows, groups);
-      parts.Grow(worker.CountInPiece());
-      parts.Add(rows, groups);
+      if constexpr (!KeepsAllRows<Parts>) {
+        std::uint32_t groups[SelectedRows::kMost];
+        worker.Find(rows, groups);
+        parts.Grow(worker.CountInPiece());
+        parts.Add(rows, groups);
+      }
     }
     void Keep(const SelectedRows& rows) {
       const KeptForm form(worker, parts);
@@ -145,10 +151,12 @@ class GroupPass {
   void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
     for (std::optional<Piece>& piece : found) {
       if (!piece) return;
-      for (const std::uint32_t number : piece->groups.Of(partition)) {
-        const std::uint32_t mine = piece->worker->FindIn(target.keys, piece->groups.groups[number]);
-        target.parts.Grow(target.keys.Size());
-        target.parts.Merge(mine, piece->parts, number);
+      if constexpr (!KeepsAllRows<Parts>) {
+        for (const std::uint32_t number : piece->groups.Of(partition)) {
+          const std::uint32_t mine = piece->worker->FindIn(target.keys, piece->groups.groups[number]);
+          target.parts.Grow(target.keys.Size());
+          target.parts.Merge(mine, piece->parts, number);
+        }
       }
       if constexpr (CanKeepRows<Parts>) {
         if (!piece->kept.empty()) AddKept(*piece->worker, std::exchange(piece->kept[partition], {}), target);

@@ -59,7 +59,9 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
     found = {};
     RETURN_IF_FAILED(DivideIntoBins(ccx, crowded, groupBy));
   }
-  if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, groupBy.keys, fresh, found, place));
+  if constexpr (!KeepsAllRows<Parts>) {  // which is for a process that has them all
+    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, groupBy.keys, fresh, found, place));
+  }
   const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
   return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUPBY_876 : Status();
 }
