@@ -130,14 +130,15 @@ inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {
 
 template <typename ValueAt>
 bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const {
-  constexpr std::size_t kSlotsAtHand = 8192;  // stay in the nearest cache
+  constexpr std::size_t kSlotsAtHand = 8192;  // stay in a near cache
   const Slot* const first = slots.data();
   const std::size_t last = mask;
   const std::uint64_t by = factor;
   const bool isShort = length <= 8;
   const auto find = [=, this](std::uint64_t word, const char* value) {
     const auto isOther = [&](const Slot& slot) {
-      return slot.number != kNone && (slot.word != word || !(isShort || IsAt(slot.number, value)));
+      if (slot.word != word) return slot.number != kNone;
+      return !isShort && slot.number != kNone && !IsAt(slot.number, value);  // a free slot shows kNone, too
     };
     std::size_t place = Mix(word, by) & last;
     while (isOther(first[place])) place = (place + 1) & last;
