@@ -44,8 +44,18 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
       row("_xrow_" + std::to_string(options.id) + "_"),
       beta("_beta_" + std::to_string(options.id) + "_"),
       label("skip_" + std::to_string(options.id) + "_0"),
-      skip("_badval_ = 1; goto " + label + ";"),
-      text(options.layout) {}
+      isBad(OwnName(U"_badval_")),
+      sum(OwnName(U"_linp_")),
+      product(OwnName(U"_temp_")),
+      index(OwnName(U"_i_")),
+      skip(isBad + " = 1; goto " + label + ";"),
+      text(options.layout) {
+  for (const auto* const columns : {&design.groups.columns, &design.classes.columns}) {
+    for (const FormattedColumn& column : *columns) {
+      workNames.emplace(column.column, OwnName(U'_' + column.column->name + U'_'));
+    }
+  }
+}
 
 QJTable ModelProgram::Write() {
   AddHeader();
@@ -77,9 +87,11 @@ QJTable ModelProgram::Write() {
 
 std::string ModelProgram::NameOf(const qjVar& column) const { return NameInProgram(column.name); }
 
-std::string ModelProgram::WorkNameOf(const qjVar& column) const {
-  Text name = U'_' + column.name + U'_';
-  while (ColumnsOf(ccx.work).FindName(name)) name += U'_';
+// One that neither the table nor the program has yet.
+std::string ModelProgram::OwnName(Text name) {
+  const auto isSame = [&](const Text& other) { return IsSameName(other, name); };
+  while (ColumnsOf(ccx.work).FindName(name) || std::ranges::any_of(ownNames, isSame)) name += U'_';
+  ownNames.push_back(name);
   return NameInProgram(name);
 }
 
@@ -137,15 +149,15 @@ void ModelProgram::AddVariables() {
     text.Add("array " + beta + size + ';');
   }
   text.Add();
-  text.Add("drop _badval_ _linp_ _temp_ _i_;");
-  text.Add("_badval_ = 0;");
-  text.Add("_linp_   = 0;");
+  text.Add("drop " + isBad + ' ' + sum + ' ' + product + ' ' + index + ';');
+  text.Add(isBad + " = 0;");
+  text.Add(sum + " = 0;");
   if (design.offset) {
     const std::string offset = NameOf(*design.offset);
-    text.Add("if not missing(" + offset + ") then _linp_ = " + offset + ';');
+    text.Add("if not missing(" + offset + ") then " + sum + " = " + offset + ';');
   }
-  text.Add("_temp_   = 0;");
-  text.Add("_i_      = 0;");
+  text.Add(product + " = 0;");
+  text.Add(index + " = 0;");
   text.Add();
 }
 
@@ -207,7 +219,7 @@ void ModelProgram::AddGroup(std::size_t place) {
   }
   const std::string count = std::to_string(model.fit.columns);
   text.AddComment("Initialize temporary array for x row");
-  text.Add("do _i_=1 to " + count + "; " + row + "{_i_} = 0; end;");
+  text.Add("do " + index + "=1 to " + count + "; " + row + '{' + index + "} = 0; end;");
   text.Add();
   text.AddComments({"Fill in the X row for the observation", "based on converting the values of model",
                     "variables to effect positions."});
@@ -245,9 +257,9 @@ void ModelProgram::AddGroup(std::size_t place) {
     text.Add();
   }
   text.AddComments({"Compute the linear predictor"});
-  text.Add("do _i_=1 to " + count + ';');
+  text.Add("do " + index + "=1 to " + count + ';');
   text.Indent(1);
-  text.Add("_linp_ + " + row + "{_i_} * " + beta + "{_i_};");
+  text.Add(sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
   text.Indent(-1);
   text.Add("end;");
   EndGroup();
@@ -269,13 +281,13 @@ void ModelProgram::AddEffect(const Placed& placed) {
     const std::string value = effect.contVars.empty() ? "1" : NameOf(*effect.contVars[0]);
     return text.Add(row + '[' + std::to_string(placed.first) + "] = " + value + ';');
   }
-  if (effect.contVars.empty()) text.Add("_temp_ = 1;");
+  if (effect.contVars.empty()) text.Add(product + " = 1;");
   for (std::size_t i = 0; i < effect.contVars.size(); ++i) {
     const std::string name = NameOf(*effect.contVars[i]);
     if (placed.isIndicator) {
-      text.Add((i == 0 ? "_temp_ = missing(" : "_temp_ = _temp_ or missing(") + name + ");");
+      text.Add(product + " = " + (i == 0 ? "" : product + " or ") + "missing(" + name + ");");
     } else {
-      text.Add((i == 0 ? "_temp_ = " : "_temp_ = _temp_ * ") + name + ';');
+      text.Add(product + " = " + (i == 0 ? "" : product + " * ") + name + ';');
     }
   }
   if (isPlain) {
@@ -288,9 +300,9 @@ void ModelProgram::AddEffect(const Placed& placed) {
 std::string ModelProgram::PlacementOf(const Placed& placed, std::int32_t column) const {
   const std::string place = row + '[' + std::to_string(placed.first + column) + "] = ";
   const bool canMiss = !placed.effect.contVars.empty() && !placed.isIndicator && placed.means;
-  if (!canMiss) return place + "_temp_;";
-  return "do; " + place + "_temp_; if missing(_temp_) then " + place + Number(placed.means[column]) +
-         "; end;";
+  if (!canMiss) return place + product + ';';
+  return "do; " + place + product + "; if missing(" + product + ") then " + place +
+         Number(placed.means[column]) + "; end;";
 }
 
 void ModelProgram::AddLevels(const Placed& placed) {
@@ -323,36 +335,36 @@ void ModelProgram::AddPrediction() {
   text.AddComments({"Compute predicted mean value from the", "linear predictor, taking into account the",
                     "link function."});
   text.Add(label + ':');
-  text.Add("if (_badval_ eq 0) and not missing(_linp_) then do;");
+  text.Add("if (" + isBad + " eq 0) and not missing(" + sum + ") then do;");
   text.Indent(1);
   const Link link = design.IsLinear() ? Link{Link::kIdentity} : fitted.family.link;
   const std::string power = Number(link.power);
   switch (link.kind) {
     case Link::kLogit:
-      text.Add("if (_linp_ > 0) then " + is + "1 / (1+exp(-_linp_));");
-      text.Add("else " + is + "exp(_linp_) / (1+exp(_linp_));");
+      text.Add("if (" + sum + " > 0) then " + is + "1 / (1+exp(-" + sum + "));");
+      text.Add("else " + is + "exp(" + sum + ") / (1+exp(" + sum + "));");
       break;
-    case Link::kProbit: text.Add(is + "probnorm(_linp_);"); break;
-    case Link::kLog: text.Add(is + "exp(_linp_);"); break;
-    case Link::kCLogLog: text.Add(is + "1 - exp(-exp(_linp_));"); break;
-    case Link::kLogLog: text.Add(is + "exp(-exp(-_linp_));"); break;
-    case Link::kReciprocal: text.Add(is + "1 / _linp_;"); break;
-    case Link::kPowerMinus2: text.Add(is + "1 / sqrt(_linp_);"); break;
+    case Link::kProbit: text.Add(is + "probnorm(" + sum + ");"); break;
+    case Link::kLog: text.Add(is + "exp(" + sum + ");"); break;
+    case Link::kCLogLog: text.Add(is + "1 - exp(-exp(" + sum + "));"); break;
+    case Link::kLogLog: text.Add(is + "exp(-exp(-" + sum + "));"); break;
+    case Link::kReciprocal: text.Add(is + "1 / " + sum + ';'); break;
+    case Link::kPowerMinus2: text.Add(is + "1 / sqrt(" + sum + ");"); break;
     case Link::kPower:
       if (std::abs(link.power) < kSmallMean) {
-        text.Add(is + "exp(_linp_);");
+        text.Add(is + "exp(" + sum + ");");
         break;
       }
-      text.Add("if (_linp_ > 0) then " + is + "exp((1/" + power + ") * log(_linp_));");
-      text.Add(link.isOddPower ? "else " + is + "-exp((1/" + power + ") * log(-_linp_));"
+      text.Add("if (" + sum + " > 0) then " + is + "exp((1/" + power + ") * log(" + sum + "));");
+      text.Add(link.isOddPower ? "else " + is + "-exp((1/" + power + ") * log(-" + sum + "));"
                                : "else " + is + ".;");
       break;
-    default: text.Add(is + "_linp_;"); break;
+    default: text.Add(is + sum + ';'); break;
   }
   text.Indent(-1);
   text.Add("end; else do;");
   text.Indent(1);
-  text.Add("_linp_ = .;");
+  text.Add(sum + " = .;");
   text.Add(is + ".;");
   text.Indent(-1);
   text.Add("end;");

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "engines/models/fitted_model.h"
 #include "results/program_options.h"
@@ -23,9 +25,12 @@ class ModelProgram {
  private:
   struct Placed;  // an effect in the model of a group
 
-  std::string NameOf(const qjVar& column) const;      // as the program reads it
-  std::string WorkNameOf(const qjVar& column) const;  // of its formatted value
-  std::string Quote(std::string_view value) const;    // of a group or a class, as the table has it
+  std::string NameOf(const qjVar& column) const;  // as the program reads it
+  std::string OwnName(Text name);
+  const std::string& WorkNameOf(const qjVar& column) const {  // of its formatted value
+    return workNames.at(&column);
+  }
+  std::string Quote(std::string_view value) const;  // of a group or a class, as the table has it
   std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
 
   void AddHeader();
@@ -45,8 +50,11 @@ class ModelProgram {
   const ModelDesign& design;
   const FittedModels& fitted;
   const ModelProgramOptions options;
+  std::vector<Text> ownNames;
+  std::map<const qjVar*, std::string> workNames;
   const std::string row, beta, label;
-  const std::string skip;  // leaves a row without prediction
+  const std::string isBad, sum, product, index;  // variables
+  const std::string skip;                        // leaves a row without prediction
   ProgramText text;
 };
 

@@ -153,5 +153,19 @@ TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
   EXPECT_EQ(ExpectPredictions({.response = U"the price", .effects = {{length}}}, rows), 40);
 }
 
+// Columns may have the names that programs like to give their own variables.
+TEST_P(ModelProgramsTest, FindNamesThatNobodyHas) {
+  std::vector<Column> columns{{U"i", {}}, {U"_i_", {}}, {U"_linp_", {}}, {U"y", {}}};
+  for (int i = 0; i < 30; ++i) {
+    const double row[] = {i % 3 + 0., i * 7 % 11 + 0., i * 5 % 13 + 0., i * 29 % 17 + 0.};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("M", columns);
+  EXPECT_EQ(
+      ExpectPredictions(
+          {.response = U"y", .effects = {{U"i"}, {U"_i_"}, {U"_linp_", U"_i_"}}, .classes = {U"i", U"_i_"}}),
+      30);
+}
+
 }  // namespace
 }  // namespace zolt
