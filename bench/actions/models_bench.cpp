@@ -129,6 +129,8 @@ MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, {2500});
 MODEL(logistic_9_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, true, false, Family::kBinary});
 MODEL(logistic_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kBinary});
 MODEL(logistic_1000_groups, {1'000'000, 5, 1000}, {4, false, true, Family::kBinary});
+MODEL(logistic_100000_groups, {10'000'000, 5, 100'000}, {2, false, true, Family::kBinary});
+MODEL(poisson_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kPoisson});
 MODEL(gamma_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kGamma});
 
 }  // namespace

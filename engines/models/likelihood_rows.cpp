@@ -304,6 +304,26 @@ struct LikelihoodPass {
   void MergeOver(Communicator& grid) { AddOverGrid(grid, sums); }
 };
 
+// So that their sums take a moderate room, which pieces of the rows have each.
+Cut CutFor(const std::vector<std::size_t>& columns) {
+  constexpr std::size_t kModerate = std::size_t{64} << 20, kFewest = 16;
+  std::size_t bytes = 1;
+  for (const std::size_t count : columns) bytes += SumsAt::Length(count) * sizeof(double);
+  return {.mostPieces = std::clamp(kModerate / bytes, kFewest, Cut().mostPieces)};
+}
+
+// How many a model has.
+std::vector<std::size_t> CountColumns(const Layout& layout, const ClassColumns& classColumns,
+                                      const GroupKeys& groups) {
+  std::vector<std::size_t> columns;
+  for (std::uint32_t i = 0; i < groups.Size(); ++i) {
+    const auto* const cells = classColumns.Of(GroupText(groups, i, groups.ColumnCount()));
+    const std::int32_t ofClasses = cells && !cells->empty() ? cells->back().columns.End() : 0;
+    columns.push_back(layout.plainCount + static_cast<std::size_t>(ofClasses));
+  }
+  return columns;
+}
+
 }  // namespace
 
 LikelihoodRows::Layout::Layout(const ModelDesign& design, std::size_t classEffects) {
@@ -327,17 +347,12 @@ LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
     : pool(ccx.Workers()),
       family(itsFamily),
       layout(design, classColumns.Effects().size()),
+      columns(CountColumns(layout, classColumns, groups)),
       rows({.numbers = {},
             .onlyComplete = true,
             .further = {layout.end, 1 + layout.classCount,
                         DesignFinder(design, classColumns, shifts, layout, groups, ccx.Grid().Rank())}},
-           ccx) {
-  for (std::uint32_t i = 0; i < groups.Size(); ++i) {
-    const auto* const cells = classColumns.Of(GroupText(groups, i, groups.ColumnCount()));
-    const std::int32_t ofClasses = cells && !cells->empty() ? cells->back().columns.End() : 0;
-    columns.push_back(layout.plainCount + static_cast<std::size_t>(ofClasses));
-  }
-}
+           ccx, CutFor(columns)) {}
 
 Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t part) {
   places.clear();

@@ -57,7 +57,8 @@ class LikelihoodRows {
   WorkerPool& pool;
   const Family& family;
   const Layout layout;
-  std::vector<std::size_t> columns, places;  // of the models, the latter among the sums
+  const std::vector<std::size_t> columns;  // of the models
+  std::vector<std::size_t> places;         // of these among the sums
   std::vector<double> sums;
   DenseScan rows;
 };
