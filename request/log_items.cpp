@@ -42,6 +42,13 @@ void LogItems::Add(std::string_view key, double value) {
 
 Text LogItems::ToText(double value) const { return FromAscii(ExactText(value)); }
 
+void AddPart(Text& shown, TextView key, TextView value) {
+  while (value.ends_with(U'\0')) value.remove_suffix(1);
+  if (value.empty()) return;
+  shown += key;
+  std::ranges::replace_copy(value, std::back_inserter(shown), U'\0', U',');
+}
+
 void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
   std::string text = options.flags != 0 ? "flags=" + std::to_string(options.flags) : "";
   const auto add = [&text](const char* key, std::int32_t value) {

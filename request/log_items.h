@@ -70,6 +70,9 @@ class LogParts {
   std::string text;
 };
 
+// The same for texts and names, as items show them. The key says what is in front of it.
+void AddPart(Text& shown, TextView key, TextView value);
+
 // How an action is to write its score code; 0 where it may choose.
 struct CodeGenOptions {
   std::int32_t flags;

@@ -34,52 +34,40 @@ struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
     }
   }
 
+  // What the client leaves out.
+  void Complete() {
+    for (std::size_t i = 0; i < dimensions.size(); ++i) {
+      DimensionQuestion& dimension = dimensions[i];
+      if (dimension.prefixLength == 0) {
+        const std::string usual = "Dim" + std::to_string(i + 1);
+        dimension.prefixLength =
+            static_cast<std::int32_t>(usual.copy(dimension.prefix, sizeof dimension.prefix));
+      } else if (flags & kPrefixLabels) {
+        dimension.flags |= dimension.kPrefixLabels;
+      }
+      if (FieldText(dimension.factKey).empty()) std::ranges::copy(dimension.key, dimension.factKey);
+      if (FieldText(dimension.key).empty()) std::ranges::copy(dimension.factKey, dimension.key);
+    }
+  }
+
  private:
   Text Show(const DimensionQuestion& dimension) const {
     Text shown;
-    const auto add = [&](TextView key, TextView value) {
-      if (!value.empty()) ((shown += shown.empty() ? U"" : U" ") += key) += value;
-    };
-    Text names = dimension.names;
-    std::ranges::replace(names, U'\0', U',');
-    add(U"tableName=", encoding->Decode(FieldText(dimension.tableName)));
-    add(U"varNames=", names);
-    add(U"factKey=", FieldText(dimension.factKey));
-    add(U"dimKey=", FieldText(dimension.key));
-    if (dimension.prefixLength > 0) add(U"dimName=", encoding->Decode(FieldText(dimension.prefix)));
-    if (dimension.flags != 0) add(U"dimFlags=", FromAscii(std::to_string(dimension.flags)));
+    AddPart(shown, U"tableName=", encoding->Decode(FieldText(dimension.tableName)));
+    AddPart(shown, U" varNames=", dimension.names);
+    AddPart(shown, U" factKey=", FieldText(dimension.factKey));
+    AddPart(shown, U" dimKey=", FieldText(dimension.key));
+    AddPart(shown, U" dimName=", encoding->Decode(FieldText(dimension.prefix)));
+    if (dimension.flags != 0) AddPart(shown, U" dimFlags=", FromAscii(std::to_string(dimension.flags)));
     return shown;
   }
 };
-
-// What the client leaves out.
-Status Complete(SchemaQuestion& question) {
-  for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
-    DimensionQuestion& dimension = question.dimensions[i];
-    if (dimension.prefixLength < 0 || dimension.prefixLength > std::ssize(dimension.prefix)) {
-      return ZOLT_E_INVALID_OPTION;
-    }
-    if (dimension.prefixLength == 0) {
-      const std::string prefix = "Dim" + std::to_string(i + 1);
-      dimension.prefixLength =
-          static_cast<std::int32_t>(prefix.copy(dimension.prefix, sizeof dimension.prefix));
-    } else if (question.flags & question.kPrefixLabels) {
-      dimension.flags |= dimension.kPrefixLabels;
-    }
-    const TextView factKey = FieldText(dimension.factKey), key = FieldText(dimension.key);
-    if (factKey.empty() && key.empty()) return ZOLT_E_934;
-    if (factKey.empty()) std::ranges::copy(dimension.key, dimension.factKey);
-    if (key.empty()) std::ranges::copy(dimension.factKey, dimension.key);
-  }
-  return {};
-}
 
 class SchemaMaker {
  public:
   SchemaMaker(RequestContext& request, SchemaQuestion& itsQuestion) : ccx(request), question(itsQuestion) {}
 
   Status Prepare() {
-    RETURN_IF_FAILED(Complete(question));
     RETURN_IF_FAILED(CheckTables());
     for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
       RETURN_IF_FAILED(AddDimension(question.dimensions[i], ccx.furtherTables[i]));
@@ -97,22 +85,28 @@ class SchemaMaker {
   };
 
   Status CheckTables() {
+    for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
+      const DimensionQuestion& dimension = question.dimensions[i];
+      const bool hasPrefix =
+          dimension.prefixLength > 0 && dimension.prefixLength <= std::ssize(dimension.prefix);
+      if (!hasPrefix) return ZOLT_E_INVALID_OPTION;
+      if (FieldText(dimension.key).empty()) return ZOLT_E_934;
+      std::string name(FieldText(dimension.tableName));
+      SettleTableName(name, ccx.instance.transcoder.Id());
+      if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
+    }
     const auto isCompressed = [](const Work& work) { return work.file->IsCompressed(); };
     if (isCompressed(ccx.work) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
       return ccx.journal->Report(ZOLT_E_9E3, {TextView(U"Schema")});
     }
     const auto isView = [](const Work& work) { return IsView(*work.file); };
     if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_938;
-    for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
-      std::string name(FieldText(question.dimensions[i].tableName));
-      SettleTableName(name, ccx.instance.transcoder.Id());
-      if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
-      const Text prefix = PrefixOf(question.dimensions[i]);
-      for (std::size_t other = 0; other < i; ++other) {
-        if (IsSameName(prefix, PrefixOf(question.dimensions[other]))) {
-          return ccx.journal->Report(ZOLT_E_935, {TextView(prefix)});
-        }
-      }
+    std::vector<Text> prefixes;
+    for (const DimensionQuestion& dimension : question.dimensions) {
+      const Text prefix = PrefixOf(dimension);
+      const auto isSame = [&](const Text& other) { return IsSameName(prefix, other); };
+      if (std::ranges::any_of(prefixes, isSame)) return ccx.journal->Report(ZOLT_E_935, {TextView(prefix)});
+      prefixes.push_back(prefix);
     }
     return {};
   }
@@ -211,6 +205,7 @@ Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made)
 Status MakeSchema(RequestContext& ccx) {
   Parameters<SchemaQuestion> question(ccx, {{}, ccx.furtherTables.size(), &ccx.instance.transcoder});
   RETURN_IF_FAILED(question.Read());
+  question.Complete();
   TemporaryTable made;
   return SendTempTableResult(ccx, Join(ccx, question, made), made);
 }

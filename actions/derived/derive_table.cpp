@@ -57,8 +57,14 @@ class Derivation {
     return question.IsPartitioned() && !IsGrouped() && ccx.work.table->partitions;
   }
 
+  // Rows that find new partitions, or a new order there, bring what they need along.
   Status CopySome() {
-    if (IsGrouped()) return SpreadRows(ccx, question.columns, Rows::Plain, made, [this] { Begin(); });
+    const bool isReordered = KeepsPartitions() && !ccx.body.orderBy.names.empty();
+    if (isReordered) ccx.header.flags |= flag::byPartition | flag::keepMissing;
+    if (IsGrouped()) KeepOrder();
+    if (IsGrouped() || isReordered) {
+      return SpreadRows(ccx, question.columns, Rows::Plain, made, [this] { Begin(); });
+    }
     CopiedColumns copied(ccx);
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied); }));
     RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
@@ -68,6 +74,19 @@ class Derivation {
     }
     Begin();
     return CopyRows(ccx, *made.table, copied.Map());
+  }
+
+  // That of the rows in their partitions, unless the client wants another one.
+  void KeepOrder() {
+    const ServerTable& table = *ccx.work.table;
+    OrderBy& order = ccx.body.orderBy;
+    if (!table.partitions || !order.names.empty()) return;
+    for (TextView names = table.orderBy; !names.empty();) {
+      const auto [name, isDescending] = TakeOrderedName(names);
+      if (!table.columns->FindName(name)) continue;
+      order.names.emplace_back(name);
+      order.directions.push_back(isDescending);
+    }
   }
 
   Status ChooseColumns(CopiedColumns& copied) {

@@ -17,17 +17,12 @@ struct GroupBySet {
   QJPLIM_GROUPBY_SET record;
   Text names, formats, where;
 
-  // As the log shows it: NULs between names are commas there.
+  // As the log shows it.
   Text Shown() const {
     Text shown;
-    const auto add = [&](TextView key, Text value) {
-      while (value.ends_with(U'\0')) value.pop_back();
-      std::ranges::replace(value, U'\0', U',');
-      if (!value.empty()) (shown += key) += value;
-    };
-    add(U" GroupByVarNames=", names);
-    add(U" GroupByFormatNames=", formats);
-    add(U" WhereClause=", where);
+    AddPart(shown, U" GroupByVarNames=", names);
+    AddPart(shown, U" GroupByFormatNames=", formats);
+    AddPart(shown, U" WhereClause=", where);
     return shown;
   }
 };

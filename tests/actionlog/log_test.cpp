@@ -6,6 +6,7 @@
 #include <map>
 #include <thread>
 
+#include "client/derived.h"
 #include "client/load.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -144,10 +145,13 @@ TEST_F(ActionLogTest, NamesColumns) {
   std::filesystem::remove(path);
   AskTwelveBins(address, {"t", {}}, std::vector<Text>{U"b", U"A"});
   AskAddColumn(address, "t", U"c", U"c = a");
+  AskJoin(address, {"t"}, {{"t", U"a", {}, {U"b", U"a"}}});
   const auto lines = Lines();
   EXPECT_EQ(Field(lines.at(1), "RawCmd", "ExeCmd"),
             R"(action=Summary "name=T" "timeout=-1" "SummaryFlags=4" "VarNames=b,A")");
   EXPECT_THAT(lines.at(2), HasSubstr(R"( "ExpressionScript=c = a" "VarNames=c")"));
+  EXPECT_THAT(Field(lines.at(3), "ExeCmd", "JnlMsg"),
+              HasSubstr(R"( "Dimension-0=tableName=t varNames=b,a factKey=a dimKey=a dimName=Dim1")"));
 }
 
 TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {

@@ -123,6 +123,31 @@ TEST_P(Derived, TotalsRunWithinPartitions) {
       UnorderedElementsAre("1 1 1", "1 3 4", "1 5 9", "2 2 2", "2 4 6"));
 }
 
+TEST_P(Derived, CopiesOfPartitionsKeepTheirOrderOrGetAnother) {
+  AddTable("T", {{U"key", {1, 2, 1, 2, 1}}, {U"half", {1, 1, 1, 2, 2}}, {U"x", {1, 5, 3, 4, 2}}});
+  Selection rows{"T"};
+  rows.by = {.columns = {U"key"}, .order = {{U"x", true}}};
+  rows.table = AskPartition(address, rows);
+  struct Case {
+    Grouping by;
+    Text where;
+    std::vector<double> x;
+  };
+  const Case cases[] = {
+      {{}, U"key = 1", {3, 2, 1}},
+      {{.order = {{U"x"}}}, U"key = 1", {1, 2, 3}},
+      {{.columns = {U"half"}}, U"half = 1", {5, 3, 1}},
+      {{.columns = {U"half"}, .order = {{U"x"}}}, U"half = 1", {1, 3, 5}},
+  };
+  for (const auto& [by, where, x] : cases) {
+    rows.by = by;
+    const std::string made =
+        AskDerive(address, {.rows = rows, .columns = {U"half"}, .keepsPartitions = true});
+    EXPECT_EQ(AskTable(address, made).partitionBy, Text(by.columns.empty() ? U"key" : U"half") + U'\0');
+    EXPECT_EQ(Column(made, U"x", where), x);
+  }
+}
+
 // What a plain loop finds, with keys that some dimensions miss or have twice.
 TEST_P(Derived, StarsAreLeftJoins) {
   constexpr int kRows = 20'000;
