@@ -14,14 +14,15 @@ namespace zolt {
 namespace {
 
 struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
-  static constexpr std::int32_t kMostSplines = 100'000, kMostPoints = 1'000'000;
+  static constexpr std::int32_t kMostSplines = 10'000, kMostPoints = 1'000'000, kMostSteps = 1000;
 
   std::vector<const qjVar*> columns;
   std::vector<double> lowest, highest;  // places where the first curves begin and end
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_PSPLINE_PARMS>(*this);
-    list.Check(boundCount <= kMostPoints && splines <= kMostSplines && points <= kMostPoints);
+    list.Check(boundCount <= kMostPoints && points <= kMostPoints && splines <= kMostSplines &&
+               maxIterations <= kMostSteps);
     list.NumericColumns(columns, varNameChars, varNameCount);
     list.Item("DiffOrder=", diffOrder);
     list.Item("Order=", order);
@@ -33,7 +34,7 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
   }
   void Complete() {
     const auto choose = [](double& value, double usual) {
-      if (!(value > 0)) value = usual;
+      if (!(value > 0 && std::isfinite(value))) value = usual;
     };
     if (points < 2) points = 100;
     if (splines < 1) splines = 100;

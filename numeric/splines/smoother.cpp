@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "numeric/precision.h"
 
 namespace zolt {
