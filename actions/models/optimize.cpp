@@ -65,11 +65,13 @@ struct OptimizeQuestion : QJPLIM_OPTIMIZE_PARMS {
     }
   }
 
-  // [1,2],[0.5,3]
+  // [1,2],[0.5,3], as far as the log shows them
   static Text ListsOf(const std::vector<double>& values) {
+    constexpr std::size_t kLongest = 256;
     std::string text;
     bool isOpen = false;
     for (const double value : values) {
+      if (text.size() >= kLongest) break;
       if (IsMissing(value)) {
         text += isOpen ? "]" : text.empty() ? "[]" : ",[]";
         isOpen = false;
@@ -78,7 +80,8 @@ struct OptimizeQuestion : QJPLIM_OPTIMIZE_PARMS {
         isOpen = true;
       }
     }
-    return FromAscii(isOpen ? text + ']' : text);
+    if (isOpen) text += ']';
+    return FromAscii(text.substr(0, kLongest));
   }
 };
 
