@@ -1,10 +1,12 @@
 #include "host/api/file_memory.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <signal.h>
 #include <sys/mman.h>
-#include <unistd.h>
+#include <sys/vfs.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <stop_token>
@@ -110,6 +112,15 @@ void FileWatch::Look(const std::stop_token& end) {
   }
 }
 
+// Elsewhere other machines may change a file, and this one doesn't hear of it.
+bool IsOnThisMachine(const Descriptor& file) {
+  constexpr unsigned kLocal[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                 F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC};
+  struct statfs found {};
+  return fstatfs(file.Number(), &found) == 0 &&
+         std::ranges::count(kLocal, static_cast<unsigned>(found.f_type)) > 0;
+}
+
 // The system says with a signal that somebody waits, which ends the process unless it is one that nobody
 // minds.
 bool HoldBack(const Descriptor& file) {
@@ -129,7 +140,7 @@ std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::
   // Opened once more, as what the system promises is for one open file and ends with it.
   Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
   const auto end = begin + static_cast<std::int64_t>(bytes);
-  if (!own || !HoldBack(own) || own.Size() < end) return nullptr;
+  if (!own || !IsOnThisMachine(own) || !HoldBack(own) || own.Size() < end) return nullptr;
   auto memory = std::make_shared<HeldFile>(std::move(own), begin, bytes, std::move(hasRoom));
   return memory->Bytes().empty() ? nullptr : std::move(memory);
 }
