@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "host/api/clones.h"
-#include "numeric/likelihood/logistic.h"
+#include "numeric/likelihood/many_rows.h"
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/vectors.h"
@@ -107,9 +107,9 @@ class Evaluator {
   void Add(const DenseRows& rows, std::vector<double>& sums) {
     Choose(rows);
     if (count == 0) return;
-    const bool isOneModel = std::all_of(models, models + count, [&](auto i) { return i == models[0]; });
+    isOneModel = std::all_of(models, models + count, [&](auto i) { return i == models[0]; });
     isOneModel ? PredictTogether() : PredictEach();
-    FindLikelihoods();
+    FindAll();
     if (isOneModel) {
       AddTogether(At(models[0], sums));
     } else {
@@ -124,6 +124,7 @@ class Evaluator {
   const std::vector<double>& ParametersOf(std::size_t i) const {
     return question.points[models[i]].parameters;
   }
+  double ScaleOf(std::size_t i) const { return question.points[models[i]].scale; }
   const double* Number(std::size_t place) const { return numbers + place * stride; }
   const double* NumberOr(std::size_t place, const Column& usual) const {
     return place == Layout::kNone ? usual.data() : Number(place);
@@ -133,7 +134,8 @@ class Evaluator {
   void Choose(const DenseRows& rows);
   void PredictTogether();
   void PredictEach();
-  void FindLikelihoods();
+  void FindAll();
+  void Multiply(const double* times);
   void AddTogether(SumsAt to);
   void AddRow(std::size_t i, SumsAt to);
   void AddClasses(std::size_t i, const SumsAt& to);
@@ -145,6 +147,7 @@ class Evaluator {
   const double* numbers = nullptr;
   const std::uint32_t* models = nullptr;
   std::size_t stride = 0, count = 0;
+  bool isOneModel = false;
   std::vector<double> chosenNumbers;
   std::vector<std::uint32_t> chosenLevels;
 
@@ -207,34 +210,41 @@ void Evaluator::PredictEach() {
 }
 
 // Each row's, as often as it counts.
-void Evaluator::FindLikelihoods() {
+void Evaluator::FindAll() {
   const double *const responses = Number(layout.response), *const trials = NumberOr(layout.trials, ones),
-                      *const weights = NumberOr(layout.weight, ones),
-                      *const frequencies = NumberOr(layout.frequency, ones);
-  if (question.family.IsLogistic()) {
+                      *const weights = NumberOr(layout.weight, ones);
+  const Family& family = question.family;
+  const bool isWeighted = layout.weight != Layout::kNone, hasOneScale = isOneModel || !family.HasScale();
+  if (family.IsLogistic()) {
     FindLogistic(predictors.data(), responses, trials, count, values.data(), slopes.data(),
                  curvatures.data());
-    if (layout.weight == Layout::kNone && layout.frequency == Layout::kNone) return;
+    if (isWeighted) Multiply(weights);
+  } else if (isWeighted || !hasOneScale ||
+             !FindLikelihoods(family, predictors.data(), responses, count, ScaleOf(0),
+                              {values.data(), slopes.data(), curvatures.data(), scaleSlopes.data(),
+                               scaleCurvatures.data(), mixed.data()})) {
     for (std::size_t i = 0; i < count; ++i) {
-      const double times = weights[i] * frequencies[i];
-      values[i] *= times;
-      slopes[i] *= times;
-      curvatures[i] *= times;
+      const RowLikelihood found =
+          LikelihoodOf(family, {responses[i], trials[i], weights[i]}, predictors[i], ScaleOf(i));
+      values[i] = found.value;
+      slopes[i] = found.slope;
+      curvatures[i] = found.curvature;
+      scaleSlopes[i] = found.scaleSlope;
+      scaleCurvatures[i] = found.scaleCurvature;
+      mixed[i] = found.mixed;
     }
-    return;
   }
-  for (std::size_t i = 0; i < count; ++i) {
-    const Observation its{responses[i], trials[i], weights[i]};
-    const double times = frequencies[i];
-    const RowLikelihood found =
-        LikelihoodOf(question.family, its, predictors[i], question.points[models[i]].scale);
-    values[i] = found.value * times;
-    slopes[i] = found.slope * times;
-    curvatures[i] = found.curvature * times;
-    scaleSlopes[i] = found.scaleSlope * times;
-    scaleCurvatures[i] = found.scaleCurvature * times;
-    mixed[i] = found.mixed * times;
-  }
+  if (layout.frequency != Layout::kNone) Multiply(Number(layout.frequency));
+}
+
+void Evaluator::Multiply(const double* times) {
+  const auto multiply = [&](std::initializer_list<Column*> columns) {
+    for (Column* const column : columns) {
+      for (std::size_t i = 0; i < count; ++i) (*column)[i] *= times[i];
+    }
+  };
+  multiply({&values, &slopes, &curvatures});
+  if (question.family.HasScale()) multiply({&scaleSlopes, &scaleCurvatures, &mixed});
 }
 
 // Of one model.

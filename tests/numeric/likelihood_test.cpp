@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "host/api/missing.h"
 #include "numeric/likelihood/family.h"
+#include "numeric/likelihood/many_rows.h"
 #include "numeric/optimize/newton.h"
 
 namespace zolt {
@@ -152,6 +154,39 @@ TEST(NewtonSearch, TellsOfAFunctionThatFallsForEver) {
   }
   EXPECT_FALSE(search.HasConverged());
   EXPECT_LT(search.Best()[0], 0.1);
+}
+
+// Whatever the responses and the predictors.
+TEST(Likelihoods, AreTheSameForManyRows) {
+  constexpr std::size_t kCount = 37;
+  const Family families[] = {{Family::kNormal, {Link::kIdentity}},
+                             {Family::kPoisson, {Link::kLog}},
+                             {Family::kExponential, {Link::kLog}},
+                             {Family::kGamma, {Link::kLog}}};
+  std::vector<double> predictors(kCount), responses(kCount);
+  for (std::size_t i = 0; i < kCount; ++i) {
+    predictors[i] = static_cast<double>(i) - 18;
+    responses[i] = std::exp2(static_cast<double>(i * 17 % kCount) - 12.3);
+  }
+  for (const Family& family : families) {
+    SCOPED_TRACE(family.kind);
+    constexpr double kScale = 1.7;
+    std::vector<double> found[6];
+    for (std::vector<double>& column : found) column.resize(kCount);
+    ASSERT_TRUE(FindLikelihoods(family, predictors.data(), responses.data(), kCount, kScale,
+                                {found[0].data(), found[1].data(), found[2].data(), found[3].data(),
+                                 found[4].data(), found[5].data()}));
+    for (std::size_t i = 0; i < kCount; ++i) {
+      const RowLikelihood its = LikelihoodOf(family, {responses[i]}, predictors[i], kScale);
+      const double expected[] = {its.value,      its.slope,          its.curvature,
+                                 its.scaleSlope, its.scaleCurvature, its.mixed};
+      for (std::size_t k = 0; k < (family.HasScale() ? 6 : 3); ++k) {
+        EXPECT_NEAR(found[k][i], expected[k], 1e-13 * (1 + std::abs(expected[k]) + std::abs(its.value)))
+            << i << ", " << k;
+      }
+    }
+  }
+  EXPECT_FALSE(FindLikelihoods({Family::kGamma, {Link::kIdentity}}, nullptr, nullptr, 0, 1, {}));
 }
 
 }  // namespace
