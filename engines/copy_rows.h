@@ -41,6 +41,8 @@ class NewRows {
 
   // Makes room for some more. What `first` pointed to before is gone.
   Status Add(std::size_t count, std::byte*& first);
+  // Takes some of the last ones back.
+  void Drop(std::size_t count) { used -= count * rowLength; }
   std::span<const std::byte> Bytes() const { return {memory.data(), used}; }
   void Clear() { used = 0; }
 

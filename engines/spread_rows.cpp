@@ -32,12 +32,16 @@ class RowsWithKeys final : public RowMaker {
   }
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
+    std::byte* target;
+    RETURN_IF_FAILED(made.Add(rows.Size(), target));
+    std::size_t left = rows.Size();
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (std::ranges::any_of(keys, [&](const KeyColumn& key) { return IsMissing(key, rows, i); })) continue;
-      std::byte* target;
-      RETURN_IF_FAILED(made.Add(1, target));
       map.MakeRow(rows.Row(i), rows.computed ? rows.Computed(i) : nullptr, reinterpret_cast<char*>(target));
+      target += map.RowLength();
+      --left;
     }
+    made.Drop(left);
     return {};
   }
 
@@ -120,6 +124,7 @@ Status SpreadRows(RequestContext& ccx, const std::vector<const qjVar*>& columns,
 }
 
 Status SpreadPartitions(RequestContext& ccx, ServerTable& table, Rows rows) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionKey(table).Check(ccx.journal.get()); }));
   RETURN_IF_FAILED(SendHome(ccx, table, table.file));
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, rows == Rows::Compressed); });
 }

@@ -28,6 +28,7 @@ void PartitionOfRows(benchmark::State& state) {
       if (const std::int64_t keys = state.range(1)) {
         AskAddColumn(address, "rows", U"key", U"key = mod(a, " + FromAscii(std::to_string(keys)) + U")");
         rows.by.columns = {U"key"};
+        if (state.range(2)) rows.by.order = {{U"b"}};
       } else {
         rows.where = U"a < b";
       }
@@ -44,11 +45,12 @@ void PartitionOfRows(benchmark::State& state) {
   state.SetBytesProcessed(state.range() * 32);
 }
 BENCHMARK(PartitionOfRows)
-    ->ArgNames({"rows", "keys"})
-    ->Args({10'000'000, 0})
-    ->Args({10'000'000, 100})
-    ->Args({10'000'000, 200})
-    ->Args({10'000'000, 100'000})
+    ->ArgNames({"rows", "keys", "ordered"})
+    ->Args({10'000'000, 0, 0})
+    ->Args({10'000'000, 100, 0})
+    ->Args({10'000'000, 100, 1})
+    ->Args({10'000'000, 200, 0})
+    ->Args({10'000'000, 100'000, 0})
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

@@ -33,6 +33,7 @@ Moves Join(const Moves& moves) {
 RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move> itsMoves)
     : blankRow(rowLength, '\0'), moves(Join(itsMoves)) {
   std::size_t bytes = 0, moved = 0;
+  std::vector<bool> isMoved(rowLength);
   for (const qjVar& column : columns) {
     if (column.offset < 0) continue;
     const auto length = static_cast<std::size_t>(column.length);
@@ -41,7 +42,11 @@ RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move
     if (column.type == qjVar::kNumeric) std::memcpy(place, &kMissing, sizeof kMissing);
     bytes += length;
   }
-  for (const Move& move : moves) moved += move.length;
+  for (const Move& move : moves) {
+    moved += move.length;
+    std::fill_n(isMoved.begin() + move.to, move.length, true);
+  }
+  isFilled = std::ranges::find(isMoved, false) == isMoved.end();
   isWhole = moved == bytes && std::ranges::all_of(moves, [](const Move& move) {
               return move.from == move.to && !move.isComputed && !move.isTurned;
             });

@@ -28,7 +28,7 @@ class RowMap {
   bool KeepsRows(std::size_t sourceLength) const { return isWhole && sourceLength == RowLength(); }
 
   void MakeRow(const char* row, const char* computed, char* target) const {
-    blankRow.copy(target, blankRow.size());
+    if (!isFilled) blankRow.copy(target, blankRow.size());
     SetValues(row, computed, target);
   }
   // Leaves the other values of the target as they are.
@@ -37,7 +37,8 @@ class RowMap {
  private:
   std::string blankRow;
   std::vector<Move> moves;
-  bool isWhole;  // all columns come from where they go
+  bool isFilled;  // by the moves alone
+  bool isWhole;   // all columns come from where they go
 };
 
 }  // namespace zolt
