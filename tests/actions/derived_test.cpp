@@ -13,6 +13,7 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/missing.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -123,6 +124,17 @@ TEST_P(Derived, TotalsRunWithinPartitions) {
       UnorderedElementsAre("1 1 1", "1 3 4", "1 5 9", "2 2 2", "2 4 6"));
 }
 
+TEST_P(Derived, ProgramsWriteWhatTheirPartitionsNeed) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}});
+  Derivation derivation{.rows = {"T"}, .program = U"y = 2 * x;", .keepsPartitions = true};
+  derivation.rows.by.columns = {U"x"};
+  EXPECT_EQ(FailureOf([&] { AskDerive(address, derivation); }), ZOLT_E_INVALID_OPTION);
+  derivation.columns = {U"x"};
+  const std::string made = AskDerive(address, derivation);
+  EXPECT_EQ(AskTable(address, made).partitionBy, Text(U"x\0", 2));
+  EXPECT_THAT(Rows(made, {U"x", U"y"}), UnorderedElementsAre("1 2", "2 4", "3 6", "4 8"));
+}
+
 TEST_P(Derived, CopiesOfPartitionsKeepTheirOrderOrGetAnother) {
   AddTable("T", {{U"key", {1, 2, 1, 2, 1}}, {U"half", {1, 1, 1, 2, 2}}, {U"x", {1, 5, 3, 4, 2}}});
   Selection rows{"T"};
@@ -191,6 +203,36 @@ TEST_P(Derived, StarsAreLeftJoins) {
       expect(second, b[row], rows.Columns()[2].Numbers()[i]);
     }
     AskDrop(address, made);
+  }
+}
+
+// Of a large one workers get what their own facts need.
+TEST_P(Derived, StarsHaveLargeDimensions) {
+  constexpr int kKeys = 110'000;
+  RowLayout layout;
+  layout.AddNumVar(U"key");
+  layout.AddChrVar(U"name", 1000);
+  TableUpload upload(address, "LARGE", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  for (int key = 0; key < kKeys; key += 1000) {
+    RowWriter rows(layout);
+    for (int i = key; i < key + 1000; ++i) rows.Add(2 * i).Add("of " + std::to_string(2 * i));
+    upload.Send(rows.Take());
+  }
+  upload.Finish();
+  std::vector<double> facts{kMissing, -0.0};
+  std::mt19937 random;
+  for (int i = 0; i < 3000; ++i) facts.push_back(random() % (2 * kKeys));
+  AddTable("FACTS", {{U"key", facts}});
+  const std::string made = AskJoin(address, {"FACTS"}, {{"LARGE", U"key"}}, true);
+  AskDrop(address, "LARGE");
+  const QJTable rows = AskRows(address, {.rows = {made}, .columns = {U"key", U"Dim1_name"}});
+  ASSERT_EQ(rows.Rows(), facts.size());
+  for (std::size_t i = 0; i < rows.Rows(); ++i) {
+    const double key = rows.Columns()[0].Numbers()[i];
+    const bool isKnown = std::fmod(key, 2) == 0;
+    EXPECT_EQ(rows.Columns()[1].TextAt(i),
+              isKnown ? "of " + std::to_string(static_cast<int>(key)) : std::string());
   }
 }
 
