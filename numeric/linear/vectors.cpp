@@ -22,8 +22,15 @@ constexpr int64_t kLongDot = 500;
 constexpr int64_t kLongUpdate = 250;
 constexpr int64_t kLongSum = 1000;
 
-// The library runs inside our threads and must not start its own.
-[[maybe_unused]] const bool kIsSerial = (openblas_set_num_threads(1), true);
+}  // namespace
+
+extern "C" int blas_thread_shutdown_();
+
+namespace {
+
+// The library runs inside our threads and must not start its own. It has done so already when a program
+// begins with it, and they would keep the processors busy for a while with waiting.
+[[maybe_unused]] const bool kIsSerial = (openblas_set_num_threads(1), blas_thread_shutdown_(), true);
 
 }  // namespace
 
