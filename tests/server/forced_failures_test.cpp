@@ -5,8 +5,10 @@
 
 #include "client/changes.h"
 #include "client/derived.h"
+#include "client/distributions.h"
 #include "client/files.h"
 #include "client/frequencies.h"
+#include "client/groups.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -237,6 +239,30 @@ TEST_F(ForcedFailures, EndTheSearchForLevels) {
     load();
     Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, {"NEW", U"x > 0"}, x).at(0).levels.size(), 3u); });
     AskDrop(address, "NEW");
+  }
+}
+
+TEST_F(ForcedFailures, EndQuestionsAboutGroups) {
+  Load("OLD");
+  const Text x[] = {U"x"};
+  const Selection byText{.table = "OLD", .by = {{U"x", U"x"}, {U"4.0"}}};
+  const std::string listed = AskGroupTable(address, {.table = "OLD", .by = {{U"x"}}}, {});
+  const Selection chosen{.table = "OLD", .by = {.chosen = {listed, 2}}};
+  const Status forced = ZOLT_E_NO_MEMORY;
+  Walk(forced, [&] { AskGroupSummary(address, byText); });
+  Walk(forced,
+       [&] { AskGroupSummary(address, {.table = "OLD", .by = {.columns = {U"x"}, .mergeLimit = 2}}); });
+  Walk(forced, [&] { DropCopy(AskSummaryTable(address, byText), forced); });
+  Walk(forced, [&] { DropCopy(AskGroupTable(address, byText, {}), forced); });
+  Walk(forced, [&] { AskGroups(address, byText, {.most = 2}); });
+  Walk(forced, [&] { AskTop(address, {"OLD"}, {}); });
+  Walk(forced, [&] { EXPECT_EQ(AskGroupSummary(address, chosen).size(), 2u); });
+  Walk(forced, [&] { EXPECT_EQ(AskDistinct(address, chosen).size(), 2u); });
+  Walk(forced, [&] { EXPECT_EQ(AskPercentiles(address, chosen).size(), 6u); });
+  Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, chosen, x).at(0).levels.size(), 2u); });
+  Walk(forced, [&] { EXPECT_EQ(AskCrossTab(address, chosen, {.rows = {U"x"}}).size(), 2u); });
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
 }
 
