@@ -52,6 +52,7 @@ void AddPartition(CLI::App& app, const ServerAddress& server) {
       ->needs(by);
   command->callback([&server, question] {
     Selection rows = question->Selected(question->by);
+    rows.by.withMissing = true;  // a copy has all rows
     for (const Text& column : Decode(question->order)) rows.by.order.push_back(OrderOf(column));
     question->Keep(server, AskPartition(server, rows));
   });

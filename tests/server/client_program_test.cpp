@@ -87,6 +87,19 @@ TEST_F(ClientProgram, KeepsGroups) {
   EXPECT_EQ(Run("zolt groups t n --keep best; zolt count best").text, "2\n");
 }
 
+TEST_F(ClientProgram, MakesTablesOfOthers) {
+  Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
+  Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt partition t spread --by shop --order -price; zolt head spread --csv").text,
+            "spread has 4 rows.\nshop,price\n,1\nOslo,4\nRome,5\nRome,3\n");
+  EXPECT_EQ(Run("zolt derive t prices 'all = price + 1' --columns shop --where 'price > 3'; "
+                "zolt head prices --csv")
+                .text,
+            "prices has 2 rows.\nall,shop\n5,Oslo\n6,Rome\n");
+  EXPECT_EQ(Run("zolt join t both --with lands:shop --view; zolt head both --csv").text,
+            "both has 4 rows.\nshop,price,Dim1_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
+}
+
 TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
   Run("printf 'town\nRome\nOslo\n\"\"\nRome\n' > " + file);
   Run("zolt load --levels " + file + " t");
