@@ -253,7 +253,7 @@ bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
 // Where the second derivatives leave a way open, all of its points are as good. From the smallest of them the
 // function may fall on, as it does from a saddle.
 bool ConstrainedSearch::LeaveSaddle() {
-  constexpr double kOpen = 1e-12, kHardly = 1e-6, kFar = 0.1, kNear = 1e-4;
+  constexpr double kOpen = 1e-12, kFar = 0.1, kNear = 1e-4;
   const auto lengthOf = [&](const Vector& way) {
     double squares = 0;
     for (std::size_t i = 0; i < way.size(); ++i) squares += OwnSize(i) * way[i] * way[i];
@@ -266,7 +266,7 @@ bool ConstrainedSearch::LeaveSaddle() {
     for (std::size_t i = 0; i < x.size(); ++i) pull[i] *= kOpen * OwnSize(i);
     const Vector d = MinimizeQuadratic(pull, h, constraints, x);
     if (lengthOf(d) <= kFar * lengthOf(x) || !Try(d, 1, kHardly * std::abs(here.value))) return false;
-    if (!Raise(ridge, h) || ridge == kOpen) return false;
+    if (!Raise(ridge, h) || ridge == kOpen) return true;
   }
   Vector usual = x;
   for (std::size_t i = 0; i < x.size(); ++i) {
@@ -290,11 +290,13 @@ NewtonSearch::End ConstrainedSearch::Run(Vector start, Function itsFunction) {
   leastSize = std::max(kLeastShare * std::abs(here.value), std::numeric_limits<double>::min());
   NewtonSearch::End end = Descend();
   for (int saddles = 0; saddles < kMostSaddles; ++saddles) {
+    const double before = here.value;
     const bool hasStopped = end == NewtonSearch::kTooManySteps || end == NewtonSearch::kTooLate;
     if (hasStopped || !LeaveSaddle()) break;
-    end = Descend();
+    const NewtonSearch::End next = Descend();
+    if (before - here.value > kHardly * std::abs(before)) end = next;  // else nothing better was found
   }
-  return isTooLate ? NewtonSearch::kTooLate : end;
+  return end;
 }
 
 NewtonSearch::End ConstrainedSearch::Descend() {

@@ -58,6 +58,7 @@ class ConstrainedSearch {
  private:
   // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
   static constexpr double kLeastRidge = 1e-6, kLargestRidge = 1e15, kFactor = 4;
+  static constexpr double kHardly = 1e-6;  // of a value: a difference that doesn't count
 
   NewtonSearch::End Descend();
   bool LeaveSaddle();
