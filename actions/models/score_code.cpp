@@ -1,5 +1,7 @@
 #include "actions/models/score_code.h"
 
+#include <algorithm>
+#include <cctype>
 #include <limits>
 
 #include "host/api/formats.h"
@@ -16,6 +18,26 @@ ProgramLayout LayoutOfStatements(const QJPLIM_CODEGEN_PARMS& wanted) {
   if (!(wanted.flags & wanted.kOnlyStatements)) layout.hasRowPerLine = true;
   layout.rowLength = layout.lineLength;
   return layout;
+}
+
+// Whether all are plain words with such marks between them, which need no quotes.
+bool AreWords(TextView text, QJChar mark) {
+  return std::ranges::all_of(text, [=](QJChar each) {
+    return each == mark || each == U'_' || (each < 128 && std::isalnum(static_cast<int>(each)));
+  });
+}
+
+std::string TagInProgram(TextView tag) { return AreWords(tag, U'.') ? InProgram(tag) : QuoteInProgram(tag); }
+
+std::string EffectInProgram(const ModelEffect& effect) {
+  if (AreWords(effect.name, U'*')) return InProgram(effect.name);
+  std::string variables;
+  for (const EffectVars* const vars : {&effect.contVars, &effect.classVars}) {
+    for (const qjVar* const variable : *vars) {
+      (variables += variables.empty() ? "" : "*") += NameInProgram(variable->name);
+    }
+  }
+  return variables;
 }
 
 // By their numbers; those without a word are what the model has anyway.
@@ -68,10 +90,10 @@ class StatementWriter {
     program.AddComment("----------------------------------------------");
     program.Add("libname zolt tremvok host=" + ccx.instance.hosts.back() +
                 " port=" + std::to_string(ccx.instance.port) +
-                (hasTag ? " tag=" + InProgram(name.substr(0, dot)) : "") + ';');
+                (hasTag ? " tag=" + TagInProgram(name.substr(0, dot)) : "") + ';');
     program.Add("proc vorpel;");
     program.Indent(1);
-    program.Add("table zolt." + InProgram(hasTag ? name.substr(dot + 1) : name) + ';');
+    program.Add("table zolt." + NameInProgram(hasTag ? name.substr(dot + 1) : name) + ';');
     AddModel();
     program.Indent(-1);
     program.Add("run;");
@@ -97,7 +119,7 @@ class StatementWriter {
       const ModelEffect& effect = *design.effects.Effects()[i];
       const bool isWanted = IsGrouped() || fitted.models.front().isIn[i];
       if (!isWanted || effect.contVars.size() + effect.classVars.size() == 0) continue;
-      program.Add((hasEffects ? "" : "= ") + InProgram(effect.name));
+      program.Add((hasEffects ? "" : "= ") + EffectInProgram(effect));
       hasEffects = true;
     }
     OptionList options(program);

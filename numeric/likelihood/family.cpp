@@ -24,6 +24,47 @@ Jet<kVariables> L(const Jet<kVariables>& x) {
   return Jet<kVariables>::Chain(x, GuardedLog(x.value), 1 / kSmallMean, 0);
 }
 template <int kVariables>
+Jet<kVariables> Log1p(const Jet<kVariables>& x) {
+  const double inverse = 1 / (1 + x.value);
+  return Jet<kVariables>::Chain(x, std::log1p(x.value), inverse, -inverse * inverse);
+}
+// log(1 + x) / x - 1, which is 0 at 0.
+template <int kVariables>
+Jet<kVariables> LogShare(const Jet<kVariables>& x) {
+  const double t = x.value;
+  double value = 0, slope = 0, curvature = 0;
+  if (t < 0.1) {
+    for (double n = 17; n > 0; --n) {  // the sum of (-t)^n / (n + 1)
+      curvature = -2 * slope - t * curvature;
+      slope = -value - t * slope;
+      value = 1 / (n + 1) - t * value;
+    }
+    curvature = -2 * slope - t * curvature;
+    slope = -value - t * slope;
+    value *= -t;
+  } else {
+    value = std::log1p(t) / t - 1;
+    slope = (1 / (1 + t) - 1 - value) / t;
+    curvature = -(1 / ((1 + t) * (1 + t)) + 2 * slope) / t;
+  }
+  return Jet<kVariables>::Chain(x, value, slope, curvature);
+}
+// The logarithm of gamma(y + k) / gamma(k) / k^y, for k = 1 / x. Without differences of large numbers it
+// comes to 0 with x.
+template <int kVariables>
+Jet<kVariables> LogRise(double y, const Jet<kVariables>& x) {
+  if (x.value > 0.01) {
+    const Jet<kVariables> k = 1 / x;
+    return LogGamma(y + k) - LogGamma(k) + y * Log(x);
+  }
+  const auto lack = [](const Jet<kVariables>& z) {  // of Stirling's formula
+    const Jet<kVariables> square = z * z;
+    return z * (1 / 12.0 - square * (1 / 360.0 - square * (1 / 1260.0)));
+  };
+  const Jet<kVariables> part = y * x;
+  return y * LogShare(part) + (y - 0.5) * Log1p(part) + lack(x / (1 + part)) - lack(x);
+}
+template <int kVariables>
 Jet<kVariables> Square(const Jet<kVariables>& x) {
   return x * x;
 }
@@ -52,8 +93,9 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
     }
     case Family::kInverseGaussian: return -0.5 * (Log(phi / w) + w * Square(y - mu) / (y * phi * Square(mu)));
     case Family::kNegativeBinomial: {
-      const Number k = w / phi, m = mu / k;
-      return LogGamma(y + k) - LogGamma(k) + y * L(m) - (y + k) * Log(1 + m);
+      const Number excess = phi / w,
+                   part = mu * excess;  // of the variance over that of a Poisson distribution
+      return LogRise(y, excess) + y * (L(mu) - Log1p(part)) - mu * (1 + LogShare(part));
     }
     case Family::kBeta: {
       const Number rho = phi / w, a = mu * rho, b = rho - a;

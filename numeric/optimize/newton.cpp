@@ -95,18 +95,45 @@ void NewtonSearch::TurnDown() {
 
 void NewtonSearch::FindStep() {
   const std::size_t n = best.size();
+  HeldSteps held(n);
+  for (std::size_t i = 0; i < n; ++i) {
+    if (IsFixed(i)) held[i] = 0;
+  }
+  do {
+    if (!SolveForStep(held)) return Stop(kNoBottom);
+  } while (HoldAtBounds(held));
+  lastLength = std::exchange(length, SquareOf(step, firstHessian));
+  gain = 0;
+  for (std::size_t i = 0; i < n; ++i) {
+    gain -= step[i] * bestGradient[i];
+    trial[i] = best[i] + step[i];
+    if (!limits.lower.empty()) trial[i] = std::max(trial[i], limits.lower[i]);
+    if (!limits.upper.empty()) trial[i] = std::min(trial[i], limits.upper[i]);
+  }
+}
+
+// The step of those that aren't held, which goes with the steps of the others.
+bool NewtonSearch::SolveForStep(const HeldSteps& held) {
+  const std::size_t n = best.size();
   // Of a diagonal element that the ridge is a share of.
   const auto leastSize = [this](std::size_t place) {
     const double first = std::abs(firstHessian[place]);
     return 1e-13 * (first > 0 ? first : 1);
   };
+  step.resize(n);
+  for (std::size_t i = 0; i < n; ++i) {
+    step[i] = held[i] ? 0 : -bestGradient[i];
+    for (std::size_t k = 0; k < n && !held[i]; ++k) {
+      if (held[k]) step[i] -= bestHessian[PackedPlace(std::max(i, k), std::min(i, k))] * *held[k];
+    }
+  }
   std::vector<double> factor;
   for (;; ridge = std::max(10 * ridge, kFirstRidge)) {
-    if (ridge > kLargestRidge) return Stop(kNoBottom);
+    if (ridge > kLargestRidge) return false;
     factor = bestHessian;
     for (std::size_t i = 0; i < n; ++i) {
       double& diagonal = factor[PackedPlace(i, i)];
-      if (IsFixed(i)) {
+      if (held[i]) {
         for (std::size_t k = 0; k < i; ++k) factor[PackedPlace(i, k)] = 0;
         for (std::size_t k = i + 1; k < n; ++k) factor[PackedPlace(k, i)] = 0;
         diagonal = 1;
@@ -115,22 +142,25 @@ void NewtonSearch::FindStep() {
     }
     if (FactorDefinite(factor, n)) break;
   }
-  step.resize(n);
-  for (std::size_t i = 0; i < n; ++i) step[i] = IsFixed(i) ? 0 : -bestGradient[i];
   (void)CholSol(factor.data(), static_cast<std::int32_t>(n), step.data(), 3);
-  lastLength = std::exchange(length, SquareOf(step, firstHessian));
-  gain = 0;
-  for (std::size_t i = 0; i < n; ++i) {
-    gain -= step[i] * bestGradient[i];
-    trial[i] = best[i] + step[i];
-    // Where there is a bound, no step goes further than most of the way to it.
-    constexpr double kMostOfIt = 0.9;
-    if (!limits.lower.empty() && std::isfinite(limits.lower[i])) {
-      const double furthest = best[i] - kMostOfIt * (best[i] - limits.lower[i]);
-      trial[i] = std::max({trial[i], furthest, limits.lower[i]});
-    }
-    if (!limits.upper.empty()) trial[i] = std::min(trial[i], limits.upper[i]);
+  for (std::size_t i = 0; i < n; ++i) step[i] = held[i].value_or(step[i]);
+  return true;
+}
+
+// No step goes further than most of the way down to a bound, or up to another one. Tells whether some would.
+bool NewtonSearch::HoldAtBounds(HeldSteps& held) const {
+  constexpr double kMostOfIt = 0.9;
+  bool holdsMore = false;
+  for (std::size_t i = 0; i < best.size(); ++i) {
+    if (held[i]) continue;
+    const double least = limits.lower.empty() ? step[i] : kMostOfIt * (limits.lower[i] - best[i]);
+    const double most = limits.upper.empty() ? step[i] : limits.upper[i] - best[i];
+    const double within = std::min(std::max(step[i], least), most);
+    if (within == step[i]) continue;
+    held[i] = within;
+    holdsMore = true;
   }
+  return holdsMore;
 }
 
 }  // namespace zolt

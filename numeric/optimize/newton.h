@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -62,8 +63,12 @@ class NewtonSearch {
   const std::vector<double>& Hessian() const { return bestHessian; }
 
  private:
+  using HeldSteps = std::vector<std::optional<double>>;  // of variables that bounds hold
+
   bool IsFixed(std::size_t i) const;
   void FindStep();
+  bool SolveForStep(const HeldSteps& held);
+  bool HoldAtBounds(HeldSteps& held) const;
   void TurnDown();
   bool FallsForEver(double share) const;
 

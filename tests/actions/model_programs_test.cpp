@@ -146,7 +146,10 @@ TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
     upload.Send(writer.Take());
   }
   upload.Finish();
-  const ModelQuestion question{.response = U"the price", .effects = {{length}, {kind}, {length, kind}}};
+  ModelQuestion question{.response = U"the price", .effects = {{length}, {kind}, {length, kind}}};
+  question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kOnlyStatements;
+  const std::string statements(Fit(question).Find(U"VorpelCode")->Columns()[0].Texts());
+  EXPECT_NE(statements.find("'net length'n*'kind of ''pipe'' */'n"), statements.npos) << statements;
   EXPECT_EQ(ExpectPredictions(question, {"M"}, QJPLIM_CODEGEN_PARMS::kComments), 40);
   Selection rows{.table = "M"};
   rows.by.columns = {kind};

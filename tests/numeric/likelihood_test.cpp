@@ -58,6 +58,7 @@ const struct {
              {{Family::kGamma, {Link::kLog}}, {2.5, 1, 1.5}, 0.4, 1.7},
              {{Family::kInverseGaussian, {Link::kPowerMinus2}}, {2.5, 1, 1.5}, 0.4, 0.6},
              {{Family::kNegativeBinomial, {Link::kLog}}, {4}, 0.9, 0.6},
+             {{Family::kNegativeBinomial, {Link::kLog}}, {4}, 0.9, 0.005},
              {{Family::kGeometric, {Link::kLog}}, {4}, 0.9, 1},
              {{Family::kExponential, {Link::kLog}}, {1.4}, 0.9, 1},
              {{Family::kBeta, {Link::kLogit}}, {0.3}, 0.2, 4},
@@ -145,6 +146,19 @@ TEST(NewtonSearch, StopsAtBoundsAndLimits) {
   EXPECT_EQ(run({}, nowhere).HowItEnded(), NewtonSearch::kNoValue);
 }
 
+// The bottom would be at -2 for both, but one of them can't go there.
+TEST(NewtonSearch, FindsTheOthersWhereABoundHoldsOne) {
+  NewtonSearch search({1, 1}, {.lower = {-9, 0}});
+  while (search.IsRunning()) {
+    const double x = search.Point()[0], y = search.Point()[1];
+    const double gradient[] = {2 * (x - y), 2 * (y - x) + y + 2}, hessian[] = {2, -2, 3};
+    search.Tell((x - y) * (x - y) + y * y / 2 + 2 * y + 1, gradient, hessian);
+  }
+  EXPECT_TRUE(search.HasConverged());
+  EXPECT_NEAR(search.Best()[0], 0, 1e-6);
+  EXPECT_NEAR(search.Best()[1], 0, 1e-6);
+}
+
 // The curvature is nowhere that of a valley.
 TEST(NewtonSearch, TellsOfAFunctionThatFallsForEver) {
   NewtonSearch search({1}, {.lower = {1e-8}, .upper = {10}});
@@ -154,6 +168,19 @@ TEST(NewtonSearch, TellsOfAFunctionThatFallsForEver) {
   }
   EXPECT_FALSE(search.HasConverged());
   EXPECT_LT(search.Best()[0], 0.1);
+}
+
+// Where nothing varies more than it does by a Poisson distribution.
+TEST(Likelihoods, OfNegativeBinomialCountsComeToThoseOfPoisson) {
+  for (const double count : {0.0, 1.0, 7.0, 2.5}) {
+    const Family family{Family::kNegativeBinomial, {Link::kLog}}, poisson{Family::kPoisson, {Link::kLog}};
+    const RowLikelihood found = LikelihoodOf(family, {count}, 0.9, 1e-8);
+    const RowLikelihood expected = LikelihoodOf(poisson, {count}, 0.9, 1);
+    const double mean = std::exp(0.9);
+    EXPECT_NEAR(found.value, expected.value, 1e-6);
+    EXPECT_NEAR(found.slope, expected.slope, 1e-6);
+    EXPECT_NEAR(found.scaleSlope, ((count - mean) * (count - mean) - count) / 2, 1e-6);
+  }
 }
 
 // Whatever the responses and the predictors.
