@@ -43,7 +43,7 @@ class GroupPass {
         readers(pool),
         workers(pool) {}
 
-  // `goesOn` is shown some of the groups now and then: the pass ends early when it doesn't like them.
+  // `goesOn` is shown a part of the groups now and then: the pass ends early when it doesn't like it.
   template <typename GoesOn>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn) {
     for (next = 0; next < pieces.size();) {
@@ -58,7 +58,6 @@ class GroupPass {
       RETURN_IF_FAILED(RunJobs(pool, result.partitions.size(), waiting / kWorthAWorker,
                                [&](std::size_t i) { return MergeInto(result.partitions[i], i), Status(); }));
       bool isFine = true;
-      workers.ForEach([&](const WorkerGroups& groups) { isFine &= goesOn(groups.Keys()); });
       for (const ByGroup<Parts>& partition : result.partitions) isFine &= goesOn(partition.keys);
       if (!isFine) return {};
     }

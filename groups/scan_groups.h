@@ -33,7 +33,6 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
   GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get());
   bool isTooMany = false;
   const auto goesOn = [&](const GroupKeys& keys) {
-    if (groupBy.chosen) return true;  // workers know others, too
     isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());
     return !isTooMany && std::ranges::count(crowded, true) == 0;
   };

@@ -26,8 +26,6 @@ class WorkerGroups {
   WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
       : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
 
-  const GroupKeys& Keys() const { return keys; }
-
   // For rows that wait until somebody works on their partition: their keys, one every `stride` bytes, and
   // their partitions, kNoPartition for a row that belongs to no group.
   std::size_t KeptLength() const { return CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t); }

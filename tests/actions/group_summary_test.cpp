@@ -169,6 +169,12 @@ TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
   for (const GroupStatistics& group : bins) rowsInBins += group.columns[0].n;
   EXPECT_EQ(rowsInBins, 101);
   EXPECT_EQ(ask(2, 0, {U"region"}).size(), 2u);  // texts can't be divided
+
+  // Values of rows that belong to no group don't count.
+  for (int i = 0; i < 100; ++i) rows.push_back({"", 0, 1000.0 + i, 1});
+  Upload("MORE", rows);
+  const Grouping both{.columns = {U"region", U"day"}, .mergeLimit = 102};
+  EXPECT_EQ(AskGroupSummary(address, {.table = "MORE", .by = both}, kUnits).size(), 101u);
 }
 
 TEST_P(GroupSummaryTest, LeavesPartitionsWhole) {
