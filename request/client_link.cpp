@@ -87,7 +87,9 @@ Status ClientLink::AskForMemory(std::size_t bytes) {
 Status ClientLink::Read(std::span<std::byte> target) {
   if (target.empty()) return {};
   const Status status = Agree(ReadHere(target), target);
-  return status.Ok() ? status : Fail(status);
+  if (status.Failed()) return Fail(status);
+  if (copy) copy->insert(copy->end(), target.begin(), target.end());
+  return {};
 }
 
 bool ClientLink::WaitForWords(Milliseconds limit) {

@@ -124,6 +124,11 @@ class ClientLink {
   // What a single process gets to hear next, at least a byte. For clients that say much in small pieces.
   Status ReadSome(std::span<std::byte> room, std::size_t& count);
 
+  // Carries out many small reads on a grid with a few messages to the others, not one for each. The step does
+  // nothing but read, and the same in all processes; it returns its first failure.
+  template <typename Step>
+  Status ReadTogether(Step step);
+
   // Small pieces are collected and leave before the next read or with Flush, whose status tells about all
   // writes before it. After a failure they do nothing.
   void Write(std::span<const std::byte> data);
@@ -211,8 +216,34 @@ class ClientLink {
   std::vector<std::byte> heard;  // recorded, or to be repeated
   std::size_t repeated = 0;
   bool isRecording = false;
+  std::vector<std::byte>* copy = nullptr;   // of what is read
   std::optional<Strangers::Stay> stranger;  // goes first: it may end the conversation
 };
+
+template <typename Step>
+Status ClientLink::ReadTogether(Step step) {
+  if (!group || isReadByAll) return step();
+  Communicator& all = *group;
+  const int general = all.Size() - 1;
+  const Alone alone(*this);
+  std::vector<std::byte> said;
+  Status status;
+  if (all.Rank() == general) {
+    copy = &said;
+    status = Attempt(step);
+    copy = nullptr;
+  }
+  auto bytes = static_cast<std::int64_t>(said.size());
+  RETURN_IF_FAILED(PassOn(all, general, status, std::as_writable_bytes(std::span(&bytes, 1))));
+  RETURN_IF_FAILED(Agreed(all, [&] { return said.resize(static_cast<std::size_t>(bytes)), Status(); }));
+  all.Broadcast(said, general);
+  return Agreed(all, [&] {
+    if (all.Rank() == general) return Status();
+    heard = std::move(said);
+    repeated = 0;
+    return step();
+  });
+}
 
 template <typename Container>
 Status ClientLink::Read(Container& target, std::int64_t count) {

@@ -62,6 +62,13 @@ class ParameterList {
     Elements(key, elements, count);
   }
 
+  // For many records and texts: each of them alone would keep the processes of a grid waiting.
+  template <typename Step>
+  void Together(Step step) {
+    const auto all = [&] { return step(), status ? *status : Status(); };
+    status ? Read([&] { return ccx.client.ReadTogether(all); }) : step();
+  }
+
   // A name in a field of its own.
   void Name(std::string_view key, Text& name);
   // Refuses what can't be, before anything depends on it.
