@@ -17,6 +17,7 @@ struct ByGroup {
   GroupKeys keys;
   Parts parts;
 
+  ByGroup Fresh() const { return {keys.Fresh(), parts.Fresh()}; }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost];
     keys.Find(rows, groups);

@@ -70,7 +70,7 @@ Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
         Agreed(ccx, [&] { return AddValues(ccx.Workers(), values, groupBy.keys, fresh, i, groups); }));
   }
   groupBy.limit = limit;
-  return ccx.Grid().Size() > 1 ? MergeOverGrid(ccx, groupBy.keys, fresh, groups, place) : Status();
+  return MergeOverGrid(ccx, groups, place);
 }
 
 }  // namespace zolt

@@ -29,6 +29,12 @@ GroupKeys::GroupKeys(std::span<const KeyColumn> keyColumns)
       combinations(keyColumns.size() * sizeof(std::uint32_t)),
       levels(std::max(keyColumns.size(), std::size_t{1}) * SelectedRows::kMost) {}
 
+GroupKeys GroupKeys::Fresh() const {
+  std::vector<KeyColumn> keys;
+  for (const Levels& each : columns) keys.push_back(each.Key());
+  return GroupKeys(keys);
+}
+
 std::size_t GroupKeys::Size() const { return columns.size() == 1 ? columns[0].Size() : combinations.Size(); }
 
 std::uint32_t GroupKeys::Level(std::uint32_t group, std::size_t column) const {

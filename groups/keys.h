@@ -51,6 +51,7 @@ class CombinationTable {
 class GroupKeys {
  public:
   explicit GroupKeys(std::span<const KeyColumn> keyColumns);
+  GroupKeys Fresh() const;  // of the same columns
 
   // The groups of some rows: kNoGroup for a row that misses a key. Allocates and formats for new values only.
   void Find(const SelectedRows& rows, std::uint32_t* groups);

@@ -50,6 +50,7 @@ struct KeyColumn {
 class Levels {
  public:
   explicit Levels(const KeyColumn& column);
+  const KeyColumn& Key() const { return column; }
 
   // The levels of some rows: kNone for a value that is missing.
   void Find(const SelectedRows& rows, std::uint32_t* levels);
@@ -93,6 +94,7 @@ class Levels {
     return identities[level].substr(0, identities.Length());
   }
   std::size_t IdentityLength() const { return identities.Length(); }
+  std::uint32_t FindIdentity(std::string_view identity) const { return identities.Find(identity); }
   std::size_t RawLength() const { return rawLength; }
 
  private:

@@ -4,10 +4,11 @@
 
 namespace zolt {
 
-std::size_t PartitionCount(Communicator& grid) {
-  constexpr std::size_t kLeast = 64;
+std::size_t PartitionCount(Communicator& grid, std::size_t groupings) {
+  constexpr std::size_t kUsual = 64, kFewest = 8;
   const auto workers = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
-  return (kLeast + workers - 1) / workers * workers;
+  const std::size_t least = groupings > kFewest ? kFewest : kUsual;
+  return (least + workers - 1) / workers * workers;
 }
 
 namespace {

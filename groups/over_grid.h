@@ -10,8 +10,8 @@
 namespace zolt {
 
 // Partitions are dealt to the workers of a grid in turn, so their number is a multiple of that of the
-// workers.
-std::size_t PartitionCount(Communicator& grid);
+// workers. Each of many groupings has fewer.
+std::size_t PartitionCount(Communicator& grid, std::size_t groupings = 1);
 
 // Partitions on their way between processes, as bytes.
 struct PartitionMail {
@@ -34,15 +34,18 @@ enum class GroupsAt {
   TheirOwner,  // each in the process that its key chooses among those that hold rows
 };
 
-// Moves partition i to process `owner(i)`; `fresh` takes the place of those that go. Whoever fails takes part
-// until the end, and all get the same status.
+// Moves partition i to process `owner(i)`; nothing stays of those that go. Whoever fails takes part until the
+// end, and all get the same status.
 template <typename Parts, typename Owner>
-Status MovePartitions(Communicator& grid, WorkerPool& pool, Groups<Parts>& groups,
-                      const ByGroup<Parts>& fresh, Owner owner) {
+Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Parts>* const> partitions,
+                      Owner owner) {
   constexpr std::size_t kMostAtOnce = std::size_t{128} << 20;  // bytes, about
   constexpr std::size_t kWorthAWorker = std::size_t{256} << 10;
-  const std::size_t count = groups.partitions.size(),
-                    bytes = groups.Size() * (fresh.parts.BytesPerGroup() + 64);
+  const std::size_t count = partitions.size();
+  std::size_t bytes = 0;
+  for (const ByGroup<Parts>* const each : partitions) {
+    bytes += each->keys.Size() * (each->parts.BytesPerGroup() + 64);
+  }
   const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
   const std::size_t step = std::max(count / (most / kMostAtOnce + 1), std::size_t{1});
   Status status;
@@ -54,10 +57,10 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, Groups<Parts>& group
           std::vector<std::vector<std::byte>> saved(size);
           mail.out.resize(static_cast<std::size_t>(grid.Size()));
           RETURN_IF_FAILED(RunJobs(pool, size, bytes / kWorthAWorker, [&](std::size_t i) {
-            ByGroup<Parts>& partition = groups.partitions[begin + i];
+            ByGroup<Parts>& partition = *partitions[begin + i];
             if (owner(begin + i) == grid.Rank() || partition.keys.Size() == 0) return Status();
             partition.Save(saved[i]);
-            partition = fresh;
+            partition = partition.Fresh();
             return Status();
           }));
           for (std::size_t i = 0; i < size; ++i) {
@@ -70,9 +73,7 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, Groups<Parts>& group
     RETURN_IF_FAILED(mail.Exchange(grid, count));
     status = Attempt([&] {
       return RunJobs(pool, size, most / kWorthAWorker, [&](std::size_t i) -> Status {
-        for (const auto letter : mail.in[begin + i]) {
-          RETURN_IF_FAILED(groups.partitions[begin + i].Merge(letter));
-        }
+        for (const auto letter : mail.in[begin + i]) RETURN_IF_FAILED(partitions[begin + i]->Merge(letter));
         return {};
       });
     });
@@ -80,20 +81,32 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, Groups<Parts>& group
   return ReconcileStatus(grid, status);
 }
 
-// Many groups are merged by all workers before one process gets them.
+// Many groups are merged by all workers before one process gets them. `all` are several groupings, each with
+// as many partitions as the others.
 template <typename Parts>
-Status MergeOverGrid(RequestContext& ccx, std::span<const KeyColumn> keys, const Parts& fresh,
-                     Groups<Parts>& groups, GroupsAt place) {
+Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, GroupsAt place) {
   constexpr std::int64_t kMany = 10'000;
   Communicator& grid = ccx.Grid();
+  if (grid.Size() == 1) return {};
   const int workers = grid.Size() - 1;
-  const ByGroup<Parts> none{GroupKeys(keys), fresh.Fresh()};
-  if (place == GroupsAt::TheirOwner || grid.Maximum(static_cast<std::int64_t>(groups.Size())) >= kMany) {
+  std::vector<ByGroup<Parts>*> partitions;
+  std::int64_t count = 0;
+  for (Groups<Parts>* const groups : all) {
+    for (ByGroup<Parts>& partition : groups->partitions) partitions.push_back(&partition);
+    count += static_cast<std::int64_t>(groups->Size());
+  }
+  const std::span<ByGroup<Parts>* const> each = partitions;
+  if (place == GroupsAt::TheirOwner || grid.Maximum(count) >= kMany) {
     const auto owner = [=](std::size_t partition) { return static_cast<int>(partition) % workers; };
-    RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), groups, none, owner));
+    RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), each, owner));
   }
   if (place == GroupsAt::TheirOwner) return {};
-  return MovePartitions(grid, ccx.Workers(), groups, none, [=](std::size_t) { return workers; });
+  return MovePartitions(grid, ccx.Workers(), each, [=](std::size_t) { return workers; });
+}
+template <typename Parts>
+Status MergeOverGrid(RequestContext& ccx, Groups<Parts>& groups, GroupsAt place) {
+  Groups<Parts>* const one = &groups;
+  return MergeOverGrid(ccx, std::span(&one, 1), place);
 }
 
 }  // namespace zolt

@@ -108,8 +108,7 @@ Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<Smallest
     found = Groups<SmallestValues>(groupBy.keys, fresh, PartitionCount(ccx.Grid()));
     return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
   }));
-  return ccx.Grid().Size() > 1 ? MergeOverGrid(ccx, groupBy.keys, fresh, found, GroupsAt::TheirOwner)
-                               : Status();
+  return MergeOverGrid(ccx, found, GroupsAt::TheirOwner);
 }
 
 // Gives all groups with the same text the smallest value that one of them has. Collective.

@@ -59,7 +59,7 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
     RETURN_IF_FAILED(DivideIntoBins(ccx, crowded, groupBy));
   }
   if constexpr (!KeepsAllRows<Parts>) {  // which is for a process that has them all
-    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, groupBy.keys, fresh, found, place));
+    RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   }
   const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
   return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUPBY_876 : Status();
@@ -68,6 +68,39 @@ template <typename Parts>
 Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
                   GroupsAt place = GroupsAt::General) {
   return ScanGroups(ccx, ccx.work, groupBy, fresh, found, place);
+}
+
+// One of several groupings, each of rows of its own. It has no merge limit.
+template <typename Parts>
+struct WantedGroups {
+  const Work* work;
+  const GroupBy* groupBy;
+  Groups<Parts>* found;
+};
+// The same for all of them: processes meet as often as for one. Collective.
+template <typename Parts>
+Status ScanGroupings(RequestContext& ccx, std::span<const WantedGroups<Parts>> groupings, const Parts& fresh,
+                     GroupsAt place) {
+  const std::size_t partitions = PartitionCount(ccx.Grid(), groupings.size());
+  std::vector<Groups<Parts>*> all;
+  const auto find = [&]() -> Status {
+    for (const auto& [work, groupBy, found] : groupings) {
+      std::vector<bool> crowded(groupBy->keys.size());
+      *found = Groups<Parts>(groupBy->keys, fresh, partitions);
+      RETURN_IF_FAILED(FindGroups(ccx, *work, *groupBy, fresh, *found, crowded));
+      all.push_back(found);
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, find));
+  RETURN_IF_FAILED(MergeOverGrid(ccx, std::span<Groups<Parts>* const>(all), place));
+  std::vector<double> counts;
+  for (const Groups<Parts>* const groups : all) counts.push_back(static_cast<double>(groups->Size()));
+  AddOverGrid(ccx.Grid(), counts);
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    if (groupings[i].groupBy->IsTooMany(static_cast<std::size_t>(counts[i]))) return ZOLT_W_GROUPBY_876;
+  }
+  return {};
 }
 
 }  // namespace zolt

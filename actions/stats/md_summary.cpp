@@ -36,18 +36,21 @@ struct MDSummaryQuestion : QJPLIM_MDSUMMARY_PARMS {
     list.NumericColumns(columns, varNameChars, varNameCount);
     if (!list.Check(setCount >= 0 && setCount <= kMostSets)) return;
     sets.resize(static_cast<std::size_t>(std::max(setCount, 1)));
-    for (std::int32_t i = 0; i < setCount; ++i) {
-      GroupBySet& set = sets[static_cast<std::size_t>(i)];
-      list.Record(set.record);
-      list.Elements(set.names, set.record.varNameChars);
-      list.Elements(set.formats, set.record.formatNameChars);
-      list.Elements(set.where, set.record.whereChars);
-      list.Item("GroupBySet-" + std::to_string(i) + "=", set.Shown());
-    }
+    list.Together([&] {
+      for (std::int32_t i = 0; i < setCount; ++i) {
+        GroupBySet& set = sets[static_cast<std::size_t>(i)];
+        list.Record(set.record);
+        list.Elements(set.names, set.record.varNameChars);
+        list.Elements(set.formats, set.record.formatNameChars);
+        list.Elements(set.where, set.record.whereChars);
+        list.Item("GroupBySet-" + std::to_string(i) + "=", set.Shown());
+      }
+    });
   }
 };
 
 struct MDSummaryAnswer {
+  std::vector<WhereColumn> places;  // of the columns, as long as the groups are needed
   std::vector<GroupSummary> sets;
   TemporaryTable table;
 };
@@ -56,11 +59,10 @@ struct MDSummaryAnswer {
 Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, Work& work) {
   work = ccx.work;
   if (set.where.empty()) return {};
-  // Alone, so that neither can change what the other one means.
-  std::shared_ptr<const WhereClause> alone;
-  RETURN_IF_FAILED(SetupWhere(ccx, work, set.where, alone));
-  const Text& both = ccx.work.where;
-  return ChooseRows(ccx, work, both.empty() ? set.where : U"(" + both + U") AND (" + set.where + U")");
+  RETURN_IF_FAILED(ChooseRows(ccx, work, set.where));
+  const Text& asked = ccx.work.where;
+  // Each has been compiled alone, so that neither can change what the other one means.
+  return asked.empty() ? Status() : ChooseRows(ccx, work, U"(" + asked + U") AND (" + set.where + U")");
 }
 
 Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) {
@@ -159,24 +161,32 @@ Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, M
 Status Compute(RequestContext& ccx, Parameters<MDSummaryQuestion>& question, MDSummaryAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   const bool isTable = ccx.header.flags2 & flag2::resultAsTable && ccx.header.Level() >= 2;
+  answer.places = PlacesOf(question.columns);
+  const ColumnsPerGroup<SummaryStats> fresh(answer.places);
+  std::vector<Work> works(question.sets.size());
+  std::vector<WantedGroups<ColumnsPerGroup<SummaryStats>>> groupings;
   answer.sets.resize(question.sets.size());
-  for (std::size_t i = 0; i < question.sets.size(); ++i) {
-    GroupSummary& summary = answer.sets[i];
-    summary.places = PlacesOf(question.columns);
-    Work work;
-    const auto prepare = [&] {
-      const Status status = ChooseRowsOf(ccx, question.sets[i], work);
-      return status.Ok() ? ReadGroups(ccx, question.sets[i], summary.groupBy) : status;
-    };
-    RETURN_IF_FAILED(Agreed(ccx, prepare));
-    RETURN_IF_FAILED(ScanGroups(ccx, work, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places),
-                                summary.groups, isTable ? GroupsAt::TheirOwner : GroupsAt::General));
-    if (isTable) continue;
-    summary.order = OrderGroups(summary.groups, summary.groupBy.orders);
+  const auto prepare = [&]() -> Status {
+    for (std::size_t i = 0; i < question.sets.size(); ++i) {
+      GroupSummary& summary = answer.sets[i];
+      RETURN_IF_FAILED(ChooseRowsOf(ccx, question.sets[i], works[i]));
+      RETURN_IF_FAILED(ReadGroups(ccx, question.sets[i], summary.groupBy));
+      groupings.push_back({&works[i], &summary.groupBy, &summary.groups});
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  RETURN_IF_FAILED(ScanGroupings(ccx, std::span<const WantedGroups<ColumnsPerGroup<SummaryStats>>>(groupings),
+                                 fresh, isTable ? GroupsAt::TheirOwner : GroupsAt::General));
+  if (isTable) return Tabulate(ccx, question.columns, answer);
+  return Agreed(ccx, [&] {
     const auto most = static_cast<std::size_t>(std::max(ccx.header.resultLimit, 0));
-    if (most > 0 && summary.order.size() > most) summary.order.resize(most);
-  }
-  return isTable ? Tabulate(ccx, question.columns, answer) : Status();
+    for (GroupSummary& summary : answer.sets) {
+      summary.order = OrderGroups(summary.groups, summary.groupBy.orders);
+      if (most > 0 && summary.order.size() > most) summary.order.resize(most);
+    }
+    return Status();
+  });
 }
 
 }  // namespace

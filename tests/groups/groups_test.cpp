@@ -221,13 +221,15 @@ TEST_F(GroupsTest, AreMergedOverProcesses) {
         WorkerPool pool(cache, 2);
         const std::size_t partitions = PartitionCount(grid);
         auto groups = Find(Rows(mine), keys, 2, partitions);
-        const ByGroup<PartPerGroup<RowCount>> none{GroupKeys(keys), {}};
+        std::vector<ByGroup<PartPerGroup<RowCount>>*> partitionsOf;
+        for (auto& partition : groups.partitions) partitionsOf.push_back(&partition);
+        const std::span<ByGroup<PartPerGroup<RowCount>>* const> each = partitionsOf;
         const auto owner = [&](std::size_t partition) { return static_cast<int>(partition) % (size - 1); };
-        EXPECT_TRUE(MovePartitions(grid, pool, groups, none, owner).Ok());
+        EXPECT_TRUE(MovePartitions(grid, pool, each, owner).Ok());
         for (std::size_t i = 0; i < partitions; ++i) {
           EXPECT_TRUE(owner(i) == rank || groups.partitions[i].keys.Size() == 0);
         }
-        EXPECT_TRUE(MovePartitions(grid, pool, groups, none, [&](std::size_t) { return size - 1; }).Ok());
+        EXPECT_TRUE(MovePartitions(grid, pool, each, [&](std::size_t) { return size - 1; }).Ok());
         EXPECT_EQ(TextsOf(groups, order), rank == size - 1 ? expected : std::vector<std::string>());
       });
     }
