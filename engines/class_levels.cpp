@@ -7,13 +7,14 @@
 namespace zolt {
 namespace {
 
-Status CountLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
+Status CountLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+                   std::shared_ptr<const CountedLevels>& levels) {
   GroupBy groupBy;
   Groups<PartPerGroup<RowCount>> found;
   const FormattedColumn asItIs = FormatColumns({&column}, {}, true).front();
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, asItIs); }));
   groupBy.keys.front().keepsMissing = true;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, PartPerGroup<RowCount>(), found, GroupsAt::General));
   return Agreed(ccx, [&] {
     const auto counted = std::make_shared<CountedLevels>();
     levels = counted;
@@ -28,6 +29,13 @@ std::shared_ptr<const CountedLevels> FindKept(const Work& work, const qjVar& col
   const std::vector<const qjVar*> columns = ColumnsWithLevels(WholeTable(work.table));
   const auto place = std::ranges::find(columns, column.tag, &qjVar::tag) - columns.begin();
   return kept->columns[static_cast<std::size_t>(place)];
+}
+
+Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+                  std::shared_ptr<const CountedLevels>& levels) {
+  levels = FindKept(work, column);
+  const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
+  return isKept ? Status() : CountLevels(ccx, work, column, levels);
 }
 
 }  // namespace
@@ -56,16 +64,42 @@ Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table
   const auto kept = std::make_shared<KeptLevels>();
   kept->file = table->file;
   for (const qjVar* const column : ColumnsWithLevels(ccx.work)) {
-    RETURN_IF_FAILED(CountLevels(ccx, *column, kept->columns.emplace_back()));
+    RETURN_IF_FAILED(CountLevels(ccx, ccx.work, *column, kept->columns.emplace_back()));
   }
   table->levels = kept;
   return {};
 }
 
 Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
-  levels = FindKept(ccx.work, column);
-  const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
-  return isKept ? Status() : CountLevels(ccx, column, levels);
+  return FindLevels(ccx, ccx.work, column, levels);
+}
+
+Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
+                       LevelList& levels) {
+  Work all = ccx.work;
+  GroupBy groupBy;
+  all.file = all.table->file;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const Status status = ChooseRows(ccx, all, {});
+    return status.Ok() ? groupBy.Add(ccx, column) : status;
+  }));
+  KeyColumn& key = groupBy.keys.front();
+  key.keepsMissing |= keepsMissing;
+  std::shared_ptr<const CountedLevels> counted;
+  RETURN_IF_FAILED(FindLevels(ccx, all, *column.column, counted));
+  std::vector<std::byte> saved;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const Levels none(key);
+    const auto add = [&](const std::string& from, std::size_t level, std::size_t stride, std::size_t length) {
+      Append(saved, std::string_view(from).substr(level * stride, length));
+    };
+    for (std::size_t i = 0; i < counted->rows.size(); ++i) {
+      add(counted->Texts(), i, none.Width(), none.IdentityLength());
+      add(counted->values, i, none.RawLength(), none.RawLength());
+    }
+    return Status();
+  }));
+  return ShareLevels(ccx, key, saved, levels);
 }
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "groups/list_levels.h"
 #include "groups/scan_groups.h"
 #include "tables/table.h"
 
@@ -41,5 +42,10 @@ Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table
 // The levels that a class column has in the rows that the request sees, ordered by their texts; missing
 // values have some, too. Where the client is talked to, empty elsewhere. Collective.
 Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels);
+
+// Those of the whole table, or as much of it as the request may see, whatever rows it asks about: clients
+// know levels by their numbers. Rows without a value have theirs when `keepsMissing` is set. Collective.
+Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
+                       LevelList& levels);
 
 }  // namespace zolt

@@ -5,15 +5,27 @@
 namespace zolt {
 
 Status ListLevels(RequestContext& ccx, GroupBy& groupBy, LevelList& levels) {
-  Groups<PartPerGroup<RowCount>> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
-  return Agreed(ccx, [&] {
-    levels = {Numbering(found.AllKeys().front()->Column(0).IdentityLength())};
-    for (const GroupPlace place : OrderGroups(found, groupBy.orders)) {
-      (void)levels.identities.FindOrAdd(found.Keys(place).Column(0).Identity(place.number).data());
-      levels.texts.emplace_back(found.Text(place, 0));
-    }
+  Groups<KeysAlone> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, KeysAlone(), found));
+  std::vector<std::byte> saved;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const GroupPlace place : OrderGroups(found, groupBy.orders))
+      found.Keys(place).Save(place.number, saved);
     return Status();
+  }));
+  return ShareLevels(ccx, groupBy.keys.front(), saved, levels);
+}
+
+Status ShareLevels(RequestContext& ccx, const KeyColumn& key, std::vector<std::byte>& saved,
+                   LevelList& levels) {
+  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, saved);
+  return Agreed(ccx, [&]() -> Status {
+    const auto all = std::make_shared<GroupKeys>(std::span(&key, 1));
+    for (std::span<const std::byte> rest = saved; !rest.empty();) {
+      if (all->Load(rest) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+    }
+    levels = all;
+    return {};
   });
 }
 

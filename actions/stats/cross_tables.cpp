@@ -152,9 +152,10 @@ void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {
 }
 
 Status CrossTabCells::Merge(std::uint32_t cell, std::span<const std::byte>& bytes) {
-  SummaryStats merged = (*this)[cell];
-  RETURN_IF_FAILED(parts::Merge(bytes, merged));
-  weight ? static_cast<void>(stats[cell] = merged) : static_cast<void>(counts[cell] = merged.n);
+  if (weight) return parts::Merge(bytes, stats[cell]);
+  double rows;
+  if (!TakeValue(bytes, rows)) return ZOLT_E_INVALID_OPTION;
+  counts[cell] += rows;
   return {};
 }
 

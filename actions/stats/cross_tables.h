@@ -39,7 +39,9 @@ class CrossTabCells {
   void Merge(std::uint32_t mine, const CrossTabCells& other, std::uint32_t theirs) {
     weight ? stats[mine].Merge(other.stats[theirs]) : static_cast<void>(counts[mine] += other.counts[theirs]);
   }
-  void Save(std::uint32_t cell, std::vector<std::byte>& bytes) const { parts::Save((*this)[cell], bytes); }
+  void Save(std::uint32_t cell, std::vector<std::byte>& bytes) const {
+    weight ? parts::Save(stats[cell], bytes) : Append(bytes, counts[cell]);
+  }
   Status Merge(std::uint32_t cell, std::span<const std::byte>& bytes);
   SummaryStats operator[](std::uint32_t cell) const {
     if (weight) return stats[cell];

@@ -117,8 +117,9 @@ Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
   if (axis.IsDivisible()) groupBy.limit = bins + 1;
   const Status status = ListLevels(ccx, groupBy, axis.levels);
   const bool isTooMany = status == ZOLT_W_GROUPBY_876;
-  axis.levelCount =
-      isTooMany ? groupBy.limit : ccx.Grid().Maximum(static_cast<std::int64_t>(axis.levels.Size()));
+  if (isTooMany || status.Ok()) {
+    axis.levelCount = isTooMany ? groupBy.limit : static_cast<std::int64_t>(axis.levels->Size());
+  }
   return isTooMany ? Status() : status;
 }
 
@@ -176,7 +177,7 @@ Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::
         const std::uint32_t place =
             axes[i].HasBins(question.bins)
                 ? static_cast<std::uint32_t>(keys.Column(i).Number(keys.Level(line.number, i)))
-                : axes[i].levels.PlaceOf(keys, line.number, i);
+                : axes[i].levels->Column(0).FindIdentity(keys.Column(i).Identity(keys.Level(line.number, i)));
         picture.places.push_back(static_cast<std::int32_t>(place));
       }
       picture.rows.push_back(static_cast<std::int64_t>(rows));
@@ -251,8 +252,8 @@ void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std:
     const bool hasBins = axis.HasBins(question.bins);
     minima.push_back(axis.lowest);
     maxima.push_back(axis.highest);
-    counts.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels.Size()));
-    widths.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels.texts.front().size()));
+    counts.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels->Size()));
+    widths.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels->Column(0).Width()));
     types.push_back(!hasBins && axis.IsNumeric());
     ends.push_back((ends.empty() ? 0 : ends.back()) + (hasBins ? question.bins : counts.back()));
   }
@@ -275,8 +276,9 @@ void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std:
   if (question.wantsLevelRows) WriteLevelRows(client, question, ends, picture, ccx.header.Level() < 2);
   for (const auto& list : {widths, types, counts}) client.Write(std::as_bytes(std::span(list)));
   for (std::size_t i = 0; i < axes.size(); ++i) {
-    if (counts[i] == 0) continue;
-    for (const std::string& level : axes[i].levels.texts) client.WriteBytes(level);
+    for (std::int32_t level = 0; level < counts[i]; ++level) {
+      client.WriteBytes(axes[i].levels->Text(static_cast<std::uint32_t>(level), 0));
+    }
   }
 }
 

@@ -169,6 +169,7 @@ class BinChooser {
 }  // namespace
 
 double jitter(double x) {
+  if (std::abs(x) < 0x1p26) return kTolerance;  // most values, at once
   int exponent;
   std::frexp(x, &exponent);
   return std::max(std::ldexp(1.0, exponent - 53), kTolerance);

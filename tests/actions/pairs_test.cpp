@@ -160,6 +160,10 @@ TEST_P(PairsTest, AreDrawnInCells) {
   weighted.aggregator = 0x8;
   EXPECT_EQ(RowsOf(AskScatter(address, {"T"}, weighted).at(0)), 429);
   EXPECT_TRUE(AskScatter(address, {"T", U"y = ."}, question).empty());
+  part.x = question.x;  // the other axis is still open
+  part.y.lowest = 0;
+  part.y.highest = 1;
+  EXPECT_TRUE(AskScatter(address, {"T", U"y = ."}, part).empty());
 }
 
 TEST_P(PairsTest, HaveStatisticsInEachCell) {
@@ -225,14 +229,16 @@ TEST_P(PairsTest, AreDividedByCategories) {
   EXPECT_EQ(plot.plot.xBins, 1);  // a level
   EXPECT_EQ(plot.xLevels.size(), 1u);
 
+  // Whatever rows are drawn, a level keeps its number, on an axis as among the categories.
   const Text names[] = {U"y", U"x", U"kind"};
-  const auto all = AskScatterMatrix(address, {"T"}, names, {.y = {.pixels = 1}, .x = {.pixels = 1}});
+  const ScatterQuestion question{.y = {.pixels = 1}, .x = {.pixels = 1}, .category = U"kind"};
+  const auto all = AskScatterMatrix(address, {"T", U"kind ~= 'a'"}, names, question);
   ASSERT_EQ(all.size(), 3u);
   for (const std::size_t i : {1, 2}) {
-    EXPECT_THAT(all[i].xLevels, testing::ElementsAre("a  ", "b  "));
-    ASSERT_EQ(all[i].points.size(), 2u);
-    EXPECT_EQ(all[i].points[0].value, 2);
-    EXPECT_EQ(all[i].points[1].x, 1);
+    EXPECT_THAT(all[i].xLevels, testing::ElementsAre("   ", "a  ", "b  "));
+    ASSERT_EQ(all[i].points.size(), 1u);  // texts that are empty have no place there
+    EXPECT_EQ(all[i].points[0].x, 2);
+    EXPECT_EQ(all[i].points[0].category, 2);
   }
 }
 
@@ -243,8 +249,15 @@ TEST_P(PairsTest, AreDrawnAllTogether) {
       AskScatterMatrix(address, {"T"}, names, {.y = {.pixels = 3}, .x = {.pixels = 3}, .withLine = true});
   ASSERT_EQ(plots.size(), 3u);
   EXPECT_EQ(RowsOf(plots[0]), 2);
+  EXPECT_NEAR(plots[0].line.at(0).slope, -1, 1e-14);
   EXPECT_EQ(FieldText(plots[2].plot.yName), U"b");
   EXPECT_TRUE(plots[1].points.empty());
+  EXPECT_EQ(plots[1].plot.xBins, 0);
+  // A column has other bins where it lies than where it stands.
+  const auto others = AskScatterMatrix(address, {"T"}, names, {.y = {.pixels = 1}, .x = {.pixels = 3}});
+  EXPECT_EQ(others[0].plot.yBins, 1);
+  EXPECT_EQ(others[0].plot.xBins, 3);
+  EXPECT_EQ(others[0].points.size(), 2u);
 }
 
 struct Point {
