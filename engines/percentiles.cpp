@@ -83,6 +83,32 @@ class WantedPlaces {
   std::vector<std::size_t> byPlace;  // the cuts in ascending order
 };
 
+// Tells at a glance of most words that they are in none of some intervals.
+class Sieve {
+ public:
+  Sieve() = default;
+  Sieve(std::uint64_t low, std::uint64_t high)
+      : first(low),
+        shift(std::max(static_cast<int>(std::bit_width(high - low)) - kBits, 0)),
+        marks(1 << kBits) {}
+
+  void Mark(std::uint64_t low, std::uint64_t high) {
+    std::fill(marks.begin() + static_cast<std::ptrdiff_t>((low - first) >> shift),
+              marks.begin() + static_cast<std::ptrdiff_t>((high - first) >> shift) + 1, char{1});
+  }
+  bool MayHold(std::uint64_t word) const {
+    const std::uint64_t place = (word - first) >> shift;
+    return place < marks.size() && marks[place] != 0;
+  }
+
+ private:
+  static constexpr int kBits = 14;
+
+  std::uint64_t first = 0;
+  int shift = 0;
+  std::vector<char> marks;
+};
+
 // Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
 // from pass to pass, by what is counted in their cells; the values of those that have few are kept and
 // sorted.
@@ -129,9 +155,25 @@ class PlaceSearch {
     std::uint64_t low, high;
     std::int64_t below;  // values of the series before it
     std::int64_t count;
-    bool isCounted = false;  // in cells of 2^shift words; otherwise its values are kept
-    int shift = 0;
+    bool isCounted = false;  // in cells; otherwise its values are kept
+    std::size_t cells = 0;
+    int shift = 0;          // of 2^shift words each,
+    double perUnit = 0;     // or of the same width: so many where values differ by 1
     std::size_t first = 0;  // cell, or place of the kept values
+
+    std::size_t CellOf(double value, std::uint64_t word) const {
+      if (perUnit == 0) return (word - low) >> shift;
+      return std::min(static_cast<std::size_t>((value - NumberOfWord(low)) * perUnit), cells - 1);
+    }
+    std::uint64_t BeginOf(std::size_t cell) const {
+      if (perUnit == 0) return low + (std::uint64_t{cell} << shift);
+      std::uint64_t begin = low, end = high;
+      while (begin < end) {
+        const std::uint64_t middle = std::midpoint(begin, end);
+        CellOf(NumberOfWord(middle), middle) < cell ? begin = middle + 1 : end = middle;
+      }
+      return begin;
+    }
   };
 
   struct Cells {
@@ -141,12 +183,13 @@ class PlaceSearch {
     void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
     void Add(std::size_t series, double value) {
       const std::uint64_t word = OrderWord(value);
+      if (!search.sieves.empty() && !search.sieves[series].MayHold(word)) return;
       for (std::size_t i = search.firstOf[series]; i < search.firstOf[series + 1]; ++i) {
         const Interval& interval = search.open[i];
         if (word < interval.low) return;
         if (word > interval.high) continue;
         if (interval.isCounted) {
-          ++counts[interval.first + ((word - interval.low) >> interval.shift)];
+          ++counts[interval.first + interval.CellOf(value, word)];
         } else {
           search.Keep(i, value);
         }
@@ -176,6 +219,12 @@ class PlaceSearch {
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
   std::int64_t CountOf(std::size_t series) const { return static_cast<std::int64_t>(found.stats[series].n); }
 
+  bool IsWanted(std::size_t series, std::int64_t begin, std::int64_t end) const {
+    bool isWanted = false;
+    places.ForEach(CountOf(series), begin, end, [&](std::size_t, std::int64_t) { isWanted = true; });
+    return isWanted;
+  }
+
   void Open(const Interval& interval) {
     bool isWanted = false;
     const bool isKnown = interval.low == interval.high;
@@ -185,6 +234,24 @@ class PlaceSearch {
                      if (isKnown) EndsOf(interval.series)[slot] = NumberOfWord(interval.low);
                    });
     if (isWanted && !isKnown) waiting.push_back(interval);
+  }
+
+  // Words have most cells near 0, where few values lie as a rule. Cells of the same width suit those that
+  // fill their range, and can be few.
+  void ChooseCells(std::size_t most, Interval& interval) const {
+    constexpr double kMostDeviations = 32;
+    const SummaryStats& stats = found.stats[interval.series];
+    const double range = stats.max - stats.min;
+    const auto enough = std::bit_ceil(static_cast<std::size_t>(8 * interval.count / kFew));
+    interval.cells = std::min(enough, most);
+    interval.perUnit = static_cast<double>(interval.cells) / range;
+    const bool fillsRange = interval.count == CountOf(interval.series) && std::isfinite(interval.perUnit) &&
+                            range <= kMostDeviations * FinishSimpleStats(stats).std;
+    if (fillsRange) return;
+    interval.cells = most;
+    interval.perUnit = 0;
+    const auto bits = static_cast<int>(std::bit_width(interval.high - interval.low));
+    interval.shift = std::max(bits - static_cast<int>(std::bit_width(most)) + 1, 0);
   }
 
   // Chooses intervals for the next pass, in the order of their series, and gives them room.
@@ -203,8 +270,7 @@ class PlaceSearch {
         later.push_back(interval);
         continue;
       }
-      const auto bits = static_cast<int>(std::bit_width(interval.high - interval.low));
-      interval.shift = std::max(bits - static_cast<int>(std::bit_width(cellsOfOne)) + 1, 0);
+      if (interval.isCounted) ChooseCells(cellsOfOne, interval);
       interval.first = std::exchange(
           used, used + (interval.isCounted ? cellsOfOne : static_cast<std::size_t>(interval.count)));
       open.push_back(interval);
@@ -214,6 +280,7 @@ class PlaceSearch {
     firstOf.assign(found.stats.size() + 1, 0);
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
+    MakeSieves();
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(values * sizeof(double))));
     kept.assign(values, kMissing);
     rooms = std::vector<Room>(open.size());
@@ -223,6 +290,21 @@ class PlaceSearch {
       rooms[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
     }
     return {};
+  }
+
+  // Where a few series have many intervals each, most values are in none.
+  void MakeSieves() {
+    constexpr std::size_t kMostSeries = 64, kManyIntervals = 4;
+    const std::size_t series = found.stats.size();
+    sieves.clear();
+    if (series > kMostSeries || open.size() < kManyIntervals * series) return;
+    for (std::size_t i = 0; i < series; ++i) {
+      const auto mine = std::span(open).subspan(firstOf[i], firstOf[i + 1] - firstOf[i]);
+      Sieve& sieve = sieves.emplace_back();
+      if (mine.empty()) continue;
+      sieve = Sieve(mine.front().low, mine.back().high);
+      for (const Interval& interval : mine) sieve.Mark(interval.low, interval.high);
+    }
   }
 
   Status Narrow() {
@@ -248,12 +330,12 @@ class PlaceSearch {
   void Divide(const Interval& interval, const std::vector<double>& counts) {
     std::int64_t below = interval.below;
     const std::int64_t end = interval.below + interval.count;
-    for (std::uint64_t low = interval.low, cell = interval.first; below < end; ++cell) {
-      const std::uint64_t high = std::min(interval.high, low + ((std::uint64_t{1} << interval.shift) - 1));
-      const auto count = static_cast<std::int64_t>(counts[cell]);
-      if (count > 0) Open({interval.series, low, high, std::exchange(below, below + count), count});
-      if (high == interval.high) return;
-      low = high + 1;
+    for (std::size_t cell = 0; below < end && cell < interval.cells; ++cell) {
+      const auto count = static_cast<std::int64_t>(counts[interval.first + cell]);
+      const std::int64_t before = std::exchange(below, below + count);
+      if (count == 0 || !IsWanted(interval.series, before, below)) continue;
+      const std::uint64_t high = cell + 1 < interval.cells ? interval.BeginOf(cell + 1) - 1 : interval.high;
+      Open({interval.series, interval.BeginOf(cell), std::min(high, interval.high), before, count});
     }
   }
 
@@ -312,6 +394,7 @@ class PlaceSearch {
   std::vector<Interval> waiting;
   std::vector<Interval> open;        // those of a series in their order, like the next ones for one pass
   std::vector<std::size_t> firstOf;  // open interval of each series
+  std::vector<Sieve> sieves;         // by series, or none
   std::size_t cellCount = 0;
   std::vector<double> kept;
   std::vector<Room> rooms;  // by open interval

@@ -15,7 +15,7 @@
 #include "results/layout.h"
 #include "results/model_tables.h"
 #include "results/send.h"
-#include "runtime/text/literals.h"
+#include "scan/present_rows.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -200,20 +200,6 @@ Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& el
   });
 }
 
-// The boundaries of bins and what is counted in them come from the same rows: those without a missing value.
-Status ChooseCompleteRows(RequestContext& ccx, const std::vector<const qjVar*>& columns, Work& work) {
-  work = ccx.work;
-  Text clause;
-  for (const qjVar* const column : columns) {
-    // Quoted, a name is no word of the language.
-    clause +=
-        (clause.empty() ? U"not missing('" : U" and not missing('") + DupSingleQuote(column->name) + U"'n)";
-  }
-  if (clause.empty()) return {};
-  const Text& asked = ccx.work.where;
-  return ChooseRows(ccx, work, asked.empty() ? clause : U"(" + asked + U") AND (" + clause + U")");
-}
-
 Status SetDefaults(AssessQuestion& question) {
   constexpr std::int32_t kUsualBins = 20;
   constexpr double kUsualStep = 0.01, kLeastStep = 1e-6;
@@ -245,7 +231,10 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
     assessment.target.keys.front().keepsMissing = true;
     assessment.cutOffs = CutOffs(question.cutStep);
   }
-  return ChooseCompleteRows(ccx, complete, assessment.work);
+  // The boundaries of bins and what is counted in them come from the same rows.
+  assessment.work = ccx.work;
+  assessment.work.clause = WithValues(ccx.work.clause, PlacesOf(complete), ValuesIn::AllColumns);
+  return {};
 }
 
 // The rows of tables, group by group.

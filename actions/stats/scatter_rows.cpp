@@ -1,17 +1,13 @@
 // The values of some columns row by row, for clients that draw every point themselves.
-#include <algorithm>
-#include <array>
-#include <cstring>
 #include <limits>
-#include <utility>
 
 #include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
 #include "engines/ordered_rows.h"
-#include "host/api/missing.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"
+#include "scan/present_rows.h"
 
 namespace zolt {
 namespace {
@@ -24,57 +20,6 @@ struct PointsQuestion : QJPLIM_SCATTERPLOTREAL_PARMS {
     list.NumericColumns(columns, varNameChars, varNameCount);
     list.Item("Category=", category);
   }
-};
-
-// Of the rows that a clause selects those that have a value in one of the columns at least.
-class DrawableRows final : public WhereClause {
- public:
-  DrawableRows(std::shared_ptr<const WhereClause> itsClause, std::vector<WhereColumn> itsColumns)
-      : clause(std::move(itsClause)), columns(std::move(itsColumns)) {}
-
-  std::unique_ptr<WhereProgram> CreateProgram() const override {
-    return std::make_unique<Program>(clause ? clause->CreateProgram() : nullptr, columns);
-  }
-
- private:
-  class Program final : public WhereProgram {
-   public:
-    Program(std::unique_ptr<WhereProgram> itsWhere, std::vector<WhereColumn> itsColumns)
-        : where(std::move(itsWhere)), columns(std::move(itsColumns)) {}
-
-    bool Evaluate(const char* row, const char* computed) override {
-      return (!where || where->Evaluate(row, computed)) && HasValue(row, computed);
-    }
-    std::span<const std::uint16_t> Select(const RowBatch& batch) override {
-      std::size_t count = 0;
-      const auto look = [&](std::size_t row) {
-        places[count] = static_cast<std::uint16_t>(row);
-        count += HasValue(batch.first + row * batch.rowLength, batch.computed + row * batch.computedLength);
-      };
-      if (where) {
-        std::ranges::for_each(where->Select(batch), look);
-      } else {
-        for (std::size_t row = 0; row < batch.count; ++row) look(row);
-      }
-      return std::span(places).first(count);
-    }
-
-   private:
-    bool HasValue(const char* row, const char* computed) const {
-      return std::ranges::any_of(columns, [&](const WhereColumn& column) {
-        double value;
-        std::memcpy(&value, (column.isComputed ? computed : row) + column.offset, sizeof value);
-        return !IsMissing(value);
-      });
-    }
-
-    const std::unique_ptr<WhereProgram> where;
-    const std::vector<WhereColumn> columns;
-    std::array<std::uint16_t, kMaxRows> places;
-  };
-
-  const std::shared_ptr<const WhereClause> clause;
-  const std::vector<WhereColumn> columns;
 };
 
 // The column by which clients tell points apart: its values, or their texts in a format of the request.
@@ -129,7 +74,7 @@ Status RealScatterPlot(RequestContext& ccx) {
   const auto find = [&]() -> Status {
     RETURN_IF_FAILED(question.Read());
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      work.clause = std::make_shared<DrawableRows>(work.clause, PlacesOf(question.columns));
+      work.clause = WithValues(work.clause, PlacesOf(question.columns), ValuesIn::AnyColumn);
       return LayOutPoints(ccx, question, records, answer, names);
     }));
     constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();  // that clients can count

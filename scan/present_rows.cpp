@@ -1,0 +1,88 @@
+#include "scan/present_rows.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <numeric>
+#include <utility>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+class PresentRows final : public WhereClause {
+ public:
+  PresentRows(std::shared_ptr<const WhereClause> itsClause, std::vector<WhereColumn> itsColumns,
+              ValuesIn itsWish)
+      : clause(std::move(itsClause)), columns(std::move(itsColumns)), wanted(itsWish) {}
+
+  std::unique_ptr<WhereProgram> CreateProgram() const override {
+    return std::make_unique<Program>(clause ? clause->CreateProgram() : nullptr, columns, wanted);
+  }
+
+ private:
+  class Program final : public WhereProgram {
+   public:
+    Program(std::unique_ptr<WhereProgram> itsWhere, std::vector<WhereColumn> itsColumns, ValuesIn itsWish)
+        : where(std::move(itsWhere)), columns(std::move(itsColumns)), wanted(itsWish) {
+      std::iota(all.begin(), all.end(), std::uint16_t{0});
+    }
+
+    bool Evaluate(const char* row, const char* computed) override {
+      if (where && !where->Evaluate(row, computed)) return false;
+      const auto hasValue = [&](const WhereColumn& column) {
+        return HasValue((column.isComputed ? computed : row) + column.offset);
+      };
+      return wanted == ValuesIn::AllColumns ? std::ranges::all_of(columns, hasValue)
+                                            : std::ranges::any_of(columns, hasValue);
+    }
+
+    std::span<const std::uint16_t> Select(const RowBatch& batch) override {
+      const std::span<const std::uint16_t> rows =
+          where ? where->Select(batch) : std::span(all).first(batch.count);
+      const bool areAll = wanted == ValuesIn::AllColumns;
+      std::fill_n(counts.begin(), rows.size(), areAll);
+      for (const WhereColumn& column : columns) {
+        const char* const first = (column.isComputed ? batch.computed : batch.first) + column.offset;
+        const std::size_t step = column.isComputed ? batch.computedLength : batch.rowLength;
+        for (std::size_t i = 0; i < rows.size(); ++i) {
+          const bool isThere = HasValue(first + rows[i] * step);
+          counts[i] = areAll ? counts[i] & isThere : counts[i] | isThere;
+        }
+      }
+      std::size_t count = 0;
+      for (std::size_t i = 0; i < rows.size(); ++i) {
+        places[count] = rows[i];
+        count += counts[i];
+      }
+      return std::span(places).first(count);
+    }
+
+   private:
+    static bool HasValue(const char* at) {
+      double value;
+      std::memcpy(&value, at, sizeof value);
+      return !IsMissing(value);
+    }
+
+    const std::unique_ptr<WhereProgram> where;
+    const std::vector<WhereColumn> columns;
+    const ValuesIn wanted;
+    std::array<std::uint16_t, kMaxRows> all, places;
+    std::array<bool, kMaxRows> counts;
+  };
+
+  const std::shared_ptr<const WhereClause> clause;
+  const std::vector<WhereColumn> columns;
+  const ValuesIn wanted;
+};
+
+}  // namespace
+
+std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
+                                              std::vector<WhereColumn> columns, ValuesIn wanted) {
+  return std::make_shared<PresentRows>(std::move(clause), std::move(columns), wanted);
+}
+
+}  // namespace zolt
