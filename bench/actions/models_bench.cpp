@@ -9,6 +9,7 @@
 
 #include "bench/own_server.h"
 #include "client/models.h"
+#include "client/pairs.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "results/model_tables.h"
@@ -94,13 +95,21 @@ void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
   for (auto _ : state) benchmark::DoNotOptimize(AskFitModel(server.address, rows, question));
 }
 
-void DsyrkOf500Columns(benchmark::State& state) {
-  constexpr int kRows = 250'000, kColumns = 501;
+template <int kRows, int kColumns>
+void Dsyrk(benchmark::State& state) {
   std::vector<double> data(std::size_t{kRows} * kColumns, 0.5), product(std::size_t{kColumns} * kColumns);
   for (auto _ : state) {
     cblas_dsyrk(CblasRowMajor, CblasLower, CblasTrans, kColumns, kRows, 1, data.data(), kColumns, 0,
                 product.data(), kColumns);
   }
+}
+
+void Correlate100Columns(benchmark::State& state) {
+  ModelServer& server = Models();
+  const Selection rows{.table = server.Load({1'000'000, 100})};
+  std::vector<Text> columns;
+  for (int column = 1; column <= 100; ++column) columns.push_back(NameOf(column));
+  for (auto _ : state) benchmark::DoNotOptimize(AskCorrelations(server.address, rows, columns));
 }
 
 // A curve for each column beside the first one.
@@ -123,7 +132,7 @@ BENCHMARK(smooth_100_curves_of_1000000_rows)
 MODEL(fit_9_columns_of_10000000_rows, {10'000'000, 5}, {4, true});
 MODEL(fit_100000_groups, {10'000'000, 5, 100'000}, {4, false, true});
 MODEL(fit_500_columns_of_250000_rows, {250'000, 501}, {500});
-BENCHMARK(DsyrkOf500Columns)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Dsyrk<250'000, 501>)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, {2500});
 
 MODEL(logistic_9_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, true, false, Family::kBinary});
@@ -132,6 +141,9 @@ MODEL(logistic_1000_groups, {1'000'000, 5, 1000}, {4, false, true, Family::kBina
 MODEL(logistic_100000_groups, {10'000'000, 5, 100'000}, {2, false, true, Family::kBinary});
 MODEL(poisson_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kPoisson});
 MODEL(gamma_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kGamma});
+
+BENCHMARK(Correlate100Columns)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Dsyrk<1'000'000, 100>)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zolt

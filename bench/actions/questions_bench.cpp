@@ -113,6 +113,7 @@ void Ask(benchmark::State& state, Question question) {
 const Selection kAll{"T"};
 const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
 const Selection kShare{"T", {}, {U"p"}, U"p = v3 / 100"};
+const Selection kShareBy100{.table = "T", .columns = {U"p"}, .program = U"p = v3 / 100", .by = {.columns = {U"k1"}}};
 const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
 Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}}}; }
@@ -176,6 +177,7 @@ QUESTION(top_10_by_sum,
          AskTop(server, kAll, {.columns = {U"k2"}, .ranking = {Ranking::Statistic, {}, U"v3"}}));
 QUESTION(percentiles, AskPercentiles(server, kAll, kV3, kPercentages));
 QUESTION(percentiles_by_100000, AskPercentiles(server, kBy100000, kV3));
+QUESTION(summary_of_share_by_100, AskGroupSummary(server, kShareBy100, std::array{Text(U"p")}));
 QUESTION(assess_100_cut_offs,
          AskAssessment(server, kShare, {.predictions = {U"p"}, .target = U"v1", .events = {"1"}}));
 QUESTION(histogram, AskHistogram(server, kAll, {.column = U"v3"}));
@@ -187,6 +189,9 @@ QUESTION(fetch_1000000_rows, Fetch(server, {.rows = {"T"}, .count = 1'000'000}))
 QUESTION(frequency, AskFrequencies(server, kAll, kFewKeys));
 QUESTION(crosstab, AskCrossTab(server, kAll, {.rows = {.column = U"k1"}, .columns = {.column = U"v2"}}));
 QUESTION(correlation, AskCorrelations(server, kAll));
+QUESTION(scatter, AskScatter(server, kAll, {.y = {U"v3", {}, 50}, .x = {U"v6", {}, 50}}).size());
+QUESTION(scatter_matrix_of_6_columns,
+         AskScatterMatrix(server, kAll, {}, {.y = {.pixels = 50}, .x = {.pixels = 50}}).size());
 QUESTION(tree_of_7_levels, AskTree(server, kClasses, GrowTree()).nodes.size());
 QUESTION(smooth_curve, AskSmoothCurves(server, kAll, {.columns = {U"v3", U"v6"}}));
 // A sum of squares, and as much work for a clause: 20 values, and one with its derivatives.
