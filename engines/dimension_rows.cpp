@@ -86,7 +86,7 @@ Status DimensionRows::LayOut(const Dimension& dimension, CopiedColumns& copied) 
   RETURN_IF_FAILED(copied.Add(*dimension.table, *dimension.key));
   begin = copied.Layout().RowLength();
   for (const qjVar* const column : dimension.columns) {
-    RETURN_IF_FAILED(copied.Add(*dimension.table, *column));
+    RETURN_IF_FAILED(copied.AddAnyway(*dimension.table, *column));
   }
   length = copied.Layout().RowLength() - begin;
   return {};

@@ -109,7 +109,7 @@ Status MakeView(RequestContext& ccx, const std::shared_ptr<const Joiner>& joiner
 
 Status AddStored(RequestContext& ccx, CopiedColumns& facts) {
   for (const qjVar& column : *ccx.work.table->columns) {
-    if (column.offset >= 0) RETURN_IF_FAILED(facts.Add(ccx.work, column));
+    if (column.offset >= 0) RETURN_IF_FAILED(facts.AddAnyway(ccx.work, column));
   }
   return {};
 }

@@ -95,8 +95,12 @@ Status PackRows(std::shared_ptr<TableFile>& rows) {
 }  // namespace
 
 Status CopiedColumns::Add(const Work& work, const qjVar& column, const FormatRecord& format) {
+  const bool isThere = layout.Columns()->FindName(column.name);
+  return isThere ? CheckVarWithSig(ccx, work, column) : AddAnyway(work, column, format);
+}
+
+Status CopiedColumns::AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format) {
   RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
-  if (layout.Columns()->FindName(column.name)) return {};
   const WhereColumn from = PlaceOf(column);
   const qjVar& copy = layout.AddRawVar(column, format);
   moves.push_back({from.isComputed, from.offset, copy.offset, static_cast<std::size_t>(from.length)});

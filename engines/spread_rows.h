@@ -19,6 +19,8 @@ class CopiedColumns {
 
   // Nothing happens when there is one of its name already. Fails for a column that the request may not use.
   Status Add(const Work& work, const qjVar& column, const FormatRecord& format = {});
+  // The same for a column that may have the name of another one.
+  Status AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format = {});
   // The same for a column that these rows have no values for.
   void AddEmpty(const qjVar& column) {
     if (!layout.Columns()->FindName(column.name)) layout.AddRawVar(column);

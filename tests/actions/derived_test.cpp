@@ -8,12 +8,14 @@
 #include <numeric>
 #include <random>
 
+#include "actions/tables/wire.h"
 #include "client/changes.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -35,6 +37,15 @@ class Derived : public ServiceTest {
   }
   std::int64_t Count(const std::string& table, const Text& where = {}) const {
     return AskNumRows(address, {table, where});
+  }
+  // What each process holds.
+  std::vector<QJPLIM_DISTRIBUTIONINFO> Shares(const std::string& table) const {
+    Connection connection(address);
+    zolt::Ask(connection, action::distributionInfo, {table});
+    connection.Expect();
+    std::vector<QJPLIM_DISTRIBUTIONINFO> shares(connection.Read<std::uint32_t>());
+    connection.Read(std::as_writable_bytes(std::span(shares)));
+    return shares;
   }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, Derived, kProcesses);
@@ -58,6 +69,9 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
     const TableDescription table = AskTable(address, made);
     EXPECT_EQ(table.info.rows, 39'995);
     EXPECT_EQ(table.partitionBy, Text(U"key\0", 4));
+    int partitions = 0;
+    for (const QJPLIM_DISTRIBUTIONINFO& share : Shares(made)) partitions += share.partitions;
+    EXPECT_EQ(partitions, kKeys);  // none on two processes
     for (auto& [value, ids] : expected) {
       std::erase_if(ids, [](double id) { return id < 5 || id >= 40'000; });
       EXPECT_EQ(Column(made, U"x", U"key = " + FromAscii(std::to_string(static_cast<int>(value)))), ids);
@@ -79,6 +93,9 @@ TEST_P(Derived, BalancedTablesHaveTheSameRows) {
   EXPECT_EQ(found.at(0).n, wanted.at(0).n);
   EXPECT_EQ(found.at(0).sum, wanted.at(0).sum);
   EXPECT_EQ(found.at(1).sum, 2 * wanted.at(0).sum);
+  const auto shares = Shares(made);
+  const auto [least, most] = std::ranges::minmax(shares, {}, &QJPLIM_DISTRIBUTIONINFO::rows);
+  EXPECT_LE(most.rows, least.rows + 1);
 }
 
 TEST_P(Derived, CopiesAndSubsets) {
@@ -204,6 +221,16 @@ TEST_P(Derived, StarsAreLeftJoins) {
     }
     AskDrop(address, made);
   }
+}
+
+TEST_P(Derived, StarsMayHaveAColumnTwice) {
+  AddTable("FACTS", {{U"a", {1, 2}}});
+  AddTable("D", {{U"a", {1, 2}}, {U"x", {5, 6}}, {U"y", {7, 8}}});
+  const std::string made =
+      AskJoin(address, {"FACTS"}, {{"D", U"a", {}, {U"x", U"x"}}, {"D", U"a", {}, {U"y"}}});
+  EXPECT_THAT(Rows(made), UnorderedElementsAre(" 1 5 5 7", " 2 6 6 8"));
+  EXPECT_THAT(Rows(AskJoin(address, {made}, {{"D", U"a", {}, {U"y"}, "D"}})),
+              UnorderedElementsAre(" 1 5 5 7 7", " 2 6 6 8 8"));
 }
 
 // Of a large one workers get what their own facts need.
