@@ -9,6 +9,12 @@
 namespace zolt {
 namespace {
 
+std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
+  auto socket = QJSocket::Connect(server.host, server.port);
+  if (socket) return socket;
+  throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");
+}
+
 std::string Explain(const StatusReply& reply) {
   const std::string text = CreateTranscoder(kUtf8)->Encode(reply.message);
   return text.empty() ? std::string(GetMessageText(reply.status)) : text;
@@ -30,11 +36,12 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
   return header;
 }
 
-Connection::Connection(const ServerAddress& server) : socket(QJSocket::Connect(server.host, server.port)) {
-  if (!socket) {
-    throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");
-  }
-  buffer.resize(std::size_t{64} << 10);
+Connection::Connection(std::unique_ptr<QJSocket> opened)
+    : socket(std::move(opened)), buffer(std::size_t{64} << 10) {}
+
+Connection Connection::ToWorker(const ServerAddress& worker) { return Connection(Open(worker)); }
+
+Connection::Connection(const ServerAddress& server) : Connection(Open(server)) {
   hello = Read<ServerHello>();
   if (hello.version != ServerHello().version) {
     throw ConnectionLost("What answers at " + server.host + ":" + std::to_string(server.port) +

@@ -50,6 +50,8 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName = {});
 class Connection {
  public:
   explicit Connection(const ServerAddress& server);
+  // To a worker of a grid, at the port that the General has told for a request. It says nothing by itself.
+  static Connection ToWorker(const ServerAddress& worker);
 
   const ServerHello& Hello() const { return hello; }
 
@@ -90,6 +92,7 @@ class Connection {
   void ProveRight();
 
  private:
+  explicit Connection(std::unique_ptr<QJSocket> opened);
   Text ReadChallenge();
 
   std::unique_ptr<QJSocket> socket;

@@ -29,9 +29,9 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
                     bool withLevels = false);
 
-// The table as a file of the client, whole or not at all; a file that is there is replaced. For servers of
-// one process.
-void ExportTable(const ServerAddress& server, const Selection& rows, const std::string& path);
+// The table as a file of the client, whole or not at all; a file that is there is replaced.
+void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
+                 const std::string& path);
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table);
 
 }  // namespace zolt

@@ -12,47 +12,6 @@
 namespace zolt {
 namespace {
 
-// To the server process of the same rank. That of the General speaks as to any client, the others only take
-// rows.
-class Feed {
- public:
-  Feed(const ServerAddress& server, std::string_view table) : general(std::in_place, server) {
-    QJPLIM_ACTION header = MakeHeader(action::addTable, table);
-    header.flags = upload::plainTexts;
-    general->Write(header);
-  }
-  Feed(const std::string& host, std::int32_t port)
-      : captain(QJSocket::Connect(host, static_cast<std::uint16_t>(port))) {
-    if (!captain) throw ConnectionLost("A process of the server doesn't answer.");
-  }
-
-  Connection& General() { return *general; }
-
-  void Write(std::span<const std::byte> data) {
-    if (general) return general->Write(data);
-    if (captain->WriteAll(data).status.Failed()) throw ConnectionLost("The server closed the connection.");
-  }
-  template <WireRecord Record>
-  void Write(const Record& record) {
-    Write(std::as_bytes(std::span(&record, 1)));
-  }
-  template <typename Record>
-  Record Read() {
-    Record record;
-    const std::span bytes = std::as_writable_bytes(std::span(&record, 1));
-    if (general) {
-      general->Read(bytes);
-    } else if (captain->ReadExactly(bytes).status.Failed()) {
-      throw ConnectionLost("The server closed the connection.");
-    }
-    return record;
-  }
-
- private:
-  std::optional<Connection> general;
-  std::unique_ptr<QJSocket> captain;
-};
-
 // Runs a step in all processes and ends them all when one has failed, each with its own reason.
 template <typename Step>
 void Together(Communicator& grid, Step step) {
@@ -72,7 +31,7 @@ void Check(Status status) {
 }
 
 // Tables that are put together from several connections have no partitions.
-void Describe(Feed& feed, const StoredTable& table) {
+void Describe(Connection& feed, const StoredTable& table) {
   const std::vector<std::byte> columns = zqjvCreateBlobFromVarList(table.columns);
   feed.Write(static_cast<std::int64_t>(columns.size()));
   feed.Write(std::span(columns));
@@ -85,7 +44,8 @@ void Describe(Feed& feed, const StoredTable& table) {
   feed.Write(std::int32_t{0});  // no formats
 }
 
-Status SendRows(Feed& feed, const SavedFile& file, const Secret& key, std::size_t begin, std::size_t end) {
+Status SendRows(Connection& feed, const SavedFile& file, const Secret& key, std::size_t begin,
+                std::size_t end) {
   for (; begin < end; ++begin) {
     TableFile rows(file.Table().recordLength, {});
     RETURN_IF_FAILED(file.Read(begin, key, Sums::Check, rows));
@@ -105,27 +65,29 @@ void HandOver(Communicator& grid, const ServerAddress& server, const SavedFile& 
   const auto workers = static_cast<std::size_t>(grid.Size() - 1),
              rank = static_cast<std::size_t>(grid.Rank());
   const bool isGeneral = rank == workers;
-  std::optional<Feed> feed;
+  std::optional<Connection> feed;  // to the server process of the same rank
   std::vector<std::int32_t> ports(workers + 1);
   Together(grid, [&] {
     Check(file.CheckSecret(key));
     if (!isGeneral) return;
-    feed.emplace(server, table);
+    QJPLIM_ACTION header = MakeHeader(action::addTable, table);
+    header.flags = upload::plainTexts;
+    feed.emplace(server).Write(header);
     const auto count = feed->Read<std::int32_t>();
     if (std::cmp_not_equal(count, workers)) {
       throw std::runtime_error("The server has " + std::to_string(count) + " workers, this grid " +
                                std::to_string(workers) + ".");
     }
-    ports = feed->General().Read<std::vector<std::int32_t>>(count + 1);
+    ports = feed->Read<std::vector<std::int32_t>>(count + 1);
   });
   grid.Broadcast(std::as_writable_bytes(std::span(ports)), static_cast<int>(workers));
   Together(grid, [&] {
-    if (isGeneral) return feed->General().ProveRight();
-    feed.emplace(server.host, ports[rank]);
+    if (isGeneral) return feed->ProveRight();
+    feed = Connection::ToWorker({server.host, static_cast<std::uint16_t>(ports[rank])});
     Check(feed->Read<Status>());
   });
   Together(grid, [&] {
-    if (isGeneral) return Check(ReceiveKeys(feed->General()));
+    if (isGeneral) return Check(ReceiveKeys(*feed));
     for (int right = 0; right < 3; ++right) {
       (void)feed->Read<std::int32_t>();  // the length of no name
       (void)feed->Read<std::uint64_t>();

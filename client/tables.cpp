@@ -40,7 +40,11 @@ Status ReceiveKeys(Connection& connection) {
   Status status;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
-    entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
+    const auto length = connection.Read<std::int32_t>();  // or a status, which is negative
+    if (length < 0) {
+      throw RequestFailed(connection.ReadMessage(Status(static_cast<std::uint32_t>(length))));
+    }
+    entry.name = connection.Read<Text>(length);
     entry.key = connection.Read<std::uint64_t>();
     KeepFirst(status, KeepKey(entry, right));
   }

@@ -1,4 +1,6 @@
-// Exported tables are the streams that the server sends, as they are.
+// Exported tables are the streams that servers of one process send. On a grid each process has one, with the
+// rows that lie there.
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 
@@ -56,36 +58,48 @@ class Stream {
 
 class ToFile final : public Stream {
  public:
-  ToFile(Connection& source, const Descriptor& target, std::size_t written)
-      : connection(source), file(target), place(static_cast<std::int64_t>(written)) {}
+  explicit ToFile(const Descriptor& target) : file(target) {}
+
+  void Write(std::span<const std::byte> bytes) {
+    if (file.WriteAt(place, bytes).Failed()) throw std::runtime_error("The file can't be written.");
+    place += std::ssize(bytes);
+  }
+  template <typename Value>
+  void Write(const Value& value) {
+    Write(std::as_bytes(std::span(&value, 1)));
+  }
+
+  Connection* source = nullptr;
+  bool isDropped = false;  // what comes
 
  private:
   void PassBytes(std::span<std::byte> bytes) override {
-    connection.Read(bytes);
-    if (file.WriteAt(place, bytes).Failed()) throw std::runtime_error("The file can't be written.");
-    place += static_cast<std::int64_t>(bytes.size());
+    source->Read(bytes);
+    if (!isDropped) Write(std::span<const std::byte>(bytes));
   }
 
-  Connection& connection;
   const Descriptor& file;
-  std::int64_t place;
+  std::int64_t place = 0;
 };
 
 class FromFile final : public Stream {
  public:
-  FromFile(const Descriptor& source, Connection& target) : file(source), connection(target) {}
+  FromFile(const Descriptor& source, std::span<Connection> all) : targets(all), file(source) {}
+
+  std::span<Connection> targets;  // who gets what comes next
 
  private:
   void PassBytes(std::span<std::byte> bytes) override {
     if (file.ReadAt(place, bytes).Failed())
       throw std::runtime_error("This is no exported table, or only a part.");
-    place += static_cast<std::int64_t>(bytes.size());
-    if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
-    connection.Write(bytes);
+    place += std::ssize(bytes);
+    for (Connection& target : targets) {
+      if (target.HasAnswer()) target.Expect();  // the server wants no more of it
+      target.Write(bytes);
+    }
   }
 
   const Descriptor& file;
-  Connection& connection;
   std::int64_t place = 0;
 };
 
@@ -100,66 +114,124 @@ ExportHeader ReadHeader(Connection& connection) {
   return header;
 }
 
-// Each process of a grid would send its own rows.
-void CheckIsAlone(const ServerAddress& server) {
-  if (AskServer(server).info.workerCount == 0) return;
-  throw std::runtime_error("This server is a grid: it saves its tables and loads them itself.");
+// To the process that answers and, on a grid, to the workers, who hear the same.
+std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION request, TextView where = {}) {
+  const bool isGrid = AskServer(server).info.workerCount > 0;
+  if (isGrid) request.flags &= ~flag::readByGeneral;
+  request.subAction = transfer::known;
+  request.whereLength = static_cast<std::int32_t>(where.size());
+  std::vector<Connection> all;
+  all.emplace_back(server).Write(request);
+  if (isGrid) {
+    const auto workers = all[0].Read<std::int32_t>();
+    if (workers < 0) throw RequestFailed(all[0].ReadMessage(Status(static_cast<std::uint32_t>(workers))));
+    const auto ports = all[0].Read<std::vector<std::int32_t>>(std::int64_t{workers} + 1);
+    for (std::int32_t worker = 0; worker < workers; ++worker) {
+      const std::int32_t port = ports[static_cast<std::size_t>(worker)];
+      all.push_back(Connection::ToWorker({server.host, static_cast<std::uint16_t>(port)}));
+    }
+  }
+  for (Connection& one : all) one.WriteText(where);
+  return all;
+}
+
+void TellAll(std::span<Connection> all, std::int32_t word) {
+  for (Connection& one : all) one.Write(word);
+}
+// The first one says best what is wrong.
+void ExpectAll(std::span<Connection> all) {
+  for (Connection& one : all) one.Expect();
+}
+
+// No text of it is longer than the file.
+bool IsExportedTable(const Descriptor& file) {
+  ExportHeader header;
+  if (file.ReadAt(0, std::as_writable_bytes(std::span(&header, 1))).Failed()) return false;
+  const std::int64_t lengths[] = {header.columnsLength, header.labelLength, header.formatCatalogLength,
+                                  header.partitionByLength, header.orderByLength};
+  return std::ranges::all_of(lengths,
+                             [&](std::int64_t length) { return length >= 0 && length <= file.Size(); });
+}
+
+// Deals the rows of a block evenly.
+void SendBlock(FromFile& stream, std::int64_t bytes, std::int64_t rowLength, std::span<Connection> keepers) {
+  if (bytes < 0 || rowLength <= 0 || bytes % rowLength != 0) {
+    throw std::runtime_error("This is no exported table.");
+  }
+  const std::int64_t rows = bytes / rowLength, count = std::ssize(keepers);
+  std::vector<Connection*> busy;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const std::int64_t share = (rows * (i + 1) / count - rows * i / count) * rowLength;
+    if (share == 0) continue;
+    stream.targets = keepers.subspan(static_cast<std::size_t>(i), 1);
+    stream.targets[0].Write(share);
+    stream.PassMany(share);
+    busy.push_back(&stream.targets[0]);
+  }
+  stream.targets = {};
+  for (Connection* const one : busy) one->Expect();
 }
 
 }  // namespace
 
-void ExportTable(const ServerAddress& server, const Selection& rows, const std::string& path) {
-  CheckIsAlone(server);
+void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
+                 const std::string& path) {
   const std::filesystem::path target = std::filesystem::absolute(path);
   NewFile file;
   const Folder folder(target.parent_path());
   if (folder.Create(target.filename().string(), Folder::Existing::Replace, 0, file).Failed()) {
     throw std::runtime_error(path + " can't be written.");
   }
-  Connection connection(server);
-  QJPLIM_ACTION request = MakeHeader(action::exportTable, rows.table);
-  request.subAction = transfer::known;
-  Ask(connection, request, rows);
-  connection.Write(std::int32_t{0});
-  const ExportHeader header = ReadHeader(connection);
-  const Status written = file.File().WriteAt(0, std::as_bytes(std::span(&header, 1)));
-  if (written.Failed()) throw std::runtime_error(path + " can't be written.");
-  connection.Write(std::int32_t{0});
-  ToFile stream(connection, file.File(), sizeof header);
-  stream.PassDescription(header);
-  while (const auto bytes = stream.Pass<std::int64_t>()) {
-    if (bytes < 0) break;  // the status tells why
-    stream.PassMany(bytes);
+  std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), where);
+  for (Connection& one : all) one.AnswerChallenge();
+  ExpectAll(all);
+  TellAll(all, 0);
+  std::vector<ExportHeader> headers;
+  for (Connection& one : all) headers.push_back(ReadHeader(one));
+  TellAll(all, 0);
+  ToFile stream(file.File());
+  stream.Write(headers[0]);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    stream.source = &all[i];
+    stream.isDropped = i > 0;  // all describe the same table
+    stream.PassDescription(headers[i]);
+    stream.isDropped = false;
+    while (const auto bytes = all[i].Read<std::int64_t>()) {
+      if (bytes < 0) break;  // the status tells why
+      stream.Write(bytes);
+      stream.PassMany(bytes);
+    }
   }
-  connection.Expect();
+  stream.Write(std::int64_t{0});
+  ExpectAll(all);
   if (file.File().Flush().Failed() || file.Keep().Failed()) {
     throw std::runtime_error(path + " can't be written.");
   }
 }
 
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table) {
-  CheckIsAlone(server);
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
-  QJPLIM_ACTION request = MakeHeader(action::importTable, table);
-  request.subAction = transfer::known;
-  Connection connection(server);
-  connection.Write(request);
-  connection.ProveRight();
-  const Status kept = ReceiveKeys(connection);
-  connection.Expect();
-  connection.Write(kept.Code());
-  FromFile stream(file, connection);
+  if (!IsExportedTable(file)) throw std::runtime_error(path + " is no exported table.");
+  std::vector<Connection> all = ConnectAll(server, MakeHeader(action::importTable, table));
+  all[0].AnswerChallenge();
+  ExpectAll(all);
+  const Status kept = ReceiveKeys(all[0]);
+  ExpectAll(all);
+  TellAll(all, static_cast<std::int32_t>(kept.Code()));
+  FromFile stream(file, all);
   const auto header = stream.Pass<ExportHeader>();
-  connection.Expect();
+  ExpectAll(all);
   if (header.columnsLength > 0) {
     stream.PassDescription(header);
+    stream.targets = {};
+    const std::span keepers = std::span(all).subspan(all.size() > 1 ? 1 : 0);
     while (const auto bytes = stream.Pass<std::int64_t>()) {
-      stream.PassMany(bytes);
-      connection.Expect();
+      SendBlock(stream, bytes, header.recordLength, keepers);
     }
+    for (Connection& one : all) one.Write(std::int64_t{0});
   }
-  connection.Expect();
+  ExpectAll(all);
 }
 
 }  // namespace zolt

@@ -169,8 +169,9 @@ Status ExportTable(RequestContext& ccx) {
   ccx.client.Write(header);
   RETURN_IF_FAILED(ReadAnswer(ccx.client));
   Send(ccx, description);
-  const Status status = Attempt([&] { return SendRows(ccx, rows); });
+  Status status = Attempt([&] { return SendRows(ccx, rows); });
   ccx.client.Write(status.Ok() ? std::int64_t{0} : std::int64_t{-1});
+  KeepFirst(status, ccx.client.Flush());  // the client may hear out one process after the other
   return Agreed(ccx, [&] { return status; });
 }
 

@@ -4,6 +4,7 @@
 
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
+#include "engines/deal_rows.h"
 #include "request/formulas.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -131,6 +132,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ReceiveRows(ccx, *table.file); }));
   }
   if (!table.partitionBy.empty()) {
+    if (ccx.instance.role != Role::Soloist) RETURN_IF_FAILED(SendHome(ccx, table, table.file));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, false); }));
   }
   FinishFile(ccx, *table.file);

@@ -49,10 +49,13 @@ void AddExport(CLI::App& app, const ServerAddress& server) {
     std::string file;
   };
   const auto wishes = std::make_shared<Wishes>();
-  CLI::App* command = app.add_subcommand("export", "Write a table to a file, from a server of one process");
+  CLI::App* command = app.add_subcommand("export", "Write a table to a file of yours, with its formulas");
   AddRows(*command, *wishes);
   command->add_option("file", wishes->file)->required();
-  command->callback([&server, wishes] { ExportTable(server, wishes->Selected(), wishes->file); });
+  command->callback([&server, wishes] {
+    const Selection rows = wishes->Selected();
+    ExportTable(server, rows.table, rows.where, wishes->file);
+  });
 }
 
 void AddImport(CLI::App& app, const ServerAddress& server) {

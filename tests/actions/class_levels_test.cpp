@@ -143,10 +143,9 @@ TEST_P(ClassLevelsTest, AreCountedAmongSelectedRows) {
 }
 
 TEST_P(ClassLevelsTest, StayWithTheirTable) {
-  if (GetParam() > 1) GTEST_SKIP() << "Grids export nothing.";
   Upload("HOMES", {{"Rome", 2, 5}});
   const std::string path = testing::TempDir() + "levels_" + std::to_string(getpid());
-  ExportTable(address, {"HOMES"}, path);
+  ExportTable(address, "HOMES", {}, path);
   ImportTable(address, path, "COPY");
   std::remove(path.c_str());
   EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_REQUEST_816);

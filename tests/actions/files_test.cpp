@@ -301,38 +301,62 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
   AskDrop(Grid(4), "t");
 }
 
-// A server of one process keeps its tables through its clients.
+// Clients keep tables of any server, with their formulas, for any other one.
 TEST_F(Files, TravelAsStreams) {
-  ServerProgram server;
-  const ServerAddress& address = server.Address();
   const std::string path = Folder() / "stream";
+  // Each row by its bytes. Rows of grids have no order.
+  const auto ask = [](const ServerAddress& server, const std::string& table, bool isOrdered) {
+    const QJTable found = AskRows(server, {{table}});
+    std::vector<std::string> rows(found.Rows());
+    for (const QJTabColumn& column : found.Columns()) {
+      for (std::size_t row = 0; row < rows.size(); ++row) {
+        const std::span numbers =
+            std::as_bytes(column.IsNumeric() ? column.Numbers().subspan(row, 1) : std::span<const double>());
+        rows[row].append(reinterpret_cast<const char*>(numbers.data()), numbers.size());
+        if (!column.IsNumeric()) rows[row] += column.TextAt(row);
+      }
+    }
+    if (!isOrdered) std::ranges::sort(rows);
+    return rows;
+  };
   UploadOptions partitioned = Options();
   partitioned.partitionBy = Text(U"größe\0", 6);
-  Load(address, "parts", 1000, partitioned);
-  AskAddColumn(address, "parts", U"twice", U"twice = 2 * value");
-  AskAddColumn(address, "parts", U"next", U"next = day + 1");
-  ExportTable(address, {"parts"}, path);
-  ImportTable(address, path, "again");
-  const auto ask = [&](const std::string& table) { return AskRows(address, {{table}}); };
-  const QJTable before = ask("parts"), after = ask("again");
-  ASSERT_EQ(after.Columns().size(), 5u);
-  for (std::size_t i = 0; i < after.Columns().size(); ++i) {
-    const QJTabColumn &old = before.Columns()[i], &now = after.Columns()[i];
-    EXPECT_EQ(now.Name(), old.Name());
-    EXPECT_EQ(now.Texts(), old.Texts());
-    EXPECT_TRUE(std::ranges::equal(std::as_bytes(now.Numbers()), std::as_bytes(old.Numbers())));
-  }
-  EXPECT_EQ(AskNumRows(address, {"again", U"twice = 2 * value and next = day + 1"}), 1000);
-  EXPECT_EQ(AskTable(address, "again").label, U"Verkäufe");
-  EXPECT_EQ(AskTable(address, "again").partitionBy, Text(U"größe\0", 6));
+  for (const int from : {0, 1, 4}) {
+    Load(Grid(from), "parts", 1000, partitioned);
+    AskAddColumn(Grid(from), "parts", U"twice", U"twice = 2 * value");
+    AskAddColumn(Grid(from), "parts", U"next", U"next = day + 1");
+    ExportTable(Grid(from), "parts", {}, path);
+    for (const int to : {0, 1, 2, 4}) {
+      SCOPED_TRACE("from " + std::to_string(from) + " into " + std::to_string(to));
+      ImportTable(Grid(to), path, "again");
+      const bool isOrdered = from + to == 0;
+      EXPECT_EQ(ask(Grid(to), "again", isOrdered), ask(Grid(from), "parts", isOrdered));
+      EXPECT_EQ(AskNumRows(Grid(to), {"again", U"twice = 2 * value and next = day + 1"}), 1000);
+      EXPECT_EQ(AskUpdate(Grid(to), {"again"}, U"value = 7"), 1000);
+      EXPECT_EQ(AskNumRows(Grid(to), {"again", U"twice = 14"}), 1000);
+      EXPECT_EQ(AskTable(Grid(to), "again").label, U"Verkäufe");
+      EXPECT_EQ(AskTable(Grid(to), "again").partitionBy, Text(U"größe\0", 6));
+      AskDrop(Grid(to), "again");
+    }
 
-  // A file that is cut anywhere makes no table.
-  ExportTable(address, {"parts", U"day < 20003"}, path);
-  for (auto size = std::filesystem::file_size(path); size > 0; size -= std::min<std::uintmax_t>(size, 37)) {
-    std::filesystem::resize_file(path, size - 1);
-    EXPECT_THROW(ImportTable(address, path, "cut"), std::runtime_error);
+    // A file that is cut anywhere makes no table.
+    ExportTable(Grid(from), "parts", U"day < 20003", path);
+    for (auto size = std::filesystem::file_size(path); size > 0; size -= std::min<std::uintmax_t>(size, 37)) {
+      std::filesystem::resize_file(path, size - 1);
+      EXPECT_THROW(ImportTable(Grid(from), path, "cut"), std::runtime_error);
+    }
+    EXPECT_EQ(AskTables(Grid(from)).size(), 1u);
+    AskDrop(Grid(from), "parts");
   }
-  EXPECT_EQ(AskTables(address).size(), 2u);
+
+  // More than connections hold while one process after the other is heard.
+  constexpr int kMany = 1'000'000;
+  Load(Grid(4), "many", kMany, Options());
+  ExportTable(Grid(4), "many", {}, path);
+  ImportTable(Grid(2), path, "many");
+  EXPECT_EQ(AskNumRows(Grid(2), {"many", U"day >= 20000"}), kMany);
+  AskDrop(Grid(2), "many");
+  AskDrop(Grid(4), "many");
 }
 
 }  // namespace
