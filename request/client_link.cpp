@@ -81,6 +81,7 @@ Status ClientLink::Fail(Status status) {
 
 Status ClientLink::AskForMemory(std::size_t bytes) {
   if (stranger) stranger->Take(bytes);
+  if (stranger && IsAbandoned()) return ZOLT_E_CLIENT_IO;  // others need the room
   return bytes > kMuch ? memory.CheckMemLimit(static_cast<double>(bytes)) : Status();
 }
 

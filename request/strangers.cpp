@@ -12,17 +12,25 @@ Strangers::Stay::Stay(Strangers& others, std::function<void()> sendAway)
 
 Strangers::Stay::~Stay() {
   const std::lock_guard guard(strangers.lock);
-  strangers.bytes -= entry->bytes;
+  (entry->sendAway ? strangers.bytes : strangers.leavingBytes) -= entry->bytes;
   if (strangers.visitors.remove(entry) > 0) strangers.CallNextVisitor();
   entry->sendAway ? strangers.here.erase(entry) : strangers.leaving.erase(entry);
+  strangers.left.notify_all();
 }
 
 void Strangers::Stay::Take(std::size_t more) {
-  const std::lock_guard guard(strangers.lock);
+  constexpr std::size_t kLittle = 64 * 1024;
+  constexpr std::chrono::milliseconds kSoon{500};
+  std::unique_lock guard(strangers.lock);
   if (!entry->sendAway) return;
   entry->bytes += more;
   strangers.bytes += more;
   while (strangers.bytes > kMostBytes) strangers.SendAway(strangers.here.begin());
+  if (more <= kLittle) return;
+  // Those who have been sent away still hold what they had.
+  strangers.left.wait_for(guard, kSoon, [this] {
+    return !entry->sendAway || strangers.bytes + strangers.leavingBytes <= kMostBytes;
+  });
 }
 
 bool Strangers::Stay::VisitWorkers(const std::stop_token& gone) {
@@ -67,7 +75,8 @@ void Strangers::CallNextVisitor() {
 }
 
 void Strangers::SendAway(Entries::iterator first) {
-  bytes -= std::exchange(first->bytes, 0);
+  bytes -= first->bytes;
+  leavingBytes += first->bytes;
   std::exchange(first->sendAway, nullptr)();
   leaving.splice(leaving.end(), here, first);
 }

@@ -59,7 +59,8 @@ class Strangers {
   std::mutex lock;
   Entries here;     // in the order of their arrival
   Entries leaving;  // who have been sent away
-  std::size_t bytes = 0;
+  std::size_t bytes = 0, leavingBytes = 0;
+  std::condition_variable left;
   std::list<Entries::iterator> visitors;  // in the order in which their turns came
   std::list<std::condition_variable_any*> waiting;
 };

@@ -277,6 +277,26 @@ TEST_P(StrangersTest, HoldLittleMemoryTogether) {
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 150 * kMebibyte);
 }
 
+// A name takes many times the memory of its text, and most of all an empty one.
+TEST_P(StrangersTest, CannotNameWithoutEnd) {
+  Load("T");
+  std::vector<MemoryPeak> peaks;
+  for (const pid_t member : Members()) peaks.emplace_back(member);
+  const std::vector<std::byte> names(1'000'000);
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
+  header.flags2 |= flag2::multiTable;
+  QJPLIM_MULTITABLE tables{};
+  tables.namesLength = static_cast<std::int32_t>(names.size());
+  std::vector<Connection> clients;
+  for (int client = 0; client < 20; ++client) {
+    clients.push_back(Ask(header));
+    clients.back().Write(tables);
+    clients.back().Write(std::span(names));
+  }
+  EXPECT_EQ(AskNumRows(address, {"T"}), 10);
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
+}
+
 // They may close their side when they have asked.
 TEST_P(StrangersTest, GetTheirAnswersThoughTheySayNoMore) {
   Connection connection = Ask(MakeHeader(action::serverVersion));
