@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
 
@@ -28,6 +29,7 @@ bool IsIn(const ColumnRange& range, std::int32_t column) {
 
 // Frees all rows but one from a column. That one is taken out and returned; none when all are free of it.
 bool TakePivot(Rows& rows, std::size_t column, Row& pivot) {
+  AskBetweenSteps(std::ssize(rows));
   const auto weight = [column](const Row& row) { return std::abs(row[column]); };
   const auto largest = std::ranges::max_element(rows, {}, weight);
   if (largest == rows.end() || weight(*largest) <= kNothing) return false;
@@ -44,6 +46,7 @@ void MakeOrthogonal(Rows& rows, Rows others) {
   for (std::size_t i = 0; i < others.size(); ++i) {
     const double size = Dot(others[i], others[i]);
     if (size <= kNothing) continue;
+    AskBetweenSteps(std::ssize(others[i]));
     const auto project = [&](Row& row) { Subtract(row, Dot(row, others[i]) / size, others[i]); };
     std::for_each(others.begin() + static_cast<std::ptrdiff_t>(i) + 1, others.end(), project);
     std::ranges::for_each(rows, project);
@@ -113,6 +116,7 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   for (std::int32_t i = 0; i < count; ++i) {
     const Row& row = rows[static_cast<std::size_t>(i)];
     double value = 0;
+    AskBetweenSteps(std::ssize(columns));
     for (std::size_t k = 0; k < columns.size(); ++k) {
       product[k] = 0;
       for (std::size_t m = 0; m < columns.size(); ++m) product[k] += row[m] * at(columns[k], columns[m]);

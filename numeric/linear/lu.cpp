@@ -5,6 +5,7 @@
 
 #include "host/api/missing.h"
 #include "numeric/linear/solvers.h"
+#include "numeric/linear/sums.h"
 #include "numeric/linear/vectors.h"
 #include "numeric/precision.h"
 
@@ -56,6 +57,7 @@ class LuMatrix {
         sign = -sign;
       }
       Eliminate(k);
+      zolt::AskBetweenSteps(n);
     }
     return zeroRow ? kZeroRow : 0;
   }

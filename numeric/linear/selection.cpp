@@ -8,6 +8,7 @@
 #include "host/api/missing.h"
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/f_distribution.h"
+#include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
 
 namespace zolt {
@@ -25,6 +26,7 @@ struct SweptModel {
   char Flag(std::int32_t column) const { return flags[static_cast<std::size_t>(column)]; }
 
   void Sweep(std::int32_t column) {
+    AskBetweenSteps(Columns());
     work.resize(flags.size());
     const double tolerance = Flag(column) == '1' ? 0 : kSingular * diagonal[static_cast<std::size_t>(column)];
     qjzsweep(matrix.data(), column, Columns() + 1, flags.data(), work.data(), tolerance);

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "host/api/interruption.h"
+
 namespace zolt {
 
 // Where row i of a packed matrix begins.
@@ -12,6 +14,13 @@ constexpr std::int64_t PackedRow(std::int64_t i) { return i * (i + 1) / 2; }
 // Where an element of its lower triangle stands: column <= row.
 constexpr std::size_t PackedPlace(std::size_t row, std::size_t column) {
   return row * (row + 1) / 2 + column;
+}
+
+// Between the steps of a factorisation, each over a matrix or a part of it with that many columns: whoever
+// waits for a large one may have gone.
+inline void AskBetweenSteps(std::int64_t columns) {
+  constexpr std::int64_t kMany = 64;
+  if (columns >= kMany) CheckInterruption();
 }
 
 // The sum of term(k) for first <= k < end. Its partial sums fill the lanes of a vector register.

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "host/api/row_programs.h"
 
@@ -137,6 +138,13 @@ TEST(Derivatives, OnlyTextsHaveNone) {
   EXPECT_EQ(Objective("_objfnc_ = length(put(a, 8.2));").program, nullptr);
   EXPECT_EQ(Objective("c = 'x' || a; _objfnc_ = b;").program, nullptr);
   EXPECT_NE(Objective("c = 'x' || x; _objfnc_ = b*length(c);").program, nullptr);
+}
+
+// There are as many second ones as pairs of parameters.
+TEST(Derivatives, AskWhetherTheyAreStillWanted) {
+  int asked = 0;
+  const Interruption interruption([&](std::size_t) { return ++asked == 9 ? ZOLT_E_TIMEOUT : Status(); });
+  EXPECT_THROW(Objective("_objfnc_ = -(a * x + b * y - c)**2;"), Interrupted);
 }
 
 TEST(Derivatives, ThatAreTheSameOnAllRowsAreConstants) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "host/api/interruption.h"
 #include "host/extensions/row_language/lexer.h"
 
 namespace zolt::programs {
@@ -55,6 +56,7 @@ bool IsStep(Opcode opcode) {
 
 // The nodes of an expression, arguments first. Expressions may be too deep for recursion.
 std::vector<Node*> NodesOf(Node& root) {
+  CheckInterruption();
   std::vector<Node*> found;
   std::set<const Node*> seen{&root};
   std::vector<std::pair<Node*, std::size_t>> path{{&root, 0}};

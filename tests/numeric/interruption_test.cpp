@@ -1,0 +1,64 @@
+// Large systems take minutes, and whoever asked may leave meanwhile.
+#include "host/api/interruption.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+#include "numeric/linear/selection.h"
+#include "numeric/linear/solvers.h"
+#include "numeric/linear/sums.h"
+#include "numeric/splines/smoother.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kColumns = 200;
+
+// Of columns that have nothing in common, and a response that is like none of them.
+std::vector<double> Products(std::size_t size) {
+  std::vector<double> packed(PackedPlace(size, 0));
+  for (std::size_t i = 0; i < size; ++i) packed[PackedPlace(i, i)] = 1;
+  return packed;
+}
+
+TEST(LargeSystems, CanBeLeft) {
+  const std::function<void()> steps[] = {
+      [] {
+        auto matrix = Products(kColumns);
+        (void)FactorDefinite(matrix, kColumns);
+      },
+      [] {
+        auto factor = Products(kColumns);
+        std::vector<double> work(kColumns);
+        (void)zinvlo(factor.data(), kColumns, work.data(), 0);
+      },
+      [] {
+        std::vector<double> matrix(kColumns * kColumns), right(kColumns), work(4 * kColumns);
+        for (std::size_t i = 0; i < kColumns; ++i) matrix[i * (kColumns + 1)] = 1;
+        (void)zrecsol(matrix.data(), right.data(), kColumns, 1, work.data(), 0);
+      },
+      [] {
+        const LeastSquaresProblem problem{.columns = kColumns, .products = Products(kColumns + 1)};
+        std::vector<SelectableEffect> effects;
+        for (std::int32_t i = 0; i < kColumns; ++i) effects.push_back({{i, 1}});
+        (void)SelectEffects(problem, effects, 10 * kColumns, 0.05);
+      },
+      [] {
+        const SplineBasis basis{0, 1, kColumns, 2};
+        SplineSums sums(basis, 0);
+        for (int i = 0; i < 10 * kColumns; ++i) sums.Add(basis, i / (10.0 * kColumns), i % 7);
+        (void)FitCurve(basis, sums, 1, 0.1);
+      },
+  };
+  for (const auto& step : steps) {
+    EXPECT_NO_THROW(step());
+    int asked = 0;
+    const Interruption interruption([&](std::size_t) { return ++asked == 3 ? ZOLT_E_TIMEOUT : Status(); });
+    EXPECT_THROW(step(), Interrupted) << "step " << &step - steps;
+  }
+}
+
+}  // namespace
+}  // namespace zolt
