@@ -121,7 +121,8 @@ class ClientLink {
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
 
-  // For what is made of the client's words and takes more than they did. All processes of the request make it.
+  // For what is made of the client's words and takes more than they did. All processes of the request make
+  // it.
   Status AskForRoom(std::size_t bytes) {
     const auto ask = [&] { return AskForMemory(bytes); };
     return group && bytes > kMuch ? Agreed(*group, ask) : ask();

@@ -10,7 +10,6 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLongestBytes = 256;      // characters of a value that came in bytes
-constexpr std::size_t kLongestValue = 1 << 16;  // of any other: clients may send much more
 
 std::string ExactText(double value) {
   constexpr int kWidth = 24;

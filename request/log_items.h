@@ -30,13 +30,18 @@ class LogItems {
   template <typename Element>
   void Add(std::string_view key, const std::vector<Element>& values) {
     Text list;
-    for (const Element& value : values) (list += ToText(value)) += U',';
+    for (const Element& value : values) {
+      if (list.size() > kLongestValue) break;
+      (list += ToText(value)) += U',';
+    }
     Add(key, list);
   }
 
   Text Take() { return std::move(run); }
 
  private:
+  static constexpr std::size_t kLongestValue = 1 << 16;  // characters: clients may send much more
+
   Text ToText(const Text& text) const { return text; }
   Text ToText(std::string_view bytes) const { return transcoder.Decode(bytes); }
   Text ToText(std::int64_t value) const { return FromAscii(std::to_string(value)); }

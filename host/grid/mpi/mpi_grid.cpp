@@ -38,6 +38,7 @@ constexpr unsigned kLastSeconds = 30;
 using Clock = std::chrono::steady_clock;
 using Test = std::function<bool()>;  // whether what is waited for has come
 
+constexpr auto kLongYields = 1ms;  // others need the processor, and would have it for as long as they like
 constexpr auto kShortWait = 8ms;
 constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
 
@@ -131,15 +132,16 @@ SharedPoll sharedPoll;  // of this process
 template <typename HasCome>
 void Await(const std::function<void()>& onLongWait, HasCome test) {
   constexpr int kYields = 50;
+  const auto start = Clock::now();
   for (int i = 0; i < kYields; ++i) {
     if (test()) return;
     sched_yield();
+    if (Clock::now() - start > kLongYields) break;
   }
   // Threads sleep 50 us longer than they want to unless they say that it matters.
   thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
   (void)punctual;
-  const auto start = Clock::now();
-  for (Clock::duration waited{}; waited < kShortWait; waited = Clock::now() - start) {
+  for (Clock::duration waited = Clock::now() - start; waited < kShortWait; waited = Clock::now() - start) {
     if (test()) return;
     std::this_thread::sleep_for(NextSleep(waited));
   }
