@@ -53,7 +53,7 @@ void UseFewAddresses() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 8 << 20);
   mallopt(M_TOP_PAD, 2 << 20);  // which buffers of a pass use again and again
-#ifndef __SANITIZE_ADDRESS__  // which makes frames several times larger
+#ifndef __SANITIZE_ADDRESS__    // which makes frames several times larger
   constexpr std::size_t kStack = std::size_t{1} << 20;
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);

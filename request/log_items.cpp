@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLongestBytes = 256;      // characters of a value that came in bytes
+constexpr std::size_t kLongestBytes = 256;  // characters of a value that came in bytes
 
 std::string ExactText(double value) {
   constexpr int kWidth = 24;

@@ -9,7 +9,7 @@
 #include "numeric/linear/selection.h"
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
-#include "numeric/splines/smoother.h"
+#include "numeric/linear/sweep.h"
 
 namespace zolt {
 namespace {
@@ -46,10 +46,8 @@ TEST(LargeSystems, CanBeLeft) {
         (void)SelectEffects(problem, effects, 10 * kColumns, 0.05);
       },
       [] {
-        const SplineBasis basis{0, 1, kColumns, 2};
-        SplineSums sums(basis, 0);
-        for (int i = 0; i < 10 * kColumns; ++i) sums.Add(basis, i / (10.0 * kColumns), i % 7);
-        (void)FitCurve(basis, sums, 1, 0.1);
+        auto matrix = Products(kColumns);
+        SweepObject({.n = kColumns, .matrix = matrix.data()}).Sweep(0, kColumns);
       },
   };
   for (const auto& step : steps) {
