@@ -283,9 +283,10 @@ class LikelihoodFitter {
 
   Status Run() {
     RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
+    const SearchStart start{likelihood.family, 0.1 * shifts.plain[0]};
     shifts.plain[0] = 0;  // it isn't the response that is explained
     Groups<ModelSums> sums;
-    const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank(), &likelihood.family);
+    const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank(), &start);
     RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
     SharedGroups shared{groups};

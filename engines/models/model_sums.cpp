@@ -52,9 +52,9 @@ void RowCounts::Merge(const RowCounts& other) {
 class ModelSums::Reader {
  public:
   Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts, int process,
-         const Family* itsFamily)
+         const SearchStart* itsStart)
       : shifts(itsShifts),
-        family(itsFamily),
+        start(itsStart),
         plain(shifts.plain.size()),
         countsRows(!design.frequency),
         rows(design, classColumns, process),
@@ -72,7 +72,7 @@ class ModelSums::Reader {
   void AddClasses(std::vector<double>& target, std::size_t row);
 
   const Shifts shifts;
-  const Family* const family;
+  const SearchStart* const start;
   const std::size_t plain;
   const bool countsRows;  // each of them is one observation
   DesignRows rows;
@@ -88,14 +88,14 @@ class ModelSums::Reader {
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
-                     int process, const Family* family)
-    : hasClasses(!columns.Effects().empty()), hasLikelihood(family != nullptr) {
+                     int process, const SearchStart* start)
+    : hasClasses(!columns.Effects().empty()), hasLikelihood(start != nullptr) {
   const std::int64_t count = std::ssize(shifts.plain);
   stride = static_cast<std::size_t>(PackedRow(count));
   const std::int64_t most = count + columns.MostColumns();
   bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
-  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process, family] {
-    return std::make_unique<Reader>(design, columns, shifts, process, family);
+  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process, start] {
+    return std::make_unique<Reader>(design, columns, shifts, process, start);
   });
 }
 
@@ -125,7 +125,7 @@ void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* group
   TakeRows(groupOf, sums);
   if (count == 0) return;
   MoveRows();
-  if (family) FindStart(sums);
+  if (start) FindStart(sums);
   const auto productsOf = [&](std::size_t row) { return &sums.plain[groupOfRow[row] * sums.stride]; };
   const auto length = static_cast<std::int32_t>(plain);
   const bool isOneGroup = std::all_of(groupOfRow.begin(), groupOfRow.begin() + count,
@@ -197,13 +197,13 @@ void ModelSums::Reader::FindStart(ModelSums& sums) {
     const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
     const double frequency = values.frequency[row], weight = its.weight * frequency;
     LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
-    const bool isPossible = CheckResponseValue(family->kind, its.response).Ok();
+    const bool isPossible = CheckResponseValue(start->family.kind, its.response).Ok();
     if (!isPossible) ++totals.impossible;
     WorkingResponse working{0, 0};
-    if (!isPossible || !GetPseudoData(*family, its, working)) working = {0, 0};
+    if (!isPossible || !GetPseudoData(start->family, its, start->leastMean, working)) working = {0, 0};
     columns[0][i] = working.response;
     weights[i] = working.weight * weight;
-    totals.Merge({.constant = isPossible ? LikelihoodConstant(*family, its) * frequency : 0,
+    totals.Merge({.constant = isPossible ? LikelihoodConstant(start->family, its) * frequency : 0,
                   .weights = weight,
                   .responses = its.response * weight,
                   .events = its.response * frequency,

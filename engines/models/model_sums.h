@@ -34,6 +34,11 @@ struct Shifts {
   std::vector<double> classes;  // of the others
 };
 
+struct SearchStart {
+  Family family;
+  double leastMean = 0;
+};
+
 // What groups have, as parts.h describes it.
 class ModelSums {
  public:
@@ -51,9 +56,9 @@ class ModelSums {
     }
   };
 
-  // With a `family`, which stays the caller's, responses and weights are those of GetPseudoData.
+  // With a `start`, which stays the caller's, responses and weights are those of GetPseudoData.
   ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts, int process,
-            const Family* family = nullptr);
+            const SearchStart* start = nullptr);
 
   std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most
   void Grow(std::size_t count);

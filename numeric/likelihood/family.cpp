@@ -264,7 +264,7 @@ double LikelihoodConstant(const Family& family, const Observation& row) {
   }
 }
 
-bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse& working) {
+bool GetPseudoData(const Family& family, const Observation& row, double leastMean, WorkingResponse& working) {
   constexpr double kNear0 = 1e-13, kNear1 = 0.9999999999999;
   const double n = row.trials;
   if (family.kind == Family::kWeibull && family.link.kind == Link::kLog) {  // least squares of logarithms
@@ -283,9 +283,11 @@ bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse
   if (isShare || isLinkOfShares) {
     if (!(mean > kNear0 && mean < kNear1)) start = (row.response + adjustment) / (n + 2 * adjustment);
     if (!(start > kNear0 && start < kNear1)) return false;
-  } else if ((isPositive ? mean : std::abs(mean)) <= kNear0 &&
-             (!isAnything || family.link.kind != Link::kIdentity)) {
-    start = (row.response + adjustment) / (n + adjustment);
+  } else if (!isAnything || family.link.kind != Link::kIdentity) {
+    if ((isPositive ? mean : std::abs(mean)) <= kNear0)
+      start = (row.response + adjustment) / (n + adjustment);
+    const bool isSteep = family.link.kind == Link::kIdentity || family.link.kind == Link::kPower;
+    if (isSteep && !isAnything && leastMean > 0) start = std::max(start, leastMean);
     if (isPositive && start <= kNear0) return false;
   }
   const double eta = LinpFromInverseLink(family.link, start);

@@ -163,6 +163,28 @@ TEST_P(LikelihoodModelsTest, FindsTheMostLikelyParameters) {
   }
 }
 
+std::int32_t StatusOf(const ModelAnswer& answer, std::size_t group = 0) {
+  const QJTable* const table = answer.Find(U"ConvergenceStatus", group);
+  return table ? static_cast<std::int32_t>(table->Columns()[2].Numbers()[0]) : -1;
+}
+
+// A row that hardly varies about its mean doesn't hide the effects of the others.
+TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideResponsesNear0) {
+  std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"y", {}}};
+  for (int i = 0; i < 60; ++i) {
+    const double x = i * 37 % 23 / 4.0, z = i * 53 % 17 / 3.0;
+    const double row[] = {x, z, i == 20 ? 1e-9 : (2 + x + z) * (0.2 + i * 29 % 13 / 8.0)};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("M", columns);
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  question.parameters.distribution = Family::kExponential;
+  question.parameters.linkFunction = Link::kIdentity;
+  const ModelAnswer answer = Fit(question);
+  EXPECT_EQ(StatusOf(answer), 0);
+  EXPECT_EQ(Cell(answer, U"Dimensions", "Rank of the design", U"Value"), 3);
+}
+
 // Whether something was measured in metres or in micrometres.
 TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   std::vector<double> x, amounts;
@@ -189,11 +211,6 @@ TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
     EXPECT_NEAR(statistic(U"small"), usual, 1e-6 * usual);
     EXPECT_NEAR(statistic(U"large"), usual, 1e-6 * usual);
   }
-}
-
-std::int32_t StatusOf(const ModelAnswer& answer, std::size_t group = 0) {
-  const QJTable* const table = answer.Find(U"ConvergenceStatus", group);
-  return table ? static_cast<std::int32_t>(table->Columns()[2].Numbers()[0]) : -1;
 }
 
 // The first of two values is what happens, unless the client says otherwise.
