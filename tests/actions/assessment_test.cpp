@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <random>
 
 #include "client/models.h"
@@ -53,6 +54,20 @@ TEST_P(AssessmentTest, GroupingsAreAnsweredAsIfAskedOneByOne) {
   const auto lines = found[0].size() + found[1].size() + found[2].size();
   EXPECT_EQ(AskNumRows(address, {table}), static_cast<std::int64_t>(2 * lines));
   EXPECT_EQ(AskNumRows(address, {table, U"missing(a) and missing(b) and _column_ = 'x'"}), 1);
+}
+
+TEST_P(AssessmentTest, GroupingsCanBeMany) {
+  std::vector<double> x(100);
+  std::iota(x.begin(), x.end(), 0);
+  AddTable("T", {{U"x", x}});
+  std::vector<GroupingSet> sets;
+  for (int i = 1; i <= 100; ++i) sets.push_back({{U"x"}, {}, U"x < " + FromAscii(std::to_string(i))});
+  const auto found = AskMDSummary(address, {"T"}, sets);
+  ASSERT_THAT(found, SizeIs(100));
+  for (std::size_t i = 0; i < 100; ++i) {
+    ASSERT_THAT(found[i], SizeIs(i + 1));
+    EXPECT_EQ(found[i].back().columns[0].sum, static_cast<double>(i));
+  }
 }
 
 TEST_P(AssessmentTest, GroupingsCannotChangeEachOthersClauses) {

@@ -75,10 +75,12 @@ TEST_P(DistributionsTest, PercentilesAreThoseOfSortedValues) {
       {"none", {kMissing, kMissing}},
       {"many", {}},
       {"many ties", {}},
+      {"many near 0, a few far away", {}},
   };
   for (int i = 0; i < 1000; ++i) cases["ties"].push_back(static_cast<double>(random() % 3));
   for (int i = 0; i < 80'000; ++i) {
     cases["many"].push_back(i % 11 == 0 ? kMissing : normal(random));
+    cases["many near 0, a few far away"].push_back(i % 1000 == 0 ? 1e200 * i : normal(random) - 100);
     cases["many ties"].push_back(i % 3 == 0 ? std::round(normal(random)) : 100);
   }
   const std::vector<double> at = {50, 0, 100, 25, 75, 99.9, 33, 1, 50};  // in any order, and again
