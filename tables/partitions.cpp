@@ -140,8 +140,10 @@ class PartitionMaker {
   }
 
   void Sort(std::span<RowMemory> blocks) const {
+    constexpr std::size_t kWorthACheck = std::size_t{1} << 20;
     std::vector<const std::byte*> rows;
     for (const RowMemory& block : blocks) {
+      if (block.size() >= kWorthACheck) CheckInterruption(block.size());
       for (std::size_t at = 0; at < block.size(); at += rowLength) rows.push_back(block.data() + at);
     }
     Effort effort;
@@ -153,8 +155,9 @@ class PartitionMaker {
     auto row = rows.begin();
     for (const RowMemory& block : blocks) {
       std::byte* next = sorted.emplace_back(block.size()).data();
-      for (std::size_t at = 0; at < block.size(); at += rowLength)
+      for (std::size_t left = block.size(); left > 0; left -= rowLength) {
         next = std::copy_n(*row++, rowLength, next);
+      }
     }
     std::ranges::move(sorted, blocks.begin());
   }

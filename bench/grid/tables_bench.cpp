@@ -32,11 +32,11 @@ void PartitionOfRows(benchmark::State& state) {
       } else {
         rows.where = U"a < b";
       }
+      const MemoryPeak memory(ownProcesses);
       // A virtual machine may take its time to give memory that it has never used.
       const std::string first = AskPartition(address, rows);
       const QJPLIM_TABLEINFO made = AskTable(address, first).info;
       AskDrop(address, first);
-      const MemoryPeak memory(ownProcesses);
       Time(
           state, [&] { AskDrop(address, AskPartition(address, rows)); }, 5);
       state.counters["memory"] = memory.Growth() / static_cast<double>(made.rows * made.columns * 8);
