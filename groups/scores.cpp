@@ -1,15 +1,19 @@
 #include "groups/scores.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace zolt {
 namespace {
 
-// Of two numbers that may be missing the one that isn't, or what `both` makes of them.
+// Other than infinity - infinity, which stays a NaN whatever is added.
+bool IsNothing(double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; }
+
+// Of two numbers the one that is there, or what `both` makes of them.
 template <typename Both>
 double Combine(double a, double b, Both both) {
-  if (IsMissing(a)) return b;
-  return IsMissing(b) ? a : both(a, b);
+  if (IsNothing(a)) return b;
+  return IsNothing(b) ? a : both(a, b);
 }
 double Add(double a, double b) {
   return Combine(a, b, [](double x, double y) { return x + y; });
@@ -50,7 +54,7 @@ void ScoreRule::Merge(const Score& other, Score& score) const {
 double ScoreRule::Of(const Score& score) const {
   if (kind == None) return 0;
   if (kind == ByRows) return score.rows;
-  if (statistic != Mean) return score.statistic;
+  if (statistic != Mean) return IsMissing(score.statistic) ? kMissing : score.statistic;
   return score.rows > 0 && !IsMissing(score.statistic) ? score.statistic / score.rows : kMissing;
 }
 

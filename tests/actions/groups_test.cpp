@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <limits>
 #include <map>
 #include <random>
 #include <set>
@@ -225,6 +226,17 @@ TEST_P(TopTest, RanksByAStatistic) {
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 20 "), ElementsAre("Topkmisc 4 0 0 5 ")));
   EXPECT_THAT(ask(0, U"item"),
               ElementsAre(ElementsAre("Topk 1 d 240 ", "Topk 2 a 50 "), ElementsAre("Topkmisc 4 0 0 19 ")));
+}
+
+TEST_P(TopTest, KnowsNoSumOfOppositeInfinities) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  AddTable("I", {{U"g", {1, 1, 1, 2, 2}}, {U"x", {kInfinity, -kInfinity, 5, kInfinity, 5}}});
+  const GroupsQuestion bySum{.ranking = {.by = Ranking::Statistic, .score = U"x"}};
+  const QJTable best = AskGroups(address, {.table = "I", .by = {{U"g"}}}, bySum).best;
+  const auto scores = best.Columns().back().Numbers();
+  ASSERT_EQ(scores.size(), 2u);
+  EXPECT_EQ(scores[0], kInfinity);
+  EXPECT_TRUE(IsMissing(scores[1]));
 }
 
 TEST_P(TopTest, TakesColumnsTogether) {
