@@ -1,6 +1,7 @@
 #include "request/instance.h"
 
 #include "runtime/process/clock.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -53,7 +54,8 @@ void InstanceState::GiveBack() {
 
 void InstanceState::Housekeep() {
   // Once more after the last clients, who may have been leaving the last time.
-  const bool isQuiet = std::exchange(latestConnection, connections) == connections;
+  const std::int64_t now = connections + ended;
+  const bool isQuiet = std::exchange(comingsAndGoings, now) == now;
   if (!isQuiet || !wasQuiet) GiveBack();
   wasQuiet = isQuiet;
   std::vector<KeptState*> states;

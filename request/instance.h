@@ -82,13 +82,14 @@ class InstanceState {
   std::atomic<double> virtualBytes;
 
   std::atomic<std::int64_t> connections = 0;
+  std::atomic<std::int64_t> ended = 0;  // of these
   const double startTime;
   const std::string startText;  // the same for people
   std::atomic<double> lastTableChange;
   std::atomic<double> lastConnection;
 
  private:
-  std::int64_t latestConnection = 0;  // at the last look
+  std::int64_t comingsAndGoings = 0;  // of clients, at the last look
   bool wasQuiet = true;
   std::recursive_mutex keptLock;
   std::vector<std::pair<std::type_index, std::unique_ptr<KeptState>>> kept;

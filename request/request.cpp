@@ -44,7 +44,10 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
       grid(process.alone->World().Duplicate()) {}
 
 // All processes let the table go together, so as long as they can tell each other.
-RequestContext::~RequestContext() { changing.reset(); }
+RequestContext::~RequestContext() {
+  changing.reset();
+  ++instance.ended;
+}
 
 WorkerPool& RequestContext::Workers() {
   client.AwaitAnswer();

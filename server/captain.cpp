@@ -1,10 +1,12 @@
 #include "server/captain.h"
 
+#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <list>
 #include <mutex>
 
+#include "runtime/process/heap.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -12,6 +14,7 @@ namespace {
 
 // How long a process that is told to end waits for the others. Then it doesn't leave them waiting for it.
 constexpr Milliseconds kEndPatience{5000};
+constexpr std::chrono::seconds kQuiet{2};
 
 }  // namespace
 
@@ -56,7 +59,9 @@ class Captain::Line {
   Status Serve() {
     std::unique_lock guard(lock);
     for (;;) {
-      called.wait(guard, [this] { return isOver || !requests.empty(); });
+      while (!called.wait_for(guard, kQuiet, [this] { return isOver || !requests.empty(); })) {
+        GiveBackMemoryOfThread();
+      }
       if (requests.empty()) return {};
       Request& request = requests.front();
       guard.unlock();

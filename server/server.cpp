@@ -6,6 +6,7 @@
 
 #include "request/tables.h"
 #include "runtime/process/clock.h"
+#include "runtime/process/heap.h"
 #include "server/actions.h"
 #include "server/serve.h"
 
@@ -125,13 +126,15 @@ Status Server::ServeClients() {
 std::shared_ptr<QJSocket> Server::NextClient() {
   std::unique_lock guard(turn, std::defer_lock);
   while (!guard.try_lock_for(kQuiet)) {
+    GiveBackMemoryOfThread();
     if (IsUnneeded()) return nullptr;
   }
   std::shared_ptr<QJSocket> client;
   while (!client && !instance.end.reading.stop_requested()) {
     // Whatever fails: a thread that ended here would be the last to wait for clients.
     (void)Attempt([&] {
-      client = listener->Accept();
+      client = listener->Accept(kQuiet);
+      if (!client) GiveBackMemoryOfThread();
       return Status();
     });
   }

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "host/api/compression.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {

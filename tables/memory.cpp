@@ -1,6 +1,5 @@
 #include "tables/memory.h"
 
-#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -13,6 +12,8 @@
 #include <new>
 #include <string>
 #include <utility>
+
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -105,19 +106,6 @@ RowMemory::Area::~Area() {
   } else {
     munmap(address, bytes);
   }
-}
-
-void GiveBackPieces(std::size_t count) {
-  constexpr std::size_t kWorthIt = 10'000;
-  if (count >= kWorthIt) GiveBackMemory();
-}
-
-void GiveBackMemory() { malloc_trim(0); }
-
-void KeepMemoryAtHand() {
-  constexpr int kLargestPiece = 32 << 20, kMostAtHand = 256 << 20;
-  mallopt(M_MMAP_THRESHOLD, kLargestPiece);
-  mallopt(M_TRIM_THRESHOLD, kMostAtHand);
 }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {

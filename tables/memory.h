@@ -62,14 +62,6 @@ class RowMemory {
   std::shared_ptr<Area> area;
 };
 
-// To be called after `count` small pieces of memory were freed. If they were many, the system gets them back:
-// otherwise the process would keep them, and memory limits would count them as used.
-void GiveBackPieces(std::size_t count);
-void GiveBackMemory();  // the same at any time
-// From now on the process keeps freed memory until then: requests that follow each other take much and free it
-// soon, and the system is slow to give it.
-void KeepMemoryAtHand();
-
 // Admits more rows as long as the machine stays below a part of its memory and the process below a size of
 // its own.
 struct MemoryLimit {

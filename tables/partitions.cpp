@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "host/api/interruption.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {

@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "runtime/process/heap.h"
+
 namespace zolt {
 namespace {
 
@@ -38,9 +40,11 @@ Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
   for (std::uint32_t jobs = 0;;) {
     go.Wait(jobs);
     jobs = go.Count();  // the next one comes when this one is done
-    if (!job) return {};
+    if (!job) break;
     (*job)();
   }
+  GiveBackMemoryOfThread();
+  return {};
 }
 
 Status ThreadCache::Take(Helpers& helpers, std::size_t count) {

@@ -1,0 +1,18 @@
+// Freed memory that the process keeps: requests that follow each other take much and free it soon, and the
+// system is slow to give it. Memory limits count it as used.
+#pragma once
+
+#include <cstddef>
+
+namespace zolt {
+
+// From now on the process keeps what is freed until somebody gives it back.
+void KeepMemoryAtHand();
+void GiveBackMemory();
+// To be called after `count` small pieces of memory were freed: the same if they were many.
+void GiveBackPieces(std::size_t count);
+// What threads have freed last nobody else can give back for them: each does so before it ends or waits for
+// long.
+void GiveBackMemoryOfThread();
+
+}  // namespace zolt

@@ -1,0 +1,46 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "request/request.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+double ResidentMegabytes() {
+  std::ifstream report("/proc/self/statm");
+  double size = 0, resident = 0;
+  report >> size >> resident;
+  return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / (1 << 20);
+}
+
+// Each worker takes 32 MB in pieces and frees them.
+Status TakeMuch(Worker&) {
+  std::vector<std::vector<char>> pieces;
+  while (pieces.size() < 32) pieces.emplace_back(1 << 20, 'x');
+  return {};
+}
+
+TEST(InstanceTest, MemoryOfWorkersGoesBackAfterALongRequest) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "They keep what is freed.";
+#endif
+  const auto host = CreateHostHandle();
+  const auto grid = CreateLocalGrid();
+  InstanceState instance(*host, *grid, Role::Soloist, {.threads = 4});
+  ClientLink nobody(nullptr, instance.end);
+  const double before = ResidentMegabytes();
+  {
+    RequestContext ccx(instance, nobody);
+    ASSERT_TRUE(ccx.Workers().Run(TakeMuch).Ok());
+    for (int i = 0; i < 3; ++i) instance.Housekeep();
+    ASSERT_TRUE(ccx.Workers().Run(TakeMuch).Ok());
+  }
+  for (int i = 0; i < 2; ++i) instance.Housekeep();
+  EXPECT_LT(ResidentMegabytes() - before, 16);
+}
+
+}  // namespace
+}  // namespace zolt
