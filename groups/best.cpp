@@ -254,7 +254,8 @@ Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& ru
   const Chooser chooser(groupBy, rule, wanted);
   Finalists finalists{&rule, {GroupKeys(groupBy.keys), ScorePerGroup(rule)}};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return chooser.Choose(ccx.Workers(), groups, finalists); }));
-  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), finalists));
+  // Whoever is interrupted goes on with the others.
+  RETURN_IF_FAILED(Supervise(ccx, [&] { return MergeObjects(ccx.Grid(), finalists); }));
   return Agreed(ccx, [&] {
     if (ccx.Grid().Rank() == ccx.Grid().Size() - 1) chooser.Finish(std::move(finalists), best);
     return Status();

@@ -9,6 +9,7 @@
 
 #include "groups/keys.h"
 #include "groups/parts.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 
@@ -33,13 +34,17 @@ struct ByGroup {
   }
 
   void Save(std::vector<std::byte>& bytes) const {
+    Effort effort;
     for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+      effort.Spend(kOfGroup);
       keys.Save(group, bytes);
       parts.Save(group, bytes);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
+    Effort effort;
     while (!bytes.empty()) {
+      effort.Spend(kOfGroup);
       const std::uint32_t group = keys.Load(bytes);
       if (group == kNoGroup) return ZOLT_E_INVALID_OPTION;
       parts.Grow(keys.Size());
@@ -47,6 +52,9 @@ struct ByGroup {
     }
     return {};
   }
+
+ private:
+  static constexpr std::size_t kOfGroup = 20;  // of effort
 };
 
 // Where a group stands.

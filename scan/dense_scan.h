@@ -61,6 +61,14 @@ class DenseRows {
   // Of the row within the process: where an engine keeps what it knows about it.
   std::int64_t Number(std::size_t i) const { return rows[i]; }
 
+  // Processors see by themselves how a column goes on, but not where the next batch has it.
+  void FetchAhead(std::size_t columns) const {
+    constexpr std::size_t kLine = 8, kLines = 16;
+    for (std::size_t i = 0; i < columns; ++i) {
+      for (std::size_t line = 0; line < kLines; ++line) __builtin_prefetch(Column(i) + line * kLine);
+    }
+  }
+
  private:
   friend class DenseReader;
   friend class KeptDenseRows;
@@ -136,10 +144,11 @@ class DenseScan : Passes {
   template <typename Accumulator>
   Status AddKept(Worker& worker, std::size_t piece, Accumulator& part) {
     constexpr std::size_t kBatchesPerLook = 16;
-    std::size_t count = 0;
-    for (const DenseRows& rows : kept[piece].batches) {
-      if (count++ % kBatchesPerLook == 0 && worker.MustStop()) return {};
-      RETURN_IF_FAILED(AddBatch(part, rows));
+    const std::vector<DenseRows>& batches = kept[piece].batches;
+    for (std::size_t i = 0; i < batches.size(); ++i) {
+      if (i % kBatchesPerLook == 0 && worker.MustStop()) return {};
+      if (i + 1 < batches.size()) batches[i + 1].FetchAhead(columns.Numbers());
+      RETURN_IF_FAILED(AddBatch(part, batches[i]));
     }
     return {};
   }
