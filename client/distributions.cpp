@@ -23,17 +23,25 @@ Connection SendPercentiles(const ServerAddress& server, const Selection& rows, s
 std::vector<PercentileInGroup> AskPercentiles(const ServerAddress& server, const Selection& rows,
                                               std::span<const Text> columns,
                                               std::span<const double> percentages) {
+  std::vector<PercentileInGroup> found;
+  AskPercentiles(server, rows, columns, percentages,
+                 [&](const PercentileInGroup& percentile) { found.push_back(percentile); });
+  return found;
+}
+
+void AskPercentiles(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                    std::span<const double> percentages, const TakePercentile& take) {
   Connection connection = SendPercentiles(server, rows, columns, percentages);
   if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
-  std::vector<PercentileInGroup> found(static_cast<std::size_t>(connection.Read<std::int32_t>()));
-  for (auto& [keys, column, percentage, value] : found) {
+  PercentileInGroup percentile;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     const auto record = connection.Read<QJPLIM_PERCENTILE>();
-    keys = SplitKeys(connection.Read<std::string>(record.keyLength));
-    column = FieldText(record.name);
-    percentage = record.percentage;
-    value = record.value;
+    percentile.keys = SplitKeys(connection.Read<std::string>(record.keyLength));
+    percentile.column = FieldText(record.name);
+    percentile.percentage = record.percentage;
+    percentile.value = record.value;
+    take(percentile);
   }
-  return found;
 }
 
 std::string AskPercentileTable(const ServerAddress& server, const Selection& rows,

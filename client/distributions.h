@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,6 +24,10 @@ struct PercentileInGroup {
 std::vector<PercentileInGroup> AskPercentiles(const ServerAddress& server, const Selection& rows,
                                               std::span<const Text> columns = {},
                                               std::span<const double> percentages = {});
+// One after the other, for those who can't keep millions.
+using TakePercentile = std::function<void(const PercentileInGroup& percentile)>;
+void AskPercentiles(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                    std::span<const double> percentages, const TakePercentile& take);
 // The same as a temporary table. Returns its name.
 std::string AskPercentileTable(const ServerAddress& server, const Selection& rows,
                                std::span<const Text> columns = {}, std::span<const double> percentages = {});

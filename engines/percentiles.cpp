@@ -512,18 +512,27 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
     parts = parts.Fresh();
     return Status();
   }));
+  const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
   found.groups = GroupKeys(groupBy.keys);
-  for (const GroupPlace group : OrderGroups(groups, groupBy.orders)) {
-    (void)found.groups.Take(groups.Keys(group), group.number);
-    const auto append = [&](auto& to, const auto& from) {
-      const std::size_t size = from.size() / groups.Keys(group).Size();
-      const auto begin = from.begin() + static_cast<std::ptrdiff_t>(group.number * size);
-      to.insert(to.end(), begin, begin + static_cast<std::ptrdiff_t>(size));
-    };
-    append(found.stats, ofPartition[group.partition].stats);
-    append(found.values, ofPartition[group.partition].values);
-  }
-  return {};
+  found.stats.resize(order.size() * columns.size());
+  found.values.resize(found.stats.size() * cuts.Count());
+  constexpr std::size_t kOfAJob = 4096;  // groups whose results are copied; their keys are numbered meanwhile
+  const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
+  return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+    if (job == 0) {
+      for (const GroupPlace group : order) (void)found.groups.Take(groups.Keys(group), group.number);
+      return Status();
+    }
+    for (std::size_t i = (job - 1) * kOfAJob; i < std::min(job * kOfAJob, order.size()); ++i) {
+      const auto copy = [&](const auto& from, auto& to, std::size_t count) {
+        std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
+      };
+      const Series& all = ofPartition[order[i].partition];
+      copy(all.stats, found.stats, columns.size());
+      copy(all.values, found.values, columns.size() * cuts.Count());
+    }
+    return Status();
+  });
 }
 
 }  // namespace

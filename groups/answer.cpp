@@ -1,8 +1,10 @@
 #include "groups/answer.h"
 
 #include <algorithm>
+#include <array>
 
 #include "runtime/text/strings.h"
+#include "workers/pool.h"
 
 namespace zolt {
 namespace {
@@ -70,6 +72,26 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
   if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
     SendGroupByVarNames(ccx, groupBy);
+  }
+}
+
+void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
+                 const RecordsOfGroups& recordsOf) {
+  constexpr std::size_t kJobs = 64;
+  const std::size_t groupsOfAJob = std::max(512 / std::max<std::size_t>(recordsOfGroup, 1), std::size_t{1});
+  for (std::size_t begin = 0, end; begin < groups; begin = end) {
+    end = std::min(begin + kJobs * groupsOfAJob, groups);
+    std::array<std::vector<std::byte>, kJobs> records;
+    const auto work = [&](std::size_t job) {
+      const std::size_t first = begin + job * groupsOfAJob;
+      records[job] = recordsOf(first, std::min(first + groupsOfAJob, end));
+      return Status();
+    };
+    const std::size_t jobs = (end - begin + groupsOfAJob - 1) / groupsOfAJob;
+    if (RunJobs(ccx.Workers(), jobs, jobs, work).Failed()) {  // an answer that has begun is finished
+      for (std::size_t job = 0; job < jobs; ++job) (void)work(job);
+    }
+    for (const std::vector<std::byte>& bytes : records) ccx.client.Write(bytes);
   }
 }
 

@@ -28,6 +28,12 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
 // The same before records of groups, for those clients that expect it there.
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
 
+// Sends the records of so many groups, each with about `recordsOfGroup`. All workers make them, some at a
+// time: `recordsOf` gives those of the groups from `begin` to `end`.
+using RecordsOfGroups = std::function<std::vector<std::byte>(std::size_t begin, std::size_t end)>;
+void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
+                 const RecordsOfGroups& recordsOf);
+
 // A NUL after each text.
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group);
 

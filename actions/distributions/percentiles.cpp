@@ -63,13 +63,15 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status();
 }
 
-void Send(RequestContext& ccx, const PercentilesQuestion& question, const PercentilesAnswer& answer) {
-  AnnounceKeys(ccx, answer.groupBy);
-  const GroupKeys& groups = answer.found.groups;
-  ccx.client.Write(static_cast<std::int32_t>(answer.found.values.size()));
-  auto value = answer.found.values.begin();
-  for (std::uint32_t group = 0; group < groups.Size(); ++group) {
-    const std::string key = KeyForClient(groups, group);
+// A record for each column and percentage, each followed by the key.
+std::vector<std::byte> RecordsOf(const PercentilesQuestion& question, const Percentiles& found,
+                                 std::size_t begin, std::size_t end) {
+  std::vector<std::byte> bytes;
+  const std::size_t recordsOfGroup = question.columns.size() * question.percentages.size();
+  bytes.reserve((end - begin) * recordsOfGroup * (sizeof(QJPLIM_PERCENTILE) + 32));
+  const double* value = found.values.data() + begin * recordsOfGroup;
+  for (auto group = static_cast<std::uint32_t>(begin); group < end; ++group) {
+    const std::string key = KeyForClient(found.groups, group);
     for (const qjVar* const column : question.columns) {
       QJPLIM_PERCENTILE record{};
       record.nameLength = FillField(record.name, column->name);
@@ -78,12 +80,27 @@ void Send(RequestContext& ccx, const PercentilesQuestion& question, const Percen
       for (const double percentage : question.percentages) {
         record.percentage = percentage;
         record.value = *value++;
-        ccx.client.Write(record);
-        ccx.client.WriteBytes(key);
-        if (ccx.header.flags2 & flag2::firstRecordOnly) return;
+        Append(bytes, record);
+        Append(bytes, std::string_view(key));
       }
     }
   }
+  return bytes;
+}
+
+void Send(RequestContext& ccx, const PercentilesQuestion& question, const PercentilesAnswer& answer) {
+  AnnounceKeys(ccx, answer.groupBy);
+  const auto recordsOf = [&](std::size_t begin, std::size_t end) {
+    return RecordsOf(question, answer.found, begin, end);
+  };
+  const std::size_t recordsOfGroup = question.columns.size() * question.percentages.size();
+  ccx.client.Write(static_cast<std::int32_t>(answer.found.values.size()));
+  if (answer.found.values.empty()) return;
+  if (ccx.header.flags2 & flag2::firstRecordOnly) {
+    const std::vector<std::byte> records = recordsOf(0, 1);
+    return ccx.client.Write(std::span(records).first(records.size() / recordsOfGroup));
+  }
+  SendRecords(ccx, answer.found.groups.Size(), recordsOfGroup, recordsOf);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "actions/stats/group_summary.h"
 
 #include <algorithm>
-#include <array>
 
 #include "actions/stats/client_stats.h"
 #include "groups/answer.h"
@@ -103,25 +102,9 @@ void SendGroupRecords(RequestContext& ccx, const std::vector<const qjVar*>& colu
     const std::vector<std::byte> records = RecordsOf(columns, summary, first);
     return ccx.client.Write(std::span(records).first(records.size() / columns.size()));
   }
-  // Some at a time, worked out by all workers.
-  constexpr std::size_t kJobs = 64;
-  const std::size_t groupsOfAJob = std::max(std::size_t{512} / columns.size(), std::size_t{1});
-  for (std::span<const GroupPlace> left = summary.order; !left.empty();) {
-    std::array<std::vector<std::byte>, kJobs> records;
-    const auto some = left.first(std::min(left.size(), kJobs * groupsOfAJob));
-    const auto work = [&](std::size_t job) {
-      const std::size_t begin = std::min(job * groupsOfAJob, some.size());
-      records[job] =
-          RecordsOf(columns, summary, some.subspan(begin, std::min(groupsOfAJob, some.size() - begin)));
-      return Status();
-    };
-    const std::size_t jobs = (some.size() + groupsOfAJob - 1) / groupsOfAJob;
-    if (RunJobs(ccx.Workers(), jobs, jobs, work).Failed()) {  // an answer that has begun is finished
-      for (std::size_t job = 0; job < jobs; ++job) (void)work(job);
-    }
-    for (const std::vector<std::byte>& bytes : records) ccx.client.Write(bytes);
-    left = left.subspan(some.size());
-  }
+  SendRecords(ccx, summary.order.size(), columns.size(), [&](std::size_t begin, std::size_t end) {
+    return RecordsOf(columns, summary, std::span(summary.order).subspan(begin, end - begin));
+  });
 }
 
 }  // namespace zolt

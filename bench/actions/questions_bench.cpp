@@ -113,7 +113,8 @@ void Ask(benchmark::State& state, Question question) {
 const Selection kAll{"T"};
 const Selection kSome{"T", U"v1 > 2 and v4 < 500"};
 const Selection kShare{"T", {}, {U"p"}, U"p = v3 / 100"};
-const Selection kShareBy100{.table = "T", .columns = {U"p"}, .program = U"p = v3 / 100", .by = {.columns = {U"k1"}}};
+const Selection kShareBy100{
+    .table = "T", .columns = {U"p"}, .program = U"p = v3 / 100", .by = {.columns = {U"k1"}}};
 const Selection kComputed{"T", U"ratio > 2", {U"ratio"}, U"ratio = v4 / v3"};
 
 Selection By(TextView key) { return {.table = "T", .by = {.columns = {Text(key)}}}; }
@@ -126,6 +127,14 @@ const Text kFewKeys[] = {U"k1"};
 double SumUp(const ServerAddress& server, const Selection& rows) {
   double sum = 0;
   AskGroupSummary(server, rows, kV3, [&](const GroupStatistics& group) { sum += group.columns[0].sum; });
+  return sum;
+}
+
+double AddMedians(const ServerAddress& server, const Selection& rows) {
+  double sum = 0;
+  AskPercentiles(server, rows, kV3, {}, [&](const PercentileInGroup& found) {
+    if (found.percentage == 50) sum += found.value;
+  });
   return sum;
 }
 
@@ -176,7 +185,7 @@ QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));
 QUESTION(top_10_by_sum,
          AskTop(server, kAll, {.columns = {U"k2"}, .ranking = {Ranking::Statistic, {}, U"v3"}}));
 QUESTION(percentiles, AskPercentiles(server, kAll, kV3, kPercentages));
-QUESTION(percentiles_by_100000, AskPercentiles(server, kBy100000, kV3));
+QUESTION(percentiles_by_100000, AddMedians(server, kBy100000));
 QUESTION(summary_of_share_by_100, AskGroupSummary(server, kShareBy100, std::array{Text(U"p")}));
 QUESTION(assess_100_cut_offs,
          AskAssessment(server, kShare, {.predictions = {U"p"}, .target = U"v1", .events = {"1"}}));

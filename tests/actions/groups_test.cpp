@@ -306,7 +306,8 @@ TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
   EXPECT_THAT(values, ElementsAre(8, 9));
   std::vector<double> counts;
   const Selection both{.table = "OTHER", .by = {.chosen = {groups, 2}}};
-  for (const Level& level : AskFrequencies(address, both, item).at(0).levels) counts.push_back(level.rows);
+  const auto tables = AskFrequencies(address, both, item);
+  for (const Level& level : tables.at(0).levels) counts.push_back(level.rows);
   EXPECT_THAT(counts, ElementsAre(2, 1));  // of items 1 and 2
   std::vector<std::vector<double>> cells;
   for (const CrossTabAnswer& table : AskCrossTab(address, both, {.rows = {U"item"}})) {
