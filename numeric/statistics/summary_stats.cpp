@@ -23,8 +23,8 @@ using Marks = std::int64_t __attribute__((vector_size(kLanes * sizeof(double))))
 
 struct LaneSums {
   Marks n{};
-  Lanes min = Lanes{} + std::numeric_limits<double>::max();
-  Lanes max = Lanes{} + std::numeric_limits<double>::lowest();
+  Lanes min = Lanes{} + std::numeric_limits<double>::infinity();
+  Lanes max = Lanes{} - std::numeric_limits<double>::infinity();
   Lanes sum{};
   Lanes sumDev{};
   Lanes sumSqDev{};
@@ -43,7 +43,7 @@ struct LaneSums {
   }
 };
 
-// `stats` is fresh but for its shift.
+// `stats` is fresh but for its shift, and for one of the values as its ends.
 ZOLT_CLONES void AddUp(const double* values, std::size_t count, SummaryStats& stats) {
   constexpr std::size_t kStep = 2 * kLanes;
   LaneSums even, odd;
@@ -77,6 +77,7 @@ void SummaryStats::Add(std::span<const double> values) {
     return;
   }
   SummaryStats added;
+  added.min = added.max = *first;
   added.shift = n == 0 ? *first : sum / n;
   AddUp(values.data(), values.size(), added);
   Merge(added);
@@ -92,6 +93,7 @@ void SummaryStats::MoveShift(double to) {
 void SummaryStats::Merge(SummaryStats other) {
   nMiss += other.nMiss;
   if (other.n == 0) return;
+  if (n == 0) min = other.min, max = other.max;
   const double mean = (sum + other.sum) / (n + other.n);
   MoveShift(mean);
   other.MoveShift(mean);

@@ -36,7 +36,7 @@ inline void SummaryStats::Add(double value) {
     ++nMiss;
     return;
   }
-  if (n == 0) shift = value;
+  if (n == 0) shift = min = max = value;
   ++n;
   min = std::min(min, value);
   max = std::max(max, value);

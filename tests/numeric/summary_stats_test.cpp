@@ -69,6 +69,18 @@ TEST(SummaryStatsTest, LeavesOutMissingValuesAndDerivesAllStatistics) {
   EXPECT_NEAR(found.t, 3.872983, 1e-6);
 }
 
+TEST(SummaryStatsTest, KnowsTheEndsOfInfiniteValues) {
+  for (const double value : {INFINITY, -INFINITY}) {
+    SummaryStats one, many;
+    one.Add(value);
+    many.Add(Values(20, value));
+    for (const SummaryStats& stats : {one, many}) {
+      EXPECT_EQ(stats.min, value);
+      EXPECT_EQ(stats.max, value);
+    }
+  }
+}
+
 TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   const auto isMissing = [](double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; };
   for (const Values& values : {Values(), Values(300, kMissing), Values{1, 2e154}, Values{1, 1, 1, 1, 2e154},
