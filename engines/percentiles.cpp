@@ -492,22 +492,22 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   std::vector<Series> ofPartition(groups.partitions.size());
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {
     auto& [keys, parts] = groups.partitions[i];
-    auto& [stats, values] = ofPartition[i];
-    stats.resize(keys.Size() * columns.size());
-    values.resize(stats.size() * cuts.Count(), kMissing);
+    Series& all = ofPartition[i];
+    all.stats.resize(keys.Size() * columns.size());
+    all.values.resize(all.stats.size() * cuts.Count(), kMissing);
     std::vector<double> slots(places.Slots());
     for (std::size_t column = 0; column < columns.size(); ++column) {
-      parts.ForEach(column, keys.Size(),
-                    [&](std::size_t group, std::span<double> present, std::size_t missing) {
-                      const std::size_t series = group * columns.size() + column;
-                      stats[series].Add(present);
-                      stats[series].nMiss = static_cast<double>(missing);
-                      if (present.empty()) return;
-                      places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
-                      double* value = &values[series * cuts.Count()];
-                      for (std::size_t slot = 0; slot < slots.size(); slot += 2)
-                        *value++ = WantedPlaces::Between(&slots[slot]);
-                    });
+      const auto choose = [&](std::size_t group, std::span<double> present, std::size_t missing) {
+        const std::size_t series = group * columns.size() + column;
+        all.stats[series].Add(present);
+        all.stats[series].nMiss = static_cast<double>(missing);
+        if (present.empty()) return;
+        places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
+        double* value = &all.values[series * cuts.Count()];
+        for (std::size_t slot = 0; slot < slots.size(); slot += 2)
+          *value++ = WantedPlaces::Between(&slots[slot]);
+      };
+      parts.ForEach(column, keys.Size(), choose);
     }
     parts = parts.Fresh();
     return Status();

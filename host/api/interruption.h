@@ -43,9 +43,9 @@ void CheckInterruption(std::size_t bytes = 0);
 // To be called before a vector grows: if it moves into much more memory, there may be none for it.
 template <typename Value>
 void AskForRoom(const std::vector<Value>& values, std::size_t count) {
-  constexpr std::size_t kMuch = std::size_t{1} << 20;
+  constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
   const std::size_t bytes = 2 * count * sizeof(Value);
-  if (count > values.capacity() && bytes >= kMuch) CheckInterruption(bytes);
+  if (count > values.capacity() && bytes >= kWorthAsking) CheckInterruption(bytes);
 }
 
 // How much a loop has done since it last asked. What counts is time: a step of 1 takes some nanoseconds.
