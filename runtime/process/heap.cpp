@@ -10,6 +10,10 @@ namespace {
 
 constexpr int kMostAtHand = 256 << 20;  // bytes
 
+// Where another heap takes the place of the usual one, nobody has prepared that yet. Threads that were the
+// first to ask it for something, at the same moment, would break it.
+[[maybe_unused]] const int isPrepared = malloc_trim(0);
+
 }  // namespace
 
 void KeepMemoryAtHand() {

@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <map>
+#include <optional>
 #include <thread>
 
 #include "client/derived.h"
@@ -158,7 +159,8 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
   Start(options);
   InstanceState& instance = server->Instance();
   ClientLink nobody(nullptr, instance.end);
-  RequestContext ccx(instance, nobody);
+  std::optional<RequestContext> request(std::in_place, instance, nobody);
+  RequestContext& ccx = *request;
   ccx.header = MakeHeader(kServerVersion);
   ccx.logRecord.Begin(ccx.header);
   {
@@ -172,6 +174,7 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
     asked.bins = 12;
   }
   instance.log(ccx, {});
+  request.reset();  // before its server ends
   const std::string line = Lines().at(0);
   EXPECT_EQ(Field(line, "RawCmd", "ExeCmd"), "action=ServerVersion \"timeout=-1\"");
   EXPECT_EQ(Field(line, "ExeCmd", "JnlMsg"), "action=ServerVersion \"Limit=9\" \"timeout=-1\" \"bins=12\"");
@@ -181,11 +184,12 @@ TEST_F(ActionLogTest, TellsHowACrashEnded) {
   Start(options);
   InstanceState& instance = server->Instance();
   ClientLink nobody(nullptr, instance.end);
-  RequestContext ccx(instance, nobody);
-  ccx.logRecord.Begin(MakeHeader(kServerVersion));
+  std::optional<RequestContext> request(std::in_place, instance, nobody);
+  request->logRecord.Begin(MakeHeader(kServerVersion));
   const volatile int* const forbidden =
       static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-  instance.log(ccx, Perform(ccx, [&] { return Status(*forbidden); }));
+  instance.log(*request, Perform(*request, [&] { return Status(*forbidden); }));
+  request.reset();
   EXPECT_THAT(Lines().at(0), HasSubstr("StatusMsg=" + std::string(GetMessageText(ZOLT_E_EXCEPTION_1))));
 }
 
