@@ -34,9 +34,11 @@ void AskPercentiles(const ServerAddress& server, const Selection& rows, std::spa
   Connection connection = SendPercentiles(server, rows, columns, percentages);
   if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
   PercentileInGroup percentile;
+  std::string key;  // the same for all that a group has
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     const auto record = connection.Read<QJPLIM_PERCENTILE>();
-    percentile.keys = SplitKeys(connection.Read<std::string>(record.keyLength));
+    auto next = connection.Read<std::string>(record.keyLength);
+    if (next != key) percentile.keys = SplitKeys(key = std::move(next));
     percentile.column = FieldText(record.name);
     percentile.percentage = record.percentage;
     percentile.value = record.value;
