@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "runtime/text/strings.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -17,12 +16,7 @@ Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std:
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   partitionKeys = columns.size();
   formats = Text(partitionKeys, U'\0') + ccx.body.secondList;
-  for (TextView names = ccx.body.groupNames; !names.empty();) {
-    const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, TakeName(names), column));
-    columns.push_back(column);
-  }
-  return {};
+  return AddColumns(ccx, ccx.body.groupNames, columns);
 }
 
 }  // namespace
@@ -68,6 +62,16 @@ Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
   return {};
 }
 
+Status GroupBy::AddAll(RequestContext& ccx, const std::vector<const qjVar*>& added, TextView formats) {
+  constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
+  if (added.size() > kMostKeys) return ZOLT_E_NO_MEMORY;
+  collator = TextOrder(ccx);
+  for (const FormattedColumn& column : FormatColumns(added, formats, true)) {
+    RETURN_IF_FAILED(Add(ccx, column));
+  }
+  return {};
+}
+
 Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   const bool isChosen = ccx.body.groups && !ccx.body.groups->tableName.empty();
   if (isChosen) return ZOLT_E_INVALID_OPTION;  // better than an answer about other groups
@@ -75,11 +79,7 @@ Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   Text formats;
   RETURN_IF_FAILED(FindColumns(ccx, columns, groupBy.givenKeys, formats));
   ReadLimits(ccx.header, groupBy);
-  groupBy.collator = TextOrder(ccx);
-  for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
-    RETURN_IF_FAILED(groupBy.Add(ccx, column));
-  }
-  return {};
+  return groupBy.AddAll(ccx, columns, formats);
 }
 
 }  // namespace zolt

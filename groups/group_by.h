@@ -29,6 +29,8 @@ struct GroupBy {
 
   // Adds a column by which rows are grouped further, such as a side of a table.
   Status Add(RequestContext& ccx, const FormattedColumn& column);
+  // All by which the client groups rows, in its formats. Names may come again and again, but not without end.
+  Status AddAll(RequestContext& ccx, const std::vector<const qjVar*>& columns, TextView formats);
   // The same, in the order of the texts whatever the request says of its groups.
   Status AddTexts(RequestContext& ccx, const FormattedColumn& column);
   // The same, but without a format values are told apart as they are and not by their texts.

@@ -35,13 +35,19 @@ constexpr std::size_t kMostNamed = 1'000'000;
 
 using Find = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 
-Status FindEach(RequestContext& ccx, TextView names, Find find, std::vector<const qjVar*>& columns) {
+Status AddEach(RequestContext& ccx, const Work& work, TextView names, Find find,
+               std::vector<const qjVar*>& columns) {
   while (!names.empty()) {
     const qjVar* column;
-    RETURN_IF_FAILED(find(ccx, ccx.work, TakeName(names), column));
+    RETURN_IF_FAILED(find(ccx, work, TakeName(names), column));
     if (columns.size() == kMostNamed) return ZOLT_E_NO_MEMORY;
     columns.push_back(column);
   }
+  return {};
+}
+
+Status FindEach(RequestContext& ccx, TextView names, Find find, std::vector<const qjVar*>& columns) {
+  RETURN_IF_FAILED(AddEach(ccx, ccx.work, names, find, columns));
   return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
 }
 
@@ -113,6 +119,10 @@ std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns) {
   std::vector<WhereColumn> places;
   for (const qjVar* column : columns) places.push_back(PlaceOf(*column));
   return places;
+}
+
+Status AddColumns(RequestContext& ccx, const Work& work, TextView names, std::vector<const qjVar*>& columns) {
+  return AddEach(ccx, work, names, FindColumn, columns);
 }
 
 Status FindColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns) {

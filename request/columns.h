@@ -35,7 +35,12 @@ Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, c
 inline Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
   return FindNumericColumn(ccx, ccx.work, name, column);
 }
-// The columns of a list of names, each ended by a NUL.
+// The columns of a list of names, each ended by a NUL. They may be behind others; none is fine.
+Status AddColumns(RequestContext& ccx, const Work& work, TextView names, std::vector<const qjVar*>& columns);
+inline Status AddColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns) {
+  return AddColumns(ccx, ccx.work, names, columns);
+}
+// The same where there must be some.
 Status FindColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns);
 
 // In the order of the table.

@@ -68,18 +68,10 @@ Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, Work& work) {
 Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) {
   ReadLimits(ccx.header, groupBy);
   groupBy.mergeLimit = 0;
-  groupBy.collator = TextOrder(ccx);
   std::vector<const qjVar*> columns;
-  for (TextView names = set.names; !names.empty();) {
-    const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, TakeName(names), column));
-    columns.push_back(column);
-  }
+  RETURN_IF_FAILED(AddColumns(ccx, set.names, columns));
   RETURN_IF_FAILED(KeepNamed(columns, set.record.varNameCount));
-  for (const FormattedColumn& column : FormatColumns(columns, set.formats, true)) {
-    RETURN_IF_FAILED(groupBy.Add(ccx, column));
-  }
-  return {};
+  return groupBy.AddAll(ccx, columns, set.formats);
 }
 
 // The keys of all sets, each column once, and how wide its texts are.

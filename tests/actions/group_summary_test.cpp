@@ -177,6 +177,15 @@ TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
   EXPECT_EQ(AskGroupSummary(address, {.table = "MORE", .by = both}, kUnits).size(), 101u);
 }
 
+TEST_P(GroupSummaryTest, GroupsByAColumnAgainButNotWithoutEnd) {
+  Upload("T", {{"a", 1, 1, 1}, {"b", 1, 1, 1}});
+  const auto ask = [&](std::size_t times) {
+    return AskGroupSummary(address, {.table = "T", .by = {std::vector<Text>(times, U"region")}}, kUnits);
+  };
+  EXPECT_EQ(ask(3).at(1).keys, std::vector<std::string>(3, "b     "));
+  EXPECT_EQ(FailureOf([&] { ask(1001); }), ZOLT_E_NO_MEMORY);
+}
+
 TEST_P(GroupSummaryTest, LeavesPartitionsWhole) {
   RowLayout layout;
   layout.AddNumVar(U"shop");
