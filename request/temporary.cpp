@@ -34,6 +34,7 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made, Rows rows) {
   const std::string name = MakeName(ccx);
   return Agreed(ccx, [&] {
+    if (layout.RowLength() > layout.kLongestRow) return ZOLT_E_NO_MEMORY;
     RETURN_IF_FAILED(TablesOf(ccx).list.Reserve(name, made.name));
     made.table = Describe(ccx, name);
     made.table->columns = layout.Columns();

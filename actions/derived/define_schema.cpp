@@ -5,6 +5,7 @@
 #include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
 #include "engines/join_rows.h"
+#include "host/api/interruption.h"
 #include "request/columns.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
@@ -72,7 +73,8 @@ class SchemaMaker {
     for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
       RETURN_IF_FAILED(AddDimension(question.dimensions[i], ccx.furtherTables[i]));
     }
-    return LayOut();
+    LayOut();
+    return {};
   }
 
   std::vector<Dimension> dimensions;
@@ -125,11 +127,9 @@ class SchemaMaker {
                                  {TextView(dimension.factKey->name), TextView(dimension.key->name)});
     }
     std::vector<const qjVar*>& columns = dimension.columns;
-    for (TextView names = wanted.names; !names.empty();) {
-      RETURN_IF_FAILED(FindColumn(ccx, table, TakeName(names), columns.emplace_back()));
-      if (columns.back()->offset < 0) {
-        return ccx.journal->Report(ZOLT_E_9E8, {TextView(columns.back()->name)});
-      }
+    RETURN_IF_FAILED(AddColumns(ccx, table, wanted.names, columns));
+    for (const qjVar* const column : columns) {
+      if (column->offset < 0) return ccx.journal->Report(ZOLT_E_9E8, {TextView(column->name)});
     }
     if (columns.empty()) {
       for (const qjVar& column : *table.table->columns) {
@@ -157,29 +157,26 @@ class SchemaMaker {
   }
 
   // A number takes the place of the last characters.
-  void MakeUnique(NewColumn& renamed) {
-    const auto isTaken = [&](const Text& name) {
-      return layout.Columns()->FindName(name) || std::ranges::any_of(added, [&](const NewColumn& other) {
-               return !other.isRenamed && IsSameName(other.column.name, name);
-             });
-    };
-    Text& name = renamed.column.name;
-    for (int i = 1; isTaken(name); ++i) {
+  static void MakeUnique(NameSet& taken, Text& name) {
+    for (int i = 1; !taken.insert(name).second; ++i) {
+      CheckInterruption();
       const Text number = FromAscii(std::to_string(i));
       name.replace(name.size() - std::min(number.size(), name.size()), name.npos, number);
     }
-    renamed.isRenamed = false;
   }
 
-  Status LayOut() {
+  void LayOut() {
+    NameSet taken;
     for (const qjVar& column : *ccx.work.table->columns) {
-      if (column.offset >= 0) layout.AddRawVar(column);
+      if (column.offset >= 0) taken.insert(layout.AddRawVar(column).name);
     }
-    for (NewColumn& column : added) {
-      if (column.isRenamed) MakeUnique(column);
+    for (const NewColumn& each : added) {
+      if (!each.isRenamed) taken.insert(each.column.name);
     }
-    for (const NewColumn& column : added) layout.AddRawVar(column.column);
-    return {};
+    for (auto& [column, isRenamed] : added) {
+      if (isRenamed) MakeUnique(taken, column.name);
+      layout.AddRawVar(column);
+    }
   }
 
   RequestContext& ccx;
@@ -189,7 +186,7 @@ class SchemaMaker {
 
 Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made) {
   SchemaMaker schema(ccx, question);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return schema.Prepare(); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return schema.Prepare(); }); }));
   RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, made));
   made.table->partitionBy = ccx.work.table->partitionBy;
   made.table->orderBy = ccx.work.table->orderBy;

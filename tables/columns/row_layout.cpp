@@ -43,14 +43,14 @@ qjVar CharacterColumn(TextView name, std::int64_t width) {
 }
 
 bool FitInto(const qjVarList& columns, std::int64_t rowLength) {
-  constexpr std::int64_t kLongestRow = std::int64_t{1} << 30;  // offsets have 32 bits
   const auto fits = [rowLength](const qjVar& column) {
     const std::int64_t shortest = column.type == qjVar::kNumeric ? sizeof(double) : 1;
     const std::int64_t widest = std::max<std::int64_t>(column.length, FormatText::kLargestWidth);
     return column.length >= shortest && column.offset >= 0 && column.length <= rowLength - column.offset &&
            column.formatWidth <= widest && column.formatW <= widest;
   };
-  return !columns.empty() && rowLength <= kLongestRow && std::all_of(columns.begin(), columns.end(), fits);
+  return !columns.empty() && std::cmp_less_equal(rowLength, RowLayout::kLongestRow) &&
+         std::all_of(columns.begin(), columns.end(), fits);
 }
 
 qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts) {

@@ -31,6 +31,7 @@ std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::siz
 class RowLayout {
  public:
   static constexpr std::size_t kLongestName = 32;
+  static constexpr std::size_t kLongestRow = std::size_t{1} << 30;  // places in rows have 32 bits
 
   const qjVar& AddVar(qjVar var);
   const qjVar& AddNumVar(TextView name) { return AddVar(NumericColumn(name)); }

@@ -233,6 +233,19 @@ TEST_P(Derived, StarsMayHaveAColumnTwice) {
               UnorderedElementsAre(" 1 5 5 7 7", " 2 6 6 8 8"));
 }
 
+TEST_P(Derived, RowsAreNoLongerThanPlacesInThem) {
+  RowLayout layout;
+  layout.AddNumVar(U"key");
+  layout.AddChrVar(U"text", 30'000);
+  TableUpload upload(address, "WIDE", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  upload.Send(RowWriter(layout).Add(1).Add("a").Take());
+  upload.Finish();
+  const std::vector<Text> many(72'000, U"text");  // which takes more than 2^31 bytes
+  EXPECT_EQ(FailureOf([&] { AskJoin(address, {"WIDE"}, {{"WIDE", U"key", {}, many}}); }), ZOLT_E_NO_MEMORY);
+  ExpectService();
+}
+
 // Of a large one workers get what their own facts need.
 TEST_P(Derived, StarsHaveLargeDimensions) {
   constexpr int kKeys = 110'000;
