@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "host/api/missing.h"
 
@@ -32,7 +33,7 @@ Moves Join(const Moves& moves) {
 
 RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move> itsMoves)
     : blankRow(rowLength, '\0'), moves(Join(itsMoves)) {
-  std::size_t bytes = 0, moved = 0;
+  std::size_t bytes = 0;
   std::vector<bool> isMoved(rowLength);
   for (const qjVar& column : columns) {
     if (column.offset < 0) continue;
@@ -42,12 +43,10 @@ RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move
     if (column.type == qjVar::kNumeric) std::memcpy(place, &kMissing, sizeof kMissing);
     bytes += length;
   }
-  for (const Move& move : moves) {
-    moved += move.length;
-    std::fill_n(isMoved.begin() + move.to, move.length, true);
-  }
-  isFilled = std::ranges::find(isMoved, false) == isMoved.end();
-  isWhole = moved == bytes && std::ranges::all_of(moves, [](const Move& move) {
+  for (const Move& move : moves) std::fill_n(isMoved.begin() + move.to, move.length, true);
+  const auto moved = std::ranges::count(isMoved, true);
+  isFilled = std::cmp_equal(moved, rowLength);
+  isWhole = std::cmp_equal(moved, bytes) && std::ranges::all_of(moves, [](const Move& move) {
               return move.from == move.to && !move.isComputed && !move.isTurned;
             });
 }
