@@ -77,7 +77,8 @@ Number WithoutScale(const Family& family, const Observation& row, const Number& 
     case Family::kBinomial: return w * (y * L(mu) + (n - y) * L(1 - mu));
     case Family::kBinary: return w * L(y != 0 ? mu : 1 - mu);
     case Family::kGeometric: return y * L(mu / w) - (y + w) * Log(1 + mu / w);
-    case Family::kExponential: return w * L(y * w / mu) - y * w / mu - GuardedLog(y) - zlgamma(w);
+    case Family::kExponential:
+      return w * (GuardedLog(y * w) - L(mu)) - y * w / mu - GuardedLog(y) - zlgamma(w);
     default: return kMissing;
   }
 }

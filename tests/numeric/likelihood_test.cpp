@@ -197,6 +197,7 @@ TEST(Likelihoods, AreTheSameForManyRows) {
   }
   for (const Family& family : families) {
     SCOPED_TRACE(family.kind);
+    responses[0] = family.kind == Family::kGamma ? 1 : 0;
     constexpr double kScale = 1.7;
     std::vector<double> found[6];
     for (std::vector<double>& column : found) column.resize(kCount);
