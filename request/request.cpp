@@ -86,9 +86,15 @@ Status CheckClient(const RequestContext& ccx) {
 }
 
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kEvery{1};  // a look at the client takes longer than many steps
   const MemoryLimit limit = TablesOf(ccx).Limit();
+  Clock::time_point next{};
   const Interruption interruption([&](std::size_t bytes) {
-    RETURN_IF_FAILED(CheckPatience(ccx));
+    if (const auto now = Clock::now(); now >= next) {
+      next = now + kEvery;
+      RETURN_IF_FAILED(CheckPatience(ccx));
+    }
     return bytes > 0 ? limit.CheckMemLimit(static_cast<double>(bytes)) : Status();
   });
   return Attempt(step);

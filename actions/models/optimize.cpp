@@ -222,12 +222,22 @@ class Optimization {
                ObjectiveRows& itsRows)
       : ccx(request), question(itsQuestion), plan(itsPlan), rows(itsRows) {}
 
-  // Nothing is found when there are no rows and that is fine.
+  // Nothing is found when there are no rows and that is fine, nor where no client waits for it. The search is
+  // that of one process, which can be left at any time. The others only add up what it asks for.
   Status Run(std::optional<Optimum>& found) {
     Optimum optimum;
     std::vector<double> x;
     RETURN_IF_FAILED(TryStarts(optimum.starts, x));
     if (x.empty()) return {};
+    if (!ccx.instance.TalksToClients()) return AddUpForSearch(x);
+    const Status status = Supervise(ccx, [&] { return Search(x, optimum); });
+    RETURN_IF_FAILED(isOver ? status : Ask(status, std::vector<double>(x.size(), kMissing)));
+    found = std::move(optimum);
+    return {};
+  }
+
+ private:
+  Status Search(const std::vector<double>& x, Optimum& optimum) {
     const std::optional<std::vector<double>> start = FindAllowed(x, plan.constraints);
     if (!start) {
       ccx.journal->Message(StatusLevel::Error, U"No parameters satisfy all bounds and constraints.");
@@ -248,11 +258,27 @@ class Optimization {
       for (double& value : optimum.covariance) value /= plan.rows;
     }
     for (const std::size_t place : plan.places) optimum.isActive.push_back(search.IsActive(place));
-    found = std::move(optimum);
     return {};
   }
 
- private:
+  // Tells the other processes where to add up rows: at no point when the search is over, as it is when this
+  // fails.
+  Status Ask(Status status, std::vector<double> point) {
+    Communicator& grid = ccx.Grid();
+    status = PassOn(grid, grid.Size() - 1, status, std::as_writable_bytes(std::span(point)));
+    isOver = status.Failed();
+    return status;
+  }
+  Status AddUpForSearch(std::vector<double> point) {
+    Communicator& grid = ccx.Grid();
+    for (;;) {
+      RETURN_IF_FAILED(PassOn(grid, grid.Size() - 1, {}, std::as_writable_bytes(std::span(point))));
+      if (IsMissing(point.front())) return {};
+      ConstrainedSearch::Values nobodys;
+      (void)AddUp(point, nobodys);  // the search knows how it went
+    }
+  }
+
   std::vector<double> Start(std::size_t number) const {
     std::vector<double> x;
     for (const std::vector<double>& values : plan.starts) {
@@ -299,12 +325,13 @@ class Optimization {
 
   // What the search makes small.
   std::optional<ConstrainedSearch::Values> At(const std::vector<double>& point, Status& status) {
-    if (plan.seconds < std::numeric_limits<double>::max()) {
-      const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - begin;
-      if (ccx.Grid().Maximum(spent.count() > plan.seconds) != 0) return {};
-    }
+    const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - begin;
+    if (spent.count() > plan.seconds) return {};
     ConstrainedSearch::Values values;
-    status = question.Has(question.kNoDerivatives) ? AddUpDifferences(point, values) : AddUp(point, values);
+    status = AttemptTogether(ccx.Grid(), [&] {
+      RETURN_IF_FAILED(Ask({}, point));
+      return AddUp(point, values);
+    });
     if (status.Failed()) return {};
     const auto turn = [&](double& value) { value = IsMissing(value) ? value : -value / plan.rows; };
     turn(values.value);
@@ -314,6 +341,7 @@ class Optimization {
   }
 
   Status AddUp(const std::vector<double>& point, ConstrainedSearch::Values& values) {
+    if (question.Has(question.kNoDerivatives)) return AddUpDifferences(point, values);
     std::vector<ObjectiveRows::Sums> sums;
     RETURN_IF_FAILED(rows.AddUp({&point, 1}, true, sums));
     rowsUsed.push_back(sums[0].rows);
@@ -361,6 +389,7 @@ class Optimization {
   const Plan& plan;
   ObjectiveRows& rows;
   std::vector<std::int64_t> rowsUsed;  // by evaluation
+  bool isOver = false;                 // the search, for the other processes too
   const std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 };
 
@@ -437,9 +466,7 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
     std::optional<Optimum> found;
     const Status status = Optimization(ccx, question, plan, rows).Run(found);
     results.push_back({std::move(key), {}});
-    if (found && ccx.instance.TalksToClients()) {
-      results.back().tables = MakeTables(ccx, results.back().key, report, *found);
-    }
+    if (found) results.back().tables = MakeTables(ccx, results.back().key, report, *found);
     return status;
   };
   if (!IsByPartition(ccx, plan.objective)) {

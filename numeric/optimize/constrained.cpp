@@ -7,6 +7,7 @@
 #include <numeric>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
@@ -54,6 +55,7 @@ class ActiveSet {
   Vector Minimize() {
     const std::size_t mostSteps = 50 * (constraints.rows.size() + 2);
     for (std::size_t step = 0; step < mostSteps; ++step) {
+      CheckInterruption();  // with many constraints a step is long, too
       Vector slope = TimesPacked(h, d), p;
       std::ranges::transform(slope, g, slope.begin(), std::plus());
       const Vector forces = Forces(slope, p);

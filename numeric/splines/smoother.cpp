@@ -115,6 +115,7 @@ class LowestPoint {
  private:
   bool Try(double x, Trial& trial) {
     if (left == 0) return false;
+    CheckInterruption();
     --left;
     trial = {x, function(x)};
     return true;
@@ -287,25 +288,32 @@ void SplineSums::Add(const double* x, const double* y, std::size_t count) {
   }
 }
 
-// The first curve is in the sums, so that the equations are for the way from there.
-SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price) {
-  const std::span<const double> first = sums.First();
-  const std::size_t size = first.size(), reach = sums.Reach();
-  Band matrix(size, reach);
-  std::vector<double> response(size);
-  for (std::size_t i = 0; i < size; ++i) {
-    response[i] = sums.Of(i)[0];
-    std::copy_n(sums.Of(i) + 1, reach + 1, matrix[i]);
-  }
+namespace {
 
-  // The squares of the differences between neighbours: 1 -1, 1 -2 1, ...
+// For the way from the first curve, which the sums are about, to the best one.
+struct Equations {
+  Band matrix;
+  std::vector<double> response;
+
+  explicit Equations(const SplineSums& sums)
+      : matrix(sums.First().size(), sums.Reach()), response(matrix.size) {
+    for (std::size_t i = 0; i < matrix.size; ++i) {
+      response[i] = sums.Of(i)[0];
+      std::copy_n(sums.Of(i) + 1, matrix.reach + 1, matrix[i]);
+    }
+  }
+  void AddPrice(std::span<const double> first, std::int32_t differences, double price);
+};
+
+// Of the squares of the differences between neighbours: 1 -1, 1 -2 1, ...
+void Equations::AddPrice(std::span<const double> first, std::int32_t differences, double price) {
   std::vector<double> pattern{1};
   for (std::int32_t i = 0; i < differences; ++i) {
     pattern.push_back(0);
     for (std::size_t k = pattern.size() - 1; k > 0; --k) pattern[k] -= pattern[k - 1];
   }
-  const std::size_t wide = differences > 0 ? pattern.size() : size + 1;
-  for (std::size_t begin = 0; begin + wide <= size; ++begin) {
+  const std::size_t wide = pattern.size();
+  for (std::size_t begin = 0; differences > 0 && begin + wide <= matrix.size; ++begin) {
     double difference = 0;
     for (std::size_t i = 0; i < wide; ++i) difference += pattern[i] * first[begin + i];
     for (std::size_t i = 0; i < wide; ++i) {
@@ -313,15 +321,24 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pr
       for (std::size_t k = i; k < wide; ++k) matrix[begin + i][k - i] += price * pattern[i] * pattern[k];
     }
   }
+}
 
+}  // namespace
+
+SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price) {
+  const std::span<const double> first = sums.First();
+  const std::size_t size = first.size(), reach = sums.Reach();
+  Equations equations(sums);
+  equations.AddPrice(first, differences, price);
   // Where the points don't tell a coefficient, neither does rounding: the first curve does.
   constexpr double kHardly = 1e-11;
   for (std::size_t i = 0; i < size; ++i) {
-    matrix[i][0] += kHardly * sums.Of(i)[1] + 10 * kRounding * matrix[i][0];
+    double& own = equations.matrix[i][0];
+    own += kHardly * sums.Of(i)[1] + 10 * kRounding * own;
   }
-  const BandFactor factor(std::move(matrix));
+  const BandFactor factor(std::move(equations.matrix));
   const Band inverse = factor.Inverse();
-  std::vector<double> way = factor.Solve(std::move(response));
+  std::vector<double> way = factor.Solve(std::move(equations.response));
   way.resize(size + reach);
   double freedom = 0, squares = sums.Squares();
   for (std::size_t i = 0; i < size; ++i) {

@@ -1,4 +1,4 @@
-// Large systems take minutes, and whoever asked may leave meanwhile.
+// Large systems and long searches take minutes, and whoever asked may leave meanwhile.
 #include "host/api/interruption.h"
 
 #include <gtest/gtest.h>
@@ -10,6 +10,8 @@
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
+#include "numeric/optimize/constrained.h"
+#include "numeric/splines/smoother.h"
 
 namespace zolt {
 namespace {
@@ -48,6 +50,18 @@ TEST(LargeSystems, CanBeLeft) {
       [] {
         auto matrix = Products(kColumns);
         SweepObject({.n = kColumns, .matrix = matrix.data()}).Sweep(0, kColumns);
+      },
+      [] {
+        const LinearConstraints none;
+        const std::vector<double> g(kColumns, 1), x(kColumns);
+        (void)MinimizeQuadratic(g, Products(kColumns), none, x);
+      },
+      [] {
+        const SplineBasis basis{0, 1, 10, 2};
+        SplineSums sums(basis, std::vector<double>(12));
+        const double x[] = {0, 0.3, 0.5, 1}, y[] = {1, 3, 2, 5};
+        sums.Add(x, y, 4);
+        (void)FindCurve(sums, {});
       },
   };
   for (const auto& step : steps) {
