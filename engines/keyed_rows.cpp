@@ -14,18 +14,17 @@
 
 namespace zolt {
 
-struct KeyedRows::Numbers {
-  const WhereColumn* key;
-  ByKey<std::int64_t> rows{};
+void KeyedRows::FirstRows::Add(const SelectedRows& some) {
+  for (std::size_t i = 0; i < some.Size(); ++i) Take(some.Row(i) + offset, some.Number(i));
+}
 
-  void Add(const SelectedRows& some) {
-    for (std::size_t i = 0; i < some.Size(); ++i) {
-      const std::string_view value(some.Row(i) + key->offset, static_cast<std::size_t>(key->length));
-      if (!rows.contains(value)) rows.emplace(value, some.Number(i));
-    }
-  }
-  void Merge(const Numbers& later) { rows.insert(later.rows.begin(), later.rows.end()); }
-};
+void KeyedRows::FirstRows::Merge(const FirstRows& later) {
+  for (std::uint32_t i = 0; i < later.numbers.size(); ++i) Take(later.keys[i].data(), later.numbers[i]);
+}
+
+void KeyedRows::FirstRows::Take(const char* keyValue, std::int64_t number) {
+  if (keys.FindOrAdd(keyValue) == numbers.size()) numbers.push_back(number);
+}
 
 Status KeyedRows::Index(bool withComputed) {
   const ComputedColumns* const own = work.computed.get();
@@ -33,21 +32,18 @@ Status KeyedRows::Index(bool withComputed) {
     if (withComputed && columns) formulas.push_back({columns, columns->program->CreateProgram()});
   }
   RETURN_IF_FAILED(FindRows(ccx, work, source));
-  Numbers found{&key};
-  RETURN_IF_FAILED(ScanRows(ccx.Workers(), source, found));
-  numbers = std::move(found.rows);
-  return {};
+  return ScanRows(ccx.Workers(), source, here);
 }
 
 // For each key that is known here its place in the list, the row and its computed columns.
 Status KeyedRows::Look(std::string_view keys, std::string& found) const {
-  if (numbers.empty()) return {};
+  if (here.numbers.empty()) return {};
   RowLookup lookup(source);
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
-    const auto known = numbers.find(keys.substr(at, KeyLength()));
-    if (known == numbers.end()) continue;
+    const std::uint32_t known = here.keys.Find(keys.substr(at, KeyLength()));
+    if (known == Numbering::kNone) continue;
     const char *row, *computed;
-    RETURN_IF_FAILED(lookup.Find(known->second, row, computed));
+    RETURN_IF_FAILED(lookup.Find(here.numbers[known], row, computed));
     found.append(reinterpret_cast<const char*>(&at), sizeof at).append(row, source.file->RowLength());
     found.append(computed, ComputedLength());
   }

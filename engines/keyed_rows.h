@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "request/request.h"
+#include "runtime/util/numbering.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -19,7 +20,7 @@ class KeyedRows {
  public:
   // A key is the value of the column as rows hold it. Of several rows with the same one the first is meant.
   KeyedRows(RequestContext& request, const Work& itsWork, const WhereColumn& itsKey)
-      : ccx(request), work(itsWork), key(itsKey) {}
+      : ccx(request), work(itsWork), key(itsKey), here{key.offset, Numbering(KeyLength())} {}
 
   // Finds the keys of the rows that this process holds. Computed columns are left out unless somebody wants
   // them. Not collective.
@@ -38,9 +39,16 @@ class KeyedRows {
   struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
   };
-  template <typename Value>
-  using ByKey = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
-  struct Numbers;
+  // The numbers of the first rows that have each key, found in a pass.
+  struct FirstRows {
+    std::int64_t offset;  // of the key in a row
+    Numbering keys;
+    std::vector<std::int64_t> numbers{};  // by those of the keys
+
+    void Add(const SelectedRows& some);
+    void Merge(const FirstRows& later);
+    void Take(const char* keyValue, std::int64_t number);
+  };
   struct Row {
     std::string bytes;
     std::string computed;
@@ -63,8 +71,8 @@ class KeyedRows {
   const WhereColumn key;
   RowSource source;
   std::vector<Formulas> formulas;  // of the table, then those of the request
-  ByKey<std::int64_t> numbers;     // of the rows that this process holds
-  ByKey<Row> rows;                 // as they are now
+  FirstRows here;                  // that this process holds
+  std::unordered_map<std::string, Row, Hash, std::equal_to<>> rows;  // that were asked for, as they are now
 };
 
 }  // namespace zolt

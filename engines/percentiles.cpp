@@ -488,6 +488,9 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
     std::vector<SummaryStats> stats;
     std::vector<double> values;
   };
+  const std::size_t bytesOfSeries = sizeof(SummaryStats) + cuts.Count() * sizeof(double);
+  const auto bytes = static_cast<double>(groups.Size() * columns.size() * bytesOfSeries);
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(2 * bytes));  // by partition, then in order
   const WantedPlaces places(cuts);
   std::vector<Series> ofPartition(groups.partitions.size());
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {

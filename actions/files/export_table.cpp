@@ -108,17 +108,18 @@ std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
 }
 
 Status SendRows(RequestContext& ccx, const RowSource& source) {
+  const MemoryLimit& limit = source.file->Limit();
   RowReader reader(source);
   BlockReader blocks;
   RowMemory buffer;
   for (const TableFile::Place& place : source.file->Blocks()) {
     std::span<const std::byte> rows;
     if (!source.where && !place.marks) {
-      const std::byte* const all = blocks.ResolveView(*place.block);
+      const std::byte* const all = blocks.ResolveView(*place.block, limit);
       if (!all) return ZOLT_E_NO_MEMORY;
       rows = {all, place.block->bytes};
     } else {
-      if (buffer.size() < place.block->bytes) buffer = RowMemory(place.block->bytes);
+      if (buffer.size() < place.block->bytes) RETURN_IF_FAILED(limit.Take(place.block->bytes, buffer));
       std::byte* end = buffer.data();
       RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
       while (const SelectedRows* some = reader.Next()) end = some->Copy(end);
