@@ -49,9 +49,6 @@ void AllowManyDescriptors() {
 // allocates: a few hundred idle clients would leave no room for rows.
 void UseFewAddresses() {
   mallopt(M_ARENA_MAX, static_cast<int>(2 * std::max(std::thread::hardware_concurrency(), 1u)));
-  // Left alone, each arena may come to keep 64 MB that nobody uses.
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 8 << 20);
   mallopt(M_TOP_PAD, 2 << 20);  // which buffers of a pass use again and again
 #ifndef __SANITIZE_ADDRESS__    // which makes frames several times larger
   constexpr std::size_t kStack = std::size_t{1} << 20;
