@@ -50,6 +50,7 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
       index(OwnName(U"_i_")),
       skip(isBad + " = 1; goto " + label + ";"),
       text(options.layout) {
+  if (design.means) groupsOfMeans = design.means->groups;
   for (const auto* const columns : {&design.groups.columns, &design.classes.columns}) {
     for (const FormattedColumn& column : *columns) {
       workNames.emplace(column.column, OwnName(U'_' + column.column->name + U'_'));
@@ -221,14 +222,39 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.AddComment("Initialize temporary array for x row");
   text.Add("do " + index + "=1 to " + count + "; " + row + '{' + index + "} = 0; end;");
   text.Add();
+  AddEffects(place);
+  if (isGrouped) {
+    text.AddComment("Initialize beta");
+    const std::span<const double> estimates = model.fit.Estimates();
+    for (std::size_t i = 0; i < estimates.size(); ++i) {
+      text.Add(beta + '{' + std::to_string(i + 1) + "} = " + Number(estimates[i]) + ';');
+    }
+    text.Add();
+  }
+  text.AddComments({"Compute the linear predictor"});
+  text.Add("do " + index + "=1 to " + count + ';');
+  text.Indent(1);
+  text.Add(sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
+  text.Indent(-1);
+  text.Add("end;");
+  EndGroup();
+}
+
+// Null when missing numbers have none.
+const std::vector<double>* ModelProgram::MeansOf(std::size_t place) {
+  if (!groupsOfMeans) return nullptr;
+  const std::uint32_t group = design.groups.columns.empty()
+                                  ? 0
+                                  : groupsOfMeans->Take(fitted.groups, static_cast<std::uint32_t>(place));
+  const std::vector<std::vector<double>>& all = design.means->values;
+  return group < all.size() ? &all[group] : nullptr;
+}
+
+void ModelProgram::AddEffects(std::size_t place) {
   text.AddComments({"Fill in the X row for the observation", "based on converting the values of model",
                     "variables to effect positions."});
-  const std::vector<double>* means = nullptr;
-  if (design.means) {
-    GroupKeys groups = design.means->groups;
-    const std::size_t group = isGrouped ? groups.Take(fitted.groups, static_cast<std::uint32_t>(place)) : 0;
-    if (group < design.means->values.size()) means = &design.means->values[group];
-  }
+  const FittedModel& model = fitted.models[place];
+  const std::vector<double>* const means = MeansOf(place);
   const std::vector<ClassColumns::Cells>* const cells = fitted.Cells(place);
   const std::size_t plain = design.effects.Effects().size() - fitted.columns.Effects().size();
   std::size_t nextPlain = 0, nextClass = 0;
@@ -248,21 +274,6 @@ void ModelProgram::AddGroup(std::size_t place) {
     if (model.isIn[i]) AddEffect(placed);
   }
   text.Add();
-  if (isGrouped) {
-    text.AddComment("Initialize beta");
-    const std::span<const double> estimates = model.fit.Estimates();
-    for (std::size_t i = 0; i < estimates.size(); ++i) {
-      text.Add(beta + '{' + std::to_string(i + 1) + "} = " + Number(estimates[i]) + ';');
-    }
-    text.Add();
-  }
-  text.AddComments({"Compute the linear predictor"});
-  text.Add("do " + index + "=1 to " + count + ';');
-  text.Indent(1);
-  text.Add(sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
-  text.Indent(-1);
-  text.Add("end;");
-  EndGroup();
 }
 
 void ModelProgram::EndGroup() {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,8 @@ class ModelProgram {
   void AddGroup(std::size_t place);
   void EndGroup();
   void AddCondition(std::size_t place);
+  const std::vector<double>* MeansOf(std::size_t place);  // the columns' in a group
+  void AddEffects(std::size_t place);
   void AddEffect(const Placed& effect);
   void AddLevels(const Placed& effect);
   std::string PlacementOf(const Placed& effect, std::int32_t column) const;
@@ -50,6 +53,7 @@ class ModelProgram {
   const ModelDesign& design;
   const FittedModels& fitted;
   const ModelProgramOptions options;
+  std::optional<GroupKeys> groupsOfMeans;
   std::vector<Text> ownNames;
   std::map<const qjVar*, std::string> workNames;
   const std::string row, beta, label;

@@ -304,6 +304,46 @@ std::optional<QJTable> ModelTables::Tests3(const FittedModel& model) const {
   return table;
 }
 
+// A row for each column of the effects that are reported.
+void ModelTables::AddEstimates(const FittedModel& model, QJTable& table) const {
+  const auto& effects = design.effects.Effects();
+  std::vector<std::string> names;
+  std::size_t nameWidth = 0;
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    const std::string& name = names.emplace_back(ccx.work.table->encoding->Encode(effects[i]->name));
+    if (IsReported(i, model) && model.ranges[i].count > 0) nameWidth = std::max(nameWidth, name.size());
+  }
+  std::size_t nextClass = 0;
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    const std::size_t classEffect = effects[i]->classVars.empty() ? levels.size() : nextClass++;
+    if (!IsReported(i, model)) continue;
+    const ColumnRange& range = model.ranges[i];
+    for (std::int32_t column = range.first; column < range.End(); ++column) {
+      std::string label = names[i];
+      if (classEffect < levels.size()) {
+        label.resize(nameWidth, ' ');
+        label += LevelText(classEffect, model, column - range.first);
+      }
+      AddEstimate(model, column, effects[i]->name, label, table);
+    }
+  }
+}
+
+void ModelTables::AddEstimate(const FittedModel& model, std::int32_t column, const Text& effect,
+                              std::string_view label, QJTable& table) const {
+  const bool isTestedByT = design.IsLinear() && !report.hasNormalTests;
+  const double variance = design.IsLinear() ? model.Variance() : 1, df = isTestedByT ? model.DF() : kInfinite;
+  const auto place = static_cast<std::size_t>(column);
+  const bool isEstimated = model.fit.isEstimated[place] == '1', hasError = isEstimated && report.hasErrors;
+  const double estimate = isEstimated ? model.fit.Estimates()[place] : 0;
+  const double share = hasError ? model.fit.Variance(column) : kMissing;  // of the variance
+  const double error = variance * share >= 0 ? std::sqrt(variance * share) : kMissing;
+  const ParameterTest test = TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
+  const double inflation = hasError ? model.fit.variation[place] * share : kMissing;
+  table.AddRow(effect, label, estimate, error, test.statistic, test.probability, report.alpha, test.lower,
+               test.upper, inflation > 0 ? 1 / inflation : kMissing, inflation);
+}
+
 // The levels of the class variables that make a column of an effect, each behind a blank and at the right end
 // of its field.
 std::string ModelTables::LevelText(std::size_t classEffect, const FittedModel& model,
@@ -323,16 +363,7 @@ std::string ModelTables::LevelText(std::size_t classEffect, const FittedModel& m
 }
 
 std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model) const {
-  const auto& effects = design.effects.Effects();
-  std::vector<std::string> names;
-  std::size_t nameWidth = 0;
-  for (std::size_t i = 0; i < effects.size(); ++i) {
-    const std::string& name = names.emplace_back(ccx.work.table->encoding->Encode(effects[i]->name));
-    if (IsReported(i, model) && model.ranges[i].count > 0) nameWidth = std::max(nameWidth, name.size());
-  }
-  if (names.empty() ||
-      std::ranges::none_of(model.isIn, [&](char isIn) { return isIn || !report.onlySelected; }))
-    return {};
+  if (std::ranges::none_of(model.isIn, [&](char isIn) { return isIn || !report.onlySelected; })) return {};
   const bool isNormal = report.hasNormalTests;
   QJTable table = Begin(U"ParameterEstimates", model);
   table.AddColumns(
@@ -352,35 +383,7 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
        {.name = U"Upper", .label = U"Upper limit", .isWanted = report.hasLimits},
        {.name = U"Tol", .label = U"Tolerance", .isWanted = report.hasVarianceInflation},
        {.name = U"VIF", .label = U"Variance inflation", .isWanted = report.hasVarianceInflation}});
-  const bool isTestedByT = design.IsLinear() && !isNormal;
-  const double variance = design.IsLinear() ? model.Variance() : 1, df = isTestedByT ? model.DF() : kInfinite;
-  std::size_t nextClass = 0;
-  for (std::size_t i = 0; i < effects.size(); ++i) {
-    const std::size_t classEffect = effects[i]->classVars.empty() ? levels.size() : nextClass++;
-    if (!IsReported(i, model)) continue;
-    const ColumnRange& range = model.ranges[i];
-    for (std::int32_t column = range.first; column < range.End(); ++column) {
-      std::string label = names[i];
-      if (classEffect < levels.size()) {
-        label.resize(nameWidth, ' ');
-        label += LevelText(classEffect, model, column - range.first);
-      }
-      const bool isEstimated = model.fit.isEstimated[static_cast<std::size_t>(column)] == '1';
-      const double estimate = isEstimated ? model.fit.Estimates()[static_cast<std::size_t>(column)] : 0;
-      const double square =
-          isEstimated && report.hasErrors ? variance * model.fit.Variance(column) : kMissing;
-      const double error = square >= 0 ? std::sqrt(square) : kMissing;
-      const ParameterTest test =
-          TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
-      const double inflation =
-          isEstimated && report.hasErrors
-              ? model.fit.variation[static_cast<std::size_t>(column)] * model.fit.Variance(column)
-              : kMissing;
-      table.AddRow(effects[i]->name, std::string_view(label), estimate, error, test.statistic,
-                   test.probability, report.alpha, test.lower, test.upper,
-                   inflation > 0 ? 1 / inflation : kMissing, inflation);
-    }
-  }
+  AddEstimates(model, table);
   const Family family{static_cast<Family::Kind>(report.distribution)};
   if (!design.IsLinear() && family.HasScale()) {
     const double error = report.hasErrors ? model.likelihood.scaleError : kMissing;

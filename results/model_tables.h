@@ -96,6 +96,9 @@ class ModelTables {
   std::optional<QJTable> ModelAnova(const FittedModel& model) const;
   std::optional<QJTable> Tests3(const FittedModel& model) const;
   std::optional<QJTable> ParameterEstimates(const FittedModel& model) const;
+  void AddEstimates(const FittedModel& model, QJTable& table) const;
+  void AddEstimate(const FittedModel& model, std::int32_t column, const Text& effect, std::string_view label,
+                   QJTable& table) const;
 
   const RequestContext& ccx;
   const ModelDesign& design;
