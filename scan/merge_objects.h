@@ -8,6 +8,7 @@
 
 #include <vector>
 
+#include "host/api/interruption.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
@@ -24,13 +25,11 @@ Status MergeObjects(Communicator& grid, Object& mine) {
     if (place & distance) {
       KeepFirst(status, Attempt([&] { return mine.Save(bytes), Status(); }));
       if (status.Failed()) bytes.clear();
-      grid.Send(bytes, grid.Rank() + distance, kTag);
+      SendWhole(grid, bytes, grid.Rank() + distance, kTag);
       break;
     }
     if (place + distance > last) continue;
-    const int from = grid.Rank() - distance;
-    bytes.resize(grid.Probe(from, kTag).bytes);
-    grid.Receive(bytes, from, kTag);
+    KeepFirst(status, ReceiveWhole(grid, bytes, grid.Rank() - distance, kTag));
     if (!bytes.empty()) KeepFirst(status, Attempt([&] { return mine.Merge(bytes); }));
     bytes.clear();
   }
@@ -42,11 +41,16 @@ template <typename Object>
 Status ShareObject(Communicator& grid, Object& object) {
   const int last = grid.Size() - 1;
   std::vector<std::byte> bytes;
+  Status status;
+  if (grid.Rank() == last) status = Attempt([&] { return object.Save(bytes), Status(); });
+  std::uint64_t size = bytes.size();
+  RETURN_IF_FAILED(PassOn(grid, last, status, std::as_writable_bytes(std::span(&size, 1))));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    if (grid.Rank() == last) object.Save(bytes);
+    AskForRoom(bytes, size);
+    bytes.resize(size);
     return Status();
   }));
-  BroadcastWhole(grid, last, bytes);
+  grid.Broadcast(bytes, last);
   return Agreed(grid, [&] { return grid.Rank() == last ? Status() : object.Merge(bytes); });
 }
 

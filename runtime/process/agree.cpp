@@ -26,8 +26,13 @@ Status CaughtStatus() {
   }
 }
 
+namespace {
+
+constexpr std::size_t kSmall = 4096;  // bytes that travel with what is said about them
+
+}  // namespace
+
 Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data) {
-  constexpr std::size_t kSmall = 4096;
   const bool isMine = grid.Rank() == from;
   ++grid.agreements;
   if (isMine && grid.onAgreement) status = grid.onAgreement(status);
@@ -46,6 +51,38 @@ Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> 
   std::ranges::copy(head.subspan(sizeof code), data.begin());
   if (data.size() > kSmall) grid.Broadcast(data.subspan(kSmall), from);
   return {};
+}
+
+void SendWhole(Communicator& grid, std::span<const std::byte> data, int to, int tag) {
+  const std::uint64_t size = data.size();
+  std::array<std::byte, sizeof size + kSmall> message;
+  const auto beginning = data.first(std::min(data.size(), kSmall));
+  std::memcpy(message.data(), &size, sizeof size);
+  std::ranges::copy(beginning, message.begin() + sizeof size);
+  grid.Send(std::span(message).first(sizeof size + beginning.size()), to, tag);
+  if (size <= kSmall) return;
+  bool hasRoom;
+  grid.Receive(std::as_writable_bytes(std::span(&hasRoom, 1)), to, tag);
+  if (hasRoom) grid.Send(data.subspan(kSmall), to, tag);
+}
+
+Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, int tag) {
+  std::uint64_t size;
+  std::array<std::byte, sizeof size + kSmall> message;
+  const auto head = std::span(message).first(grid.Probe(from, tag).bytes);
+  grid.Receive(head, from, tag);
+  std::memcpy(&size, head.data(), sizeof size);
+  const Status status = Attempt([&] {
+    AskForRoom(data, size);
+    data.resize(size);
+    return Status();
+  });
+  const bool hasRoom = status.Ok();
+  if (hasRoom) std::ranges::copy(head.subspan(sizeof size), data.begin());
+  if (size <= kSmall) return status;
+  grid.Send(std::as_bytes(std::span(&hasRoom, 1)), from, tag);
+  if (hasRoom) grid.Receive(std::span(data).subspan(kSmall), from, tag);
+  return status;
 }
 
 void LeaveOthersBehind(Communicator& grid) {

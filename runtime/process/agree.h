@@ -55,6 +55,11 @@ Status Agreed(Communicator& grid, Step&& step) {
 // fail here, so there is one message and no agreement.
 Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data);
 
+// A message from one member to another one, who may have no room for it: then it fails there, and the sender
+// goes on.
+void SendWhole(Communicator& grid, std::span<const std::byte> data, int to, int tag);
+Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, int tag);
+
 // Gives all members the text or vector of one of them.
 template <typename Container>
 void BroadcastWhole(Communicator& grid, int from, Container& values) {

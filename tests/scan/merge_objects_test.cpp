@@ -5,6 +5,7 @@
 #include <map>
 #include <thread>
 
+#include "host/api/interruption.h"
 #include "tests/thread_grid.h"
 
 namespace zolt {
@@ -63,6 +64,35 @@ TEST(MergedObjects, FailTogether) {
   std::vector<Words> words(5);
   words[2].counts["bad"] = 1;
   MergeAndShare(5, words, {}, ZOLT_E_INVALID_OPTION);
+}
+
+// Nobody waits for whoever can't take what comes, and the next messages find their way.
+TEST(MergedObjects, FailTogetherWhereOneHasNoRoom) {
+  constexpr int kMembers = 4;
+  const Words large{{{std::string(2 << 20, 'x'), 1}}};
+  for (int refusing = 0; refusing < kMembers; ++refusing) {
+    const bool receives = refusing % 2 == 1;  // while objects are merged
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(kMembers);
+    std::vector<std::jthread> members;
+    for (int rank = 0; rank < kMembers; ++rank) {
+      members.emplace_back([&, rank] {
+        ThreadCommunicator grid(group, rank);
+        Words found = large;
+        const auto refuse = [&](std::size_t bytes) {
+          return rank == refusing && bytes > 0 ? ZOLT_E_NO_MEMORY : Status();
+        };
+        {
+          const Interruption asked(refuse);
+          EXPECT_EQ(MergeObjects(grid, found), receives ? ZOLT_E_NO_MEMORY : Status());
+          found = rank == kMembers - 1 ? large : Words();
+          EXPECT_EQ(ShareObject(grid, found), refusing < kMembers - 1 ? ZOLT_E_NO_MEMORY : Status());
+        }
+        found = {{{"small", 1}}};
+        EXPECT_TRUE(MergeObjects(grid, found).Ok());
+        EXPECT_EQ(found.counts.at("small"), rank == kMembers - 1 ? kMembers : rank % 2 + 1);
+      });
+    }
+  }
 }
 
 }  // namespace

@@ -1,0 +1,256 @@
+// Paths of keys, such as customers, what each has bought and when. Paths that begin alike share their
+// beginning, and every node on the way has something of its own.
+//
+//   struct Sold {
+//     double pieces = 0;
+//     void Merge(const Sold& other) { pieces += other.pieces; }
+//   };
+//   Trie<Sold> sold;
+//   sold[sold.Add(sold.Add(kTrieRoot, customer), product)].pieces += 3;
+//   sold.Sort();
+//   for (std::uint32_t i = 0; i < sold.Size(2); ++i) Write(sold.KeyOf({2, i}), sold[{2, i}].pieces);
+//
+// Keys are numbers, since those are found and sent quickly. Texts have the numbers of their Levels, and
+// doubles are in the order of their OrderWord. Who wants another order gives keys other numbers in a Merge.
+//
+// Processes merge and share tries with MergeObjects and ShareObject. Threads may read one together; whoever
+// changes it must be alone.
+#pragma once
+
+#include <algorithm>
+#include <compare>
+#include <concepts>
+#include <optional>
+#include <ranges>
+#include <span>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "groups/bytes.h"
+#include "groups/parts.h"
+#include "runtime/util/numbering.h"
+
+namespace zolt {
+
+// The end of a path with `level` keys.
+struct TrieNode {
+  std::uint32_t level;
+  std::uint32_t number;  // among those of its level
+  friend bool operator==(const TrieNode&, const TrieNode&) = default;
+};
+inline constexpr TrieNode kTrieRoot{0, 0};
+
+// A node begins with Payload(), which takes over all of another one that it is merged with. Plain payloads
+// travel as they are; others have Save and Merge for bytes, too.
+template <typename Payload, std::integral Key = std::uint32_t>
+class Trie {
+  static_assert(sizeof(Key) >= sizeof(std::uint32_t));
+
+ public:
+  Trie() : levels(1) { levels[0].payloads.resize(1); }
+
+  TrieNode Add(TrieNode parent, Key key) {
+    std::uint32_t number = parent.number;
+    Add(parent.level + 1, {&number, 1}, {&key, 1});
+    return {parent.level + 1, number};
+  }
+  // Many at once, such as those of a batch of rows, take a fraction of the time. `numbers` are those of their
+  // parents and then their own.
+  void Add(std::uint32_t level, std::span<std::uint32_t> numbers, std::span<const Key> keys) {
+    if (level == levels.size()) levels.emplace_back();
+    levels[level].FindOrAdd(numbers, keys);
+  }
+  std::optional<TrieNode> Find(TrieNode parent, Key key) const {
+    const std::uint32_t level = parent.level + 1;
+    const std::uint32_t number =
+        level < levels.size() ? levels[level].Find({parent.number, key}) : Numbering::kNone;
+    return number == Numbering::kNone ? std::nullopt : std::optional(TrieNode{level, number});
+  }
+
+  Payload& operator[](TrieNode node) { return levels[node.level].payloads[node.number]; }
+  const Payload& operator[](TrieNode node) const { return levels[node.level].payloads[node.number]; }
+  Key KeyOf(TrieNode node) const { return levels[node.level][node.number].key; }
+  TrieNode Parent(TrieNode node) const {
+    return {node.level - 1, static_cast<std::uint32_t>(levels[node.level][node.number].parent)};
+  }
+
+  // The nodes of a level have the numbers below its size: as they have come, or in the order of their paths
+  // once the trie is sorted.
+  std::uint32_t Size(std::size_t level) const {
+    return level < levels.size() ? static_cast<std::uint32_t>(levels[level].payloads.size()) : 0;
+  }
+  std::size_t Depth() const { return levels.size() - 1; }  // of the longest path
+
+  void Sort() {
+    Rearrange([](std::size_t, std::vector<Entry>& nodes) { std::ranges::sort(nodes); });
+  }
+  // The numbers that the next level has for the nodes below this one. The trie must be sorted.
+  auto Children(TrieNode node) const {
+    const std::uint32_t level = node.level + 1;
+    return std::ranges::equal_range(std::views::iota(std::uint32_t{0}, Size(level)), node.number, {},
+                                    [=, this](std::uint32_t i) {
+                                      return Parent({level, i}).number;
+                                    });
+  }
+
+  enum class Parents { Stay, GoWithTheLast };  // of their children
+
+  // Keeps those nodes of a level whose numbers `isKept` accepts, and takes the others away with all below
+  // them. Those that stay get new numbers in the same order. It looks at the whole trie, so take many at
+  // once.
+  template <typename IsKept>
+  void KeepIf(std::size_t level, IsKept isKept, Parents parents = Parents::Stay) {
+    std::vector<std::vector<bool>> kept;
+    for (std::size_t i = 0; i < levels.size(); ++i) kept.emplace_back(Size(i), true);
+    for (std::uint32_t i = 0; i < Size(level); ++i) kept[level][i] = isKept(i);
+    for (std::size_t i = level; parents == Parents::GoWithTheLast && i > 1; --i) {
+      const auto mark = [&](std::uint32_t node, bool stays) {
+        kept[i - 1][static_cast<std::size_t>(levels[i][node].parent)] = stays;
+      };
+      for (std::uint32_t node = 0; node < Size(i); ++node) mark(node, false);
+      for (std::uint32_t node = 0; node < Size(i); ++node) {
+        if (kept[i][node]) mark(node, true);
+      }
+    }
+    Rearrange([&](std::size_t i, std::vector<Entry>& nodes) {
+      std::erase_if(nodes, [&](const Entry& node) { return !kept[i][node.number]; });
+    });
+  }
+
+  // Adds all paths of another trie. Its keys are here what `keyHere(level, key)` says.
+  template <typename KeyHere>
+  void Merge(const Trie& other, KeyHere keyHere) {
+    (*this)[kTrieRoot].Merge(other[kTrieRoot]);
+    std::vector<std::uint32_t> places{0};  // here, of the nodes above
+    for (std::uint32_t level = 1; level < other.levels.size(); ++level) {
+      auto [numbers, keys] = other.levels[level].Steps();
+      for (std::uint32_t& number : numbers) number = places[number];
+      for (Key& key : keys) key = keyHere(level, key);
+      Add(level, numbers, keys);
+      for (std::uint32_t i = 0; i < numbers.size(); ++i)
+        (*this)[{level, numbers[i]}].Merge(other[{level, i}]);
+      places = std::move(numbers);
+    }
+  }
+  void Merge(const Trie& other) {
+    Merge(other, [](std::uint32_t, Key key) { return key; });
+  }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    parts::Save((*this)[kTrieRoot], bytes);
+    Effort effort;
+    for (std::size_t level = 1; level < levels.size(); ++level) {
+      const auto [parents, keys] = levels[level].Steps();
+      Append(bytes, parents);
+      Append(bytes, keys);
+      for (const Payload& payload : levels[level].payloads) {
+        effort.Spend(1);
+        parts::Save(payload, bytes);
+      }
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    RETURN_IF_FAILED(parts::Merge(bytes, (*this)[kTrieRoot]));
+    std::vector<std::uint32_t> places{0}, numbers;
+    std::vector<Key> keys;
+    for (std::uint32_t level = 1; !bytes.empty(); ++level) {
+      const bool isWhole = TakeValue(bytes, numbers) && TakeValue(bytes, keys) && !keys.empty() &&
+                           numbers.size() == keys.size() && std::ranges::max(numbers) < places.size();
+      if (!isWhole) return ZOLT_E_INVALID_OPTION;
+      for (std::uint32_t& number : numbers) number = places[number];
+      Add(level, numbers, keys);
+      for (const std::uint32_t number : numbers) {
+        RETURN_IF_FAILED(parts::Merge(bytes, (*this)[{level, number}]));
+      }
+      places.swap(numbers);
+    }
+    return {};
+  }
+
+ private:
+  // From a node to the next one of its path.
+  struct Step {
+    std::make_unsigned_t<Key> parent;  // its number, as wide as the key: steps are compared by their bytes
+    Key key;
+    friend auto operator<=>(const Step&, const Step&) = default;
+  };
+  struct Entry {
+    Step step;
+    std::uint32_t number;
+    friend auto operator<=>(const Entry&, const Entry&) = default;
+  };
+
+  struct Level {
+    std::uint32_t Find(const Step& step) const { return steps.Find({Bytes(step), sizeof step}); }
+    void FindOrAdd(std::span<std::uint32_t> numbers, std::span<const Key> keys) {
+      constexpr std::size_t kAhead = 16;
+      Effort effort;
+      for (std::size_t i = 0; i < keys.size(); ++i) {
+        effort.Spend(10);
+        if (i + kAhead < keys.size()) {
+          const Step later{numbers[i + kAhead], keys[i + kAhead]};
+          steps.Fetch(steps.Word(Bytes(later)));
+        }
+        const Step step{numbers[i], keys[i]};
+        numbers[i] = steps.FindOrAdd(Bytes(step));
+        if (numbers[i] < payloads.size()) continue;
+        AskForRoom(payloads, steps.Size());
+        payloads.resize(steps.Size());
+      }
+    }
+    Step operator[](std::uint32_t number) const {
+      Step step;
+      std::memcpy(&step, steps[number].data(), sizeof step);
+      return step;
+    }
+    // The parents and the keys of all nodes.
+    std::pair<std::vector<std::uint32_t>, std::vector<Key>> Steps() const {
+      std::pair<std::vector<std::uint32_t>, std::vector<Key>> all;
+      for (std::uint32_t i = 0; i < payloads.size(); ++i) {
+        const Step step = (*this)[i];
+        all.first.push_back(static_cast<std::uint32_t>(step.parent));
+        all.second.push_back(step.key);
+      }
+      return all;
+    }
+    static const char* Bytes(const Step& step) { return reinterpret_cast<const char*>(&step); }
+
+    Numbering steps{sizeof(Step)};
+    std::vector<Payload> payloads;
+  };
+
+  // `choose(level, nodes)` takes nodes out of a level or moves them. It gets them in their old order, with
+  // the new numbers of their parents.
+  template <typename Choose>
+  void Rearrange(Choose choose) {
+    std::vector<std::uint32_t> places{0};
+    for (std::size_t i = 1; i < levels.size(); ++i) {
+      Level &before = levels[i], after;
+      std::vector<Entry> nodes;
+      for (std::uint32_t node = 0; node < before.payloads.size(); ++node) {
+        const auto [parent, key] = before[node];
+        if (places[parent] != Numbering::kNone) nodes.push_back({{places[parent], key}, node});
+      }
+      choose(i, nodes);
+      std::vector<std::uint32_t> numbers;
+      std::vector<Key> keys;
+      for (const Entry& node : nodes) {
+        numbers.push_back(static_cast<std::uint32_t>(node.step.parent));
+        keys.push_back(node.step.key);
+      }
+      after.FindOrAdd(numbers, keys);
+      places.assign(before.payloads.size(), Numbering::kNone);
+      for (std::uint32_t place = 0; place < nodes.size(); ++place) {
+        places[nodes[place].number] = place;
+        after.payloads[place] = std::move(before.payloads[nodes[place].number]);
+      }
+      before = std::move(after);
+    }
+    while (levels.size() > 1 && levels.back().payloads.empty()) levels.pop_back();
+  }
+
+  std::vector<Level> levels;  // the first one has the root alone
+};
+
+}  // namespace zolt
