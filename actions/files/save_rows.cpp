@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "actions/files/places.h"
 #include "actions/files/storage.h"
 #include "engines/hadoop/parts.h"
-#include "host/api/compression.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"
@@ -75,7 +76,7 @@ std::int64_t LeastBlock(const RequestContext& ccx, bool compress) {
       if (bytes <= kMostTogether) least = std::max(least, bytes);
     }
   }
-  const std::size_t bound = CompressBound(static_cast<std::size_t>(least)) + sizeof(PieceHead) + kPieceEnd;
+  const std::size_t bound = PieceBound(static_cast<std::size_t>(least)) + kPieceEnd;
   return compress ? static_cast<std::int64_t>(bound) : least;
 }
 
@@ -103,6 +104,9 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   return {};
 }
 
+using Buffer = std::unique_ptr<std::byte[]>;
+Buffer NewBuffer(std::size_t bytes) { return std::make_unique_for_overwrite<std::byte[]>(bytes); }
+
 // Serves one worker.
 class RowPacker {
  public:
@@ -114,22 +118,25 @@ class RowPacker {
     const std::size_t rowLength = source.file->RowLength();
     const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * rowLength;
     std::span<const std::byte> taken;
+    Buffer copy;
     if (IsPlain(*piece.rows.place)) {
       const std::byte* const first = piece.rows.place->block->stored.data();
       taken = {first + static_cast<std::size_t>(piece.rows.begin) * rowLength, most};
     } else {
-      if (buffer.size() < most) buffer = RowMemory(most);
-      std::byte* end = buffer.data();
+      copy = NewBuffer(most);
+      std::byte* end = copy.get();
       RETURN_IF_FAILED(reader.Open(piece.rows));
       while (const SelectedRows* some = reader.Next()) {
         if (worker.MustStop()) return {};
         end = some->Copy(end);
       }
-      taken = {buffer.data(), end};
+      taken = {copy.get(), end};
     }
     rows += static_cast<std::int64_t>(taken.size() / rowLength);
-    if (!compress) return Add(turn, piece.together, {{taken, 0}});
-    return AddCompressed(turn, piece.together, taken);
+    BlockWriter::Rows packed{.pieces = {{taken, 0}}, .memory = std::move(copy)};
+    if (compress) packed = Compressed(taken);
+    packed.together = piece.together;
+    return writer.Add(turn, std::move(packed));
   }
 
  private:
@@ -146,49 +153,39 @@ class RowPacker {
   Status PassOn(std::size_t turn, const Piece& piece, std::int64_t& rows) {
     const FileBlock& block = *piece.rows.place->block;
     const PieceHead head{block.stored.size(), block.bytes};
-    packed.resize(sizeof head + block.stored.size());
-    std::memcpy(packed.data(), &head, sizeof head);
-    std::memcpy(packed.data() + sizeof head, block.stored.data(), block.stored.size());
+    const std::size_t bytes = sizeof head + block.stored.size();
+    Buffer packed = NewBuffer(bytes);
+    std::memcpy(packed.get(), &head, sizeof head);
+    std::memcpy(packed.get() + sizeof head, block.stored.data(), block.stored.size());
     rows += block.rows;
-    return Add(turn, piece.together, {{packed, block.rows}});
+    return writer.Add(turn, {{{{packed.get(), bytes}, block.rows}}, piece.together, std::move(packed)});
   }
-  Status AddCompressed(std::size_t turn, std::size_t together, std::span<const std::byte> rows) {
-    const std::size_t rowLength = source.file->RowLength();
-    const std::size_t most = RowsPerStream() * rowLength;
-    packed.clear();
-    std::vector<std::size_t> ends;
-    for (std::size_t begin = 0; begin < rows.size(); begin += most) {
-      AppendPiece(rows.subspan(begin, std::min(most, rows.size() - begin)), packed);
-      ends.push_back(packed.size());
+  BlockWriter::Rows Compressed(std::span<const std::byte> rows) const {
+    const std::size_t rowLength = source.file->RowLength(), most = RowsPerStream() * rowLength;
+    const std::size_t streams = (rows.size() + most - 1) / most;
+    const std::size_t room = PieceBound(std::min(most, rows.size()));
+    BlockWriter::Rows packed{.memory = NewBuffer(streams * room)};
+    for (std::size_t stream = 0; stream < streams; ++stream) {
+      const std::span some = rows.subspan(stream * most, std::min(most, rows.size() - stream * most));
+      packed.pieces.push_back({WritePiece(some, {packed.memory.get() + stream * room, room}),
+                               static_cast<std::int64_t>(some.size() / rowLength)});
     }
-    std::vector<BlockWriter::Piece> pieces;
-    for (std::size_t begin = 0, first = 0; const std::size_t end : ends) {
-      const std::size_t bytes = std::min(most, rows.size() - first);
-      pieces.push_back(
-          {std::span(packed).subspan(begin, end - begin), static_cast<std::int64_t>(bytes / rowLength)});
-      begin = end;
-      first += bytes;
-    }
-    return Add(turn, together, pieces);
+    return packed;
   }
   // As many as surely fit into an empty block.
   std::size_t RowsPerStream() const {
     const std::size_t rowLength = source.file->RowLength();
-    const std::size_t room = writer.Capacity() - sizeof(PieceHead);
-    std::size_t rows = std::max(std::min(room, kMebibyte) / rowLength, std::size_t{1});
-    while (rows > 1 && CompressBound(rows * rowLength) > room) rows -= std::max(rows / 16, std::size_t{1});
+    std::size_t rows = std::max(std::min(writer.Capacity(), kMebibyte) / rowLength, std::size_t{1});
+    while (rows > 1 && PieceBound(rows * rowLength) > writer.Capacity()) {
+      rows -= std::max(rows / 16, std::size_t{1});
+    }
     return rows;
-  }
-  Status Add(std::size_t turn, std::size_t together, const std::vector<BlockWriter::Piece>& pieces) {
-    return writer.Add(turn, pieces, together);
   }
 
   const RowSource& source;
   RowReader reader;
   BlockWriter& writer;
   const bool compress;
-  RowMemory buffer;
-  std::vector<std::byte> packed;
 };
 
 // What a worker does.

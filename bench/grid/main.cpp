@@ -1,5 +1,5 @@
 // Benchmarks of a grid. Run them as one, or alone to compare:
-//   mpiexec -n 5 build/bin/bench_grid
+//   mpiexec -n 5 --bind-to none build/bin/bench_grid
 #include <benchmark/benchmark.h>
 #include <unistd.h>
 

@@ -22,10 +22,10 @@ inline constexpr int kThreads = 4;  // of all processes together
 
 // Runs `client` in the General while the others serve it.
 template <typename Client>
-void WithServer(Client client) {
+void WithServer(Client client, int threads = kThreads) {
   Communicator& world = ownGrid->World();
   const int workers = std::max(world.Size() - 1, 1);
-  const ServerOptions options{.threads = std::max(kThreads / workers, 1), .memoryPercent = 100};
+  const ServerOptions options{.threads = std::max(threads / workers, 1), .memoryPercent = 100};
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();

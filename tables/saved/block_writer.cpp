@@ -7,21 +7,29 @@
 #include "tables/saved/row_area.h"
 
 namespace zolt {
+namespace {
+
+constexpr std::int64_t kMostWaiting = 32;  // turns, when a thread is late
+
+}  // namespace
 
 BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundings)
     : table(itsTable),
       surroundings(std::move(itsSurroundings)),
       capacity(table.blockSize - surroundings.headerLength -
-               (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)) {}
+               (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)),
+      turns([this](Rows& rows) { return Arrange(rows); }, kMostWaiting) {}
 
 BlockWriter::SharedBlock BlockWriter::NewBlock() {
   auto block = std::make_shared<Block>();
-  if (spare.empty()) {
-    block->bytes = RowMemory(table.blockSize);
-  } else {
-    block->bytes = std::move(spare.back());
-    spare.pop_back();
+  {
+    const std::lock_guard guard(lock);
+    if (!spare.empty()) {
+      block->bytes = std::move(spare.back());
+      spare.pop_back();
+    }
   }
+  if (!block->bytes) block->bytes = RowMemory(table.blockSize);
   block->used = surroundings.headerLength;
   block->place = surroundings.nextPlace();
   if (table.Has(BlockHead::kEncrypted)) block->salt = surroundings.newSalt();
@@ -30,16 +38,16 @@ BlockWriter::SharedBlock BlockWriter::NewBlock() {
 
 // Finds room for the pieces: what doesn't fit into the current block begins the next one. Rows that aren't
 // compressed may be taken apart.
-Status BlockWriter::Arrange(std::span<const Piece> pieces, std::size_t together, std::vector<Copy>& copies,
-                            std::vector<SharedBlock>& full) {
+Status BlockWriter::Arrange(Rows& rows) {
   const std::size_t end = surroundings.headerLength + capacity;
+  std::vector<Copy> copies;
   const auto needRoom = [&](std::size_t bytes) {
     if (current && end - current->used >= bytes) return;
-    if (current) full.push_back(std::exchange(current, nullptr));
+    if (current) copies.push_back({std::exchange(current, nullptr), 0, {}});
     current = NewBlock();
   };
-  if (current && current->rows > 0) needRoom(std::min(together, capacity));
-  for (const auto& [bytes, rows] : pieces) {
+  if (current && current->rows > 0) needRoom(std::min(rows.together, capacity));
+  for (const auto& [bytes, count] : rows.pieces) {
     const std::size_t unit = table.Has(BlockHead::kCompressed) ? bytes.size() : table.recordLength;
     if (unit > capacity) return ZOLT_E_HDFS_9E2;
     for (std::span rest = bytes; !rest.empty();) {
@@ -51,37 +59,33 @@ Status BlockWriter::Arrange(std::span<const Piece> pieces, std::size_t together,
       ++current->users;
       current->used += taken.size();
       current->rows +=
-          table.Has(BlockHead::kCompressed) ? rows : static_cast<std::int64_t>(taken.size() / unit);
+          table.Has(BlockHead::kCompressed) ? count : static_cast<std::int64_t>(taken.size() / unit);
+    }
+  }
+  const std::lock_guard guard(lock);
+  arranged.push_back({std::move(rows.memory), std::move(copies)});
+  return {};
+}
+
+// Those who are waited for have others' rows to copy, too.
+Status BlockWriter::CopyArranged() {
+  std::vector<Arranged> mine;
+  {
+    const std::lock_guard guard(lock);
+    mine.swap(arranged);
+  }
+  for (const Arranged& rows : mine) {
+    for (const auto& [block, offset, bytes] : rows.copies) {
+      if (!bytes.empty()) std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
+      RETURN_IF_FAILED(LetGo(block));
     }
   }
   return {};
 }
 
-Status BlockWriter::Add(std::size_t turn, std::span<const Piece> pieces, std::size_t together) {
-  std::vector<Copy> copies;
-  std::vector<SharedBlock> full;
-  {
-    std::unique_lock guard(lock);
-    turnCame.wait(guard, [&] { return next == turn || hasFailed; });
-    if (hasFailed) return {};  // whoever has failed tells why
-    RETURN_IF_FAILED(Arrange(pieces, together, copies, full));
-    ++next;
-  }
-  turnCame.notify_all();
-  for (const auto& [block, offset, bytes] : copies) {
-    std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
-    RETURN_IF_FAILED(LetGo(block));
-  }
-  for (const SharedBlock& block : full) RETURN_IF_FAILED(LetGo(block));
-  return {};
-}
-
-void BlockWriter::GiveUp() {
-  {
-    const std::lock_guard guard(lock);
-    hasFailed = true;
-  }
-  turnCame.notify_all();
+Status BlockWriter::Add(std::size_t turn, Rows rows) {
+  RETURN_IF_FAILED(turns.Add(static_cast<std::int64_t>(turn), std::move(rows)));
+  return CopyArranged();
 }
 
 Status BlockWriter::Finish() { return current ? LetGo(std::exchange(current, nullptr)) : Status(); }

@@ -1,9 +1,8 @@
-// Puts rows into the blocks of a table file. Any number of threads bring them, each when its turn has come,
-// so that rows keep their order; they copy, encrypt and write side by side.
+// Puts rows into the blocks of a table file. Any number of threads bring them; they copy, encrypt and write
+// side by side, and the rows keep their order.
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -16,6 +15,7 @@
 #include "host/api/folder.h"
 #include "tables/memory.h"
 #include "tables/saved/header.h"
+#include "workers/in_order.h"
 
 namespace zolt {
 
@@ -41,17 +41,20 @@ class BlockWriter {
     std::span<const std::byte> bytes;
     std::int64_t rows;
   };
+  struct Rows {
+    std::vector<Piece> pieces{};
+    std::size_t together = 0;               // so many bytes should lie in one block, if they fit into one
+    std::unique_ptr<std::byte[]> memory{};  // that has the pieces, unless they last longer than the writer
+  };
 
   BlockWriter(const StoredTable& table, Surroundings itsSurroundings);
 
   // Room for rows in a block.
   std::size_t Capacity() const { return capacity; }
 
-  // Every turn from 0 on must come once, unless somebody gives up. `together` bytes from the first piece on
-  // should lie in one block, if they fit into one.
-  Status Add(std::size_t turn, std::span<const Piece> pieces, std::size_t together = 0);
-  // Ends the waiting of those whose turn won't come.
-  void GiveUp();
+  // Every turn from 0 on must come once, in any order, unless somebody gives up.
+  Status Add(std::size_t turn, Rows rows);
+  void GiveUp() { turns.GiveUp(); }
   // After the last turn.
   Status Finish();
   // For a file without rows: there is at least one block.
@@ -72,10 +75,14 @@ class BlockWriter {
     std::size_t offset;
     std::span<const std::byte> bytes;
   };
+  struct Arranged {
+    std::unique_ptr<std::byte[]> memory;
+    std::vector<Copy> copies;
+  };
 
   SharedBlock NewBlock();
-  Status Arrange(std::span<const Piece> pieces, std::size_t together, std::vector<Copy>& copies,
-                 std::vector<SharedBlock>& full);
+  Status Arrange(Rows& rows);
+  Status CopyArranged();
   Status LetGo(const SharedBlock& block);
   Status Write(Block& block);
 
@@ -83,11 +90,10 @@ class BlockWriter {
   const Surroundings surroundings;
   const std::size_t capacity;
 
-  std::mutex lock;
-  std::condition_variable turnCame;
-  std::size_t next = 0;
-  bool hasFailed = false;
+  InOrder<Rows> turns;
   SharedBlock current;
+  std::mutex lock;
+  std::vector<Arranged> arranged;
   std::vector<RowMemory> spare;
 };
 

@@ -36,13 +36,12 @@ std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt) {
   return std::accumulate(rows.begin(), rows.end(), std::accumulate(salt.begin(), salt.end(), 0u, add), add);
 }
 
-void AppendPiece(std::span<const std::byte> rows, std::vector<std::byte>& pieces) {
-  const std::size_t begin = pieces.size() + sizeof(PieceHead);
-  pieces.resize(begin + CompressBound(rows.size()));
-  const std::size_t bytes = Compress(rows, std::span(pieces).subspan(begin));
-  const PieceHead head{bytes, rows.size()};
-  std::memcpy(pieces.data() + begin - sizeof head, &head, sizeof head);
-  pieces.resize(begin + bytes);
+std::size_t PieceBound(std::size_t bytes) { return sizeof(PieceHead) + CompressBound(bytes); }
+
+std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span<std::byte> target) {
+  const PieceHead head{Compress(rows, target.subspan(sizeof head)), rows.size()};
+  std::memcpy(target.data(), &head, sizeof head);
+  return target.first(sizeof head + head.bytes);
 }
 
 Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,

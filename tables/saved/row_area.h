@@ -27,8 +27,10 @@ inline constexpr std::size_t kPieceEnd = sizeof(std::uint64_t);
 // The sum of all bytes.
 std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt);
 
-// Adds rows, compressed, to `pieces`.
-void AppendPiece(std::span<const std::byte> rows, std::vector<std::byte>& pieces);
+// The room that rows of so many bytes may need as a piece.
+std::size_t PieceBound(std::size_t bytes);
+// Compresses rows. Returns what `target` holds of them.
+std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span<std::byte> target);
 
 // What the header of a block says about its rows.
 struct AreaHead {

@@ -47,10 +47,13 @@ class SavedFiles : public testing::Test {
     const std::size_t third = rows.size() / 3;
     for (std::size_t turn = 0; turn < 3; ++turn) {
       const std::span some = std::span<const std::byte>(rows).subspan(turn * third, third);
-      std::vector<std::byte> packed;
-      if (table.Has(BlockHead::kCompressed)) AppendPiece(some, packed);
-      const BlockWriter::Piece piece{packed.empty() ? some : packed, kRows / 3};
-      ASSERT_TRUE(writer.Add(turn, std::span(&piece, 1), 4096).Ok());
+      BlockWriter::Rows added{.pieces = {{some, kRows / 3}}, .together = 4096};
+      if (table.Has(BlockHead::kCompressed)) {
+        const std::size_t room = PieceBound(third);
+        added.memory = std::make_unique<std::byte[]>(room);
+        added.pieces[0].bytes = WritePiece(some, {added.memory.get(), room});
+      }
+      ASSERT_TRUE(writer.Add(turn, std::move(added)).Ok());
     }
     ASSERT_TRUE(writer.Finish().Ok());
   }

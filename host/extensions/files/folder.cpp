@@ -7,6 +7,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
+#include <mutex>
+#include <thread>
 
 namespace zolt {
 namespace {
@@ -34,6 +37,18 @@ Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
     if (!file || flock(file.Number(), LOCK_EX | LOCK_NB) != 0) return Descriptor();
     if (!IsThere(directory, name, file)) continue;
     return ftruncate(file.Number(), 0) == 0 ? std::move(file) : Descriptor();
+  }
+}
+
+// The system frees a deleted file when the last one closes it, which takes it long for a large one. Nobody
+// waits for that.
+void CloseAside(Descriptor file) {
+  static std::mutex lock;
+  static std::jthread closing;
+  const std::lock_guard guard(lock);
+  try {
+    closing = std::jthread([file = std::move(file)]() mutable { file = Descriptor(); });
+  } catch (const std::exception&) {  // without a thread it is closed by now
   }
 }
 
@@ -141,9 +156,12 @@ Status Folder::Join(std::string_view file, NewFile& joined) const {
 
 Status NewFile::Keep() {
   const int place = directory.Number();
+  Descriptor replaced(openat(place, name.c_str(), O_PATH | kNoLink));
   const bool isKept = renameat(place, PartName(name).c_str(), place, name.c_str()) == 0;
   if (isKept) isCreator = false;
-  return Outcome(isKept && fsync(place) == 0);
+  const bool isSafe = isKept && fsync(place) == 0;
+  if (replaced) CloseAside(std::move(replaced));
+  return Outcome(isSafe);
 }
 
 NewFile& NewFile::operator=(NewFile&& other) noexcept {
