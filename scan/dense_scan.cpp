@@ -112,41 +112,57 @@ void DenseReader::DropIncomplete(std::size_t begin) {
   batch.size = begin + close(batch.rows + begin);
 }
 
-void KeptDenseRows::Clear() {
-  batches.clear();
-  memory.clear();
-  used = 0;
+void DenseMemory::BeginPiece() {
+  areasBefore = areas.size();
+  rowsBefore = areas.empty() ? 0 : areas.back().rows.size;
 }
 
-void KeptDenseRows::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-                        std::atomic<std::size_t>& taken) {
+// For `count` rows and maybe more batches.
+bool DenseMemory::AddArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
+                          std::atomic<std::size_t>& taken) {
   constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{4} << 20;
   constexpr std::size_t kWorthAQuestion = std::size_t{32} << 20;
-  const std::size_t bytes = DenseRows::Bytes(columns, rows.size);
-  if (memory.empty() || memory.back().size() - used < bytes) {
-    const std::size_t more =
-        std::max(bytes, memory.empty() ? kSmallest : std::min(2 * memory.back().size(), kLargest));
-    const std::size_t before = taken.fetch_add(more);
-    const bool asks = before / kWorthAQuestion != (before + more) / kWorthAQuestion;
-    if (asks && limit.CheckMemLimit(kWorthAQuestion).Failed()) {
-      taken -= more;  // so the next piece asks, too
-      isTooLarge = true;
-      return Clear();
-    }
-    memory.emplace_back(more);
-    used = 0;
+  const std::size_t wanted = areas.empty() ? kSmallest : std::min(2 * areas.back().memory.size(), kLargest);
+  const std::size_t bytes = std::max(wanted, DenseRows::Bytes(columns, count));
+  const std::size_t before = taken.fetch_add(bytes);
+  const bool asks = before / kWorthAQuestion != (before + bytes) / kWorthAQuestion;
+  if (asks && limit.CheckMemLimit(kWorthAQuestion).Failed()) {
+    taken -= bytes;  // so the next piece asks, too
+    return false;
   }
-  DenseRows copy(columns, rows.size, memory.back().data() + used);
+  std::size_t most = count;
+  while (DenseRows::Bytes(columns, most + DenseRows::kMost) <= bytes) most += DenseRows::kMost;
+  RowMemory memory(bytes);
+  const DenseRows rows(columns, most, memory.data());
+  areas.push_back({std::move(memory), rows, most});
+  return true;
+}
+
+void DenseMemory::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
+                      std::atomic<std::size_t>& taken, KeptDenseRows& piece) {
+  const bool hasRoom = !areas.empty() && areas.back().most - areas.back().rows.size >= rows.size;
+  if (!hasRoom && !AddArea(columns, rows.size, limit, taken)) {
+    piece.batches.clear();
+    piece.isTooLarge = true;
+    areas.erase(areas.begin() + static_cast<std::ptrdiff_t>(areasBefore), areas.end());
+    if (!areas.empty()) areas.back().rows.size = rowsBefore;
+    return;
+  }
+  DenseRows& all = areas.back().rows;
+  DenseRows batch = all;
+  batch.numbers += all.size;
+  batch.rows += all.size;
+  batch.levels += all.size;
+  batch.size = rows.size;
   for (std::size_t i = 0; i < columns.Numbers(); ++i) {
-    std::copy_n(rows.Column(i), rows.size, copy.numbers + i * copy.stride);
+    std::copy_n(rows.Column(i), rows.size, batch.numbers + i * batch.stride);
   }
   for (std::size_t i = 0; i < columns.Levels(); ++i) {
-    std::copy_n(rows.Levels(i), rows.size, copy.levels + i * copy.stride);
+    std::copy_n(rows.Levels(i), rows.size, batch.levels + i * batch.stride);
   }
-  std::copy_n(rows.rows, rows.size, copy.rows);
-  copy.size = rows.size;
-  used += bytes;
-  batches.push_back(copy);
+  std::copy_n(rows.rows, rows.size, batch.rows);
+  all.size += rows.size;
+  piece.batches.push_back(batch);
 }
 
 }  // namespace zolt

@@ -61,17 +61,9 @@ class DenseRows {
   // Of the row within the process: where an engine keeps what it knows about it.
   std::int64_t Number(std::size_t i) const { return rows[i]; }
 
-  // Processors see by themselves how a column goes on, but not where the next batch has it.
-  void FetchAhead(std::size_t columns) const {
-    constexpr std::size_t kLine = 8, kLines = 16;
-    for (std::size_t i = 0; i < columns; ++i) {
-      for (std::size_t line = 0; line < kLines; ++line) __builtin_prefetch(Column(i) + line * kLine);
-    }
-  }
-
  private:
   friend class DenseReader;
-  friend class KeptDenseRows;
+  friend class DenseMemory;
 
   static std::size_t Bytes(const DenseColumns& columns, std::size_t rows);
   DenseRows(const DenseColumns& columns, std::size_t mostRows, std::byte* memory);
@@ -110,20 +102,33 @@ class DenseReader {
 };
 
 // The rows of one piece.
-class KeptDenseRows {
- public:
+struct KeptDenseRows {
   std::vector<DenseRows> batches;
   bool isComplete = false;
   bool isTooLarge = false;
+};
 
-  void Clear();
-  // `taken` counts the bytes of all pieces.
+// Where a worker keeps rows. A column goes on from batch to batch and from piece to piece, in large pages, so
+// that processors can fetch it ahead.
+class DenseMemory {
+ public:
+  // What is added from now on belongs to one piece.
+  void BeginPiece();
+  // Without room for the rows the whole piece goes. `taken` counts the bytes of all workers.
   void Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-           std::atomic<std::size_t>& taken);
+           std::atomic<std::size_t>& taken, KeptDenseRows& piece);
 
  private:
-  std::vector<RowMemory> memory;
-  std::size_t used = 0;  // of the last memory
+  struct Area {
+    RowMemory memory;
+    DenseRows rows;
+    std::size_t most;  // rows
+  };
+  bool AddArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
+               std::atomic<std::size_t>& taken);
+
+  std::vector<Area> areas;
+  std::size_t areasBefore = 0, rowsBefore = 0;  // the piece, in the last of these areas
 };
 
 class DenseScan : Passes {
@@ -147,7 +152,6 @@ class DenseScan : Passes {
     const std::vector<DenseRows>& batches = kept[piece].batches;
     for (std::size_t i = 0; i < batches.size(); ++i) {
       if (i % kBatchesPerLook == 0 && worker.MustStop()) return {};
-      if (i + 1 < batches.size()) batches[i + 1].FetchAhead(columns.Numbers());
       RETURN_IF_FAILED(AddBatch(part, batches[i]));
     }
     return {};
@@ -156,15 +160,17 @@ class DenseScan : Passes {
   template <typename Accumulator>
   Status AddNew(Worker& worker, std::size_t piece, Accumulator& part) {
     DenseReader& reader = readers.Of(worker, source, columns);
+    DenseMemory& memory = memories.Of(worker);
     KeptDenseRows& mine = kept[piece];
-    mine.Clear();  // of what a pass has left that failed
+    mine.batches.clear();  // of a pass that has failed
+    memory.BeginPiece();
     reader.Open(pieces[piece]);
     for (;;) {
       RETURN_IF_FAILED(reader.Next(worker));
       if (worker.MustStop()) return {};
       if (reader.Rows().Size() == 0) break;
       RETURN_IF_FAILED(AddBatch(part, reader.Rows()));
-      if (!mine.isTooLarge) mine.Add(columns, reader.Rows(), source.file->Limit(), taken);
+      if (!mine.isTooLarge) memory.Add(columns, reader.Rows(), source.file->Limit(), taken, mine);
     }
     mine.isComplete = !mine.isTooLarge;
     return {};
@@ -172,6 +178,7 @@ class DenseScan : Passes {
 
   const DenseColumns columns;
   PerWorker<DenseReader> readers{pool};
+  PerWorker<DenseMemory> memories{pool};
   std::vector<KeptDenseRows> kept{MostPieces()};
   std::atomic<std::size_t> taken = 0;
 };

@@ -1,6 +1,5 @@
 #include "server/captain.h"
 
-#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <list>
@@ -14,7 +13,6 @@ namespace {
 
 // How long a process that is told to end waits for the others. Then it doesn't leave them waiting for it.
 constexpr Milliseconds kEndPatience{5000};
-constexpr std::chrono::seconds kQuiet{2};
 
 }  // namespace
 
@@ -59,7 +57,7 @@ class Captain::Line {
   Status Serve() {
     std::unique_lock guard(lock);
     for (;;) {
-      while (!called.wait_for(guard, kQuiet, [this] { return isOver || !requests.empty(); })) {
+      while (!called.wait_for(guard, kLongWait, [this] { return isOver || !requests.empty(); })) {
         GiveBackMemoryOfThread();
       }
       if (requests.empty()) return {};

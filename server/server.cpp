@@ -18,7 +18,6 @@ constexpr Milliseconds kHousekeeping{2500};
 // Threads that stay when they have nothing to do: for the next burst of clients, and when none has come.
 constexpr int kMostIdle = 64;
 constexpr int kFewestIdle = 4;
-constexpr std::chrono::seconds kQuiet{2};
 
 // How long replies that are on their way may take when the server ends.
 constexpr Milliseconds kLastReplies{500};
@@ -125,7 +124,7 @@ Status Server::ServeClients() {
 
 std::shared_ptr<QJSocket> Server::NextClient() {
   std::unique_lock guard(turn, std::defer_lock);
-  while (!guard.try_lock_for(kQuiet)) {
+  while (!guard.try_lock_for(kLongWait)) {
     GiveBackMemoryOfThread();
     if (IsUnneeded()) return nullptr;
   }
@@ -133,7 +132,7 @@ std::shared_ptr<QJSocket> Server::NextClient() {
   while (!client && !instance.end.reading.stop_requested()) {
     // Whatever fails: a thread that ended here would be the last to wait for clients.
     (void)Attempt([&] {
-      client = listener->Accept(kQuiet);
+      client = listener->Accept(kLongWait);
       if (!client) GiveBackMemoryOfThread();
       return Status();
     });

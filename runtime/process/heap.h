@@ -2,6 +2,7 @@
 // system is slow to give it. Memory limits count it as used.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 
 namespace zolt {
@@ -11,8 +12,9 @@ void KeepMemoryAtHand();
 void GiveBackMemory();
 // To be called after `count` small pieces of memory were freed: the same if they were many.
 void GiveBackPieces(std::size_t count);
-// What threads have freed last nobody else can give back for them: each does so before it ends or waits for
-// long.
+// What threads have freed last nobody else can give back for them: each does so before it ends, or when it
+// has waited for so long.
+inline constexpr std::chrono::seconds kLongWait{2};
 void GiveBackMemoryOfThread();
 
 }  // namespace zolt
