@@ -51,6 +51,7 @@ class PresentRows final : public WhereClause {
           counts[i] = areAll ? counts[i] & isThere : counts[i] | isThere;
         }
       }
+      if (!std::memchr(counts.data(), false, rows.size())) return rows;
       std::size_t count = 0;
       for (std::size_t i = 0; i < rows.size(); ++i) {
         places[count] = rows[i];

@@ -6,9 +6,11 @@
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
 #include "engines/percentiles.h"
+#include "engines/value_counts.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/assessment.h"
+#include "numeric/statistics/dividers.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
@@ -52,7 +54,8 @@ struct Assessment {
   std::vector<WhereColumn> places;  // of the predictions
   std::int32_t bins = 0;
   std::vector<double> cutOffs;
-  Percentiles found;  // the boundaries of the bins
+  Dividers intervals;  // between them
+  Percentiles found;   // the boundaries of the bins
 
   std::size_t Segments() const { return 2 * static_cast<std::size_t>(bins); }
   std::span<const double> BoundariesOf(std::size_t series) const {
@@ -65,14 +68,6 @@ struct Assessment {
     const auto next = std::ranges::lower_bound(boundaries, prediction, std::greater());
     const auto place = static_cast<std::size_t>(next - boundaries.begin());
     return 2 * place + (next != boundaries.end() && *next == prediction);
-  }
-  std::size_t IntervalOf(double prediction) const {
-    // The cut-offs are a step apart, but for roundings.
-    const double steps = std::clamp(prediction / cutOffs[1], 0.0, static_cast<double>(cutOffs.size()));
-    auto interval = static_cast<std::size_t>(steps);
-    while (interval > 0 && prediction < cutOffs[interval - 1]) --interval;
-    while (interval < cutOffs.size() && prediction >= cutOffs[interval]) ++interval;
-    return interval;
   }
 };
 
@@ -127,20 +122,23 @@ struct EventCounts {
     finder = &finders.Of(worker, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
   }
   void Add(const SelectedRows& rows) {
-    std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost];
+    std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost], intervals[SelectedRows::kMost];
     double values[SelectedRows::kMost];
     finder->groups.Find(rows, groups);
     finder->events.Find(rows, eventOf);
     for (std::size_t column = 0; column < of.places.size(); ++column) {
       rows.Gather(of.places[column], values);
+      of.intervals.Find({values, rows.Size()}, intervals);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         if (groups[i] >= of.found.groups.Size()) continue;
-        const std::size_t series = groups[i] * of.places.size() + column;
-        double* const target = &counts[series * PerSeries() + eventOf[i] * PerEvent()];
-        ++target[of.SegmentOf(series, values[i])];
-        ++target[of.Segments() + of.IntervalOf(values[i])];
+        Count(groups[i] * of.places.size() + column, eventOf[i], values[i], intervals[i], 1);
       }
     }
+  }
+  void Count(std::size_t series, std::size_t event, double value, std::size_t interval, double rows) {
+    double* const target = &counts[series * PerSeries() + event * PerEvent()];
+    target[of.SegmentOf(series, value)] += rows;
+    target[of.Segments() + interval] += rows;
   }
   void Merge(const EventCounts& other) {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
@@ -230,6 +228,7 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
         assessment.target.AddTexts(ccx, FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;
     assessment.cutOffs = CutOffs(question.cutStep);
+    assessment.intervals = Dividers(assessment.cutOffs);
   }
   // The boundaries of bins and what is counted in them come from the same rows.
   assessment.work = ccx.work;
@@ -406,26 +405,64 @@ struct AssessAnswer {
   std::vector<TemporaryTable> kept;
 };
 
+// The boundaries of a single group, and what is to be counted of its events, where one pass can find both.
+Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& counts) {
+  RowKinds kinds{1,
+                 [](const SelectedRows& rows, std::uint32_t* found) { std::fill_n(found, rows.Size(), 0); }};
+  if (!counts.events.empty()) {
+    kinds.count = counts.events.size() + 1;
+    kinds.find = [finder = EventFinder(assessment.target.keys.front(), counts.events)](
+                     const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); };
+  }
+  std::vector<ValueCounts> columns;
+  RETURN_IF_FAILED(CountValues(ccx, assessment.work, assessment.places, {.parts = assessment.bins},
+                               assessment.cutOffs, kinds, columns));
+  if (columns.empty()) return {};
+  Percentiles& found = assessment.found;
+  std::span<const std::byte> noKeys;
+  (void)found.groups.Load(noKeys);
+  for (const ValueCounts& column : columns) {
+    found.stats.emplace_back().min = column.min;
+    found.values.insert(found.values.end(), column.percentiles.begin(), column.percentiles.end());
+  }
+  if (counts.events.empty()) return {};
+  RETURN_IF_FAILED(MakeRoom(ccx, columns.size() * counts.PerSeries(), counts.counts));
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const double* rows = columns[i].rows.data();
+    for (std::size_t range = 0; range < columns[i].ranges.Ranges(); ++range) {
+      const double first = columns[i].ranges.First(range);  // stands for all of them
+      const std::size_t interval = assessment.intervals.Find(first);
+      for (std::size_t event = 0; event < kinds.count; ++event) {
+        counts.Count(i, event, first, interval, *rows++);
+      }
+    }
+  }
+  return {};
+}
+
 Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, AssessAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   Assessment assessment;
   RETURN_IF_FAILED(SetupGroupBy(ccx, assessment.groupBy));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, question, assessment); }));
-  const Cuts cuts{.parts = assessment.bins};
-  RETURN_IF_FAILED(FindPercentiles(ccx, assessment.work, assessment.groupBy, question.predictions, cuts,
-                                   assessment.found));
-  const std::size_t series = assessment.found.stats.size();
   PerWorker<EventCounts::Finder> finders(ccx.Workers());
   PerWorker<GroupKeys> keys(ccx.Workers());
   EventCounts counts{assessment, question.events, finders};
   ValueSums sums{assessment, keys};
   const bool hasEvents = !question.events.empty();
-  if (hasEvents) {
-    RETURN_IF_FAILED(MakeRoom(ccx, series * counts.PerSeries(), counts.counts));
-    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(counts.counts.size())).Run(counts));
-  } else {
+  if (assessment.groupBy.keys.empty()) RETURN_IF_FAILED(FindAtOnce(ccx, assessment, counts));
+  if (assessment.found.stats.empty()) {
+    const Cuts cuts{.parts = assessment.bins};
+    RETURN_IF_FAILED(FindPercentiles(ccx, assessment.work, assessment.groupBy, question.predictions, cuts,
+                                     assessment.found));
+  }
+  const std::size_t series = assessment.found.stats.size();
+  if (!hasEvents) {
     RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.Segments(), sums.segments));
     RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(14 * sums.segments.size())).Run(sums));
+  } else if (counts.counts.empty()) {
+    RETURN_IF_FAILED(MakeRoom(ccx, series * counts.PerSeries(), counts.counts));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(counts.counts.size())).Run(counts));
   }
 
   const AssessTables tables(question, assessment, counts, sums);

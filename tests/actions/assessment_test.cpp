@@ -126,6 +126,59 @@ TEST_P(AssessmentTest, CurvesAreThoseOfPlainCounts) {
   EXPECT_NEAR(std::accumulate(eventsInBin.begin(), eventsInBin.end(), 0.0), events, 1e-9);
 }
 
+TEST_P(AssessmentTest, ManyRowsAreCountedExactly) {
+  constexpr std::size_t kRows = 100'000, kBins = 20;
+  std::mt19937 random(5);
+  std::vector<double> mixed(kRows), clustered(kRows), rounded(kRows), target(kRows);
+  for (std::size_t i = 0; i < kRows; ++i) mixed[i] = static_cast<double>(i) / kRows;
+  std::ranges::shuffle(mixed, random);
+  for (std::size_t i = 0; i < kRows; ++i) {
+    clustered[i] = i % 16 ? clustered[i - 1] + 1e-9 : mixed[i] * mixed[i];  // no sample tells much about it
+    rounded[i] = random() % 50 ? std::round(mixed[i] * 20) / 20 : kMissing;
+    target[i] = static_cast<double>(random()) / random.max() < mixed[i] ? 1 : 0;
+  }
+  AddTable("T", {{U"y", target}, {U"mixed", mixed}, {U"clustered", clustered}, {U"rounded", rounded}});
+
+  const auto check = [&](const std::vector<double>& predictions, const std::vector<QJTable>& tables,
+                         std::size_t column, bool isRounded) {
+    std::vector<std::pair<double, double>> rows;  // from the largest prediction on
+    for (std::size_t i = 0; i < kRows; ++i) {
+      if (!IsMissing(rounded[i])) rows.emplace_back(predictions[i], target[i]);
+    }
+    std::ranges::sort(rows, std::greater());
+    const auto ends = Numbers(tables[0], U"Value"), inBin = Numbers(tables[0], U"NObs"),
+               events = Numbers(tables[0], U"NEvents");
+    const std::size_t size = (rows.size() + kBins - 1) / kBins;
+    for (std::size_t bin = 0; bin < kBins; ++bin) {
+      const std::size_t begin = bin * size, end = std::min(begin + size, rows.size());
+      const double next = rows[std::min(end, rows.size() - 1)].first;
+      EXPECT_EQ(ends[column * kBins + bin], std::midpoint(next, rows[end - 1].first));
+      EXPECT_EQ(inBin[column * kBins + bin], static_cast<double>(end - begin));
+      if (isRounded) continue;  // bins share rows whose predictions are the same
+      double found = 0;
+      for (std::size_t i = begin; i < end; ++i) found += rows[i].second;
+      EXPECT_NEAR(events[column * kBins + bin], found, 1e-9);
+    }
+    const auto cutOffs = Numbers(tables[1], U"CutOff"), tp = Numbers(tables[1], U"TP"),
+               fp = Numbers(tables[1], U"FP");
+    for (std::size_t k = column * 100; k < (column + 1) * 100; ++k) {
+      double truly = 0, falsely = 0;
+      for (const auto& [prediction, isEvent] : rows) {
+        if (prediction >= cutOffs[k]) (isEvent ? truly : falsely) += 1;
+      }
+      EXPECT_EQ(tp[k], truly);
+      EXPECT_EQ(fp[k], falsely);
+    }
+  };
+  for (const auto& [name, predictions] : {std::pair(U"mixed", &mixed), std::pair(U"clustered", &clustered)}) {
+    const auto tables = AskAssessment(
+        address, {"T"}, {.predictions = {name, U"rounded"}, .target = U"y", .events = {"1"}, .bins = kBins});
+    ASSERT_THAT(tables, SizeIs(2));
+    check(*predictions, tables, 0, false);
+    check(rounded, tables, 1, true);
+  }
+}
+
 TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
   std::vector<double> p, y;
   for (int i = 0; i < 81; ++i) {
