@@ -1,6 +1,7 @@
 #include "groups/distinct.h"
 
 #include "host/api/missing.h"
+#include "scan/merge_objects.h"
 
 namespace zolt {
 namespace {
@@ -54,20 +55,113 @@ std::vector<WhereColumn> DistinctQuestion::Places() const {
   return places;
 }
 
+namespace {
+
+// Those columns whose short values are counted together, and the others.
+struct Division {
+  std::vector<std::size_t> shortOnes, others;
+  std::vector<KeyColumn> keys;  // of the short ones
+};
+
+Status Divide(RequestContext& ccx, const DistinctQuestion& question, std::size_t count, GroupBy& groupBy,
+              Division& columns) {
+  const std::size_t keyCount = groupBy.keys.size();
+  std::vector<KeyColumn> keys;
+  for (std::size_t i = 0; i < count; ++i) {
+    RETURN_IF_FAILED(AddKeys(ccx, question, i, groupBy));
+    keys.push_back(groupBy.keys.back());
+    while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
+  }
+  const auto wordsOf = [&](std::size_t i) { return WordsOfValue(keys[i], keyCount > 0); };
+  for (std::size_t i = 0; i < count; ++i) {
+    const bool isShort = question.partitionBy.empty() && keys[i].byValue && wordsOf(i) <= kMostWords;
+    (isShort ? columns.shortOnes : columns.others).push_back(i);
+  }
+  std::ranges::stable_sort(columns.shortOnes, {}, wordsOf);
+  for (const std::size_t i : columns.shortOnes) columns.keys.push_back(keys[i]);
+  return {};
+}
+
+// The groups of all processes, with the same numbers in each of them.
+Status ShareGroups(RequestContext& ccx, const DistinctGroups& groups, ByGroup<KeysAlone>& all) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const GroupKeys* const keys : groups.AllKeys()) {
+      for (std::uint32_t group = 0; group < keys->Size(); ++group) (void)all.keys.Take(*keys, group);
+    }
+    return Status();
+  }));
+  Communicator& grid = ccx.Grid();
+  if (grid.Size() == 1) return {};
+  RETURN_IF_FAILED(MergeObjects(grid, all));
+  if (grid.Rank() < grid.Size() - 1) all = all.Fresh();
+  return ShareObject(grid, all);
+}
+
+// Counts the short values, and the missing ones of their columns again.
+Status CountTogether(RequestContext& ccx, const Division& columns, const GroupBy& groupBy,
+                     DistinctGroups& groups) {
+  ByGroup<KeysAlone> all{GroupKeys(groupBy.keys), {}};
+  if (groupBy.keys.empty()) {
+    std::span<const std::byte> noKeys;
+    (void)all.keys.Load(noKeys);
+  } else {
+    RETURN_IF_FAILED(ShareGroups(ccx, groups, all));
+  }
+  const std::size_t width = columns.keys.size();
+  std::vector<ValueCounts> counts;
+  RowSource rows;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    counts.resize(all.keys.Size() * width);
+    return FindRows(ccx, rows);
+  }));
+  RETURN_IF_FAILED(CountShortValues(ccx.Grid(), ccx.Workers(), rows, {all.keys, columns.keys}, counts));
+  return Agreed(ccx, [&] {
+    const int owners = std::max(ccx.Grid().Size() - 1, 1);
+    for (std::uint32_t group = 0; group < all.keys.Size(); ++group) {
+      const ValueCounts* const found = &counts[group * width];
+      const bool hasRows = found->distinct + found->missing > 0;
+      const std::size_t partition = all.keys.PartitionOf(group, groups.partitions.size());
+      if (!hasRows || static_cast<int>(partition) % owners != ccx.Grid().Rank()) continue;
+      const GroupPlace mine = groups.Take(all.keys, group);
+      for (std::size_t i = 0; i < width; ++i) groups[mine][columns.shortOnes[i]] = found[i];
+    }
+    return Status();
+  });
+}
+
+// Counts the groups that a column divides the others into.
+Status CountAlone(RequestContext& ccx, const DistinctQuestion& question, std::size_t column, GroupBy& groupBy,
+                  const ColumnsPerGroup<ValueCounts>& fresh, DistinctGroups& groups) {
+  const std::size_t keyCount = groupBy.keys.size();
+  Values values;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, column, groupBy); }));
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, KeysAlone(), values, GroupsAt::TheirOwner));
+  while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
+  return Agreed(ccx, [&] { return AddValues(ccx.Workers(), values, groupBy.keys, fresh, column, groups); });
+}
+
+}  // namespace
+
 Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
                      const std::vector<WhereColumn>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place) {
+  constexpr std::int64_t kMostGroups = 200'000;  // of which each worker can have a copy
   const ColumnsPerGroup<ValueCounts> fresh(places);
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, fresh, groups, GroupsAt::TheirOwner));
-  const std::size_t keyCount = groupBy.keys.size();
+  Division columns;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, question, places.size(), groupBy, columns); }));
+  if (groupBy.keys.empty() && columns.others.empty() && !places.empty()) {
+    groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // one pass is enough
+  } else {
+    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, fresh, groups, GroupsAt::TheirOwner));
+  }
+  if (ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size())) > kMostGroups) {
+    columns.others.insert(columns.others.end(), columns.shortOnes.begin(), columns.shortOnes.end());
+  } else if (!columns.shortOnes.empty()) {
+    RETURN_IF_FAILED(CountTogether(ccx, columns, groupBy, groups));
+  }
   const std::int64_t limit = std::exchange(groupBy.limit, std::numeric_limits<std::int64_t>::max());
-  for (std::size_t i = 0; i < places.size(); ++i) {
-    Values values;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, i, groupBy); }));
-    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, KeysAlone(), values, GroupsAt::TheirOwner));
-    while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
-    RETURN_IF_FAILED(
-        Agreed(ccx, [&] { return AddValues(ccx.Workers(), values, groupBy.keys, fresh, i, groups); }));
+  for (const std::size_t i : columns.others) {
+    RETURN_IF_FAILED(CountAlone(ccx, question, i, groupBy, fresh, groups));
   }
   groupBy.limit = limit;
   return MergeOverGrid(ccx, groups, place);

@@ -5,22 +5,10 @@
 #include <span>
 
 #include "groups/scan_groups.h"
+#include "groups/short_values.h"
 
 namespace zolt {
 
-struct ValueCounts {
-  double distinct = 0;
-  double missing = 0;
-
-  void Add(double value) { missing += IsMissing(value); }
-  void Add(std::span<const double> values) {
-    missing += static_cast<double>(std::ranges::count_if(values, IsMissing));
-  }
-  void Merge(const ValueCounts& other) {
-    distinct += other.distinct;
-    missing += other.missing;
-  }
-};
 using DistinctGroups = Groups<ColumnsPerGroup<ValueCounts>>;
 
 // Values are told apart by their texts where a column has a format, else as they are. Missing ones of each

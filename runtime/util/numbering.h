@@ -70,6 +70,9 @@ class Numbering {
   }
   std::uint32_t Add(std::uint64_t word, const char* value, std::uint32_t shown);
 
+  // Nobody can foresee it.
+  static std::uint64_t Mix(std::uint64_t word, std::uint64_t by = factor);
+
   std::uint32_t FindOrAdd(const char* value) {
     const std::uint64_t word = Word(value);
     const std::uint32_t known = Find(word, value);
@@ -105,7 +108,6 @@ class Numbering {
       return Load<std::uint32_t>(value) | Load<std::uint32_t>(value + end) << 32;
     });
   }
-  static std::uint64_t Mix(std::uint64_t word, std::uint64_t by = factor);
   std::uint64_t HashOf(const char* value) const;
   bool IsAt(std::uint32_t number, const char* value) const {
     return std::memcmp(&values[number * room], value, length) == 0;

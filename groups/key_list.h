@@ -1,0 +1,73 @@
+// Keys that wait until somebody asks for them, many millions in many lists.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <memory>
+#include <new>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "host/api/interruption.h"
+
+namespace zolt {
+
+// Memory for the lists of one thread, which goes back as a whole.
+class KeyRoom {
+ public:
+  void* Take(std::size_t bytes) {
+    if (bytes > left) {
+      CheckInterruption(kArea);
+      next = areas.emplace_back(std::make_unique_for_overwrite<std::byte[]>(kArea)).get();
+      left = kArea;
+    }
+    left -= bytes;
+    return std::exchange(next, next + bytes);
+  }
+
+ private:
+  static constexpr std::size_t kArea = std::size_t{1} << 20;  // bytes, much more than anybody takes at once
+
+  std::vector<std::unique_ptr<std::byte[]>> areas;
+  std::byte* next = nullptr;
+  std::size_t left = 0;
+};
+
+template <typename Key>
+class KeyList {
+ public:
+  void Add(const Key& key, KeyRoom& room) {
+    if (next == end) AddPiece(room);
+    *next++ = key;
+  }
+  // Visits them in pieces, the last ones first.
+  template <typename Visit>
+  void ForEach(Visit visit) const {
+    const Key* last = next;
+    for (const Piece* piece = pieces; piece; piece = piece->before) {
+      visit(std::span(piece->keys.data(), last));
+      if (piece->before) last = piece->before->keys.data() + kPiece;
+    }
+  }
+
+ private:
+  static constexpr std::size_t kPiece = 256;
+  struct Piece {
+    Piece* before;
+    std::array<Key, kPiece> keys;
+  };
+
+  void AddPiece(KeyRoom& room) {
+    Piece* const piece = new (room.Take(sizeof(Piece))) Piece;
+    piece->before = std::exchange(pieces, piece);
+    next = piece->keys.data();
+    end = next + kPiece;
+  }
+
+  Piece* pieces = nullptr;  // the last one
+  Key* next = nullptr;
+  Key* end = nullptr;
+};
+
+}  // namespace zolt

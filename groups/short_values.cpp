@@ -1,0 +1,191 @@
+#include "groups/short_values.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "groups/key_set.h"
+#include "groups/over_grid.h"
+#include "groups/pass.h"
+#include "groups/value_reader.h"
+
+namespace zolt {
+namespace {
+
+template <typename Key>
+class ValuePass {
+ public:
+  ValuePass(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish, std::size_t itsPartitions)
+      : pool(workers),
+        source(rows),
+        wanted(itsWish),
+        partitions(itsPartitions),
+        setCount(wanted.columns.size() * partitions) {}
+
+  // Of the rows of this process.
+  Status Count() {
+    return FillSets([this](Worker& worker, std::size_t i, const Set& set) { Count(worker, i, set); });
+  }
+  // On a grid each process tells its own values apart, then those that count them get all.
+  Status Send(Communicator& grid, PartitionMail& mail) {
+    std::vector<std::vector<std::byte>> letters(setCount);
+    const auto write = [&](Worker&, std::size_t i, const Set& set) {
+      letters[i].reserve(set.Size() * sizeof(Key));
+      set.ForEach([&](const Key& key) { Append(letters[i], key); });
+    };
+    RETURN_IF_FAILED(FillSets(write));
+    const auto owners = static_cast<std::size_t>(grid.Size()) - 1;
+    mail.out.resize(owners + 1);
+    for (std::size_t i = 0; i < setCount; ++i) {
+      if (!letters[i].empty()) mail.out[i % owners].push_back({i, std::move(letters[i])});
+    }
+    return {};
+  }
+  Status Count(const PartitionMail& mail) {
+    return ForEachSet(pool.Size(), [&](Worker& worker, std::size_t i) {
+      Set set;
+      for (const std::span<const std::byte> letter : mail.in[i]) {
+        std::vector<Key> keys(letter.size() / sizeof(Key));
+        if (!keys.empty()) std::memcpy(keys.data(), letter.data(), keys.size() * sizeof(Key));
+        set.Add(keys);
+      }
+      Count(worker, i, set);
+    });
+  }
+  std::size_t SetCount() const { return setCount; }
+
+  std::vector<ValueCounts> Counts() {
+    std::vector<ValueCounts> all(wanted.groups.Size() * wanted.columns.size());
+    readers.ForEach([&](const ValueReader<Key>& reader) {
+      for (std::size_t i = 0; i < all.size(); ++i) all[i].missing += reader.Missing()[i];
+    });
+    distinct.ForEach([&](const std::vector<double>& counts) {
+      for (std::size_t i = 0; i < all.size(); ++i) all[i].distinct += counts[i];
+    });
+    return all;
+  }
+
+ private:
+  using Set = KeySet<Key>;
+
+  // Calls `use(worker, i, set)` for each set that has all its values.
+  template <typename Use>
+  Status FillSets(Use use) {
+    std::vector<Set> sets(setCount);
+    pieces = CutForGroups(source);
+    for (next = 0; next < pieces.size();) {
+      waiting = 0;
+      const std::size_t workers = std::min(pieces.size() - next, pool.Size());
+      RETURN_IF_FAILED(pool.Run(workers, [this](Worker& worker) { return ReadPieces(worker); }));
+      const bool isLast = next >= pieces.size();
+      const auto fill = [&](Worker& worker, std::size_t i) {
+        Set &set = sets[i], &last = lastSet.Of(worker);
+        if (set.Size() == 0) std::swap(set, last);  // which had about as many keys
+        readers.ForEach([&](ValueReader<Key>& reader) {
+          reader.Take(i).ForEach([&](std::span<const Key> keys) { set.Add(keys); });
+        });
+        if (!isLast) return;
+        use(worker, i, set);
+        set.Clear();
+        std::swap(set, last);
+      };
+      constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;  // bytes
+      RETURN_IF_FAILED(ForEachSet(waiting / kWorthAWorker, fill));
+      readers.ForEach([](ValueReader<Key>& reader) { reader.Clear(); });
+    }
+    return {};
+  }
+
+  // Until enough waits for the sets.
+  Status ReadPieces(Worker& worker) {
+    ValueReader<Key>& reader = readers.Of(worker, wanted.groups, wanted.columns, partitions);
+    RowReader& rows = rowReaders.Of(worker, source);
+    for (std::size_t i; waiting < wanted.mostWaiting && (i = next++) < pieces.size();) {
+      const std::size_t before = reader.Waiting();
+      RETURN_IF_FAILED(AddRows(worker, rows, pieces[i], reader));
+      waiting += reader.Waiting() - before;
+    }
+    return {};
+  }
+
+  template <typename Work>
+  Status ForEachSet(std::size_t workers, Work work) {
+    std::atomic<std::size_t> nextSet = 0;
+    return pool.Run(std::clamp(workers, std::size_t{1}, pool.Size()), [&](Worker& worker) {
+      for (std::size_t i; (i = nextSet++) < setCount && !worker.MustStop();) work(worker, i);
+      return Status();
+    });
+  }
+
+  void Count(Worker& worker, std::size_t i, const Set& set) {
+    const std::size_t column = i / partitions, columns = wanted.columns.size();
+    std::vector<double>& counts = distinct.Of(worker, wanted.groups.Size() * columns);
+    if (wanted.groups.ColumnCount() == 0) return void(counts[column] += static_cast<double>(set.Size()));
+    set.ForEach([&](const Key& key) {
+      const std::size_t place = (key.words.back() >> 32) * columns + column;
+      if (place < counts.size()) ++counts[place];
+    });
+  }
+
+  WorkerPool& pool;
+  const RowSource& source;
+  const ShortValues& wanted;
+  const std::size_t partitions;
+  const std::size_t setCount;  // one for each list of a reader
+  std::vector<Share> pieces;
+  std::atomic<std::size_t> next = 0;     // piece
+  std::atomic<std::size_t> waiting = 0;  // bytes
+  PerWorker<RowReader> rowReaders{pool};
+  PerWorker<ValueReader<Key>> readers{pool};
+  PerWorker<std::vector<double>> distinct{pool};
+  PerWorker<Set> lastSet{pool};  // of a worker, for the room that it has
+};
+
+template <std::size_t kWords>
+Status CountColumns(Communicator& grid, WorkerPool& pool, const RowSource& rows, const ShortValues& wanted,
+                    std::vector<ValueCounts>& counts) {
+  const bool isAlone = grid.Size() == 1;
+  ValuePass<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
+  PartitionMail mail;
+  if (!isAlone) {
+    RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, mail); }));
+    RETURN_IF_FAILED(mail.Exchange(grid, pass.SetCount()));
+  }
+  const auto count = [&]() -> Status {
+    RETURN_IF_FAILED(isAlone ? pass.Count() : pass.Count(mail));
+    counts = pass.Counts();
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(grid, count));
+  MergeOverGrid(grid, std::span(counts));
+  return {};
+}
+
+}  // namespace
+
+std::size_t WordsOfValue(const KeyColumn& column, bool isGrouped) {
+  const std::size_t bytes = column.RawLength() + (isGrouped ? sizeof(std::uint32_t) : 0);
+  return (bytes + sizeof(std::uint64_t) - 1) / sizeof(std::uint64_t);
+}
+
+Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& rows,
+                        const ShortValues& wanted, std::span<ValueCounts> counts) {
+  const std::size_t all = wanted.columns.size();
+  const bool isGrouped = wanted.groups.ColumnCount() > 0;
+  const auto rowCount = static_cast<std::size_t>(grid.Maximum(rows.file ? rows.file->LocalRows() : 0));
+  for (std::size_t begin = 0, end; begin < all; begin = end) {
+    // As many columns at once as have room.
+    const std::size_t words = WordsOfValue(wanted.columns[begin], isGrouped);
+    const std::size_t most = std::max<std::size_t>(wanted.mostWaiting / (rowCount * words * 8 + 1), 1);
+    end = begin + 1;
+    while (end < all && end < begin + most && WordsOfValue(wanted.columns[end], isGrouped) == words) ++end;
+
+    const std::size_t some = end - begin;
+    const ShortValues now{wanted.groups, wanted.columns.subspan(begin, some), wanted.mostWaiting};
+    std::vector<ValueCounts> found;
+    RETURN_IF_FAILED((words == 1 ? CountColumns<1> : CountColumns<2>)(grid, pool, rows, now, found));
+    for (std::size_t i = 0; i < found.size(); ++i) counts[i / some * all + begin + i % some] = found[i];
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,158 @@
+// Different values of a few bytes against sets of them.
+#include "groups/short_values.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <map>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "request/columns.h"
+#include "tables/columns/row_layout.h"
+#include "tests/thread_grid.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kRows = 60'000;
+
+// ValueRows of a group, and of values that are few, many, sorted or long, and sometimes missing.
+struct ValueRows {
+  ValueRows() {
+    layout.AddChrVar(U"group", 3);
+    for (const TextView name : {U"few", U"many", U"sorted", U"kinds"}) layout.AddNumVar(name);
+    for (const int width : {1, 4, 5, 8, 12, 13}) layout.AddChrVar(U"t", width);
+    std::mt19937 random(5);
+    RowWriter writer(layout);
+    for (std::size_t i = 0; i < kRows; ++i) {
+      const unsigned many = random();
+      const std::string text = random() % 50 ? std::to_string(many % 20'000) : "";
+      writer.Add("g" + std::to_string(random() % 20));
+      writer.Add(random() % 2 ? 0.0 : -0.0).Add(many % 7 ? many % 40'000 : kMissing);
+      writer.Add(static_cast<double>(i / 40))
+          .Add(random() % 2 ? 0 : MissingOfRank(static_cast<int>(many % 5)));
+      for (const std::size_t width : {1, 4, 5}) writer.Add(text.substr(0, width));
+      writer.Add(text).Add(text + "'s").Add(text + " is long");
+    }
+    bytes = writer.Take();
+  }
+  // Every so many of them, from one on.
+  std::unique_ptr<TableFile> Some(std::size_t first, std::size_t step) const {
+    static const MemoryLimit noLimit{0, 0};
+    auto file = std::make_unique<TableFile>(layout.RowLength(), noLimit);
+    std::vector<std::byte> some;
+    for (std::size_t i = first; i < kRows; i += step) {
+      const auto row = std::span(bytes).subspan(i * layout.RowLength(), layout.RowLength());
+      some.insert(some.end(), row.begin(), row.end());
+    }
+    EXPECT_TRUE(file->AddBufToFile(some).Ok());
+    return file;
+  }
+  std::vector<KeyColumn> Columns(std::size_t begin, std::size_t end, bool keepsMissing) const {
+    std::vector<KeyColumn> columns;
+    for (std::size_t i = begin; i < end; ++i) {
+      columns.push_back(
+          {.place = PlaceOf((*layout.Columns())[i]), .keepsMissing = keepsMissing, .byValue = true});
+    }
+    return columns;
+  }
+
+  RowLayout layout;
+  std::vector<std::byte> bytes;
+};
+
+std::string ValueOf(const char* row, const KeyColumn& column, bool& isMissing) {
+  std::string value(row + column.place.offset, column.RawLength());
+  isMissing = value.find_first_not_of(' ') == value.npos;
+  if (column.place.isText) return value;
+  double number;
+  std::memcpy(&number, value.data(), sizeof number);
+  isMissing = IsMissing(number);
+  return isMissing ? "kind " + std::to_string(MissingRank(number)) : NumberToText(number, 12);
+}
+
+// For each group that counts, column by column.
+std::vector<std::pair<double, double>> CountWithSets(const ValueRows& rows,
+                                                     const std::vector<std::string>& groups,
+                                                     const std::vector<KeyColumn>& columns) {
+  std::map<std::string, std::vector<std::set<std::string>>> sets;
+  std::map<std::string, std::vector<double>> missing;
+  for (const std::string& group : groups) {
+    sets[group].resize(columns.size());
+    missing[group].resize(columns.size());
+  }
+  for (std::size_t i = 0; i < kRows; ++i) {
+    const char* const row = reinterpret_cast<const char*>(&rows.bytes[i * rows.layout.RowLength()]);
+    const std::string group = groups[0].empty() ? "" : std::string(row, 3);
+    if (!sets.contains(group)) continue;
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      bool isMissing;
+      const std::string value = ValueOf(row, columns[column], isMissing);
+      missing[group][column] += isMissing;
+      if (!isMissing || columns[column].keepsMissing) sets[group][column].insert(value);
+    }
+  }
+  std::vector<std::pair<double, double>> counts;
+  for (const std::string& group : groups) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      counts.push_back({static_cast<double>(sets[group][i].size()), missing[group][i]});
+    }
+  }
+  return counts;
+}
+
+class ShortValuesTest : public testing::Test {
+ protected:
+  // As all processes of a grid find them.
+  void Check(int processes, const std::vector<std::string>& groups, const std::vector<KeyColumn>& columns,
+             std::size_t mostWaiting) {
+    const auto expected = CountWithSets(rows, groups, columns);
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(processes);
+    const std::size_t sharers = static_cast<std::size_t>(std::max(processes - 1, 1));
+    std::vector<std::jthread> members;
+    for (int rank = 0; rank < processes; ++rank) {
+      members.emplace_back([&, rank] {
+        ThreadCommunicator grid(group, rank);
+        const bool hasRows = rank == 0 || rank < processes - 1;
+        const auto file = hasRows ? rows.Some(static_cast<std::size_t>(rank), sharers) : nullptr;
+        ThreadCache cache(*host);
+        WorkerPool pool(cache, 3);
+        const std::vector<KeyColumn> by = rows.Columns(0, groups[0].empty() ? 0 : 1, false);
+        GroupKeys keys(by);
+        for (const std::string& each : groups) {
+          const std::string identityAndValue = each + each;
+          std::span<const std::byte> bytes = std::as_bytes(std::span(identityAndValue));
+          (void)keys.Load(bytes);
+        }
+        std::vector<ValueCounts> counts(expected.size());
+        EXPECT_TRUE(CountShortValues(grid, pool, {file.get()}, {keys, columns, mostWaiting}, counts).Ok());
+        for (std::size_t i = 0; i < counts.size(); ++i) {
+          EXPECT_EQ(counts[i].distinct, expected[i].first) << i << " in " << rank << " of " << processes;
+          EXPECT_EQ(counts[i].missing, expected[i].second) << i << " in " << rank << " of " << processes;
+        }
+      });
+    }
+  }
+
+  const ValueRows rows;
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+};
+
+TEST_F(ShortValuesTest, AreAsManyAsInSets) {
+  constexpr std::size_t kUsual = std::size_t{256} << 20, kLittle = std::size_t{1} << 16;
+  for (const bool keepsMissing : {false, true}) {
+    const std::vector<KeyColumn> all = rows.Columns(1, 11, keepsMissing);   // of up to 16 bytes
+    const std::vector<KeyColumn> some = rows.Columns(1, 10, keepsMissing);  // with room for a group
+    for (const std::size_t mostWaiting : {kUsual, kLittle}) {
+      for (const int processes : {1, 2, 4}) {
+        Check(processes, {""}, all, mostWaiting);
+        Check(processes, {"g7 ", "g1 ", "g12"}, some, mostWaiting);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
