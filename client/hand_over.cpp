@@ -47,8 +47,10 @@ void Describe(Connection& feed, const StoredTable& table) {
 Status SendRows(Connection& feed, const SavedFile& file, const Secret& key, std::size_t begin,
                 std::size_t end) {
   for (; begin < end; ++begin) {
+    std::vector<RowPiece> pieces;
     TableFile rows(file.Table().recordLength, {});
-    RETURN_IF_FAILED(file.Read(begin, key, Sums::Check, rows));
+    RETURN_IF_FAILED(file.FindPieces(begin, key, Sums::Check, rows.Limit(), pieces));
+    RETURN_IF_FAILED(ReadPieces(pieces, rows));
     for (const TableFile::Place& place : rows.Blocks()) {
       feed.Write(static_cast<std::int64_t>(place.block->bytes));
       feed.Write(std::span<const std::byte>(place.block->stored.data(), place.block->bytes));

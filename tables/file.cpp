@@ -109,19 +109,21 @@ std::shared_ptr<const FileBlock> TableFile::MakeBlock(std::span<const std::byte>
 
 Status TableFile::AddCompressedBufToFile(RowMemory stream, std::size_t plainBytes) {
   if (plainBytes == 0 || plainBytes % rowLength != 0) return ZOLT_E_INVALID_OPTION;
+  const std::span packed(stream.data(), stream.size());
+  const auto count = static_cast<std::int64_t>(plainBytes / rowLength);
   return WithMemory([&] {
-    RowMemory rows;
-    RETURN_IF_FAILED(limit.Take(plainBytes, rows));
-    const std::span plain(rows.data(), plainBytes);
-    if (!Uncompress({stream.data(), stream.size()}, plain)) return ZOLT_E_INVALID_OPTION;
-    if (plainBytes > LongestPiece()) return AddBufToFile(plain);
-    const bool isShorter = stream.size() < plainBytes;
-    FileBlock block{std::move(rows), static_cast<std::int64_t>(plainBytes / rowLength), plainBytes, false};
-    if (Packs() && isShorter) {
-      block.stored = std::move(stream);
-      block.compressed = true;
+    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(plainBytes)));
+    if (Packs() && plainBytes <= LongestPiece() && packed.size() < plainBytes) {
+      const auto rows = std::make_unique_for_overwrite<std::byte[]>(plainBytes);  // nobody needs them yet
+      if (!Uncompress(packed, {rows.get(), plainBytes})) return ZOLT_E_INVALID_OPTION;
+      ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(stream), count, plainBytes, true}));
+      return Status();
     }
-    ShareBlock(std::make_shared<const FileBlock>(std::move(block)));
+    RowMemory rows(plainBytes);
+    const std::span plain(rows.data(), plainBytes);
+    if (!Uncompress(packed, plain)) return ZOLT_E_INVALID_OPTION;
+    if (plainBytes > LongestPiece()) return AddBufToFile(plain);
+    ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(rows), count, plainBytes, false}));
     return Status();
   });
 }

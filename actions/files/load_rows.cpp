@@ -1,7 +1,10 @@
 #include "actions/files/load_rows.h"
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "engines/deal_rows.h"
@@ -33,15 +36,21 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
   return {};
 }
 
-// Blocks in their order, on all processors. `read` adds one to an empty file.
+// Blocks in their order. All processors have something to do, however few these are.
 Status ReadBlocks(RequestContext& ccx, std::size_t count, TableFile& target,
-                  const std::function<Status(std::size_t block, TableFile& rows)>& read) {
-  std::vector<std::unique_ptr<TableFile>> found(count);
-  const auto readOne = [&](std::size_t block) {
-    found[block] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
-    return read(block, *found[block]);
+                  const std::function<Status(std::size_t block, std::vector<RowPiece>& pieces)>& find) {
+  std::vector<std::vector<RowPiece>> ofBlocks(count);
+  RETURN_IF_FAILED(
+      RunJobs(ccx.Workers(), count, count, [&](std::size_t block) { return find(block, ofBlocks[block]); }));
+  std::vector<RowPiece> pieces;
+  for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(pieces));
+  std::vector<std::unique_ptr<TableFile>> found(pieces.size());
+  const auto readOne = [&](std::size_t i) {
+    found[i] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
+    const RowPiece piece = std::move(pieces[i]);  // whose memory may go with it
+    return piece.Read(*found[i]);
   };
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), count, count, readOne));
+  RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), readOne));
   for (const auto& part : found) {
     for (const TableFile::Place& place : part->Blocks()) target.ShareBlock(place.block);
   }
@@ -65,8 +74,8 @@ Status StoredRows::CheckSecret(const Secret& key) const {
 Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) {
   const Sums sums = SumsToCheck(ccx);
   if (!folderFile) {
-    return ReadBlocks(ccx, blocks.size(), target, [&](std::size_t block, TableFile& rows) {
-      return blocks[block].Read(key, sums, rows);
+    return ReadBlocks(ccx, blocks.size(), target, [&](std::size_t block, std::vector<RowPiece>& pieces) {
+      return blocks[block].FindPieces(key, sums, target.Limit(), pieces);
     });
   }
   const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
@@ -75,8 +84,8 @@ Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& ta
   const std::size_t all = folderFile->BlockCount(), begin = all * rank / workers;
   const std::size_t end = all * (rank + 1) / workers;
   folderFile->Hold(begin, end, target.Limit());
-  return ReadBlocks(ccx, end - begin, target, [&](std::size_t block, TableFile& rows) {
-    return folderFile->Read(begin + block, key, sums, rows);
+  return ReadBlocks(ccx, end - begin, target, [&](std::size_t block, std::vector<RowPiece>& pieces) {
+    return folderFile->FindPieces(begin + block, key, sums, target.Limit(), pieces);
   });
 }
 

@@ -20,8 +20,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::int64_t kRows = 10'000'000, kBytes = kRows * 32;
 constexpr std::size_t kPiece = std::size_t{1} << 20;
+constexpr std::int64_t kBytes = 305 * std::int64_t{kPiece}, kRows = kBytes / 32;  // ten million
 constexpr int kRounds = 9;
 
 int Processors() { return static_cast<int>(std::thread::hardware_concurrency()); }
@@ -42,6 +42,7 @@ class SharedFolder {
 };
 
 double Milliseconds(const std::function<void()>& step) {
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the system frees replaced files meanwhile
   const auto start = std::chrono::steady_clock::now();
   step();
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
@@ -53,34 +54,40 @@ double Median(std::vector<double> times) {
 }
 
 // Calls `work` for each piece of so many bytes, on all processors.
-void ForPieces(std::int64_t bytes, const std::function<void(std::int64_t place)>& work) {
+void ForPieces(std::int64_t bytes, const std::function<void(std::int64_t place)>& work,
+               std::size_t piece = kPiece) {
   std::atomic<std::int64_t> next = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < Processors(); ++i) {
     threads.emplace_back([&] {
-      for (std::int64_t place; (place = next++ * std::int64_t{kPiece}) < bytes;) work(place);
+      for (std::int64_t place; (place = next++ * static_cast<std::int64_t>(piece)) < bytes;) work(place);
     });
   }
 }
 
+// Work on as much memory as the table has, which no cache holds.
 class Ceilings {
  public:
   explicit Ceilings(const std::string& folder) : place(folder) {
-    for (Buffer& buffer : buffers) buffer.resize(CompressBound(kPiece));
-    rows.resize(kPiece / sizeof(double));
     std::mt19937_64 random;
-    for (double& value : rows) value = static_cast<double>(random() >> 40);
-    stream.resize(CompressBound(kPiece));
-    stream.resize(Compress(std::as_bytes(std::span(rows)), stream));
+    std::generate_n(rows.begin(), kPiece / sizeof(double),
+                    [&] { return static_cast<double>(random() >> 40); });
+    for (std::size_t i = kPiece / sizeof(double); i < rows.size(); ++i)
+      rows[i] = rows[i % (kPiece / sizeof(double))];
+    Buffer stream(CompressBound(kPiece));
+    stream.resize(Compress(Rows(0), stream));
+    streams.assign(kBytes / kPiece, stream);
   }
 
   void Write(std::int64_t bytes) {
+    constexpr std::size_t kMany = 16 * kPiece;
     NewFile file;
     (void)place.Create("disk", Folder::Existing::Replace, 0, file);
-    ForPieces(bytes, [&](std::int64_t at) {
-      (void)file.File().WriteAt(at, std::as_bytes(std::span(rows)));
-      file.File().BeginFlush(at, kPiece);
-    });
+    const auto write = [&](std::int64_t at) {
+      (void)file.File().WriteAt(at, Rows(0, kMany));
+      file.File().BeginFlush(at, kMany);
+    };
+    ForPieces(bytes, write, kMany);
     (void)file.File().Flush();
     (void)file.Keep();
   }
@@ -90,24 +97,29 @@ class Ceilings {
     ForPieces(bytes, [&](std::int64_t at) { (void)file.ReadAt(at, {target.data() + at, kPiece}); });
   }
   void Deflate() {
-    ForPieces(kBytes, [&](std::int64_t) { (void)Compress(std::as_bytes(std::span(rows)), Own()); });
+    ForPieces(kBytes, [&](std::int64_t at) { (void)Compress(Rows(at), Own()); });
   }
   void Inflate() {
-    ForPieces(kBytes, [&](std::int64_t) { (void)Uncompress(stream, std::span(Own()).first(kPiece)); });
+    ForPieces(kBytes, [&](std::int64_t at) {
+      (void)Uncompress(streams[static_cast<std::size_t>(at) / kPiece], std::span(Own()).first(kPiece));
+    });
   }
 
  private:
   using Buffer = std::vector<std::byte>;
+  std::span<const std::byte> Rows(std::int64_t at, std::size_t bytes = kPiece) const {
+    return std::as_bytes(std::span(rows)).subspan(static_cast<std::size_t>(at), bytes);
+  }
   Buffer& Own() {
     thread_local const std::size_t mine = next++;
     return buffers[mine % buffers.size()];
   }
 
   const Folder place;
-  std::vector<double> rows;  // a piece of what Upload sends
-  Buffer stream;             // the same, compressed
+  std::vector<double> rows = std::vector<double>(kBytes / sizeof(double));  // like those that Upload sends
+  std::vector<Buffer> streams;                                              // of all pieces
   std::atomic<std::size_t> next = 0;
-  std::vector<Buffer> buffers{static_cast<std::size_t>(Processors())};
+  std::vector<Buffer> buffers{static_cast<std::size_t>(Processors()), Buffer(CompressBound(kPiece))};
 };
 
 void TableFile(benchmark::State& state, bool isSaved) {
@@ -142,7 +154,7 @@ void TableFile(benchmark::State& state, bool isSaved) {
       if (compress) state.counters["libdeflate_ms"] = Median(libdeflate);
       state.counters["MB"] = static_cast<double>(size) / 1e6;
     };
-    WithServer(measure, Processors());
+    WithServer(measure, Processors());  // as servers do by themselves
   }
 }
 BENCHMARK_CAPTURE(TableFile, Saved, true)

@@ -20,12 +20,14 @@ namespace zolt {
 
 inline constexpr int kThreads = 4;  // of all processes together
 
-// Runs `client` in the General while the others serve it.
+// Of each process that works on rows.
+inline int ThreadsEach() { return std::max(kThreads / std::max(ownGrid->World().Size() - 1, 1), 1); }
+
+// Runs `client` in the General while the others serve it, each with so many threads.
 template <typename Client>
-void WithServer(Client client, int threads = kThreads) {
+void WithServer(Client client, int threads = ThreadsEach()) {
   Communicator& world = ownGrid->World();
-  const int workers = std::max(world.Size() - 1, 1);
-  const ServerOptions options{.threads = std::max(threads / workers, 1), .memoryPercent = 100};
+  const ServerOptions options{.threads = threads, .memoryPercent = 100};
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();

@@ -45,10 +45,14 @@ Status BlockFile::CheckSecret(const Secret& secret) const {
   return IsSaltOf(secret, head.encryption.salt) ? Status() : ZOLT_E_HDFS_A0F;
 }
 
-Status BlockFile::Read(const Secret& secret, Sums sums, TableFile& target) const {
-  RowMemory area;
-  RETURN_IF_FAILED(ReadBytes(file, begin, static_cast<std::size_t>(length), target.Limit(), area));
-  return AddArea(std::move(area), head, secret, sums, target);
+Status BlockFile::FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
+                             std::vector<RowPiece>& pieces) const {
+  const auto area = [this](std::size_t place, std::size_t count, const MemoryLimit& ofRows,
+                           RowMemory& bytes) {
+    return ReadBytes(file, begin + static_cast<std::int64_t>(place), count, ofRows, bytes);
+  };
+  return zolt::FindPieces(head, area, static_cast<std::size_t>(length), recordLength, secret, sums, limit,
+                          pieces);
 }
 
 }  // namespace zolt

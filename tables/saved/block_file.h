@@ -21,8 +21,9 @@ class BlockFile {
 
   // Fails when the secret of encrypted rows is another one.
   Status CheckSecret(const Secret& secret) const;
-  // Adds the rows to an empty file.
-  Status Read(const Secret& secret, Sums sums, TableFile& target) const;
+  // The rows, for as long as this file is there.
+  Status FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
+                    std::vector<RowPiece>& pieces) const;
 
  private:
   Descriptor file;

@@ -9,21 +9,25 @@
 namespace zolt {
 namespace {
 
-Status AddPieces(const RowMemory& area, TableFile& target) {
+Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLength, std::int64_t& rows,
+                   std::vector<RowPiece>& pieces) {
   constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
   for (std::size_t begin = 0;;) {
-    const std::span rest = std::span(area.data(), area.size()).subspan(begin);
+    const std::size_t rest = length - begin;
+    if (rest < kPieceEnd) return ZOLT_E_HDFS_890;
+    RowMemory bytes;
+    RETURN_IF_FAILED(area(begin, std::min(rest, sizeof(PieceHead)), {.percent = 0}, bytes));
     PieceHead head{};
-    std::ranges::copy(rest.first(std::min(rest.size(), sizeof head)),
-                      std::as_writable_bytes(std::span(&head, 1)).begin());
-    if (rest.size() >= kPieceEnd && head.bytes == 0) return {};
-    const bool isSound = rest.size() >= sizeof head && head.bytes <= rest.size() - sizeof head &&
-                         head.plainBytes / kMostShrunk <= head.bytes;
+    std::memcpy(&head, bytes.data(), bytes.size());
+    if (head.bytes == 0) return {};
+    const bool isSound = rest >= sizeof head && head.bytes <= rest - sizeof head &&
+                         head.plainBytes / kMostShrunk <= head.bytes && head.plainBytes > 0 &&
+                         head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_HDFS_890;
-    const Status status = target.AddCompressedBufToFile(area.Part(begin + sizeof head, head.bytes),
-                                                        static_cast<std::size_t>(head.plainBytes));
-    if (status.Failed()) return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
-    begin += sizeof head + head.bytes;
+    begin += sizeof head;
+    pieces.emplace_back(area, begin, head.bytes, head.plainBytes);
+    begin += head.bytes;
+    rows += static_cast<std::int64_t>(head.plainBytes / rowLength);
   }
 }
 
@@ -50,23 +54,44 @@ Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length,
   return file.ReadAt(begin, {bytes.data(), length}).Ok() ? Status() : ZOLT_E_HDFS_890;
 }
 
-Status AddArea(RowMemory area, const AreaHead& head, const Secret& secret, Sums sums, TableFile& target) {
+Status RowPiece::Read(TableFile& target) const {
+  RowMemory bytes;
+  RETURN_IF_FAILED(area(begin, length, target.Limit(), bytes));
+  if (plainBytes == 0) return target.AddBlockToFile(std::move(bytes), length);
+  const Status status = target.AddCompressedBufToFile(std::move(bytes), plainBytes);
+  return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
+}
+
+Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,
+                  const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& pieces) {
   const bool isEncrypted = head.flags & BlockHead::kEncrypted;
   if (isEncrypted) {
-    const std::span bytes(area.data(), area.size());
+    RowMemory plain;
+    RETURN_IF_FAILED(area(0, length, limit, plain));
+    const std::span bytes(plain.data(), length);
     const EncryptionRecord& record = head.encryption;
     RETURN_IF_FAILED(Decrypt(secret, record.salt, bytes));
     if (sums == Sums::Check && checkSumV1(bytes, record.salt) != record.checkValue) return ZOLT_E_HDFS_A13;
+    area = [plain](std::size_t begin, std::size_t count, const MemoryLimit&, RowMemory& found) {
+      found = plain.Part(begin, count);
+      return Status();
+    };
   }
+  std::int64_t rows = 0;
   if (head.flags & BlockHead::kCompressed) {
-    RETURN_IF_FAILED(AddPieces(area, target));
-  } else if (head.rows > 0) {
-    if (std::cmp_greater(head.rows, area.size() / target.RowLength())) return ZOLT_E_HDFS_890;
-    const std::size_t used = static_cast<std::size_t>(head.rows) * target.RowLength();
-    if (!isEncrypted && used != area.size()) return ZOLT_E_HDFS_890;
-    RETURN_IF_FAILED(target.AddBlockToFile(std::move(area), used));
+    RETURN_IF_FAILED(FindStreams(area, length, rowLength, rows, pieces));
+  } else if (head.rows > 0 && std::cmp_less_equal(head.rows, length / rowLength)) {
+    rows = head.rows;
+    const std::size_t used = static_cast<std::size_t>(rows) * rowLength;
+    if (!isEncrypted && used != length) return ZOLT_E_HDFS_890;
+    pieces.emplace_back(std::move(area), 0, used, 0);
   }
-  return target.LocalRows() == head.rows ? Status() : ZOLT_E_HDFS_890;
+  return rows == head.rows ? Status() : ZOLT_E_HDFS_890;
+}
+
+Status ReadPieces(const std::vector<RowPiece>& pieces, TableFile& target) {
+  for (const RowPiece& piece : pieces) RETURN_IF_FAILED(piece.Read(target));
+  return {};
 }
 
 }  // namespace zolt

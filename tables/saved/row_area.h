@@ -7,8 +7,9 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
+#include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "host/api/cipher.h"
@@ -40,12 +41,33 @@ struct AreaHead {
 };
 enum class Sums { Check, Ignore };
 
-// Bytes of a file. ZOLT_E_HDFS_890 when it doesn't have them.
+// Gives bytes of a block, counted from where its rows begin. ZOLT_E_HDFS_890 when it doesn't have them.
+using AreaBytes =
+    std::function<Status(std::size_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes)>;
+
+// Bytes of a file.
 Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,
                  RowMemory& bytes);
 
-// Adds the rows of a block to an empty file of the table. Encrypted ones change in place. ZOLT_E_HDFS_890
-// when they are damaged.
-Status AddArea(RowMemory area, const AreaHead& head, const Secret& secret, Sums sums, TableFile& target);
+// Some rows of a block, which can be read without the others.
+class RowPiece {
+ public:
+  RowPiece(AreaBytes itsArea, std::size_t itsBegin, std::size_t itsLength, std::size_t itsPlainBytes)
+      : area(std::move(itsArea)), begin(itsBegin), length(itsLength), plainBytes(itsPlainBytes) {}
+
+  // Adds them to a file of the table. ZOLT_E_HDFS_890 when they are damaged.
+  Status Read(TableFile& target) const;
+
+ private:
+  AreaBytes area;
+  std::size_t begin, length;
+  std::size_t plainBytes;  // of a zlib stream; 0: the rows are as they are
+};
+
+// Finds the rows of a block, in their order, in an area of so many bytes. Only encrypted ones are read now.
+// ZOLT_E_HDFS_890 when the block is damaged.
+Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,
+                  const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& pieces);
+Status ReadPieces(const std::vector<RowPiece>& pieces, TableFile& target);
 
 }  // namespace zolt

@@ -95,15 +95,19 @@ void SavedFile::Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryL
   held = limit.Map(file, heldFrom, static_cast<std::size_t>(PlaceOf(endBlock) - heldFrom));
 }
 
-Status SavedFile::Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const {
+Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
+                             std::vector<RowPiece>& pieces) const {
   BlockHead head;
   EncryptionRecord encryption{};
   RETURN_IF_FAILED(ReadHead(block, head, encryption));
-  const std::int64_t begin = PlaceOf(block) + std::ssize(header);
+  const auto area = [this, begin = PlaceOf(block) + std::ssize(header)](
+                        std::size_t place, std::size_t length, const MemoryLimit& ofRows, RowMemory& bytes) {
+    return Find(begin + static_cast<std::int64_t>(place), length, ofRows, bytes);
+  };
   const std::size_t ofHeader = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
-  RowMemory area;
-  RETURN_IF_FAILED(Find(begin, static_cast<std::size_t>(head.usedBytes) - ofHeader, target.Limit(), area));
-  return AddArea(std::move(area), {table.flags, head.rows, encryption}, secret, sums, target);
+  return zolt::FindPieces({table.flags, head.rows, encryption}, area,
+                          static_cast<std::size_t>(head.usedBytes) - ofHeader, table.recordLength, secret,
+                          sums, limit, pieces);
 }
 
 }  // namespace zolt

@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "host/api/folder.h"
@@ -29,8 +28,9 @@ class SavedFile {
   // are neither read nor copied. Encrypted ones are.
   void Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit);
 
-  // Adds the rows of a block to an empty file. Any number of threads at once.
-  Status Read(std::size_t block, const Secret& secret, Sums sums, TableFile& target) const;
+  // The rows of a block, for as long as this file is there. Any number of threads at once.
+  Status FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
+                    std::vector<RowPiece>& pieces) const;
 
  private:
   std::int64_t PlaceOf(std::size_t block) const;

@@ -22,7 +22,9 @@ void ReadFile(std::span<const std::byte> data, bool compress) {
   if (data.size() % 3 > 0) file.Hold(0, file.BlockCount(), {.percent = 100});
   for (std::size_t block = 0; block < std::min(file.BlockCount(), std::size_t{100}); ++block) {
     TableFile rows(file.Table().recordLength, {.percent = 100}, compress);
-    if (file.Read(block, key, Sums::Ignore, rows).Failed()) return;
+    std::vector<RowPiece> pieces;
+    if (file.FindPieces(block, key, Sums::Ignore, rows.Limit(), pieces).Failed()) return;
+    if (ReadPieces(pieces, rows).Failed()) return;
   }
 }
 
@@ -30,7 +32,8 @@ void ReadBlock(std::span<const std::byte> data, bool compress) {
   BlockFile block;
   if (block.Open(FileOf(data)).Failed()) return;
   TableFile rows(block.RecordLength(), {.percent = 100}, compress);
-  (void)block.Read(key, Sums::Ignore, rows);
+  std::vector<RowPiece> pieces;
+  if (block.FindPieces(key, Sums::Ignore, rows.Limit(), pieces).Ok()) (void)ReadPieces(pieces, rows);
 }
 
 }  // namespace

@@ -18,6 +18,15 @@
 namespace zolt {
 namespace {
 
+std::vector<std::byte> RowsOf(const TableFile& file) {
+  std::vector<std::byte> rows;
+  for (const TableFile::Place& place : file.Blocks()) {
+    const std::byte* const first = place.block->stored.data();
+    rows.insert(rows.end(), first, first + place.block->bytes);
+  }
+  return rows;
+}
+
 Secret Key(std::string_view text) { return Secret(std::as_bytes(std::span(text))); }
 
 class SavedFiles : public testing::Test {
@@ -49,9 +58,13 @@ class SavedFiles : public testing::Test {
       const std::span some = std::span<const std::byte>(rows).subspan(turn * third, third);
       BlockWriter::Rows added{.pieces = {{some, kRows / 3}}, .together = 4096};
       if (table.Has(BlockHead::kCompressed)) {
-        const std::size_t room = PieceBound(third);
-        added.memory = std::make_unique<std::byte[]>(room);
-        added.pieces[0].bytes = WritePiece(some, {added.memory.get(), room});
+        const std::size_t half = third / 2, room = PieceBound(half);
+        added.memory = std::make_unique<std::byte[]>(2 * room);
+        added.pieces.clear();
+        for (const std::size_t i : {0, 1}) {
+          const std::span target(added.memory.get() + i * room, room);
+          added.pieces.push_back({WritePiece(some.subspan(i * half, half), target), kRows / 6});
+        }
       }
       ASSERT_TRUE(writer.Add(turn, std::move(added)).Ok());
     }
@@ -74,12 +87,13 @@ class SavedFiles : public testing::Test {
     if (hold) file.Hold(0, file.BlockCount(), {.percent = 100});
     for (std::size_t block = 0; block < file.BlockCount(); ++block) {
       TableFile some(file.Table().recordLength, {.percent = 100});
-      RETURN_IF_FAILED(file.Read(block, secret, Sums::Check, some));
+      std::vector<RowPiece> pieces;
+      RETURN_IF_FAILED(file.FindPieces(block, secret, Sums::Check, some.Limit(), pieces));
+      RETURN_IF_FAILED(ReadPieces(pieces, some));
       for (const TableFile::Place& place : some.Blocks()) {
         EXPECT_EQ(place.block->stored.IsInFile(), hold && !(file.Table().flags & ~BlockHead::kReplaced));
-        const std::byte* const first = place.block->stored.data();
-        found.insert(found.end(), first, first + place.block->bytes);
       }
+      std::ranges::copy(RowsOf(some), std::back_inserter(found));
     }
     return {};
   }
@@ -152,9 +166,10 @@ TEST_F(SavedFiles, AreTheSameInHadoop) {
       RETURN_IF_FAILED(some.Open(OpenFile(path)));
       RETURN_IF_FAILED(some.CheckSecret(key));
       TableFile target(some.RecordLength(), {.percent = 100});
-      RETURN_IF_FAILED(some.Read(key, Sums::Check, target));
-      const TableFile::Place& place = target.Blocks()[0];
-      found.assign(place.block->stored.data(), place.block->stored.data() + place.block->bytes);
+      std::vector<RowPiece> pieces;
+      RETURN_IF_FAILED(some.FindPieces(key, Sums::Check, target.Limit(), pieces));
+      RETURN_IF_FAILED(ReadPieces(pieces, target));
+      found = RowsOf(target);
       return {};
     };
     std::vector<std::byte> found;
