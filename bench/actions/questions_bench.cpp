@@ -1,12 +1,15 @@
 // Questions about 10 million rows, from connect to answer. The table holds made-up measurements: v1 from 1 to
 // 5, v2 from 1 to 15 and v3 to v6 from 0 to 100, 1,000, 10,000 and 100,000, under keys of 100 and of 100,000
-// values.
+// values. With ZOLT_PORT a running server is asked, such as a grid or an earlier version; it keeps the
+// tables.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "bench/memory_peak.h"
 #include "bench/own_server.h"
@@ -63,9 +66,15 @@ qjVarList Columns() {
   return columns;
 }
 
-class TestServer : public OwnServer {
+class TestServer {
  public:
   TestServer() {
+    if (const char* const port = std::getenv("ZOLT_PORT")) {
+      address.port = static_cast<std::uint16_t>(std::atoi(port));
+    } else {
+      address = own.emplace().address;
+    }
+    if (HasTables()) return;
     Load("T", kRows);
     Load("SMALL", 10);
     LoadKeys("D1", NumericColumn(U"v2"), 15);
@@ -73,7 +82,17 @@ class TestServer : public OwnServer {
     LoadKeys("D3", CharacterColumn(U"k2", 8), 100'000);
   }
 
+  ServerAddress address;
+
  private:
+  bool HasTables() const {
+    try {
+      AskTable(address, "D3");
+      return true;
+    } catch (const RequestFailed&) {
+      return false;
+    }
+  }
   // A row for each value that a key of T has.
   void LoadKeys(std::string_view name, const qjVar& key, int count) {
     RowLayout layout;
@@ -100,6 +119,8 @@ class TestServer : public OwnServer {
     }
     upload.Finish();
   }
+
+  std::optional<OwnServer> own;
 };
 
 template <typename Question>

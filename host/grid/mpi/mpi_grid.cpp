@@ -38,6 +38,10 @@ constexpr unsigned kLastSeconds = 30;
 using Clock = std::chrono::steady_clock;
 using Test = std::function<bool()>;  // whether what is waited for has come
 
+// Processes that have nothing else to do answer sooner. Many threads that wait at once need the turns: to
+// sleep and to wake up is dearer for them than to yield.
+constexpr auto kAwake = 150us;
+constexpr int kYields = 50;
 constexpr auto kLongYields = 1ms;  // others need the processor, and would have it for as long as they like
 constexpr auto kShortWait = 8ms;
 constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
@@ -45,8 +49,7 @@ constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWa
 // In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
 // less often: to wake up is what it pays for.
 Clock::duration NextSleep(Clock::duration waited) {
-  if (waited < kShortWait) return std::max<Clock::duration>(waited / 8, 10us);
-  return std::min<Clock::duration>(1ms + waited / 500, 20ms);
+  return std::clamp<Clock::duration>(waited / 32, 10us, std::min<Clock::duration>(1ms + waited / 500, 20ms));
 }
 
 // Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
@@ -131,12 +134,12 @@ SharedPoll sharedPoll;  // of this process
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
 template <typename HasCome>
 void Await(const std::function<void()>& onLongWait, HasCome test) {
-  constexpr int kYields = 50;
   const auto start = Clock::now();
-  for (int i = 0; i < kYields; ++i) {
+  for (int yields = 1;; ++yields) {
     if (test()) return;
     sched_yield();
-    if (Clock::now() - start > kLongYields) break;
+    const auto waited = Clock::now() - start;
+    if (waited > kLongYields || (waited > kAwake && yields >= kYields)) break;
   }
   // Threads sleep 50 us longer than they want to unless they say that it matters.
   thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
