@@ -1,7 +1,10 @@
 #include "engines/class_levels.h"
 
 #include <algorithm>
+#include <cstring>
+#include <numeric>
 
+#include "host/api/missing.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -70,9 +73,44 @@ Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table
   return {};
 }
 
+bool IsLevelled(const FormattedColumn& column) {
+  const auto& [variable, format] = column;
+  return variable->measure == 1 && format.name == variable->format && format.w == variable->formatW &&
+         format.d == variable->formatD;
+}
+
+std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const FormattedColumn& column) {
+  if (!IsLevelled(column)) return nullptr;
+  const std::shared_ptr<const CountedLevels> levels = FindKept(ccx.work, *column.column);
+  const bool areValues = levels && levels->texts.empty();
+  return ccx.Grid().Minimum(areValues) != 0 ? levels : nullptr;
+}
+
 Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
   return FindLevels(ccx, ccx.work, column, levels);
 }
+
+namespace {
+
+// In which order clients number them: that of their texts, or of plain numbers that of their values.
+std::vector<std::size_t> NumberLevels(const qjVar& column, const CountedLevels& levels) {
+  constexpr std::int32_t kWithoutFormat = 0x80;
+  std::vector<std::size_t> order(levels.rows.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  const bool isPlainNumber =
+      column.type == qjVar::kNumeric && (column.format.empty() || column.attrC & kWithoutFormat);
+  if (!isPlainNumber) return order;
+  const auto valueOf = [&](std::size_t level) {
+    double value;
+    std::memcpy(&value, &levels.values[level * sizeof value], sizeof value);
+    return value;
+  };
+  std::ranges::sort(
+      order, [](double a, double b) { return CompareNumbers(a, b) < 0; }, valueOf);
+  return order;
+}
+
+}  // namespace
 
 Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
                        LevelList& levels) {
@@ -93,7 +131,7 @@ Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool 
     const auto add = [&](const std::string& from, std::size_t level, std::size_t stride, std::size_t length) {
       Append(saved, std::string_view(from).substr(level * stride, length));
     };
-    for (std::size_t i = 0; i < counted->rows.size(); ++i) {
+    for (const std::size_t i : NumberLevels(*column.column, *counted)) {
       add(counted->Texts(), i, none.Width(), none.IdentityLength());
       add(counted->values, i, none.RawLength(), none.RawLength());
     }

@@ -39,6 +39,13 @@ struct KeptLevels {
 // When all rows of a new table have come, which becomes that of the request. Collective.
 Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table);
 
+// Class columns in their own format have the levels that the table keeps.
+bool IsLevelled(const FormattedColumn& column);
+
+// The different values of a text column and how many rows have each, if the table knows them for the rows
+// that the request sees; null otherwise. Only the process that talks to the client has some. Collective.
+std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const FormattedColumn& column);
+
 // The levels that a class column has in the rows that the request sees, ordered by their texts; missing
 // values have some, too. Where the client is talked to, empty elsewhere. Collective.
 Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels);

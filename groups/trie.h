@@ -21,7 +21,6 @@
 #include <compare>
 #include <concepts>
 #include <optional>
-#include <ranges>
 #include <span>
 #include <type_traits>
 #include <utility>
@@ -85,13 +84,19 @@ class Trie {
   void Sort() {
     Rearrange([](std::size_t, std::vector<Entry>& nodes) { std::ranges::sort(nodes); });
   }
-  // The numbers that the next level has for the nodes below this one. The trie must be sorted.
-  auto Children(TrieNode node) const {
+  // The nodes below this one have the numbers from the first of these to before the second, in their level.
+  // The trie must be sorted.
+  std::pair<std::uint32_t, std::uint32_t> Children(TrieNode node) const {
     const std::uint32_t level = node.level + 1;
-    return std::ranges::equal_range(std::views::iota(std::uint32_t{0}, Size(level)), node.number, {},
-                                    [=, this](std::uint32_t i) {
-                                      return Parent({level, i}).number;
-                                    });
+    const auto firstBelow = [&](std::uint32_t parent) {
+      std::uint32_t begin = 0, end = Size(level);
+      while (begin < end) {
+        const std::uint32_t middle = begin + (end - begin) / 2;
+        Parent({level, middle}).number < parent ? begin = middle + 1 : end = middle;
+      }
+      return begin;
+    };
+    return {firstBelow(node.number), firstBelow(node.number + 1)};
   }
 
   enum class Parents { Stay, GoWithTheLast };  // of their children

@@ -143,6 +143,7 @@ inline constexpr std::uint32_t resultAsTable = 0x400;  // a temporary one, whose
 inline constexpr std::uint32_t timePhases = 0x800;     // and show them in the action log
 inline constexpr std::uint32_t handOverKeys = 0x1000;  // of the new table
 inline constexpr std::uint32_t leastGain = 0x2000;     // of a higher order: value2
+inline constexpr std::uint32_t countAnew = 0x4000;     // what the table knows already
 inline constexpr std::uint32_t groupLimit = 0x8000;    // actionCount is the largest number of groups
 inline constexpr std::uint32_t textsByLocale =
     0x10000;  // texts are ordered by the rules of the client's locale

@@ -3,6 +3,7 @@
 
 #include "actions/groups/actions.h"
 #include "actions/groups/wire.h"
+#include "engines/class_levels.h"
 #include "groups/answer.h"
 #include "groups/distinct.h"
 #include "groups/result_table.h"
@@ -23,6 +24,7 @@ struct DistinctCountQuestion : QJPLIM_DISTINCT_COUNT_PARMS {
 
 struct DistinctAnswer {
   std::vector<const qjVar*> columns;
+  std::vector<QJPLIM_DISTINCT_COUNT> ofAll;  // rows together, when there are no groups
   std::vector<WhereColumn> places;
   GroupBy groupBy;
   DistinctGroups groups;
@@ -37,6 +39,55 @@ std::int64_t LimitOf(const RequestContext& ccx) { return std::max(ccx.header.sub
 double CountOf(const RequestContext& ccx, const ValueCounts& counts) {
   const auto limit = static_cast<double>(LimitOf(ccx));
   return limit > 0 ? std::min(counts.distinct, limit) : counts.distinct;
+}
+
+QJPLIM_DISTINCT_COUNT MakeRecord(const qjVar& column, const ValueCounts& found, std::int64_t limit) {
+  QJPLIM_DISTINCT_COUNT record{};
+  record.nameLength = FillField(record.name, column.name);
+  record.distinct = static_cast<std::int64_t>(found.distinct);
+  if (limit > 0 && record.distinct >= limit) record.distinct = -limit;
+  record.missing = static_cast<std::int64_t>(found.missing);
+  return record;
+}
+
+ValueCounts CountTexts(const CountedLevels& texts, bool withMissing) {
+  ValueCounts counts;
+  for (std::size_t i = 0; i < texts.rows.size(); ++i) {
+    const std::size_t width = texts.values.size() / texts.rows.size();
+    const bool isMissing = TrimRight(std::string_view(texts.values).substr(i * width, width)).empty();
+    if (isMissing) counts.missing += texts.rows[i];
+    if (!isMissing || withMissing) ++counts.distinct;
+  }
+  return counts;
+}
+
+// In all rows together. What the table knows already is exact, whatever the limit.
+Status CountOfAll(RequestContext& ccx, const DistinctQuestion& question, DistinctAnswer& answer) {
+  DistinctQuestion others;
+  std::vector<QJPLIM_DISTINCT_COUNT*> records;
+  answer.ofAll.resize(question.columns.size());
+  for (std::size_t i = 0; i < question.columns.size(); ++i) {
+    const FormattedColumn& column = question.columns[i];
+    const auto known = ccx.header.flags2 & flag2::countAnew ? nullptr : FindKeptValues(ccx, column);
+    if (known) {
+      const ValueCounts counts = CountTexts(*known, ccx.header.flags & flag::keepMissing);
+      answer.ofAll[i] = MakeRecord(*column.column, counts, 0);
+    } else {
+      others.columns.push_back(column);
+      records.push_back(&answer.ofAll[i]);
+    }
+  }
+  if (records.empty()) return {};
+  answer.places = others.Places();
+  RETURN_IF_FAILED(CountDistinct(ccx, others, answer.places, answer.groupBy, answer.groups));
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    ValueCounts counts;
+    for (const auto& [keys, found] : answer.groups.partitions) {  // one of them has the only group, if any
+      if (keys.Size() > 0) counts = found[0][i];
+    }
+    *records[i] = MakeRecord(*others.columns[i].column, counts, LimitOf(ccx));
+  }
+  return {};
 }
 
 Status Tabulate(RequestContext& ccx, DistinctAnswer& answer) {
@@ -62,13 +113,14 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   }
   for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);
   const DistinctQuestion counted{question.columns};
-  answer.places = counted.Places();
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   answer.groupBy.mergeLimit = 0;  // groups are no bins here
   if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
     ++answer.groupBy.limit;  // and may reach it
   RETURN_IF_FAILED(CheckOrderBySpec(ccx, answer.columns, answer.groupBy.columns));
   const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
+  if (answer.groupBy.columns.empty() && !isTable) return CountOfAll(ccx, counted, answer);
+  answer.places = counted.Places();
   RETURN_IF_FAILED(CountDistinct(ccx, counted, answer.places, answer.groupBy, answer.groups,
                                  isTable ? GroupsAt::TheirOwner : GroupsAt::General));
   if (isTable) return Tabulate(ccx, answer);
@@ -84,28 +136,12 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   });
 }
 
-void SendOneDistinct(RequestContext& ccx, const std::vector<const qjVar*>& columns,
-                     std::span<const ValueCounts> counts) {
-  const std::int64_t limit = LimitOf(ccx);
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    const ValueCounts found = counts.empty() ? ValueCounts() : counts[i];
-    QJPLIM_DISTINCT_COUNT record{};
-    record.nameLength = FillField(record.name, columns[i]->name);
-    record.distinct = static_cast<std::int64_t>(found.distinct);
-    if (limit > 0 && record.distinct >= limit) record.distinct = -limit;
-    record.missing = static_cast<std::int64_t>(found.missing);
-    ccx.client.Write(record);
-  }
-}
-
 void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
   const auto columnCount = static_cast<std::int32_t>(answer.columns.size());
   if (ccx.header.flags2 & flag2::groupBySpecification) SendGroupByVarNames(ccx, answer.groupBy);
   if (answer.groupBy.keys.empty()) {
     ccx.client.Write(columnCount);
-    const auto& all = answer.order;  // one group, or none without rows
-    return SendOneDistinct(ccx, answer.columns,
-                           all.empty() ? std::span<const ValueCounts>() : answer.groups[all[0]]);
+    return ccx.client.Write(std::as_bytes(std::span(answer.ofAll)));
   }
   ccx.client.Write(static_cast<std::int32_t>(answer.order.size()));
   ccx.client.Write(columnCount);
@@ -114,7 +150,9 @@ void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
     ccx.client.Write(static_cast<std::int32_t>(key.size()));
     if (ccx.header.flags2 & flag2::firstRecordOnly) return;
     ccx.client.WriteBytes(key);
-    SendOneDistinct(ccx, answer.columns, answer.groups[group]);
+    for (std::size_t i = 0; i < answer.columns.size(); ++i) {
+      ccx.client.Write(MakeRecord(*answer.columns[i], answer.groups[group][i], LimitOf(ccx)));
+    }
   }
 }
 

@@ -116,14 +116,6 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
   });
 }
 
-// Class columns in their own format have the levels that the table keeps, and never bins.
-bool IsLevelled(const RequestContext& ccx, const FormattedColumn& column) {
-  const auto& [variable, format] = column;
-  const bool isOwn =
-      format.name == variable->format && format.w == variable->formatW && format.d == variable->formatD;
-  return variable->measure == 1 && isOwn && !(ccx.header.flags2 & flag2::textsByLocale);
-}
-
 // In all rows that the client may see.
 Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
   const Work selected = ccx.work;
@@ -168,7 +160,8 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   LevelCounts found;
   RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
-  if (IsLevelled(ccx, column)) return CountLevelled(ccx, groups, levels, frequencies);
+  const bool isLevelled = IsLevelled(column) && !(ccx.header.flags2 & flag2::textsByLocale);
+  if (isLevelled) return CountLevelled(ccx, groups, levels, frequencies);  // and never bins
   RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
     if (levels.keys.front().bins) return ListBins(ccx, levels, found, frequencies), Status();

@@ -30,12 +30,14 @@ struct Row {
 
 class GroupsTest : public ServiceTest {
  protected:
-  void Upload(const std::string& name, const std::vector<Row>& rows, TextView partitionBy = {}) const {
+  void Upload(const std::string& name, const std::vector<Row>& rows, TextView partitionBy = {},
+              bool withLevels = false) const {
     RowLayout layout;
     layout.AddChrVar(U"shop", 5);
     layout.AddNumVar(U"item");
     layout.AddNumVar(U"price");
-    UploadOptions options{.recordLength = static_cast<std::int32_t>(layout.RowLength())};
+    UploadOptions options{.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                          .withLevels = withLevels};
     if (!partitionBy.empty()) options.partitionBy = Text(partitionBy) + U'\0';
     TableUpload upload(address, name, *layout.Columns(), options);
     RowWriter writer(layout);
@@ -129,9 +131,23 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
               ElementsAre("5,2 3,0 "));
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {{U"shop"}}}, columns, {}, 2)),
               ElementsAre("a/2+,0 1,0 ", "b/1,2 2+,0 "));
+  EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, {}, 2)), ElementsAre("2+,2 2+,0 "));
+  EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, {}, 4)), ElementsAre("3,2 3,0 "));
   Grouping byCount{.columns = {U"shop"}, .order = {{U"price", true}}};
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = byCount}, columns)),
               ElementsAre("b/1,2 2,0 ", "a/2,0 1,0 "));
+}
+
+// A table with levels knows the texts of all rows, but not those of some.
+TEST_P(GroupsTest, CountTextsThatTheTableKnows) {
+  Upload("T", {{"ab", 1, 1}, {"ac", 1, 2}, {"b", 1, 3}, {"", 1, 3}, {"", 2, 3}}, {}, true);
+  const Text columns[] = {U"shop", U"price"};
+  EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, {}, 2)), ElementsAre("3,2 2+,0 "));
+  EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {.withMissing = true}}, columns)),
+              ElementsAre("4,2 3,0 "));
+  EXPECT_THAT(Describe(AskDistinct(address, {"T", U"item = 1"}, columns, {}, 2)), ElementsAre("2+,1 2+,0 "));
+  const Text beginnings[] = {U"$1."};
+  EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, beginnings)), ElementsAre("2,2 3,0 "));
 }
 
 // Rows with what stands in their cells.

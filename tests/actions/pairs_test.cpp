@@ -209,13 +209,14 @@ TEST_P(PairsTest, AreDividedByCategories) {
   RowLayout layout;
   for (qjVar column : {NumericColumn(U"x"), CharacterColumn(U"kind", 3)}) {
     column.measure = 1;  // a class column
+    column.format.clear();
     layout.AddVar(column);
   }
   layout.AddNumVar(U"y");
   TableUpload upload(address, "T", *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   RowWriter writer(layout);
-  for (const char* const kind : {"b", "a", "", "a"}) writer.Add(7).Add(kind).Add(1);
+  for (const char* const kind : {"b", "a", "", "a"}) writer.Add(*kind ? -1 : -2).Add(kind).Add(1);
   upload.Send(writer.Take());
   upload.Finish();
   const ScatterAnswer plot =
@@ -226,8 +227,8 @@ TEST_P(PairsTest, AreDividedByCategories) {
   for (const QJPLIM_POINT& point : plot.points) rows.emplace_back(point.category, point.value);
   // An empty text is a category, too.
   EXPECT_THAT(rows, testing::ElementsAre(std::pair(0, 1.0), std::pair(1, 2.0), std::pair(2, 1.0)));
-  EXPECT_EQ(plot.plot.xBins, 1);  // a level
-  EXPECT_EQ(plot.xLevels.size(), 1u);
+  EXPECT_EQ(plot.plot.xBins, 2);  // levels, which plain numbers have in the order of their values
+  EXPECT_THAT(plot.xLevels, testing::ElementsAre("          -2", "          -1"));
 
   // Whatever rows are drawn, a level keeps its number, on an axis as among the categories.
   const Text names[] = {U"y", U"x", U"kind"};

@@ -96,12 +96,13 @@ TEST(Trie, IsAMapOfPaths) {
     trie.Sort();
     ASSERT_EQ(CountsOf(copy), counts);
     std::vector<Path> paths;
+    std::size_t children = 0;
     for (const TrieNode node : NodesOf(trie)) {
       paths.push_back(PathOf(trie, node));
       if (node != kTrieRoot) {
         ASSERT_EQ(trie.Find(trie.Parent(node), trie.KeyOf(node)), node);
       }
-      for (const std::uint32_t child : trie.Children(node)) {
+      for (auto [child, end] = trie.Children(node); child < end; ++child, ++children) {
         ASSERT_EQ(trie.Parent({node.level + 1, child}), node);
       }
     }
@@ -109,6 +110,7 @@ TEST(Trie, IsAMapOfPaths) {
       return a.size() != b.size() ? a.size() < b.size() : a < b;
     }));
     ASSERT_EQ(paths.size(), counts.size());
+    ASSERT_EQ(children, counts.size() - 1);
   }
   EXPECT_GT(counts.size(), 500u);
   EXPECT_EQ(trie.Find(kTrieRoot, 99), std::nullopt);
