@@ -222,7 +222,8 @@ class ValueCounter {
     const bool isPlain = !source.file || std::ranges::none_of(source.file->Blocks(), isPacked);
     const std::int64_t rows = ccx.Grid().Sum(source.file ? source.file->LocalRows() : 0);
     const auto most = limits.size() + static_cast<std::size_t>(2 * kCoarse.mostRuns * kCoarse.runLength);
-    isWorthIt = ccx.Grid().Minimum(isPlain) && most * columns.size() * kinds.count <= kMostCounted &&
+    isWorthIt = !columns.empty() && ccx.Grid().Minimum(isPlain) &&
+                most * columns.size() * kinds.count <= kMostCounted &&
                 (rows <= kFewRows || cuts.Count() <= kMostCuts);
     if (!isWorthIt || rows <= kFewRows) return {};
 
@@ -240,9 +241,10 @@ class ValueCounter {
     double kept = 0;
     for (Column& column : columns) kept += KeepLikelyNeighbours(column, rows);
     kept *= static_cast<double>(rows) / static_cast<double>(kFine.RunsOf(rows) * kFine.runLength);
-    isWorthIt = kept <= static_cast<double>(kMostKept);
-    return Agreed(ccx,
-                  [&] { return TablesOf(ccx).Limit().CheckMemLimit(kept * sizeof(FoundValues::Value)); });
+    const Status room =
+        Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckMemLimit(kept * sizeof(FoundValues::Value)); });
+    isWorthIt = kept <= static_cast<double>(kMostKept) && room.Ok();
+    return {};
   }
 
   std::vector<double> ChooseDividers(std::vector<double> sample) const {
