@@ -145,7 +145,7 @@ Status CountAlone(RequestContext& ccx, const DistinctQuestion& question, std::si
 Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
                      const std::vector<WhereColumn>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place) {
-  constexpr std::int64_t kMostGroups = 200'000;  // of which each worker can have a copy
+  constexpr std::int64_t kMostGroups = 130'000;  // of which each worker can have a copy
   const ColumnsPerGroup<ValueCounts> fresh(places);
   Division columns;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, question, places.size(), groupBy, columns); }));

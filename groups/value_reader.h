@@ -38,12 +38,10 @@ class LateKeys {
       places.assign(std::size_t{1} << kBits, keys.front());
       count = 1;
     }
-    for (std::size_t i = count; i < keys.size(); ++i) {
-      const Key key = keys[i];
+    for (const Key& key : keys.subspan(count)) {
       Key& known = places[SharedHash(key) >> (64 - kBits)];
-      keys[count] = key;
-      count += !(known == key);
-      known = key;
+      if (known == key) continue;
+      keys[count++] = known = key;
     }
     constexpr std::size_t kGain = 8;  // of a key that needn't wait, in looks at these
     credit +=

@@ -202,6 +202,7 @@ QUESTION(summary_where, AskSummary(server, kSome));
 QUESTION(summary_by_100, SumUp(server, kBy100));
 QUESTION(summary_by_100000, SumUp(server, kBy100000));
 QUESTION(distinct, AskDistinct(server, kAll, kK2AndV6));
+QUESTION(distinct_by_100, AskDistinct(server, kBy100, kK2AndV6));
 QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));
 QUESTION(top_10_by_sum,
          AskTop(server, kAll, {.columns = {U"k2"}, .ranking = {Ranking::Statistic, {}, U"v3"}}));

@@ -116,6 +116,21 @@ TEST_P(GroupsTest, CountDifferentValuesAsSetsDo) {
       }));
 }
 
+// More groups than every worker can know.
+TEST_P(GroupsTest, CountDifferentValuesOfManyGroups) {
+  constexpr int kMany = 150'000;
+  std::vector<Row> rows;
+  for (int i = 0; i < kMany; ++i) rows.push_back({"a", static_cast<double>(i), i % 3 ? i % 5 : kMissing});
+  Upload("MANY", rows);
+  const Text columns[] = {U"price"};
+  const auto groups = AskDistinct(address, {.table = "MANY", .by = {{U"item"}}}, columns);
+  ASSERT_EQ(groups.size(), kMany);
+  for (std::size_t i = 0; i < groups.size(); ++i) {
+    ASSERT_EQ(groups[i].columns[0].missing, i % 3 == 0) << i;
+    ASSERT_EQ(groups[i].columns[0].distinct, i % 3 != 0) << i;
+  }
+}
+
 TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   Upload("T",
          {{"a", 1.2, 0.0}, {"a", 1.3, -0.0}, {"b", 2, 5}, {"b", kMissing, 5}, {"b", MissingOfRank(3), 6}});

@@ -105,10 +105,15 @@ std::vector<std::pair<double, double>> CountWithSets(const ValueRows& rows,
 
 class ShortValuesTest : public testing::Test {
  protected:
-  // As all processes of a grid find them.
-  void Check(int processes, const std::vector<std::string>& groups, const std::vector<KeyColumn>& columns,
-             std::size_t mostWaiting) {
+  // As all processes of grids find them, with much room and with little.
+  void Check(const std::vector<std::string>& groups, const std::vector<KeyColumn>& columns) {
     const auto expected = CountWithSets(rows, groups, columns);
+    for (const std::size_t mostWaiting : {std::size_t{256} << 20, std::size_t{1} << 16}) {
+      for (const int processes : {1, 2, 4}) Check(processes, groups, columns, mostWaiting, expected);
+    }
+  }
+  void Check(int processes, const std::vector<std::string>& groups, const std::vector<KeyColumn>& columns,
+             std::size_t mostWaiting, const std::vector<std::pair<double, double>>& expected) {
     const auto group = std::make_shared<ThreadCommunicator::Shared>(processes);
     const std::size_t sharers = static_cast<std::size_t>(std::max(processes - 1, 1));
     std::vector<std::jthread> members;
@@ -141,16 +146,9 @@ class ShortValuesTest : public testing::Test {
 };
 
 TEST_F(ShortValuesTest, AreAsManyAsInSets) {
-  constexpr std::size_t kUsual = std::size_t{256} << 20, kLittle = std::size_t{1} << 16;
   for (const bool keepsMissing : {false, true}) {
-    const std::vector<KeyColumn> all = rows.Columns(1, 11, keepsMissing);   // of up to 16 bytes
-    const std::vector<KeyColumn> some = rows.Columns(1, 10, keepsMissing);  // with room for a group
-    for (const std::size_t mostWaiting : {kUsual, kLittle}) {
-      for (const int processes : {1, 2, 4}) {
-        Check(processes, {""}, all, mostWaiting);
-        Check(processes, {"g7 ", "g1 ", "g12"}, some, mostWaiting);
-      }
-    }
+    Check({""}, rows.Columns(1, 11, keepsMissing));                   // of up to 16 bytes
+    Check({"g7 ", "g1 ", "g12"}, rows.Columns(1, 10, keepsMissing));  // with room for a group
   }
 }
 
