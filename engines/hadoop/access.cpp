@@ -29,15 +29,15 @@ Descriptor OpenRegular(const std::string& path) {
   return IsFile(file) ? std::move(file) : Descriptor();
 }
 
-// In the directory, or in one below it that isn't hidden.
+// In the directory, or in one below it that isn't hidden. Links to directories may lead in circles.
 Descriptor SearchDirectory(const std::filesystem::path& directory, const std::string& name, int depth = 0) {
   constexpr int kDeepest = 11;
   if (Descriptor file = OpenRegular(directory / name)) return file;
   std::error_code unreadable;
   if (depth == kDeepest) return Descriptor();
   for (const auto& entry : std::filesystem::directory_iterator(directory, unreadable)) {
-    const bool isSearched =
-        entry.is_directory(unreadable) && !entry.path().filename().string().starts_with('.');
+    const bool isSearched = entry.is_directory(unreadable) && !entry.is_symlink(unreadable) &&
+                            !entry.path().filename().string().starts_with('.');
     if (!isSearched) continue;
     if (Descriptor file = SearchDirectory(entry.path(), name, depth + 1)) return file;
   }

@@ -88,8 +88,8 @@ Status AskHelper(RequestContext& ccx, const std::string& path, std::vector<std::
   channel.reset();
   if (encoding == 0) {
     RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
-    RETURN_IF_FAILED(GetHadoopTableInfo(*channel, path, encoding));
-    std::memcpy(description.data(), &encoding, sizeof encoding);
+    const bool isKnown = GetHadoopTableInfo(*channel, path, encoding).Ok();
+    if (isKnown) std::memcpy(description.data(), &encoding, sizeof encoding);
     channel.reset();
   }
   RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));

@@ -35,6 +35,13 @@ Status Ask(HadoopChannel& channel, Status refusal, Words words = Words::Journal)
   return goesOn ? Status() : refusal;
 }
 
+// The same when the helper knows all that it is to do. Below 0 it only has a remark.
+Status Offer(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
+  const bool goesOn = channel.ReadStatus(words) <= 0;
+  RETURN_IF_FAILED(channel.State());
+  return goesOn ? Status() : refusal;
+}
+
 }  // namespace
 
 Status CheckHelper(HadoopChannel& channel, const StoredTable& table) {
@@ -66,7 +73,7 @@ Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTa
   channel.Write(static_cast<std::int32_t>(table.columns.size()));
   channel.Write(WriteColumns(table));
   if (table.Has(BlockHead::kEncrypted)) channel.Write(std::int32_t{1});
-  return Ask(channel, ZOLT_E_HDFS_847);
+  return Offer(channel, ZOLT_E_HDFS_847);
 }
 
 Status BeginText(HadoopChannel& channel, const HadoopFile& file) {
@@ -77,7 +84,7 @@ Status BeginText(HadoopChannel& channel, const HadoopFile& file) {
   channel.Write(file.rights);
   channel.Write(file.blockSize);
   channel.Write(file.copies);
-  return Ask(channel, ZOLT_E_HDFS_847);
+  return Offer(channel, ZOLT_E_HDFS_847);
 }
 
 Status SendText(HadoopChannel& channel, std::string_view text) {
@@ -109,7 +116,7 @@ Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t f
     channel.WriteText(part.name);
     channel.Write(part.value);
   }
-  return Ask(channel, ZOLT_E_HDFS_836, Words::Drop);
+  return Offer(channel, ZOLT_E_HDFS_836, Words::Drop);
 }
 
 Status DeleteParts(HadoopChannel& channel, const std::vector<HadoopPart>& parts) {
@@ -118,7 +125,7 @@ Status DeleteParts(HadoopChannel& channel, const std::vector<HadoopPart>& parts)
   channel.Write(static_cast<std::int32_t>(parts.size()));
   for (const HadoopPart& part : parts) channel.WriteText(part.name);
   channel.Write(std::int32_t{0});
-  return Ask(channel, ZOLT_E_HDFS_837, Words::Drop);
+  return Offer(channel, ZOLT_E_HDFS_837, Words::Drop);
 }
 
 Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vector<std::byte>& description) {
@@ -127,7 +134,7 @@ Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vecto
   RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_846));
   channel.WriteText(path);
   channel.Write(std::int32_t{0});
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));
   (void)channel.Read<std::int32_t>();
   StoredTable table;
   const HeaderSource source = [&](std::size_t count) -> std::span<const std::byte> {
@@ -146,7 +153,7 @@ Status GetHadoopTableInfo(HadoopChannel& channel, const std::string& path, Encod
   RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
   channel.WriteText(path);
   channel.Write(std::int32_t{2});
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));
   (void)channel.Read<std::int32_t>();
   (void)channel.ReadText(kLongestPath);
   (void)channel.Read<std::int64_t>();
@@ -162,7 +169,7 @@ Status FindBlocks(HadoopChannel& channel, const std::string& path, BlockLocation
   RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
   channel.WriteText(path);
   channel.Write(std::int32_t{1});
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));
   const auto count = channel.Read<std::int32_t>();
   for (std::int32_t i = 0; i < count && channel.State().Ok(); ++i) {
     BlockReplica replica{};

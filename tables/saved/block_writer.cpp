@@ -9,7 +9,11 @@
 namespace zolt {
 namespace {
 
-constexpr std::int64_t kMostWaiting = 32;  // turns, when a thread is late
+// How many turns may wait for a thread that is late, without taking much memory.
+std::int64_t MostWaiting(const StoredTable& table) {
+  constexpr std::size_t kUsual = std::size_t{1} << 20, kMost = 32 * kUsual;
+  return static_cast<std::int64_t>(kMost / std::max(table.recordLength, kUsual));
+}
 
 }  // namespace
 
@@ -18,7 +22,7 @@ BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundin
       surroundings(std::move(itsSurroundings)),
       capacity(table.blockSize - surroundings.headerLength -
                (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)),
-      turns([this](Rows& rows) { return Arrange(rows); }, kMostWaiting) {}
+      turns([this](Rows& rows) { return Arrange(rows); }, MostWaiting(table)) {}
 
 BlockWriter::SharedBlock BlockWriter::NewBlock() {
   auto block = std::make_shared<Block>();

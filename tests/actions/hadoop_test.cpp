@@ -259,6 +259,23 @@ TEST_F(Hadoop, MovesWhereAnAdministratorSays) {
   EXPECT_TRUE(std::filesystem::exists(next + "/names/%a%b.ulbhdat"));
 }
 
+TEST_F(Hadoop, MayHaveRemarksAndNotKnowEncodings) {
+  const ServerProgram server(3);
+  const ServerAddress& address = server.Address();
+  Load(address, {.recordLength = 16});
+  std::ofstream(home + "/remark") << "The name node is tired.";
+  EXPECT_EQ(AskSave(address, {"t"}, {.path = "/a/b"}).rows, kRows);
+  const std::int32_t unknown = 0;
+  std::fstream(home + "/names/%a%b.ulbhdat.table").write(reinterpret_cast<const char*>(&unknown), 4);
+  for (const EncodingId encoding : {kUtf8, kWindows1252}) {
+    (void)AskLoad(address, "/a/b");
+    EXPECT_EQ(AskNumRows(address, {"A.B"}), kRows);
+    EXPECT_EQ(AskTable(address, "A.B").info.encoding, encoding);
+    AskDrop(address, "A.B");
+    std::ofstream(home + "/refuse") << 5;  // which tells the encoding
+  }
+}
+
 TEST_F(Hadoop, MayRefuse) {
   const ServerProgram server(3);
   const ServerAddress& address = server.Address();
@@ -281,8 +298,9 @@ TEST_F(Hadoop, MayRefuse) {
   refuse(6);
   EXPECT_EQ(load(), ZOLT_E_HDFS_846);
   refuse(0);
-  std::filesystem::remove_all(home + "/blocks");
-  EXPECT_EQ(load(), ZOLT_E_HDFS_839);
+  std::filesystem::rename(home + "/blocks/current", home + "/current");
+  std::filesystem::create_directory_symlink(home + "/current", home + "/blocks/current");
+  EXPECT_EQ(load(), ZOLT_E_HDFS_839);  // links may lead in circles
   std::filesystem::remove_all(folder + "/bin");
   EXPECT_EQ(load(), ZOLT_E_CONNECT_FAILED);
   EXPECT_EQ(AskTables(address).size(), 1u);

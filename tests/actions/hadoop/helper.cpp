@@ -4,7 +4,8 @@
 //
 // FOLDER has `blocks`, the disk of the only data node, and `names` with a list of its blocks for each file. A
 // file `refuse` there makes the helper refuse the command whose number it holds; `service` holds the port of
-// the data node's service. `parts` tells what the last file was joined of.
+// the data node's service, and `remark` what the helper has to say while it does its work. `parts` tells what
+// the last file was joined of.
 #include <unistd.h>
 
 #include <cstdint>
@@ -61,6 +62,12 @@ std::string Content(const std::string& file) {
 }
 void Write(const std::string& file, const std::string& content) {
   std::ofstream(folder + file, std::ios::binary) << content;
+}
+
+void Accept() {
+  const std::string remark = Content("/remark");
+  GiveInt(remark.empty() ? 0 : -5);
+  if (!remark.empty()) GiveText(remark);
 }
 
 // Where the folder keeps what it knows of a file.
@@ -129,7 +136,7 @@ void CreateTable() {
   if (flags & kLists) lists = TakeList();
   if (flags & kLists) lists += TakeList();
   if (flags & kEncrypted) TakeInt();
-  GiveInt(0);
+  Accept();
   std::string names;
   std::int32_t blocks = 0;
   while (const auto bytes = Number<std::uint64_t>(Take(8))) {
@@ -192,7 +199,7 @@ void JoinParts() {
   Write("/parts", sizes);
   Write(Place(path), all);
   if (!table.empty()) Write(Place(path + ".table"), table);
-  GiveInt(0);
+  Accept();
 }
 
 void DeleteParts() {
@@ -210,7 +217,7 @@ void FindBlocks() {
   GiveInt(0);
   std::ifstream names(folder + Place(TakeText()));
   TakeInt();
-  GiveInt(0);
+  Accept();
   std::vector<std::string> blocks;
   for (std::string name; std::getline(names, name);) blocks.push_back(name);
   char host[64];
@@ -236,7 +243,7 @@ void DescribeTable() {
     GiveInt(2);
     return GiveText("There is no such file.");
   }
-  GiveInt(0);
+  Accept();
   GiveInt(0);
   Give(table);
 }
