@@ -120,7 +120,8 @@ void DenseMemory::BeginPiece() {
 // For `count` rows and maybe more batches.
 bool DenseMemory::AddArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
                           std::atomic<std::size_t>& taken) {
-  constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{4} << 20;
+  // Larger ones would come from the system, which is slow to give them, and not from what is at hand.
+  constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{512} << 10;
   constexpr std::size_t kWorthAQuestion = std::size_t{32} << 20;
   const std::size_t wanted = areas.empty() ? kSmallest : std::min(2 * areas.back().memory.size(), kLargest);
   const std::size_t bytes = std::max(wanted, DenseRows::Bytes(columns, count));

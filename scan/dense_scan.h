@@ -108,8 +108,8 @@ struct KeptDenseRows {
   bool isTooLarge = false;
 };
 
-// Where a worker keeps rows. A column goes on from batch to batch and from piece to piece, in large pages, so
-// that processors can fetch it ahead.
+// Where a worker keeps rows. A column goes on from batch to batch and from piece to piece, so that processors
+// can fetch it ahead.
 class DenseMemory {
  public:
   // What is added from now on belongs to one piece.

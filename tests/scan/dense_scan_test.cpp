@@ -41,7 +41,7 @@ constexpr std::uint32_t LevelOf(std::int64_t row) {
 // Whether the rows find room or not, each pass shows the same ones in the same batches.
 TEST_F(ScanTest, DenseRowsAreTheSameInEachPassWhateverTheMemory) {
   constexpr std::int64_t kRows = 50'000;
-  constexpr std::size_t kColumns = 100;  // more than is taken without a question
+  constexpr std::size_t kColumns = 150;  // more than is taken without a question
   const MemoryLimit unlimited{0, 0}, exhausted{1e-9, 0};
   std::shared_ptr<const WhereClause> where;
   ASSERT_TRUE(CompileWhere(
