@@ -140,7 +140,7 @@ class ValueCounter {
     }
   }
 
-  Status Run(std::vector<ValueCounts>& found) {
+  Status Run(std::vector<ColumnCounts>& found) {
     constexpr int kMostPasses = 2;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
     bool isWorthIt = true;
@@ -340,7 +340,7 @@ class ValueCounter {
     return true;
   }
 
-  Status Report(std::vector<ValueCounts>& found) {
+  Status Report(std::vector<ColumnCounts>& found) {
     mins.assign(columns.size(), std::numeric_limits<double>::max());
     ends.assign(columns.size() * places.Slots(), kMissing);
     RETURN_IF_FAILED(ForEach(neighbours.size(), [&](std::size_t i) { FindCutsAmong(i); }));
@@ -372,7 +372,7 @@ class ValueCounter {
   }
 
   // Divides the ranges by the percentiles, too. The values of those that this changes have been kept.
-  void TakeCounts(const Column& column, ValueCounts& counted) const {
+  void TakeCounts(const Column& column, ColumnCounts& counted) const {
     std::vector<double> numbers;
     for (const double percentile : counted.percentiles) {
       numbers.insert(numbers.end(), {percentile, std::nextafter(percentile, kInfinity)});
@@ -388,10 +388,10 @@ class ValueCounter {
       std::copy_n(&column.rows[range * kinds.count], kinds.count, &counted.rows[same * kinds.count]);
     }
   }
-  static bool IsDivided(const Column& column, std::size_t range, const ValueCounts& counted) {
+  static bool IsDivided(const Column& column, std::size_t range, const ColumnCounts& counted) {
     return counted.ranges.Find(column.ranges.First(range)) != counted.ranges.Find(column.ranges.Last(range));
   }
-  void CountAgain(std::size_t neighbour, ValueCounts& counted) const {
+  void CountAgain(std::size_t neighbour, ColumnCounts& counted) const {
     const Neighbours& here = neighbours[neighbour];
     if (!IsDivided(columns[here.column], here.range, counted)) return;
     for (std::size_t kind = 0; kind < kinds.count; ++kind) {
@@ -434,7 +434,7 @@ class ValueCounter {
 
 Status CountValues(RequestContext& ccx, const Work& work, std::span<const WhereColumn> columns,
                    const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
-                   std::vector<ValueCounts>& found) {
+                   std::vector<ColumnCounts>& found) {
   return ValueCounter(ccx, work, columns, cuts, limits, kinds).Run(found);
 }
 

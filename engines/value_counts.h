@@ -18,7 +18,7 @@ struct RowKinds {
 };
 
 // Of one column.
-struct ValueCounts {
+struct ColumnCounts {
   double min;
   std::vector<double> percentiles;  // one a cut
   Dividers ranges;                  // between the given limits, and with each percentile in one of its own
@@ -29,6 +29,6 @@ struct ValueCounts {
 // memory. Collective; all processes get the same.
 Status CountValues(RequestContext& ccx, const Work& work, std::span<const WhereColumn> columns,
                    const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
-                   std::vector<ValueCounts>& found);
+                   std::vector<ColumnCounts>& found);
 
 }  // namespace zolt

@@ -34,6 +34,8 @@ class KeyRoom {
   std::size_t left = 0;
 };
 
+inline constexpr std::size_t kKeysInPiece = 256;  // of a list
+
 template <typename Key>
 class KeyList {
  public:
@@ -47,22 +49,21 @@ class KeyList {
     const Key* last = next;
     for (const Piece* piece = pieces; piece; piece = piece->before) {
       visit(std::span(piece->keys.data(), last));
-      if (piece->before) last = piece->before->keys.data() + kPiece;
+      if (piece->before) last = piece->before->keys.data() + kKeysInPiece;
     }
   }
 
  private:
-  static constexpr std::size_t kPiece = 256;
   struct Piece {
     Piece* before;
-    std::array<Key, kPiece> keys;
+    std::array<Key, kKeysInPiece> keys;
   };
 
   void AddPiece(KeyRoom& room) {
     Piece* const piece = new (room.Take(sizeof(Piece))) Piece;
     piece->before = std::exchange(pieces, piece);
     next = piece->keys.data();
-    end = next + kPiece;
+    end = next + kKeysInPiece;
   }
 
   Piece* pieces = nullptr;  // the last one

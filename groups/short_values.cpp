@@ -172,10 +172,14 @@ Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& r
   const std::size_t all = wanted.columns.size();
   const bool isGrouped = wanted.groups.ColumnCount() > 0;
   const auto rowCount = static_cast<std::size_t>(grid.Maximum(rows.file ? rows.file->LocalRows() : 0));
+  const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
   for (std::size_t begin = 0, end; begin < all; begin = end) {
-    // As many columns at once as have room.
+    // As many columns at once as have room. Each worker has lists for them, and counts of all groups.
     const std::size_t words = WordsOfValue(wanted.columns[begin], isGrouped);
-    const std::size_t most = std::max<std::size_t>(wanted.mostWaiting / (rowCount * words * 8 + 1), 1);
+    const std::size_t ofWorker =
+        PartitionCount(grid) * kKeysInPiece * words * 8 + wanted.groups.Size() * sizeof(ValueCounts);
+    const std::size_t bytes = rowCount * words * 8 + workers * ofWorker;
+    const std::size_t most = std::max<std::size_t>(wanted.mostWaiting / bytes, 1);
     end = begin + 1;
     while (end < all && end < begin + most && WordsOfValue(wanted.columns[end], isGrouped) == words) ++end;
 

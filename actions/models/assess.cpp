@@ -414,14 +414,14 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
     kinds.find = [finder = EventFinder(assessment.target.keys.front(), counts.events)](
                      const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); };
   }
-  std::vector<ValueCounts> columns;
+  std::vector<ColumnCounts> columns;
   RETURN_IF_FAILED(CountValues(ccx, assessment.work, assessment.places, {.parts = assessment.bins},
                                assessment.cutOffs, kinds, columns));
   if (columns.empty()) return {};
   Percentiles& found = assessment.found;
   std::span<const std::byte> noKeys;
   (void)found.groups.Load(noKeys);
-  for (const ValueCounts& column : columns) {
+  for (const ColumnCounts& column : columns) {
     found.stats.emplace_back().min = column.min;
     found.values.insert(found.values.end(), column.percentiles.begin(), column.percentiles.end());
   }

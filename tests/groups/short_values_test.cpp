@@ -2,6 +2,7 @@
 #include "groups/short_values.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cstring>
 #include <map>
@@ -150,6 +151,42 @@ TEST_F(ShortValuesTest, AreAsManyAsInSets) {
     Check({""}, rows.Columns(1, 11, keepsMissing));                   // of up to 16 bytes
     Check({"g7 ", "g1 ", "g12"}, rows.Columns(1, 10, keepsMissing));  // with room for a group
   }
+}
+
+// However few rows there are, each column takes lists of its own.
+TEST_F(ShortValuesTest, OfManyColumnsTakeTurns) {
+  constexpr std::size_t kColumns = 2000, kFewRows = 100, kMostWaiting = std::size_t{16} << 20;
+  RowLayout layout;
+  for (std::size_t i = 0; i < kColumns; ++i) layout.AddNumVar(U"x");
+  RowWriter writer(layout);
+  for (std::size_t i = 0; i < kFewRows * kColumns; ++i) writer.Add(static_cast<double>(i));
+  const MemoryLimit noLimit{0, 0};
+  TableFile file(layout.RowLength(), noLimit);
+  ASSERT_TRUE(file.AddBufToFile(writer.Take()).Ok());
+  std::vector<KeyColumn> columns;
+  for (const qjVar& column : *layout.Columns())
+    columns.push_back({.place = PlaceOf(column), .byValue = true});
+
+  const auto taken = [] {
+    const auto memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
+  };
+  const std::size_t before = taken();
+  std::size_t most = before;  // few rows are one worker's work
+  const auto look = [&](std::size_t) {
+    most = std::max(most, taken());
+    return Status();
+  };
+  ThreadCommunicator alone(std::make_shared<ThreadCommunicator::Shared>(1), 0);
+  ThreadCache cache(*host);
+  WorkerPool pool(cache, 3, {}, look);
+  std::vector<ValueCounts> counts(kColumns);
+  GroupKeys all({});
+  std::span<const std::byte> noKeys;
+  (void)all.Load(noKeys);
+  ASSERT_EQ(CountShortValues(alone, pool, {&file}, {all, columns, kMostWaiting}, counts), Status());
+  for (const ValueCounts& each : counts) EXPECT_EQ(each.distinct, kFewRows);
+  EXPECT_LT(most - before, 2 * kMostWaiting);
 }
 
 }  // namespace
