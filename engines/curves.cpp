@@ -4,6 +4,7 @@
 
 #include "numeric/statistics/summary_stats.h"
 #include "request/columns.h"
+#include "request/tables.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"
 
@@ -57,9 +58,22 @@ ValueScale ScaleOf(const SummaryStats& column) {
 
 }  // namespace
 
+Status PairColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
+                   std::vector<ColumnPair>& pairs) {
+  const std::size_t responses = onlyFirst ? std::min<std::size_t>(columns, 1) : columns;
+  const double most = static_cast<double>(responses) * static_cast<double>(columns);
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * (sizeof(ColumnPair) + bytesOfPair)));
+  for (std::size_t y = 0; y < responses; ++y) {
+    for (std::size_t x = y + 1; x < columns; ++x) pairs.push_back({y, x});
+  }
+  return {};
+}
+
 Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows) {
+  RETURN_IF_FAILED(Agreed(
+      ccx, [&] { return CheckForResults(ccx, static_cast<double>(pairs.size() * sizeof(PolynomialSums))); }));
   const std::vector<WhereColumn> places = PlacesOf(columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanRows(ccx, stats));

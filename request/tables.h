@@ -45,6 +45,11 @@ class LoadedTables final : public KeptState {
 
 inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }
 
+// Whether there is room for results of so many bytes: those of all rows, and some of each worker's own.
+inline Status CheckForResults(RequestContext& ccx, double bytes) {
+  return TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 1));
+}
+
 // Holds the list in all processes of the request.
 inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
 

@@ -71,8 +71,16 @@ struct MemoryLimit {
   // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. What others have just been admitted to take
   // counts, too.
   Status CheckMemLimit(double bytes) const;
+  // The same for what requests need to answer. A little takes no question, so that a full machine still
+  // answers.
+  Status CheckForWork(double bytes) const {
+    constexpr double kLittle = 1 << 20;
+    return bytes < kLittle ? Status() : CheckMemLimit(bytes);
+  }
   // Asks, and throws std::bad_alloc when the system has none.
   Status Take(std::size_t bytes, RowMemory& memory) const;
+  // Makes room for a request to work in at least so large. What was in it is gone then.
+  Status Enlarge(RowMemory& room, std::size_t bytes) const;
   // Bytes of a file as rows, without reading them. They count only for the size of the process. Nothing where
   // FileMemory can't hold them.
   RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;

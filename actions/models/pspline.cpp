@@ -3,11 +3,11 @@
 
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
+#include "engines/curves.h"
 #include "engines/min_max.h"
 #include "numeric/splines/smoother.h"
 #include "request/parameters.h"
 #include "request/reply.h"
-#include "request/tables.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -49,8 +49,7 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
   }
 };
 
-struct CurvePair {
-  std::size_t y, x;
+struct CurvePair : ColumnPair {
   SplineBasis basis{};
   bool isExcluded = false;                 // x has no range, or y no mean
   double low = kMissing, high = kMissing;  // of the places that the client sees
@@ -101,20 +100,15 @@ void SetRange(const CurveQuestion& question, std::span<const SummaryStats> range
   if (!pair.isExcluded) pair.first.assign(static_cast<std::size_t>(pair.basis.Size()), mean);
 }
 
-// Of each column with all that follow it, or of the first one with the others.
-Status PairColumns(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
-                   std::vector<CurvePair>& pairs) {
-  const std::size_t columns = ranges.size();
-  const std::size_t responses = ccx.header.flags & flag::firstWithOthers ? 1 : columns - 1;
-  const double most = static_cast<double>(responses) * static_cast<double>(columns - 1);
+Status FindPairs(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
+                 std::vector<CurvePair>& pairs) {
   const double numbers = 64.0 * (question.splines + question.order) * (question.order + 3);
-  RETURN_IF_FAILED(
-      TablesOf(ccx).Limit().CheckMemLimit(most * (numbers * sizeof(double) + sizeof(CurvePair))));
-  for (std::size_t y = 0; y < responses; ++y) {
-    for (std::size_t x = y + 1; x < columns; ++x) {
-      pairs.push_back({y, x});
-      SetRange(question, ranges, pairs.size() - 1, pairs.back());
-    }
+  std::vector<ColumnPair> columns;
+  RETURN_IF_FAILED(PairColumns(ccx, ranges.size(), ccx.header.flags & flag::firstWithOthers,
+                               numbers * sizeof(double) + sizeof(CurvePair), columns));
+  for (const ColumnPair& pair : columns) {
+    pairs.push_back({pair});
+    SetRange(question, ranges, pairs.size() - 1, pairs.back());
   }
   return {};
 }
@@ -173,7 +167,7 @@ Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::ve
   for (SummaryStats& range : ranges) {
     if (range.n < 2) range.min = range.max = kMissing;
   }
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PairColumns(ccx, question, ranges, pairs); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPairs(ccx, question, ranges, pairs); }));
   return FindCurves(ccx, question, pairs);
 }
 

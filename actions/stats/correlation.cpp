@@ -11,6 +11,7 @@
 #include "numeric/statistics/summary_stats.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/tables.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"
 
@@ -160,6 +161,8 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
                std::vector<double>& correlations) {
   RETURN_IF_FAILED(question.Read());
   const std::vector<WhereColumn> places = PlacesOf(question.columns);
+  const double pairs = static_cast<double>(places.size()) * static_cast<double>(places.size());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckForResults(ccx, pairs * sizeof(PairSums::Pair)); }));
   const std::vector<Neighbours> neighbours = FindNeighbours(places);
   std::vector<double> centres;
   RETURN_IF_FAILED(ChooseCentres(ccx, places, centres));

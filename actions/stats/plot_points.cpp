@@ -259,14 +259,14 @@ Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* con
   CellPass pass{layout, finders, std::vector(plots.size(), PlotCells(style.weight))};
   RETURN_IF_FAILED(RowScan(ccx).Run(pass));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), pass));
-  return Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return Status();
+  const auto listAll = [&]() -> Status {
     for (std::size_t i = 0; i < plots.size(); ++i) {
       if (std::cmp_greater_equal(pass.plots[i].Size(), style.limit)) return ZOLT_W_GROUPBY_876;
       ListPoints(style, pass.plots[i], *plots[i]);
     }
-    return Status();
-  });
+    return {};
+  };
+  return Agreed(ccx, [&] { return ccx.instance.TalksToClients() ? Supervise(ccx, listAll) : Status(); });
 }
 
 }  // namespace

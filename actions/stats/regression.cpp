@@ -24,14 +24,6 @@ struct RegressionQuestion : QJPLIM_REG_CORR_PARMS {
   }
 };
 
-std::vector<ColumnPair> PairsOf(std::size_t columns, bool withFirst) {
-  std::vector<ColumnPair> pairs;
-  for (std::size_t y = 0; y < (withFirst ? std::min<std::size_t>(columns, 1) : columns); ++y) {
-    for (std::size_t x = y + 1; x < columns; ++x) pairs.push_back({y, x});
-  }
-  return pairs;
-}
-
 OrderSelection SelectionOf(const QJPLIM_ACTION& header) {
   constexpr double kUsualGain = 0.05;
   OrderSelection selection;
@@ -67,7 +59,11 @@ Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
   if (question.order == -1) question.order = 1;
   const int order = question.order == 0 ? 1 : std::min(std::abs(std::max(question.order, -3)), kHighestOrder);
   const std::vector<const qjVar*>& columns = question.columns;
-  const std::vector<ColumnPair> pairs = PairsOf(columns.size(), ccx.header.flags & flag::firstWithOthers);
+  std::vector<ColumnPair> pairs;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    constexpr double kBytes = sizeof(PolynomialFit) + sizeof(QJPLIM_REG_CORR);
+    return PairColumns(ccx, columns.size(), ccx.header.flags & flag::firstWithOthers, kBytes, pairs);
+  }));
   const OrderSelection selection = SelectionOf(ccx.header);
   std::vector<PolynomialFit> fits;
   RETURN_IF_FAILED(FitCurves(ccx, columns, pairs, order, question.order < 0 ? &selection : nullptr, fits));

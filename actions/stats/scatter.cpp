@@ -291,9 +291,9 @@ Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::v
       axes.back().pixels = question.xPixels;
       RETURN_IF_FAILED(Divide(ccx, axes.back()));
     }
-    for (std::size_t y = 0; y < columns; ++y) {
-      for (std::size_t x = y + 1; x < columns; ++x) plots.push_back({&axes[y], &axes[horizontal + x]});
-    }
+    std::vector<ColumnPair> pairs;
+    RETURN_IF_FAILED(PairColumns(ccx, columns, false, sizeof(Plot), pairs));
+    for (const auto [y, x] : pairs) plots.push_back({&axes[y], &axes[horizontal + x]});
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, layOut));

@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "client/distributions.h"
+#include "client/pairs.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
 #include "tests/record_stream.h"
@@ -16,12 +17,19 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   std::iota(id.begin(), id.end(), 0);
   for (std::size_t i = 0; i < group.size(); ++i) group[i] = static_cast<double>(i % 10);
   AddTable("T", {{U"id", id}, {U"group", group}});
-  const auto percentiles = [&] { AskPercentiles(address, {.table = "T", .by = {{U"group"}}}); };
+  const std::vector<Text> many(1000, U"id");
+  const auto percentiles = [&] { AskPercentiles(address, {.table = "T", .by = {{U"id"}}}); };
+  const auto correlations = [&] { AskCorrelations(address, {"T", U"id < 9"}, many); };
+  const auto curves = [&] { AskCurves(address, {"T", U"id < 9"}, many); };
+  const auto plots = [&] { AskScatterMatrix(address, {"T", U"id < 0"}, many, {}); };
   const auto stream = [&] { RecordStream(address, {U"id"}, {U"z"}, U"z = group;", {"T"}).Finish(); };
   for (const auto& [percent, expected] : {std::pair(100.0, Status()), {1e-6, ZOLT_E_MEMORY_LIMIT}}) {
     instance->memoryPercent = percent;
     EXPECT_EQ(FailureOf(percentiles), expected);
     EXPECT_EQ(FailureOf(stream), expected);
+    EXPECT_EQ(FailureOf(correlations), expected);
+    EXPECT_EQ(FailureOf(curves), expected);
+    EXPECT_EQ(FailureOf(plots), expected);
   }
 }
 
