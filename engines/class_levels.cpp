@@ -49,7 +49,7 @@ Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrd
   if (count == 0) return {};
   const Levels& any = found.partitions.front().keys.Column(0);
   RETURN_IF_FAILED(
-      limit.CheckMemLimit(static_cast<double>(count * (sizeof(double) + any.RawLength() + any.Width()))));
+      limit.CheckForWork(static_cast<double>(count * (sizeof(double) + any.RawLength() + any.Width()))));
   levels.rows.reserve(count);
   levels.values.reserve(count * any.RawLength());
   levels.texts.reserve(count * any.Width());

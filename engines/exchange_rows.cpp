@@ -198,16 +198,11 @@ std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, s
 
 Status RowsByWorker::Sort(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
                           std::span<const std::uint32_t> chosen, const MemoryLimit& limit) {
-  constexpr std::size_t kMuch = std::size_t{1} << 20;
   for (Part& part : parts) part.bytes = 0;
   for (const std::uint32_t worker : chosen) parts[worker].bytes += rowLength;
   std::vector<std::byte*> ends;
   for (auto& [memory, bytes] : parts) {
-    if (memory.size() < bytes) {
-      memory = RowMemory();
-      if (bytes >= kMuch) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
-      memory = RowMemory(bytes);
-    }
+    RETURN_IF_FAILED(limit.Enlarge(memory, bytes));
     ends.push_back(memory.data());
   }
   auto worker = chosen.begin();

@@ -110,7 +110,7 @@ Status KeyedRows::Fetch(std::string keys) {
     const std::size_t rowLength = 2 * work.file->RowLength() + ComputedLength();  // with its source
     const std::size_t kept = keys.size() / KeyLength() * rowLength;               // a row for each key
     const Status status =
-        TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(total) + static_cast<double>(kept));
+        TablesOf(ccx).Limit().CheckForWork(static_cast<double>(total) + static_cast<double>(kept));
     if (status.Ok()) all.resize(static_cast<std::size_t>(total));
     return status;
   }));

@@ -54,7 +54,7 @@ class PlaceSearch {
     const std::size_t slots = places.Slots();
     const auto begin = [&]() -> Status {
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
-      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(2 * static_cast<double>(bytes)));
+      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * static_cast<double>(bytes)));
       ends.assign(found.stats.size() * slots, kMissing);
       for (std::size_t series = 0; series < found.stats.size(); ++series) {
         const SummaryStats& stats = found.stats[series];
@@ -213,7 +213,7 @@ class PlaceSearch {
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
     MakeSieves();
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(static_cast<double>(values * sizeof(double))));
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(values * sizeof(double))));
     kept.assign(values, kMissing);
     rooms = std::vector<Room>(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) {
@@ -422,7 +422,7 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   };
   const std::size_t bytesOfSeries = sizeof(SummaryStats) + cuts.Count() * sizeof(double);
   const auto bytes = static_cast<double>(groups.Size() * columns.size() * bytesOfSeries);
-  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(2 * bytes));  // by partition, then in order
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * bytes));  // by partition, then in order
   const WantedPlaces places(cuts);
   std::vector<Series> ofPartition(groups.partitions.size());
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {

@@ -104,7 +104,7 @@ class Found {
   Status CheckMemory() {
     nextCheck += kWorthACheck;
     const std::size_t bytes = kWorthACheck * (2 * sizeof(Entry) + key.size());
-    return limit.CheckMemLimit(static_cast<double>(bytes));
+    return limit.CheckForWork(static_cast<double>(bytes));
   }
 
   const SortKey& sortBy;
@@ -191,7 +191,7 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   std::vector<std::span<const Entry>> runs;
   std::size_t count = 0;
   found.ForEach([&](Found<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
-  RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(count * sizeof(std::int64_t))));
+  RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count * sizeof(std::int64_t))));
   rows.resize(std::min(count, static_cast<std::size_t>(most)));
   constexpr std::size_t kWorthARange = 16 * 1024;
   const RunMerger<Entry> merger(std::move(runs), std::min(count / kWorthARange + 1, 4 * workers));

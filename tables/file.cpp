@@ -13,8 +13,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMuch = std::size_t{1} << 20;  // bytes; who reads takes less without asking
-
 // Nothing when the stream isn't shorter than the rows.
 RowMemory Pack(std::span<const std::byte> rows) {
   RowMemory room(rows.size());
@@ -217,11 +215,7 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
 const std::byte* BlockReader::ResolveView(const FileBlock& block, const MemoryLimit& limit) {
   if (!block.compressed) return block.stored.data();
   const auto inflate = [&]() -> Status {
-    if (inflated.size() < block.bytes) {
-      inflated = RowMemory();
-      if (block.bytes >= kMuch) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(block.bytes)));
-      inflated = RowMemory(block.bytes);
-    }
+    RETURN_IF_FAILED(limit.Enlarge(inflated, block.bytes));
     if (block.view) {
       block.view->Fill(block, inflated.data());
       return {};

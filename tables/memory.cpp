@@ -138,6 +138,14 @@ Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {
   return {};
 }
 
+Status MemoryLimit::Enlarge(RowMemory& room, std::size_t bytes) const {
+  if (room.size() >= bytes) return {};
+  room = RowMemory();
+  RETURN_IF_FAILED(CheckForWork(static_cast<double>(bytes)));
+  room = RowMemory(bytes);
+  return {};
+}
+
 RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const {
   const MemoryLimit ofProcess{.percent = 0, .virtualBytes = virtualBytes};
   if (ofProcess.CheckMemLimit(static_cast<double>(bytes)).Failed()) return {};

@@ -164,9 +164,9 @@ Status FindOutliers(RequestContext& ccx, const BoxPlotQuestion& question, Series
   AllOutliers& outliers = answer.outliers;
   outliers.most = static_cast<std::size_t>(question.outlierLimit);
   const auto prepare = [&]() -> Status {
-    const std::size_t series = answer.whiskers.size(), workers = ccx.Workers().Size() + 1;
+    const std::size_t series = answer.whiskers.size();
     const double each = 2.0 * (sizeof(Outliers) + sizeof(double) * static_cast<double>(question.outlierBins));
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(each * static_cast<double>(series * workers)));
+    RETURN_IF_FAILED(CheckForResults(ccx, each * static_cast<double>(series)));
     outliers.of.resize(series);
     for (std::size_t i = 0; i < series; ++i) {
       const Whiskers& whiskers = answer.whiskers[i];

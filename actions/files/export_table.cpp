@@ -119,7 +119,7 @@ Status SendRows(RequestContext& ccx, const RowSource& source) {
       if (!all) return ZOLT_E_NO_MEMORY;
       rows = {all, place.block->bytes};
     } else {
-      if (buffer.size() < place.block->bytes) RETURN_IF_FAILED(limit.Take(place.block->bytes, buffer));
+      RETURN_IF_FAILED(limit.Enlarge(buffer, place.block->bytes));
       std::byte* end = buffer.data();
       RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
       while (const SelectedRows* some = reader.Next()) end = some->Copy(end);

@@ -192,7 +192,7 @@ Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& el
   return Agreed(ccx, [&] {
     const double bytes = static_cast<double>(count) * sizeof(Element);
     const Status status =
-        TablesOf(ccx).Limit().CheckMemLimit(bytes * static_cast<double>(ccx.Workers().Size() + 2));
+        TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 2));
     if (status.Ok()) elements.resize(count);
     return status;
   });

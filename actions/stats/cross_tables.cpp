@@ -105,7 +105,7 @@ class TableMaker {
     const std::int64_t count =
         table.isSparse ? static_cast<std::int64_t>(mine.size()) : Count(table.rows) * Count(table.columns);
     if (count > kMostCells) return ZOLT_E_NO_MEMORY;
-    RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(count) * sizeof(SummaryStats)));
+    RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count) * sizeof(SummaryStats)));
     table.cells.resize(static_cast<std::size_t>(count));
     for (std::size_t i = 0; i < mine.size(); ++i) {
       const std::size_t row = PositionOf(table.rows, mine[i].row);

@@ -17,9 +17,7 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
     return ccx.journal->Report(ZOLT_E_MODEL_9D8, {std::int64_t{options.parameterLimit}});
   }
   const double bytes = static_cast<double>(PackedRow(size + 1)) * sizeof(double);
-  return Agreed(ccx, [&] {
-    return TablesOf(ccx).Limit().CheckMemLimit(bytes * static_cast<double>(ccx.Workers().Size() + 1));
-  });
+  return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });
 }
 
 }  // namespace

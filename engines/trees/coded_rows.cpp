@@ -70,7 +70,7 @@ class RowCoder : Passes {
     for (const RowRun& run : share) rows += run.end - run.begin;
     const double bytes =
         static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
-    RETURN_IF_FAILED(limit.CheckMemLimit(bytes * static_cast<double>(pieces.size())));
+    RETURN_IF_FAILED(limit.CheckForWork(bytes * static_cast<double>(pieces.size())));
     std::vector<Code> codes;
     CodeFinder& finder = finders.Of(worker, source, design);
     std::vector<std::uint32_t> found(width * SelectedRows::kMost);

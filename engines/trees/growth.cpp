@@ -440,7 +440,7 @@ class Growth {
     if (most >= kMostCells) return ZOLT_E_DTREE_85E;
     const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
     const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckMemLimit(bytes));
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
     std::vector<std::vector<double>> found(parts * growing.size());
     const auto count = [&](std::size_t job) {
       const std::size_t tree = job / parts, part = job % parts, pieces = rows.pieces.size();

@@ -295,6 +295,17 @@ TEST_P(EveryActionTest, AnswersAboutNoRows) {
   Compare({}, {}, [this] { Delete('b'); }, {});
 }
 
+// Only what makes rows needs more than a little.
+TEST_P(EveryActionTest, AnswersOnAFullMachine) {
+  Load(kSeen, {}, {U"kind\0", 5});
+  for (std::size_t rank = 0; rank <= captains.size(); ++rank) Process(rank).memoryPercent = 1e-6;
+  for (const Smallest& question : kSmallest) {
+    const bool makesRows = question.tellsStorage || question.action == action::score;
+    EXPECT_TRUE(makesRows || Ask(question, {}).starts_with(Says(question.begin)))
+        << "action " << question.action;
+  }
+}
+
 TEST_P(EveryActionTest, LetsClientsLeave) {
   Load(kSeen, kHidden);
   for (const Action& known : Actions()) {
