@@ -31,6 +31,8 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
 }
 
 Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
+  constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
+  if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
   const auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column),
@@ -63,8 +65,6 @@ Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
 }
 
 Status GroupBy::AddAll(RequestContext& ccx, const std::vector<const qjVar*>& added, TextView formats) {
-  constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
-  if (added.size() > kMostKeys) return ZOLT_E_NO_MEMORY;
   collator = TextOrder(ccx);
   for (const FormattedColumn& column : FormatColumns(added, formats, true)) {
     RETURN_IF_FAILED(Add(ccx, column));

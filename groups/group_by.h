@@ -27,14 +27,15 @@ struct GroupBy {
 
   bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
 
-  // Adds a column by which rows are grouped further, such as a side of a table.
+  // Adds a column by which rows are grouped further, such as a side of a table. One may come again and again,
+  // but not without end.
   Status Add(RequestContext& ccx, const FormattedColumn& column);
-  // All by which the client groups rows, in its formats. Names may come again and again, but not without end.
-  Status AddAll(RequestContext& ccx, const std::vector<const qjVar*>& columns, TextView formats);
   // The same, in the order of the texts whatever the request says of its groups.
   Status AddTexts(RequestContext& ccx, const FormattedColumn& column);
   // The same, but without a format values are told apart as they are and not by their texts.
   Status AddValues(RequestContext& ccx, const FormattedColumn& column);
+  // All by which the client groups rows, in its formats.
+  Status AddAll(RequestContext& ccx, const std::vector<const qjVar*>& columns, TextView formats);
   void RemoveLast() {
     columns.pop_back();
     keys.pop_back();

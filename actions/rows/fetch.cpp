@@ -122,11 +122,13 @@ Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
 // Lays out the first record of a row, and all of them.
 Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& first, RecordLayout& all) {
   constexpr std::size_t kLongest = std::size_t{1} << 28;  // bytes
+  constexpr std::int64_t kMostFields = 1'000'000;         // each takes more than its bytes
   std::vector<ShownColumn> columns;
   RETURN_IF_FAILED(FindShownColumns(ccx, question, columns));
   const bool isByElement = question.WantsElements(ccx.Grid());
   const std::int64_t begin = isByElement ? question.elements[0] : 0;
   const std::int64_t count = isByElement ? question.elements[1] : 1;
+  if (count * std::ssize(columns) > kMostFields) return ZOLT_E_NO_MEMORY;
   for (std::int64_t i = 0; i < count; ++i) {
     RecordLayout record(RecordLayout::Head::Length);
     for (const ShownColumn& column : columns) {

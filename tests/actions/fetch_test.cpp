@@ -93,6 +93,23 @@ TEST_P(Fetch, GivesTheElementsOfColumns) {
   EXPECT_EQ(records, expected);
 }
 
+// The same column again and again would make records that nobody can hold.
+TEST_P(Fetch, GivesNotAllElementsOfTooManyColumns) {
+  AddNumbers(1);
+  Connection connection(address);
+  zolt::Ask(connection, action::fetchRows, {"T"});
+  Text names;
+  for (int i = 0; i < 300; ++i) names.append(U"n\0", 2);
+  QJPLIM_FETCH_PARMS parameters{};
+  parameters.nameCount = 300;
+  parameters.nameChars = 600;
+  parameters.flags = parameters.kElements;
+  connection.Write(parameters);
+  connection.WriteText(names);
+  connection.Write(std::array{0, 100'000});
+  EXPECT_EQ(FailureOf([&] { ReadRecords(connection); }), GetParam() == 1 ? Status() : ZOLT_E_NO_MEMORY);
+}
+
 // The rows of the table as they are, put into order by the standard library.
 class Sorted : public Fetch {
  protected:

@@ -277,6 +277,8 @@ TEST_P(TopTest, TakesColumnsTogether) {
   EXPECT_EQ(lists[0].name, U"shop*item");
   EXPECT_THAT(Describe(lists[0].tables[0]), ElementsAre("Topk 1 d 6 ", "Topk 2 c 5 "));
   EXPECT_EQ(AskTop(address, {"T"}, {}).size(), 3u);  // a list for each column
+  const TopQuestion endless{.columns = std::vector<Text>(1001, U"shop"), .areTogether = true};
+  EXPECT_EQ(FailureOf([&] { AskTop(address, {"T"}, endless); }), ZOLT_E_NO_MEMORY);
 }
 
 TEST_P(TopTest, ListsTheBestGroups) {

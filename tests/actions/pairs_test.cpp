@@ -399,6 +399,7 @@ TEST_P(LinesTest, RefuseWhatCannotBe) {
   EXPECT_EQ(statusOf({.columns = both, .mostRows = (std::int64_t{1} << 53) + 1}), ZOLT_E_BAD_PARM_VALUE);
   EXPECT_EQ(statusOf({.columns = both, .mostLines = -1}), ZOLT_E_BAD_PARM_VALUE);
   EXPECT_EQ(statusOf({.columns = both, .bins = -1}), ZOLT_E_BAD_PARM_VALUE);
+  EXPECT_EQ(statusOf({.columns = std::vector<Text>(1001, U"few")}), ZOLT_E_NO_MEMORY);
 }
 
 }  // namespace
