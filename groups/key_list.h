@@ -18,7 +18,7 @@ class KeyRoom {
  public:
   void* Take(std::size_t bytes) {
     if (bytes > left) {
-      CheckInterruption(kArea);
+      if (!areas.empty()) CheckInterruption(kArea);  // few keys need no leave
       next = areas.emplace_back(std::make_unique_for_overwrite<std::byte[]>(kArea)).get();
       left = kArea;
     }
