@@ -38,7 +38,7 @@ void AskPercentiles(const ServerAddress& server, const Selection& rows, std::spa
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     const auto record = connection.Read<QJPLIM_PERCENTILE>();
     auto next = connection.Read<std::string>(record.keyLength);
-    if (next != key) percentile.keys = SplitKeys(key = std::move(next));
+    if (next != key) SplitKeys(key = std::move(next), percentile.keys);
     percentile.column = FieldText(record.name);
     percentile.percentage = record.percentage;
     percentile.value = record.value;

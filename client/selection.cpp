@@ -119,12 +119,19 @@ Text JoinNames(std::span<const Text> names) {
   return list;
 }
 
+void SplitKeys(std::string_view keys, std::vector<std::string>& texts) {
+  std::size_t count = 0;
+  for (; !keys.empty(); ++count) {
+    if (count == texts.size()) texts.emplace_back();
+    texts[count] = keys.substr(0, keys.find('\0'));
+    keys.remove_prefix(std::min(texts[count].size() + 1, keys.size()));
+  }
+  texts.resize(count);
+}
+
 std::vector<std::string> SplitKeys(std::string_view keys) {
   std::vector<std::string> texts;
-  while (!keys.empty()) {
-    texts.emplace_back(keys.substr(0, keys.find('\0')));
-    keys.remove_prefix(std::min(texts.back().size() + 1, keys.size()));
-  }
+  SplitKeys(keys, texts);
   return texts;
 }
 

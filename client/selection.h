@@ -79,5 +79,7 @@ void WriteWithNames(Connection& connection, Parameters parameters, std::span<con
 }
 // The texts of a group's key, each of which ends with a NUL.
 std::vector<std::string> SplitKeys(std::string_view keys);
+// The same into the strings of the last group, for those who read many.
+void SplitKeys(std::string_view keys, std::vector<std::string>& texts);
 
 }  // namespace zolt

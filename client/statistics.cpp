@@ -41,7 +41,7 @@ void ReadGroups(Connection& connection, std::span<const Text> columns, const Tak
       take(group);
       group.columns.clear();
     }
-    if (group.columns.empty()) group.keys = SplitKeys(key);
+    if (group.columns.empty()) SplitKeys(key, group.keys);
     group.columns.push_back(record);
   }
   if (!group.columns.empty()) take(group);

@@ -1,7 +1,8 @@
 #include "groups/answer.h"
 
 #include <algorithm>
-#include <array>
+#include <atomic>
+#include <utility>
 
 #include "runtime/text/strings.h"
 #include "workers/pool.h"
@@ -77,22 +78,32 @@ void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
 
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
                  const RecordsOfGroups& recordsOf) {
-  constexpr std::size_t kJobs = 64;
+  constexpr std::size_t kJobs = 16;  // at a time
   const std::size_t groupsOfAJob = std::max(512 / std::max<std::size_t>(recordsOfGroup, 1), std::size_t{1});
+  std::vector<std::vector<std::byte>> ready;  // to be sent while the next ones are made
+  const auto send = [&] {
+    for (const std::vector<std::byte>& records : std::exchange(ready, {})) ccx.client.Write(records);
+  };
   for (std::size_t begin = 0, end; begin < groups; begin = end) {
     end = std::min(begin + kJobs * groupsOfAJob, groups);
-    std::array<std::vector<std::byte>, kJobs> records;
-    const auto work = [&](std::size_t job) {
+    std::vector<std::vector<std::byte>> next((end - begin + groupsOfAJob - 1) / groupsOfAJob);
+    const auto make = [&](std::size_t job) {
       const std::size_t first = begin + job * groupsOfAJob;
-      records[job] = recordsOf(first, std::min(first + groupsOfAJob, end));
-      return Status();
+      next[job] = recordsOf(first, std::min(first + groupsOfAJob, end));
     };
-    const std::size_t jobs = (end - begin + groupsOfAJob - 1) / groupsOfAJob;
-    if (RunJobs(ccx.Workers(), jobs, jobs, work).Failed()) {  // an answer that has begun is finished
-      for (std::size_t job = 0; job < jobs; ++job) (void)work(job);
+    std::atomic<std::size_t> job = 0;
+    const Status status = ccx.Workers().Run(std::min(next.size(), ccx.Workers().Size()), [&](Worker& worker) {
+      if (worker.Index() == 0) send();
+      for (std::size_t i; (i = job++) < next.size() && !worker.MustStop();) make(i);
+      return Status();
+    });
+    if (status.Failed()) {  // an answer that has begun is finished
+      send();
+      for (std::size_t i = 0; i < next.size(); ++i) make(i);
     }
-    for (const std::vector<std::byte>& bytes : records) ccx.client.Write(bytes);
+    ready = std::move(next);
   }
+  send();
 }
 
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group) {

@@ -29,7 +29,7 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
 
 // Sends the records of so many groups, each with about `recordsOfGroup`. All workers make them, some at a
-// time: `recordsOf` gives those of the groups from `begin` to `end`.
+// time, and the first one sends them meanwhile: `recordsOf` gives those of the groups from `begin` to `end`.
 using RecordsOfGroups = std::function<std::vector<std::byte>(std::size_t begin, std::size_t end)>;
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
                  const RecordsOfGroups& recordsOf);
