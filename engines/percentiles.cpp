@@ -343,9 +343,7 @@ class ValuesPerGroup {
   void Grow(std::size_t) {}
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
-    KeepValues(rows, columns, target, stride);
-  }
+  void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     AskForRoom(groupOf, groupOf.size() + groups.size());
     AskForRoom(values, values.size() + groups.size() * columns.size());

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstring>
 #include <memory>
+#include <vector>
 
 #include "host/api/interruption.h"
 
@@ -12,29 +12,47 @@ namespace zolt {
 
 class KeptRows {
  public:
-  std::size_t Bytes() const { return size; }
-  const char* Begin() const { return bytes.get(); }
-
-  void Reserve(std::size_t more) {
-    constexpr std::size_t kMuch = std::size_t{1} << 20;
-    if (more <= room - size) return;
-    const std::size_t wanted = std::max(size + more, 2 * size);
-    if (wanted >= kMuch) CheckInterruption(wanted);
-    auto larger = std::make_unique_for_overwrite<char[]>(wanted);
-    if (size > 0) std::memcpy(larger.get(), bytes.get(), size);
-    bytes = std::move(larger);
-    room = wanted;
+  // Room for one more row, which stays where it is.
+  char* Add(std::size_t length) {
+    if (length > left) Reserve(length);
+    char* const row = next;
+    next += length;
+    left -= length;
+    return row;
   }
-  void Append(const char* row, std::size_t length) {
-    if (length > room - size) Reserve(length);
-    std::memcpy(bytes.get() + size, row, length);
-    size += length;
+  void Reserve(std::size_t bytes) {
+    constexpr std::size_t kMuch = std::size_t{1} << 20;
+    const std::size_t wanted = std::max(bytes, Bytes());
+    if (wanted >= kMuch) CheckInterruption(wanted);
+    if (!blocks.empty()) blocks.back().size -= left;
+    blocks.push_back({std::make_unique_for_overwrite<char[]>(wanted), wanted});
+    next = blocks.back().bytes.get();
+    left = wanted;
+  }
+
+  std::size_t Bytes() const {
+    std::size_t bytes = 0;
+    for (const Block& block : blocks) bytes += block.size;
+    return bytes - left;
+  }
+  // Calls visit(rows, bytes) for one row after the other, or for some that lie side by side.
+  template <typename Visit>
+  void ForEach(Visit visit) const {
+    for (const Block& block : blocks) {
+      const char* const rows = block.bytes.get();
+      visit(rows, &block == &blocks.back() ? static_cast<std::size_t>(next - rows) : block.size);
+    }
   }
 
  private:
-  std::unique_ptr<char[]> bytes;
-  std::size_t size = 0;
-  std::size_t room = 0;
+  struct Block {
+    std::unique_ptr<char[]> bytes;
+    std::size_t size;
+  };
+
+  char* next = nullptr;  // in the last block
+  std::size_t left = 0;  // there
+  std::vector<Block> blocks;
 };
 
 }  // namespace zolt

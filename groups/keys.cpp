@@ -121,19 +121,18 @@ std::size_t GroupKeys::CopiedLength() const {
   return length;
 }
 
-void GroupKeys::Copy(const SelectedRows& rows, char* target, std::size_t stride, std::size_t partitions,
-                     std::uint16_t* ofRows) const {
+void GroupKeys::Copy(const SelectedRows& rows, char** places) const {
+  for (const Levels& column : columns) {
+    column.Copy(rows, places);
+    for (std::size_t i = 0; i < rows.Size(); ++i) places[i] += column.RawLength();
+  }
+}
+
+void GroupKeys::FindPartitions(const SelectedRows& rows, std::size_t partitions,
+                               std::uint16_t* ofRows) const {
   std::uint64_t hashes[SelectedRows::kMost] = {};
   bool isMissing[SelectedRows::kMost] = {};
-  for (const Levels& column : columns) {
-    column.Copy(rows, target, stride, isMissing);
-    const auto hash = [&](auto length) {
-      for (std::size_t i = 0; i < rows.Size(); ++i)
-        hashes[i] = HashOfKey({target + i * stride, length}, hashes[i]);
-    };
-    column.RawLength() == 8 ? hash(std::integral_constant<std::size_t, 8>()) : hash(column.RawLength());
-    target += column.RawLength();
-  }
+  for (const Levels& column : columns) column.AddToHashes(rows, hashes, isMissing);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     ofRows[i] = isMissing[i] ? kNoPartition : static_cast<std::uint16_t>(Place(hashes[i], partitions));
   }

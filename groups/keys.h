@@ -77,9 +77,10 @@ class GroupKeys {
   // groups.
   bool CanWait() const;
   std::size_t CopiedLength() const;  // bytes of a key
-  // One key every `stride` bytes. Tells the partitions of rows, too: kNoPartition for one that misses a key.
-  void Copy(const SelectedRows& rows, char* target, std::size_t stride, std::size_t partitions,
-            std::uint16_t* ofRows) const;
+  // Each to a place of its own, which moves behind it.
+  void Copy(const SelectedRows& rows, char** places) const;
+  // The partitions of rows: kNoPartition for one that misses a key.
+  void FindPartitions(const SelectedRows& rows, std::size_t partitions, std::uint16_t* ofRows) const;
   void FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups);
 
   // A group on its way to another process. Load takes it off the front: kNoGroup where there is none.

@@ -183,22 +183,33 @@ void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
       rows.Size(), [&](std::size_t i) { return reinterpret_cast<const char*>(&values[i]); }, levels);
 }
 
-void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const {
+template <typename Use>
+void Levels::WithValues(const SelectedRows& rows, Use use) const {
   if (column.place.isText) {
     const auto valueAt = ValuesOf(rows);
-    for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
-      const char* const value = valueAt(i);
-      rawLength == 8 ? std::memcpy(target, value, 8) : std::memcpy(target, value, rawLength);
-      isMissing[i] |= !column.keepsMissing && *value == ' ' && IsMissingValue(value);
-    }
-    return;
+    return rawLength == 8 ? use(valueAt, std::integral_constant<std::size_t, 8>()) : use(valueAt, rawLength);
   }
   double values[SelectedRows::kMost];
   GatherNumbers(rows, column.place, values);
-  for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
-    std::memcpy(target, &values[i], sizeof values[i]);
-    isMissing[i] |= !column.keepsMissing && IsMissing(values[i]);
-  }
+  use([&](std::size_t i) { return reinterpret_cast<const char*>(&values[i]); },
+      std::integral_constant<std::size_t, sizeof(double)>());
+}
+
+void Levels::Copy(const SelectedRows& rows, char* const* places) const {
+  WithValues(rows, [&](auto valueAt, auto length) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) std::memcpy(places[i], valueAt(i), length);
+  });
+}
+
+void Levels::AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* isMissing) const {
+  const bool mayBeMissing = !column.keepsMissing;
+  WithValues(rows, [&](auto valueAt, auto length) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const char* const value = valueAt(i);
+      hashes[i] = HashOfKey({value, length}, hashes[i]);
+      isMissing[i] |= mayBeMissing && (!column.place.isText || *value == ' ') && IsMissingValue(value);
+    }
+  });
 }
 
 void Levels::FindCopied(const char* values, std::size_t stride, std::size_t count, std::uint32_t* levels) {

@@ -17,14 +17,12 @@ void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* v
   }
 }
 
-void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* target,
-                std::size_t stride) {
+void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* const* places) {
   double values[SelectedRows::kMost];
-  for (const WhereColumn& column : columns) {
-    GatherValues(rows, column, values);
+  for (std::size_t column = 0; column < columns.size(); ++column) {
+    GatherValues(rows, columns[column], values);
     for (std::size_t i = 0; i < rows.Size(); ++i)
-      std::memcpy(target + i * stride, &values[i], sizeof(double));
-    target += sizeof(double);
+      std::memcpy(places[i] + column * sizeof(double), &values[i], sizeof(double));
   }
 }
 

@@ -104,15 +104,14 @@ class KeysAlone {
   Status Merge(std::uint32_t, std::span<const std::byte>&) { return {}; }
 
   std::size_t KeptLength() const { return 0; }
-  void Keep(const SelectedRows&, char*, std::size_t) const {}
+  void Keep(const SelectedRows&, char* const*) const {}
   void AddKept(const char*, std::size_t, std::span<const std::uint32_t>) {}
 };
 
 // Texts have no number that could be added; they are 0 or missing.
 void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values);
-// Those of a row side by side, and those of the next one `stride` bytes further.
-void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* target,
-                std::size_t stride);
+// Those of a row side by side, from a place of its own on.
+void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* const* places);
 
 template <typename Statistic>
 class ColumnsPerGroup {
@@ -146,9 +145,7 @@ class ColumnsPerGroup {
   // bytes further. Where most groups have few rows, this takes less room and time than statistics that would
   // have to be merged.
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
-    KeepValues(rows, columns, target, stride);
-  }
+  void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     constexpr std::size_t kAhead = 8;
     for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {

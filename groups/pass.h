@@ -46,6 +46,9 @@ class GroupPass {
   // `goesOn` is shown a part of the groups now and then: the pass ends early when it doesn't like it.
   template <typename GoesOn>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn) {
+    if constexpr (CanKeepRows<Parts> && !KeepsAllRows<Parts>) {
+      RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return FindOutWhatToKeep(); }));
+    }
     for (next = 0; next < pieces.size();) {
       found.clear();
       found.resize(pieces.size() - next);
@@ -86,13 +89,13 @@ class GroupPass {
     WorkerGroups& worker;
     std::size_t partitions;
     std::size_t rowCount;
+    bool keepsAll;
     Parts parts;
     std::vector<KeptRows> kept{};
-    std::vector<char> copied{};  // the rows in work, before they go to their partitions
 
     void Add(const SelectedRows& rows) {
       if constexpr (CanKeepRows<Parts>) {
-        if (KeepsAllRows<Parts> || worker.CountInPiece() >= kMostInPiece) return Keep(rows);
+        if (keepsAll || worker.CountInPiece() >= kMostInPiece) return Keep(rows);
       }
       if constexpr (!KeepsAllRows<Parts>) {
         std::uint32_t groups[SelectedRows::kMost];
@@ -104,32 +107,40 @@ class GroupPass {
     void Keep(const SelectedRows& rows) {
       const KeptForm form(worker, parts);
       if (kept.empty()) BeginKeeping(form);
-      std::uint16_t ofRows[SelectedRows::kMost];
-      worker.Keep(rows, copied.data(), form.stride, ofRows);
-      parts.Keep(rows, copied.data() + form.keyLength, form.stride);
-      const auto deal = [&](auto length) {
-        for (std::size_t i = 0; i < rows.Size(); ++i) {
-          if (ofRows[i] != kNoPartition) kept[ofRows[i]].Append(&copied[i * length], length);
-        }
-      };
-      // Most keys and values have 8 bytes each, which are copied at once.
-      if (form.stride == 8) return deal(std::integral_constant<std::size_t, 8>());
-      if (form.stride == 16) return deal(std::integral_constant<std::size_t, 16>());
-      deal(form.stride);
+      char* places[SelectedRows::kMost];
+      worker.Keep(rows, kept, form.stride, places);
+      parts.Keep(rows, places);
     }
     // Most of a piece's rows will come, and about as many for each partition.
     void BeginKeeping(const KeptForm& form) {
-      copied.resize(SelectedRows::kMost * form.stride);
       kept.resize(partitions);
       for (KeptRows& rows : kept) rows.Reserve(rowCount / partitions * 9 / 8 * form.stride);
     }
   };
 
+  // Where some rows from all over the table have many groups, hardly any piece could do with few.
+  Status FindOutWhatToKeep() {
+    constexpr std::size_t kSamples = 16;
+    GroupKeys keys(keyColumns);
+    if (chosen || !keys.CanWait() || pieces.size() < kSamples) return {};
+    RowReader reader(source);
+    for (std::size_t i = 0; i < kSamples; ++i) {
+      const Share& piece = pieces[i * pieces.size() / kSamples];
+      if (piece.empty() || piece.front().place->block->compressed) return {};
+      RETURN_IF_FAILED(reader.Open(piece.front()));
+      const SelectedRows* const rows = reader.Next();
+      std::uint32_t groups[SelectedRows::kMost];
+      if (rows) keys.Find(*rows, groups);
+    }
+    keepsAll = keys.Size() >= kMostInPiece;
+    return {};
+  }
+
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
     RowReader& reader = readers.Of(worker, source);
     WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
-      PieceInWork piece{groups, partitions, RowsIn(pieces[i]), fresh.Fresh()};
+      PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
@@ -166,14 +177,15 @@ class GroupPass {
   static void AddKept(WorkerGroups& worker, const KeptRows& rows, ByGroup<Parts>& target) {
     const KeptForm form(worker, target.parts);
     std::uint32_t groups[SelectedRows::kMost];
-    const char* row = rows.Begin();
-    for (std::size_t left = rows.Bytes() / form.stride, many; left > 0; left -= many) {
-      many = std::min(left, SelectedRows::kMost);
-      worker.FindKept(row, form.stride, many, target.keys, groups);
-      target.parts.Grow(target.keys.Size());
-      target.parts.AddKept(row + form.keyLength, form.stride, {groups, many});
-      row += many * form.stride;
-    }
+    rows.ForEach([&](const char* row, std::size_t bytes) {
+      for (std::size_t left = bytes / form.stride, many; left > 0; left -= many) {
+        many = std::min(left, SelectedRows::kMost);
+        worker.FindKept(row, form.stride, many, target.keys, groups);
+        target.parts.Grow(target.keys.Size());
+        target.parts.AddKept(row + form.keyLength, form.stride, {groups, many});
+        row += many * form.stride;
+      }
+    });
   }
 
   WorkerPool& pool;
@@ -183,6 +195,7 @@ class GroupPass {
   const std::vector<Share> pieces;
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;
+  bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
   std::vector<std::optional<Piece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes

@@ -74,15 +74,12 @@ Status ScorePerGroup::Merge(std::uint32_t group, std::span<const std::byte>& byt
   return {};
 }
 
-void ScorePerGroup::Keep(const SelectedRows& rows, char* target, std::size_t stride) const {
-  double values[SelectedRows::kMost];
+void ScorePerGroup::Keep(const SelectedRows& rows, char* const* places) const {
+  std::vector<WhereColumn> columns;
   for (const auto& column : {rule->weight, rule->value}) {
-    if (!column) continue;
-    rows.Gather(*column, values);
-    for (std::size_t i = 0; i < rows.Size(); ++i)
-      std::memcpy(target + i * stride, &values[i], sizeof(double));
-    target += sizeof(double);
+    if (column) columns.push_back(*column);
   }
+  KeepValues(rows, columns, places);
 }
 
 void ScorePerGroup::AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {

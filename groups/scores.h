@@ -54,7 +54,7 @@ class ScorePerGroup {
   std::size_t KeptLength() const {
     return (rule->weight.has_value() + rule->value.has_value()) * sizeof(double);
   }
-  void Keep(const SelectedRows& rows, char* target, std::size_t stride) const;
+  void Keep(const SelectedRows& rows, char* const* places) const;
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
 
  private:

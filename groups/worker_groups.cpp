@@ -18,13 +18,24 @@ void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
   }
 }
 
-void WorkerGroups::Keep(const SelectedRows& rows, char* target, std::size_t stride, std::uint16_t* ofRows) {
-  if (CanWait()) return keys.Copy(rows, target, stride, partitionCount, ofRows);
+void WorkerGroups::Keep(const SelectedRows& rows, std::span<KeptRows> kept, std::size_t length,
+                        char** places) {
+  lost.resize(length);
+  const auto placeIn = [&](std::uint16_t partition) {
+    return partition == kNoPartition ? lost.data() : kept[partition].Add(length);
+  };
+  if (CanWait()) {
+    std::uint16_t ofRows[SelectedRows::kMost];
+    keys.FindPartitions(rows, partitionCount, ofRows);
+    for (std::size_t i = 0; i < rows.Size(); ++i) places[i] = placeIn(ofRows[i]);
+    return keys.Copy(rows, places);
+  }
   std::uint32_t groups[SelectedRows::kMost];
   FindHere(rows, groups);
-  for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
-    ofRows[i] = groups[i] == kNoGroup ? kNoPartition : partitionOf[groups[i]];
-    std::memcpy(target, &groups[i], sizeof groups[i]);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    places[i] = placeIn(groups[i] == kNoGroup ? kNoPartition : partitionOf[groups[i]]);
+    std::memcpy(places[i], &groups[i], sizeof groups[i]);
+    places[i] += sizeof groups[i];
   }
 }
 

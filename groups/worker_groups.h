@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "groups/chosen.h"
+#include "groups/kept_rows.h"
 #include "groups/keys.h"
 
 namespace zolt {
@@ -26,10 +27,11 @@ class WorkerGroups {
   WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
       : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
 
-  // For rows that wait until somebody works on their partition: their keys, one every `stride` bytes, and
-  // their partitions, kNoPartition for a row that belongs to no group.
+  // For rows that wait until somebody works on their partition: makes room of `length` bytes there, puts
+  // their keys first, and tells where there is room behind them. What is written for rows that belong to no
+  // group is lost.
   std::size_t KeptLength() const { return CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t); }
-  void Keep(const SelectedRows& rows, char* target, std::size_t stride, std::uint16_t* ofRows);
+  void Keep(const SelectedRows& rows, std::span<KeptRows> kept, std::size_t length, char** places);
   // The groups of at most kMost such rows in their partition, which another thread may ask for.
   void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
                 std::uint32_t* groups);
@@ -60,6 +62,7 @@ class WorkerGroups {
   std::vector<std::uint32_t> piece;
   std::vector<std::uint16_t> partitionOf;  // by group
   std::vector<std::uint32_t> numbers;      // there
+  std::vector<char> lost;                  // what is kept for rows of no group
 };
 
 }  // namespace zolt

@@ -126,6 +126,51 @@ TEST_F(GroupsTest, AreThoseOfAPlainLoop) {
   }
 }
 
+// Rows wait until their groups are found together, those of one group in particular.
+TEST_F(GroupsTest, AreThoseOfAPlainLoopWhereTheyAreMany) {
+  Rows rows = Rows::Random(200'000, 50'000, 60'000);
+  for (std::size_t i = 0; i < rows.rows.size(); i += 4) rows.rows[i].text = rows.rows[i].y > 9000 ? "" : "t0";
+  rows = Rows(rows.rows);
+  const std::vector<WhereColumn> columns{kX, kY};
+  const ColumnsPerGroup<SummaryStats> fresh(columns);
+  const auto check = [&](const KeyColumn& key, auto keyOf) {
+    std::map<std::string, std::array<SummaryStats, 2>> expected;
+    for (const Rows::Row& row : rows.rows) {
+      const std::string text = keyOf(row);
+      if (text.empty()) continue;
+      expected[text][0].Add(row.x);
+      expected[text][1].Add(row.y);
+    }
+    for (const std::size_t threads : {1, 3}) {
+      ThreadCache cache(*host);
+      WorkerPool pool(cache, threads);
+      const RowSource source{rows.file.get()};
+      const std::vector<KeyColumn> keys{key};
+      Groups<ColumnsPerGroup<SummaryStats>> groups(keys, fresh, 64);
+      GroupPass<ColumnsPerGroup<SummaryStats>> pass(pool, source, keys);
+      ASSERT_TRUE(pass.Run(groups, fresh, [](const GroupKeys&) { return true; }).Ok());
+      ASSERT_EQ(groups.Size(), expected.size());
+      for (const GroupPlace group : OrderGroups(groups, std::vector<LevelOrder>(1))) {
+        const std::string_view raw = groups.Keys(group).Column(0).Raw(group.number);
+        const auto found = expected.find(std::string(key.place.isText ? TrimRight(raw) : raw));
+        ASSERT_NE(found, expected.end());
+        for (std::size_t i = 0; i < 2; ++i) {
+          const SummaryStats &mine = groups[group][i], &its = found->second[i];
+          ASSERT_EQ(std::tie(mine.n, mine.nMiss, mine.min, mine.max),
+                    std::tie(its.n, its.nMiss, its.min, its.max));
+          ASSERT_NEAR(mine.sum, its.sum, 1e-9 * std::abs(its.sum));
+        }
+      }
+    }
+  };
+  check({.place = kText, .width = 11}, [](const Rows::Row& row) { return row.text; });
+  const auto bytesOf = [](const Rows::Row& row) {
+    return std::string(reinterpret_cast<const char*>(&row.y), sizeof row.y);
+  };
+  check({.place = kY, .byValue = true}, bytesOf);
+  check({.place = kY}, bytesOf);
+}
+
 TEST_F(GroupsTest, KeepMissingKeysOrLeaveThemOut) {
   const Rows rows({{"a", 1, 0},
                    {"", 1, 0},
