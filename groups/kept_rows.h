@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "host/api/interruption.h"
@@ -24,24 +25,23 @@ class KeptRows {
     constexpr std::size_t kMuch = std::size_t{1} << 20;
     const std::size_t wanted = std::max(bytes, Bytes());
     if (wanted >= kMuch) CheckInterruption(wanted);
-    if (!blocks.empty()) blocks.back().size -= left;
-    blocks.push_back({std::make_unique_for_overwrite<char[]>(wanted), wanted});
-    next = blocks.back().bytes.get();
+    auto more = std::make_unique_for_overwrite<char[]>(wanted);
+    if (const std::size_t size = BytesInLast(); size > 0) full.push_back({std::move(last), size});
+    last = std::move(more);
+    next = last.get();
     left = wanted;
   }
 
   std::size_t Bytes() const {
-    std::size_t bytes = 0;
-    for (const Block& block : blocks) bytes += block.size;
-    return bytes - left;
+    std::size_t bytes = BytesInLast();
+    for (const Block& block : full) bytes += block.size;
+    return bytes;
   }
   // Calls visit(rows, bytes) for one row after the other, or for some that lie side by side.
   template <typename Visit>
   void ForEach(Visit visit) const {
-    for (const Block& block : blocks) {
-      const char* const rows = block.bytes.get();
-      visit(rows, &block == &blocks.back() ? static_cast<std::size_t>(next - rows) : block.size);
-    }
+    for (const Block& block : full) visit(block.bytes.get(), block.size);
+    visit(last.get(), BytesInLast());
   }
 
  private:
@@ -50,9 +50,12 @@ class KeptRows {
     std::size_t size;
   };
 
-  char* next = nullptr;  // in the last block
-  std::size_t left = 0;  // there
-  std::vector<Block> blocks;
+  std::size_t BytesInLast() const { return static_cast<std::size_t>(next - last.get()); }
+
+  std::vector<Block> full;
+  std::unique_ptr<char[]> last;  // block
+  char* next = nullptr;          // row there
+  std::size_t left = 0;          // bytes behind it
 };
 
 }  // namespace zolt
