@@ -92,7 +92,9 @@ void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfG
       next[job] = recordsOf(first, std::min(first + groupsOfAJob, end));
     };
     std::atomic<std::size_t> job = 0;
-    const Status status = ccx.Workers().Run(std::min(next.size(), ccx.Workers().Size()), [&](Worker& worker) {
+    // A client on the same machine needs a processor, too.
+    const std::size_t workers = std::min(next.size(), ccx.Workers().Size() / 2 + 1);
+    const Status status = ccx.Workers().Run(workers, [&](Worker& worker) {
       if (worker.Index() == 0) send();
       for (std::size_t i; (i = job++) < next.size() && !worker.MustStop();) make(i);
       return Status();
