@@ -195,6 +195,24 @@ void Levels::WithValues(const SelectedRows& rows, Use use) const {
       std::integral_constant<std::size_t, sizeof(double)>());
 }
 
+void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const {
+  if (column.place.isText) {
+    const auto valueAt = ValuesOf(rows);
+    for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
+      const char* const value = valueAt(i);
+      rawLength == 8 ? std::memcpy(target, value, 8) : std::memcpy(target, value, rawLength);
+      isMissing[i] |= !column.keepsMissing && *value == ' ' && IsMissingValue(value);
+    }
+    return;
+  }
+  double values[SelectedRows::kMost];
+  GatherNumbers(rows, column.place, values);
+  for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
+    std::memcpy(target, &values[i], sizeof values[i]);
+    isMissing[i] |= !column.keepsMissing && IsMissing(values[i]);
+  }
+}
+
 void Levels::Copy(const SelectedRows& rows, char* const* places) const {
   WithValues(rows, [&](auto valueAt, auto length) {
     for (std::size_t i = 0; i < rows.Size(); ++i) std::memcpy(places[i], valueAt(i), length);

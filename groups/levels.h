@@ -54,7 +54,10 @@ class Levels {
 
   // The levels of some rows: kNone for a value that is missing.
   void Find(const SelectedRows& rows, std::uint32_t* levels);
-  // Where values tell the levels apart, those of some rows can wait: each is copied to a place of its own.
+  // Where values tell the levels apart, those of some rows can wait: copied to `target`, one every `stride`
+  // bytes. Rows that miss a value are marked.
+  void Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const;
+  // The same to a place of its own for each.
   void Copy(const SelectedRows& rows, char* const* places) const;
   // Adds them to hashes of the rows, as HashOfKey does. Rows that miss a value are marked.
   void AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* isMissing) const;
