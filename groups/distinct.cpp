@@ -102,8 +102,7 @@ Status CountTogether(RequestContext& ccx, const Division& columns, const GroupBy
                      DistinctGroups& groups) {
   ByGroup<KeysAlone> all{GroupKeys(groupBy.keys), {}};
   if (groupBy.keys.empty()) {
-    std::span<const std::byte> noKeys;
-    (void)all.keys.Load(noKeys);
+    all.keys = OneGroup();
   } else {
     RETURN_IF_FAILED(ShareGroups(ccx, groups, all));
   }

@@ -44,13 +44,17 @@ class KeySet {
     if (size * 16 < places.size()) places = {};
     size = 0;
   }
-  template <typename Visit>
-  void ForEach(Visit visit) const {
-    if (size == 0) return;
-    visit(free);
-    for (const Key& key : places) {
-      if (!(key == free)) visit(key);
+  // Nobody can foresee which places are free, so there is no branch for it.
+  std::vector<Key> Keys() const {
+    std::vector<Key> keys;
+    AskForRoom(keys, size);
+    keys.resize(size, free);
+    std::size_t count = 1;
+    for (std::size_t i = 0; count < size; ++i) {
+      keys[count] = places[i];
+      count += !(places[i] == free);
     }
+    return keys;
   }
 
  private:

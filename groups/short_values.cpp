@@ -1,6 +1,7 @@
 #include "groups/short_values.h"
 
 #include <atomic>
+#include <bit>
 #include <cstring>
 
 #include "groups/key_set.h"
@@ -29,8 +30,9 @@ class ValuePass {
   Status Send(Communicator& grid, PartitionMail& mail) {
     std::vector<std::vector<std::byte>> letters(setCount);
     const auto write = [&](Worker&, std::size_t i, const Set& set) {
-      letters[i].reserve(set.Size() * sizeof(Key));
-      set.ForEach([&](const Key& key) { Append(letters[i], key); });
+      const std::vector<Key> keys = set.Keys();
+      const std::span<const std::byte> bytes = std::as_bytes(std::span(keys));
+      letters[i].assign(bytes.begin(), bytes.end());
     };
     RETURN_IF_FAILED(FillSets(write));
     const auto owners = static_cast<std::size_t>(grid.Size()) - 1;
@@ -117,13 +119,23 @@ class ValuePass {
   }
 
   void Count(Worker& worker, std::size_t i, const Set& set) {
+    if constexpr (sizeof(Key) == sizeof(double)) {
+      if (wanted.see) Show(worker, set);
+    }
     const std::size_t column = i / partitions, columns = wanted.columns.size();
     std::vector<double>& counts = distinct.Of(worker, wanted.groups.Size() * columns);
     if (wanted.groups.ColumnCount() == 0) return void(counts[column] += static_cast<double>(set.Size()));
-    set.ForEach([&](const Key& key) {
+    for (const Key& key : set.Keys()) {
       const std::size_t place = (key.words.back() >> 32) * columns + column;
       if (place < counts.size()) ++counts[place];
-    });
+    }
+  }
+
+  void Show(Worker& worker, const Set& set) {
+    const std::vector<Key> keys = set.Keys();
+    std::vector<double> numbers(keys.size());
+    std::ranges::transform(keys, numbers.begin(), [](const Key& key) { return std::bit_cast<double>(key); });
+    wanted.see(worker, numbers);
   }
 
   WorkerPool& pool;
@@ -162,6 +174,13 @@ Status CountColumns(Communicator& grid, WorkerPool& pool, const RowSource& rows,
 
 }  // namespace
 
+GroupKeys OneGroup() {
+  GroupKeys keys({});
+  std::span<const std::byte> noKey;
+  (void)keys.Load(noKey);
+  return keys;
+}
+
 std::size_t WordsOfValue(const KeyColumn& column, bool isGrouped) {
   const std::size_t bytes = column.RawLength() + (isGrouped ? sizeof(std::uint32_t) : 0);
   return (bytes + sizeof(std::uint64_t) - 1) / sizeof(std::uint64_t);
@@ -184,7 +203,7 @@ Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& r
     while (end < all && end < begin + most && WordsOfValue(wanted.columns[end], isGrouped) == words) ++end;
 
     const std::size_t some = end - begin;
-    const ShortValues now{wanted.groups, wanted.columns.subspan(begin, some), wanted.mostWaiting};
+    const ShortValues now{wanted.groups, wanted.columns.subspan(begin, some), wanted.mostWaiting, wanted.see};
     std::vector<ValueCounts> found;
     RETURN_IF_FAILED((words == 1 ? CountColumns<1> : CountColumns<2>)(grid, pool, rows, now, found));
     for (std::size_t i = 0; i < found.size(); ++i) counts[i / some * all + begin + i % some] = found[i];

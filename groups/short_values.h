@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -38,7 +39,11 @@ struct ShortValues {
   const GroupKeys& groups;             // the same in all processes; rows of others don't count
   std::span<const KeyColumn> columns;  // by value; those that take as many words stand side by side
   std::size_t mostWaiting = std::size_t{256} << 20;  // bytes, about
+  // Sees the different values when they are numbers of all rows together: each once, in one of the processes,
+  // some at a time. Workers don't wait for each other to call it.
+  std::function<void(Worker&, std::span<const double>)> see{};
 };
+GroupKeys OneGroup();  // of all rows together
 // Fills in the counts of all columns for the first group, then for the next one, and so on. Collective.
 Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& rows,
                         const ShortValues& wanted, std::span<ValueCounts> counts);

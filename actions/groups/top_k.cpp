@@ -4,7 +4,7 @@
 #include "actions/groups/actions.h"
 #include "actions/groups/score_columns.h"
 #include "actions/groups/wire.h"
-#include "groups/best.h"
+#include "groups/best_numbers.h"
 #include "host/api/messages.h"
 #include "numeric/precision.h"
 #include "request/parameters.h"
@@ -141,10 +141,14 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
     return Status();
   };
   RETURN_IF_FAILED(Agreed(ccx, group));
-  Groups<ScorePerGroup> groups;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
   BestGroups best(groupBy, rule);
-  RETURN_IF_FAILED(FindBest(ccx, groupBy, rule, wanted, groups, best));
+  if (AreBestNumbers(groupBy, rule)) {
+    RETURN_IF_FAILED(FindBestNumbers(ccx, groupBy, rule, wanted, best));
+  } else {
+    Groups<ScorePerGroup> groups;
+    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
+    RETURN_IF_FAILED(FindBest(ccx, groupBy, rule, wanted, groups, best));
+  }
   return Agreed(ccx, [&] {
     const auto inBottom = static_cast<double>(best.bottom.size());
     if (!best.top.empty())

@@ -66,6 +66,15 @@ qjVarList Columns() {
   return columns;
 }
 
+bool HasTable(const ServerAddress& server, std::string_view name) {
+  try {
+    AskTable(server, name);
+    return true;
+  } catch (const RequestFailed&) {
+    return false;
+  }
+}
+
 class TestServer {
  public:
   TestServer() {
@@ -74,7 +83,7 @@ class TestServer {
     } else {
       address = own.emplace().address;
     }
-    if (HasTables()) return;
+    if (HasTable(address, "D3")) return;
     Load("T", kRows);
     Load("SMALL", 10);
     LoadKeys("D1", NumericColumn(U"v2"), 15);
@@ -85,14 +94,6 @@ class TestServer {
   ServerAddress address;
 
  private:
-  bool HasTables() const {
-    try {
-      AskTable(address, "D3");
-      return true;
-    } catch (const RequestFailed&) {
-      return false;
-    }
-  }
   // A row for each value that a key of T has.
   void LoadKeys(std::string_view name, const qjVar& key, int count) {
     RowLayout layout;
@@ -123,11 +124,16 @@ class TestServer {
   std::optional<OwnServer> own;
 };
 
+const ServerAddress& Server() {  // the same for all questions
+  static const TestServer server;
+  return server.address;
+}
+
 template <typename Question>
 void Ask(benchmark::State& state, Question question) {
-  static TestServer server;
+  const ServerAddress& server = Server();
   const MemoryPeak memory;
-  for (auto _ : state) benchmark::DoNotOptimize(question(server.address));
+  for (auto _ : state) benchmark::DoNotOptimize(question(server));
   state.counters["MB"] = memory.Growth() / 1e6;
 }
 
@@ -157,6 +163,31 @@ double AddMedians(const ServerAddress& server, const Selection& rows) {
     if (found.percentage == 50) sum += found.value;
   });
   return sum;
+}
+
+// 10 million numbers in no order, all different. They come when a question about them does.
+const Selection kDifferent{"DIFFERENT"};
+const Selection& LoadDifferent(const ServerAddress& server) {
+  static const bool isThere = [&] {
+    if (HasTable(server, kDifferent.table)) return true;
+    constexpr std::int64_t kPrime = 10'000'019, kStep = 6'180'341;
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    layout.AddNumVar(U"y");
+    TableUpload upload(server, kDifferent.table, *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    for (std::int64_t row = 0; row < kRows;) {
+      RowWriter block(layout);
+      for (const std::int64_t end = row + kBlockRows; row < end; ++row) {
+        block.Add(static_cast<double>(row * kStep % kPrime) / 8).Add(static_cast<double>(row % 1000));
+      }
+      upload.Send(block.Take());
+    }
+    upload.Finish();
+    return true;
+  }();
+  (void)isThere;
+  return kDifferent;
 }
 
 // Only the rows that come count.
@@ -206,6 +237,14 @@ QUESTION(distinct_by_100, AskDistinct(server, kBy100, kK2AndV6));
 QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));
 QUESTION(top_10_by_sum,
          AskTop(server, kAll, {.columns = {U"k2"}, .ranking = {Ranking::Statistic, {}, U"v3"}}));
+QUESTION(top_10_of_10000000_values, AskTop(server, LoadDifferent(server), {.columns = {U"x"}}));
+QUESTION(top_10_of_10000000_by_rows,
+         AskTop(server, LoadDifferent(server), {.columns = {U"x"}, .ranking = {Ranking::Rows}}));
+QUESTION(top_10_of_10000000_by_sum, AskTop(server, LoadDifferent(server),
+                                           {.columns = {U"x"}, .ranking = {Ranking::Statistic, {}, U"y"}}));
+QUESTION(distinct_of_10000000_values, AskDistinct(server, LoadDifferent(server), std::array{Text(U"x")}));
+QUESTION(fetch_last_of_10000000_values,
+         Fetch(server, {.rows = LoadDifferent(server), .first = kRows - 1, .order = {U"x"}}));
 QUESTION(percentiles, AskPercentiles(server, kAll, kV3, kPercentages));
 QUESTION(percentiles_by_100000, AddMedians(server, kBy100000));
 QUESTION(summary_of_share_by_100, AskGroupSummary(server, kShareBy100, std::array{Text(U"p")}));

@@ -229,6 +229,40 @@ TEST_P(TopTest, ListsBothEnds) {
               ElementsAre(ElementsAre("Topk 6 2 ", "Topk 7 1 "), ElementsAre("Topkmisc 7 0 0 . ")));
 }
 
+TEST_P(TopTest, ListsTheEndsOfManyNumbers) {
+  std::vector<Row> rows = MakeRows(20'000);
+  for (const double number : {0.0, -0.0, MissingOfRank(3)}) rows.push_back({"a", 1, number});
+  Upload("MANY", rows);
+  std::set<double> set;
+  for (const Row& row : rows) {
+    if (!IsMissing(row.price)) set.insert(row.price);
+  }
+  const std::vector<double> numbers(set.begin(), set.end());
+  const std::size_t count = numbers.size();
+  const auto expect = [&](std::size_t smallest, std::size_t largest) {
+    std::vector<std::vector<std::string>> tables(2);
+    const auto line = [&](std::size_t i) {
+      return "Topk " + NumberToText(static_cast<double>(count - i), 12) + " " + NumberToText(numbers[i], 12) +
+             " ";
+    };
+    for (std::size_t i = count; i-- > count - largest;) tables[0].push_back(line(i));
+    for (std::size_t i = smallest; i-- > 0;) tables[1].push_back(line(i));
+    std::erase(tables, std::vector<std::string>());
+    tables.push_back({"Topkmisc " + std::to_string(count) + " 0 0 . "});
+    return tables;
+  };
+  const auto ask = [&](std::int32_t smallest, std::int32_t largest) {
+    std::vector<std::vector<std::string>> tables;
+    const TopQuestion question{.columns = {U"price"}, .largest = largest, .smallest = smallest};
+    const TopValues found = AskTop(address, {"MANY"}, question).at(0);
+    for (const QJTable& table : found.tables) tables.push_back(Describe(table));
+    return tables;
+  };
+  EXPECT_EQ(ask(3, 10), expect(3, 10));
+  EXPECT_EQ(ask(2000, 0), expect(2000, 0));
+  EXPECT_EQ(ask(1000, 1'000'000'000), expect(1000, count - 1000));
+}
+
 TEST_P(TopTest, RanksByRowsAndKeepsThoseThatAreTied) {
   const Ranking byRows{.by = Ranking::Rows};
   EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 1, .ranking = byRows}),

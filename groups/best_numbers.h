@@ -1,0 +1,16 @@
+// The largest and the smallest numbers of a column. They are found among its different values, most of which
+// need no group then.
+#pragma once
+
+#include "groups/best.h"
+
+namespace zolt {
+
+// Whether groups are ranked by nothing but such a number.
+bool AreBestNumbers(const GroupBy& groupBy, const ScoreRule& rule);
+
+// The same as FindBest for all groups of the rows that a request sees. Collective.
+Status FindBestNumbers(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule,
+                       const BestWanted& wanted, BestGroups& best);
+
+}  // namespace zolt
