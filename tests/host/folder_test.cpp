@@ -88,5 +88,24 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   EXPECT_EQ(Entries(), before + 1);
 }
 
+// Or a folder that has room for two would sometimes be full.
+TEST_F(Folders, HaveFreedTheReplacedFileWhenTheNextOneIsMade) {
+  const auto countDeleted = [&] {
+    int count = 0;
+    for (const auto& descriptor : fs::directory_iterator("/proc/self/fd")) {
+      std::error_code isClosed;  // meanwhile, like that of this directory
+      const std::string path = fs::read_symlink(descriptor, isClosed);
+      count += path.starts_with(root.string()) && path.ends_with(" (deleted)");
+    }
+    return count;
+  };
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_TRUE(Write("old", "new", Folder::Existing::Replace).Ok());
+    NewFile next;
+    ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0, next).Ok());
+    ASSERT_EQ(countDeleted(), 0) << i;
+  }
+}
+
 }  // namespace
 }  // namespace zolt

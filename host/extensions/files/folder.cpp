@@ -41,16 +41,27 @@ Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
 }
 
 // The system frees a deleted file when the last one closes it, which takes it long for a large one. Nobody
-// waits for that.
-void CloseAside(Descriptor file) {
-  static std::mutex lock;
-  static std::jthread closing;
-  const std::lock_guard guard(lock);
-  try {
-    closing = std::jthread([file = std::move(file)]() mutable { file = Descriptor(); });
-  } catch (const std::exception&) {  // without a thread it is closed by now
+// waits for that before the next file is made, which may need the room.
+class ClosingAside {
+ public:
+  void Close(Descriptor file) {
+    const std::lock_guard guard(lock);
+    try {
+      closing = std::jthread([file = std::move(file)]() mutable { file = Descriptor(); });
+    } catch (const std::exception&) {  // without a thread it is closed by now
+    }
   }
-}
+  void Await() {
+    const std::lock_guard guard(lock);
+    closing = {};
+  }
+
+ private:
+  std::mutex lock;
+  std::jthread closing;
+};
+
+ClosingAside replacedFiles;
 
 }  // namespace
 
@@ -131,6 +142,7 @@ Descriptor Folder::Open(std::string_view file) const {
 }
 
 Status Folder::Create(std::string_view file, Existing existing, mode_t rights, NewFile& made) const {
+  replacedFiles.Await();
   NewFile created;
   created.directory = OpenDirectory(file, true, created.name);
   if (!created.directory) return ZOLT_E_HDFS_9FD;
@@ -160,7 +172,7 @@ Status NewFile::Keep() {
   const bool isKept = renameat(place, PartName(name).c_str(), place, name.c_str()) == 0;
   if (isKept) isCreator = false;
   const bool isSafe = isKept && fsync(place) == 0;
-  if (replaced) CloseAside(std::move(replaced));
+  if (replaced) replacedFiles.Close(std::move(replaced));
   return Outcome(isSafe);
 }
 
