@@ -14,7 +14,6 @@ Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
   RETURN_IF_FAILED(ReceiveTableData(ccx, *table));
   FinishFile(ccx, *table->file);
-  ccx.client.BeginConversation();  // some clients send a last word that nobody needs
   return KeepLevels(ccx, table);
 }
 

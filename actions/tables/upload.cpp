@@ -205,6 +205,7 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
     RETURN_IF_FAILED(
         Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
   }
+  ccx.client.BeginConversation();  // some clients send a last word that nobody needs
   if (!(definition.flags & upload::timesGiven)) table.modified = qjzdttme();
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });

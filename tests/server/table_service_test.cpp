@@ -192,6 +192,21 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
 }
 
+// The client's last word arrives while the server works, which mustn't mean that it has given up.
+TEST_P(TableServiceTest, TakesItsTimeForManyPartitions) {
+  constexpr int kRows = 600'000;
+  RowLayout numbers;
+  numbers.AddNumVar(U"id");
+  const auto length = static_cast<std::int32_t>(numbers.RowLength());
+  TableUpload upload(address, "many", *numbers.Columns(),
+                     {.recordLength = length, .partitionBy = {U"id\0", 3}});
+  RowWriter rows(numbers);
+  for (int i = 0; i < kRows; ++i) rows.Add(static_cast<double>(i));
+  upload.Send(rows.Take());
+  upload.Finish();
+  EXPECT_EQ(AskTable(address, "many").info.rows, kRows);
+}
+
 // Whatever an action does with the rows of one partition, it must not look for those of others among them.
 TEST_P(TableServiceTest, TakesTheKeyOfAPartitionInEveryRequest) {
   TableUpload upload(address, "sales", *layout.Columns(),
