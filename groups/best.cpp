@@ -1,6 +1,7 @@
 #include "groups/best.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "scan/merge_objects.h"
 
@@ -70,6 +71,22 @@ struct Finalists {
   ByGroup<ScorePerGroup> groups;
   double count = 0;
   Rest rest{};
+
+  // Some of other groups, with what is left of them.
+  void Add(const ByGroup<ScorePerGroup>& others, const std::vector<Candidate>& chosen, const Rest& left) {
+    count += static_cast<double>(others.keys.Size());
+    rest.Merge(*rule, left);
+    for (const Candidate& candidate : chosen) {
+      const std::uint32_t mine = groups.keys.Take(others.keys, candidate.number);
+      groups.parts.Grow(groups.keys.Size());
+      groups.parts.Merge(mine, others.parts, candidate.number);
+    }
+  }
+  void Merge(const Finalists& other) {
+    count += other.count;
+    rest.Merge(*rule, other.rest);
+    groups.Merge(other.groups);
+  }
 
   void Save(std::vector<std::byte>& bytes) const {
     Append(bytes, count);
@@ -161,17 +178,15 @@ class Chooser {
       found[i] = List(keys, scores, rests[i]);
       return Status();
     }));
-    for (std::size_t i = 0; i < partitions; ++i) {
-      const auto& [keys, scores] = groups.partitions[i];
-      finalists.count += static_cast<double>(keys.Size());
-      finalists.rest.Merge(rule, rests[i]);
-      for (const Candidate& candidate : found[i]) {
-        const std::uint32_t mine = finalists.groups.keys.Take(keys, candidate.number);
-        finalists.groups.parts.Grow(finalists.groups.keys.Size());
-        finalists.groups.parts.Merge(mine, scores, candidate.number);
-      }
-    }
+    for (std::size_t i = 0; i < partitions; ++i) finalists.Add(groups.partitions[i], found[i], rests[i]);
     return {};
+  }
+  Finalists Choose(const ByGroup<ScorePerGroup>& groups) const {
+    Finalists finalists{&rule, groups.Fresh()};
+    Rest rest;
+    const std::vector<Candidate> found = List(groups.keys, groups.parts, rest);
+    finalists.Add(groups, found, rest);
+    return finalists;
   }
 
   // Among those of all processes.
@@ -247,6 +262,31 @@ class Chooser {
   const std::size_t top, bottom;  // with ties
 };
 
+// One process that has all rows needn't keep all groups: each partition leaves its finalists.
+Status ScanBestAlone(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule,
+                     const BestWanted& wanted, BestGroups& best) {
+  const Chooser chooser(groupBy, rule, wanted);
+  const ScorePerGroup fresh(rule);
+  Groups<ScorePerGroup> groups(groupBy.keys, fresh, PartitionCount(ccx.Grid()));
+  std::vector<std::optional<Finalists>> chosen(groups.partitions.size());
+  const auto choose = [&](std::size_t i) {
+    ByGroup<ScorePerGroup>& partition = groups.partitions[i];
+    chosen[i].emplace(chooser.Choose(partition));
+    partition = partition.Fresh();
+  };
+  RowSource rows;
+  RETURN_IF_FAILED(FindRows(ccx, rows));
+  GroupPass<ScorePerGroup> pass(ccx.Workers(), rows, groupBy.keys);
+  RETURN_IF_FAILED(pass.Run(
+      groups, fresh, [](const GroupKeys&) { return true; }, choose));
+  Finalists finalists{&rule, {GroupKeys(groupBy.keys), fresh}};
+  for (const std::optional<Finalists>& each : chosen) {
+    if (each) finalists.Merge(*each);
+  }
+  chooser.Finish(std::move(finalists), best);
+  return {};
+}
+
 }  // namespace
 
 Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
@@ -260,6 +300,16 @@ Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& ru
     if (ccx.Grid().Rank() == ccx.Grid().Size() - 1) chooser.Finish(std::move(finalists), best);
     return Status();
   });
+}
+
+Status ScanBest(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
+                BestGroups& best) {
+  if (ccx.Grid().Size() == 1) {
+    return Agreed(ccx, [&] { return ScanBestAlone(ccx, groupBy, rule, wanted, best); });
+  }
+  Groups<ScorePerGroup> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
+  return FindBest(ccx, groupBy, rule, wanted, groups, best);
 }
 
 }  // namespace zolt

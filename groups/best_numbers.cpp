@@ -63,8 +63,8 @@ bool AreBestNumbers(const GroupBy& groupBy, const ScoreRule& rule) {
   return column.byValue && !column.place.isText;
 }
 
-Status FindBestNumbers(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule,
-                       const BestWanted& wanted, BestGroups& best) {
+Status ScanBestNumbers(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
+                       BestGroups& best) {
   PerWorker<Ends> ends(ccx.Workers());
   const GroupKeys allRows = OneGroup();
   ShortValues values{allRows, groupBy.keys};

@@ -9,8 +9,8 @@ namespace zolt {
 // Whether groups are ranked by nothing but such a number.
 bool AreBestNumbers(const GroupBy& groupBy, const ScoreRule& rule);
 
-// The same as FindBest for all groups of the rows that a request sees. Collective.
-Status FindBestNumbers(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule,
-                       const BestWanted& wanted, BestGroups& best);
+// The same as ScanBest then. Collective.
+Status ScanBestNumbers(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
+                       BestGroups& best);
 
 }  // namespace zolt

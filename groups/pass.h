@@ -46,6 +46,11 @@ class GroupPass {
   // `goesOn` is shown a part of the groups now and then: the pass ends early when it doesn't like it.
   template <typename GoesOn>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn) {
+    return Run(result, fresh, goesOn, [](std::size_t) {});
+  }
+  // Tells `finish` of each partition as soon as it has all its rows. Many workers call it.
+  template <typename GoesOn, typename Finish>
+  Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn, Finish finish) {
     if constexpr (CanKeepRows<Parts> && !KeepsAllRows<Parts>) {
       RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return FindOutWhatToKeep(); }));
     }
@@ -58,8 +63,12 @@ class GroupPass {
         return FindGroups(worker, first, result.partitions.size(), fresh);
       }));
       next = std::min<std::size_t>(next, pieces.size());
-      RETURN_IF_FAILED(RunJobs(pool, result.partitions.size(), waiting / kWorthAWorker,
-                               [&](std::size_t i) { return MergeInto(result.partitions[i], i), Status(); }));
+      const auto merge = [&](std::size_t i) {
+        MergeInto(result.partitions[i], i);
+        if (next == pieces.size()) finish(i);
+        return Status();
+      };
+      RETURN_IF_FAILED(RunJobs(pool, result.partitions.size(), waiting / kWorthAWorker, merge));
       bool isFine = true;
       for (const ByGroup<Parts>& partition : result.partitions) isFine &= goesOn(partition.keys);
       if (!isFine) return {};

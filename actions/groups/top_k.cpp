@@ -142,13 +142,8 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
   };
   RETURN_IF_FAILED(Agreed(ccx, group));
   BestGroups best(groupBy, rule);
-  if (AreBestNumbers(groupBy, rule)) {
-    RETURN_IF_FAILED(FindBestNumbers(ccx, groupBy, rule, wanted, best));
-  } else {
-    Groups<ScorePerGroup> groups;
-    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
-    RETURN_IF_FAILED(FindBest(ccx, groupBy, rule, wanted, groups, best));
-  }
+  const auto scan = AreBestNumbers(groupBy, rule) ? ScanBestNumbers : ScanBest;
+  RETURN_IF_FAILED(scan(ccx, groupBy, rule, wanted, best));
   return Agreed(ccx, [&] {
     const auto inBottom = static_cast<double>(best.bottom.size());
     if (!best.top.empty())

@@ -168,7 +168,7 @@ double AddMedians(const ServerAddress& server, const Selection& rows) {
 // 10 million numbers in no order, all different. They come when a question about them does.
 const Selection kDifferent{"DIFFERENT"};
 const Selection& LoadDifferent(const ServerAddress& server) {
-  static const bool isThere = [&] {
+  [[maybe_unused]] static const bool isThere = [&] {
     if (HasTable(server, kDifferent.table)) return true;
     constexpr std::int64_t kPrime = 10'000'019, kStep = 6'180'341;
     RowLayout layout;
@@ -186,7 +186,6 @@ const Selection& LoadDifferent(const ServerAddress& server) {
     upload.Finish();
     return true;
   }();
-  (void)isThere;
   return kDifferent;
 }
 

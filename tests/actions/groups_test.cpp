@@ -263,6 +263,38 @@ TEST_P(TopTest, ListsTheEndsOfManyNumbers) {
   EXPECT_EQ(ask(1000, 1'000'000'000), expect(1000, count - 1000));
 }
 
+TEST_P(TopTest, RanksManyValuesByTheirScores) {
+  const std::vector<Row> rows = MakeRows(20'000);
+  Upload("MANY", rows);
+  for (const Ranking& ranking : {Ranking{.by = Ranking::Rows}, Ranking{Ranking::Statistic, {}, U"item"}}) {
+    const bool isByRows = ranking.by == Ranking::Rows;
+    std::map<double, double> scores;
+    for (const Row& row : rows) {
+      if (!IsMissing(row.price)) scores[row.price] += isByRows ? 1 : IsMissing(row.item) ? 0 : row.item;
+    }
+    std::vector<std::pair<double, double>> order;
+    for (const auto& [price, score] : scores) order.push_back({score, price});
+    std::ranges::sort(order, std::greater());
+    std::vector<std::string> best;
+    double others = 0;
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      const auto& [score, price] = order[i];
+      if (i >= 20) others += score;
+      if (i < 20) {
+        best.push_back("Topk " + std::to_string(i + 1) + " " + NumberToText(price, 12) + " " +
+                       NumberToText(score, 12) + " ");
+      }
+    }
+    const bool isCut = order[19].first == order[20].first;
+    const TopValues found =
+        AskTop(address, {"MANY"}, {.columns = {U"price"}, .largest = 20, .ranking = ranking}).at(0);
+    EXPECT_EQ(Describe(found.tables.at(0)), best);
+    EXPECT_THAT(Describe(found.tables.at(1)),
+                ElementsAre("Topkmisc " + std::to_string(order.size()) + (isCut ? " 1 0 " : " 0 0 ") +
+                            NumberToText(others, 12) + " "));
+  }
+}
+
 TEST_P(TopTest, RanksByRowsAndKeepsThoseThatAreTied) {
   const Ranking byRows{.by = Ranking::Rows};
   EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 1, .ranking = byRows}),
