@@ -318,7 +318,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
       split.text = [&](std::size_t i) { return std::string_view(column.texts[i]); };
       if (random) split.random = [&] { return random->Next(); };
     }
-    Grouping found =
+    Branching found =
         design.isRegression ? FindMeanSplit(split, rules.split) : FindClassSplit(split, rules.split);
     if (rules.keepsStatistics) {
       node.statistics[tried.column] =

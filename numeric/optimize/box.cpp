@@ -4,22 +4,22 @@
 
 namespace zolt {
 
-double Selection::Dot(const double* a, const double* b) const {
+double VariableList::Dot(const double* a, const double* b) const {
   if (IsPlain()) return hzvdot11(a, b, Size());
   return zvdotpp(a, indices.data(), b, indices.data(), Size());
 }
 
-double Selection::DotSelected(const double* a, const double* selected) const {
+double VariableList::DotSelected(const double* a, const double* selected) const {
   if (IsPlain()) return hzvdot11(a, selected, Size());
   return zvdotp1(a, indices.data(), selected, Size());
 }
 
-void Selection::AddToSelected(double factor, double* selected, const double* a) const {
+void VariableList::AddToSelected(double factor, double* selected, const double* a) const {
   if (IsPlain()) return hzvxay11(factor, selected, a, Size());
   zvxay1p(factor, selected, a, indices.data(), Size());
 }
 
-void Selection::AddSelected(double factor, double* a, const double* selected) const {
+void VariableList::AddSelected(double factor, double* a, const double* selected) const {
   if (IsPlain()) return hzvxay11(factor, a, selected, Size());
   zvxayp1(factor, a, indices.data(), selected, Size());
 }

@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-struct Box {
+struct VariableBounds {
   const double* lower;
   const double* upper;
   const std::int32_t* kind;  // a bit for a lower bound, one for an upper bound; only those are read
@@ -22,7 +22,7 @@ struct Box {
 
 // Some of the variables, in ascending order. A vector over the selection has a value for each of them; the
 // other vectors have one for each variable.
-class Selection {
+class VariableList {
  public:
   std::int64_t Size() const { return static_cast<std::int64_t>(indices.size()); }
   std::int64_t operator[](std::int64_t position) const { return indices[position]; }
@@ -43,8 +43,8 @@ class Selection {
 
 // The variables in two lists, and what has changed since the lists were made before.
 struct FreeSet {
-  Selection free, bound;
-  Selection entered, left;
+  VariableList free, bound;
+  VariableList entered, left;
 
   void Update(const std::vector<char>& isFree);
   bool HasChanged() const { return entered.Size() + left.Size() > 0; }

@@ -16,7 +16,7 @@ CauchyPoint::CauchyPoint(int64_t variables, int64_t pairs)
 
 // The steepest descent, without the variables that can't follow it. True when it ends at bounds in all
 // others.
-bool CauchyPoint::FindDirection(const Box& box, const double* x, const double* g) {
+bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, const double* g) {
   ahead.clear();
   bool isBounded = true;
   for (int64_t i = 0; i < std::ssize(z); ++i) {
@@ -48,7 +48,8 @@ CauchyPoint::Breakpoint CauchyPoint::NextBreakpoint(int64_t passed) {
   return next;
 }
 
-void CauchyPoint::Find(const LimitedMemory& memory, const Box& box, const double* x, const double* g) {
+void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, const double* x,
+                       const double* g) {
   const int64_t n = std::ssize(z), pairs = memory.Pairs();
   const double theta = memory.Theta();
   std::copy_n(x, n, z.begin());

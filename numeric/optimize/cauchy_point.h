@@ -16,7 +16,7 @@ struct CauchyPoint {
   std::vector<double> c;     // W'(z - x)
 
   CauchyPoint(std::int64_t variables, std::int64_t pairs);
-  void Find(const LimitedMemory& memory, const Box& box, const double* x, const double* g);
+  void Find(const LimitedMemory& memory, const VariableBounds& box, const double* x, const double* g);
 
  private:
   struct Breakpoint {
@@ -24,7 +24,7 @@ struct CauchyPoint {
     std::int64_t variable;
   };
 
-  bool FindDirection(const Box& box, const double* x, const double* g);
+  bool FindDirection(const VariableBounds& box, const double* x, const double* g);
   Breakpoint NextBreakpoint(std::int64_t passed);
 
   std::vector<double> d;

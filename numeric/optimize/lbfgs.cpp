@@ -98,7 +98,7 @@ class LbfgsRun {
   }
 
   LbfgsState& s;
-  const Box box;
+  const VariableBounds box;
   const bool isConstrained, isBoxed;  // some bound, and all of them
   LimitedMemory memory;
   CauchyPoint cauchy;

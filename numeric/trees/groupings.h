@@ -39,7 +39,7 @@ struct Merit {
   }
 };
 
-struct Grouping {
+struct Branching {
   Merit merit;
   std::int32_t branches = 1;
   std::vector<std::int32_t> branchOf;  // of each level; -1: none
@@ -62,7 +62,7 @@ class GroupingSearch {
   // All groupings where these are few; otherwise branches are split one after the other, along an order of
   // the levels that `orderLevels` gives.
   template <typename Order>
-  Grouping Find(std::size_t mostBranches, Order orderLevels) {
+  Branching Find(std::size_t mostBranches, Order orderLevels) {
     constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
     best = {};
     best.branchOf.assign(sums.Size(), 0);
@@ -173,7 +173,7 @@ class GroupingSearch {
   std::vector<std::int32_t> branchOf;
   std::vector<double> branches, saved;
   std::size_t most = 0;
-  Grouping best;
+  Branching best;
 };
 
 }  // namespace zolt

@@ -106,8 +106,8 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
   return levels;
 }
 
-Grouping TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
-                      const auto& judge) {
+Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
+                       const auto& judge) {
   const std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
   return GroupingSearch(column.rows, present, judge).Find(rules.mostBranches, [&] {
     return column.isOrdered ? present : OrderByRows(column, hasClasses, present);
@@ -129,8 +129,8 @@ class ClassClusters {
     }
   }
 
-  Grouping Find() {
-    Grouping best;
+  Branching Find() {
+    Branching best;
     best.branchOf.assign(column.rows.Size(), -1);
     const std::size_t most = std::min(rules.mostBranches, present.size());
     for (std::size_t count = 2; count <= most; ++count) {
@@ -235,7 +235,7 @@ double LogWorth(double pValue) {
 
 }  // namespace
 
-Grouping FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
+Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
   constexpr std::size_t kMostForAll = 1024;
   if (rules.triesAll && column.rows.Size() < kMostForAll) {
     return TryGroupings(column, rules, true, ClassJudge(column.rows, rules));
@@ -243,11 +243,11 @@ Grouping FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
   return ClassClusters(column, rules).Find();
 }
 
-Grouping FindMeanSplit(const SplitColumn& column, const SplitRules& rules) {
+Branching FindMeanSplit(const SplitColumn& column, const SplitRules& rules) {
   return TryGroupings(column, rules, false, MeanJudge{rules});
 }
 
-SplitStats TestClassSplit(const SplitColumn& column, const Grouping& split) {
+SplitStats TestClassSplit(const SplitColumn& column, const Branching& split) {
   const std::size_t classes = column.rows.width, count = static_cast<std::size_t>(split.branches);
   if (count < 2) return {kMissing, kMissing, kMissing, kMissing, kMissing, kMissing};
   std::vector<double> branches(count * classes), ofClass(classes), ofBranch(count);

@@ -43,11 +43,11 @@ struct SplitStats {
   double gain = 0;  // of a target with numbers, in place of the others
 };
 
-Grouping FindClassSplit(const SplitColumn& column, const SplitRules& rules);
-SplitStats TestClassSplit(const SplitColumn& column, const Grouping& split);
+Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules);
+SplitStats TestClassSplit(const SplitColumn& column, const Branching& split);
 
 // The gain is what the split takes from the squares of the errors.
-Grouping FindMeanSplit(const SplitColumn& column, const SplitRules& rules);
+Branching FindMeanSplit(const SplitColumn& column, const SplitRules& rules);
 
 // How many errors a node will make on other rows: the upper limit of what its own rows say, at a confidence
 // between 0 and 1.

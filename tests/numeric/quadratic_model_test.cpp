@@ -88,7 +88,7 @@ TEST(Subspace, MinimisesOverTheFreeVariables) {
   Subspace subspace(n, m);
   FreeSet set;
   const std::vector<std::int32_t> none(n, 0);
-  const Box unbounded{nullptr, nullptr, none.data()};
+  const VariableBounds unbounded{nullptr, nullptr, none.data()};
   std::mt19937 random(5);
   for (unsigned pass = 1; pass <= 12; ++pass) {
     SCOPED_TRACE(pass);
@@ -161,7 +161,7 @@ TEST(CauchyPoint, IsTheFirstMinimumOnTheProjectedPath) {
       lower[i] = x(i, 0) - static_cast<double>(random() % 4) * 0.05;
       upper[i] = x(i, 0) + static_cast<double>(random() % 4) * 0.05;
     }
-    const Box box{lower.data(), upper.data(), kind.data()};
+    const VariableBounds box{lower.data(), upper.data(), kind.data()};
     const auto pathAt = [&](double time) {
       Dense w(n, 1);
       for (int i = 0; i < n; ++i) w(i, 0) = box.Clamp(i, x(i, 0) - time * g(i, 0)) - x(i, 0);
