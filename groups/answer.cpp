@@ -84,7 +84,7 @@ void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfG
   const auto send = [&] {
     for (const std::vector<std::byte>& records : std::exchange(ready, {})) ccx.client.Write(records);
   };
-  for (std::size_t begin = 0, end; begin < groups; begin = end) {
+  for (std::size_t begin = 0, end; begin < groups && !ccx.client.IsBroken(); begin = end) {
     end = std::min(begin + kJobs * groupsOfAJob, groups);
     std::vector<std::vector<std::byte>> next((end - begin + groupsOfAJob - 1) / groupsOfAJob);
     const auto make = [&](std::size_t job) {
@@ -99,7 +99,7 @@ void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfG
       for (std::size_t i; (i = job++) < next.size() && !worker.MustStop();) make(i);
       return Status();
     });
-    if (status.Failed()) {  // an answer that has begun is finished
+    if (status.Failed()) {  // an answer that has begun is finished, if anybody reads it
       send();
       for (std::size_t i = 0; i < next.size(); ++i) make(i);
     }

@@ -146,6 +146,8 @@ class ClientLink {
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();
+  // Whether nothing reaches the client any more.
+  bool IsBroken() const { return writeFailure.Failed(); }
 
   // Whether the client says something, or has gone, before the limit has passed.
   bool WaitForWords(Milliseconds limit);
