@@ -117,26 +117,26 @@ TEST(Trie, IsAMapOfPaths) {
   EXPECT_EQ(trie.Find({static_cast<std::uint32_t>(trie.Depth()), 0}, 0), std::nullopt);
 }
 
-// Sets of items with how much each weighs, and a mark that a node gets with every path that comes to it.
+// Sets of items with how much each weighs, and the marks that a node gets with the paths that come to it.
 struct ItemSet {
   double weight = 0;
-  bool isMarked = false;
+  std::uint8_t marks = 0;  // bits: any byte is one
   std::vector<int> rows{};
 
   void Merge(const ItemSet& other) {
     weight += other.weight;
-    isMarked |= other.isMarked;
+    marks |= other.marks;
     rows.insert(rows.end(), other.rows.begin(), other.rows.end());
   }
   void Save(std::vector<std::byte>& bytes) const {
     Append(bytes, weight);
-    Append(bytes, isMarked);
+    Append(bytes, marks);
     Append(bytes, rows);
   }
   Status Merge(std::span<const std::byte> bytes) {
     ItemSet other;
     const bool isWhole =
-        TakeValue(bytes, other.weight) && TakeValue(bytes, other.isMarked) && TakeValue(bytes, other.rows);
+        TakeValue(bytes, other.weight) && TakeValue(bytes, other.marks) && TakeValue(bytes, other.rows);
     Merge(other);
     return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
   }
@@ -172,13 +172,13 @@ TEST(Trie, DropsParentsWithTheirLastChildOnly) {
 // Threads have numbered their texts each in its own way.
 TEST(Trie, TakesOthersWhoseKeysHaveOtherNumbers) {
   Trie<ItemSet> mine, theirs;
-  mine[mine.Add(mine.Add(kTrieRoot, 0), 1)] = {1, true, {1}};
-  theirs[theirs.Add(theirs.Add(kTrieRoot, 5), 7)] = {2, false, {2}};
-  theirs[theirs.Add(kTrieRoot, 6)] = {4, true, {4}};
+  mine[mine.Add(mine.Add(kTrieRoot, 0), 1)] = {1, 1, {1}};
+  theirs[theirs.Add(theirs.Add(kTrieRoot, 5), 7)] = {2, 0, {2}};
+  theirs[theirs.Add(kTrieRoot, 6)] = {4, 1, {4}};
   mine.Merge(theirs, [](std::size_t level, std::uint32_t key) { return key - (level == 1 ? 5 : 6); });
   const ItemSet& both = mine[*mine.Find(*mine.Find(kTrieRoot, 0), 1)];
   EXPECT_EQ(both.weight, 3);
-  EXPECT_TRUE(both.isMarked);
+  EXPECT_TRUE(both.marks);
   EXPECT_THAT(both.rows, ElementsAre(1, 2));
   EXPECT_EQ(mine[*mine.Find(kTrieRoot, 1)].weight, 4);
 }
@@ -206,7 +206,7 @@ TEST(Trie, IsMergedAndSharedByProcesses) {
 
 TEST(Trie, RefusesBytesThatAreNone) {
   Trie<ItemSet> trie;
-  trie[trie.Add(trie.Add(kTrieRoot, 1), 2)] = {1, true, {1, 2, 3}};
+  trie[trie.Add(trie.Add(kTrieRoot, 1), 2)] = {1, 1, {1, 2, 3}};
   std::vector<std::byte> bytes;
   trie.Save(bytes);
   for (std::size_t length = 0; length < bytes.size(); ++length) {
