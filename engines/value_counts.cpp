@@ -58,20 +58,13 @@ struct ValueLists {
     }
   }
   void Save(std::vector<std::byte>& bytes) const {
-    for (const std::vector<double>& list : lists) {
-      zolt::Append(bytes, std::uint64_t{list.size()});
-      const auto values = std::as_bytes(std::span(list));
-      bytes.insert(bytes.end(), values.begin(), values.end());
-    }
+    for (const std::vector<double>& list : lists) zolt::Append(bytes, list);
   }
   Status Merge(std::span<const std::byte> bytes) {
     for (std::vector<double>& list : lists) {
-      std::uint64_t count;
-      if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-      for (double value; count > 0; --count) {
-        if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
-        list.push_back(value);
-      }
+      std::vector<double> more;
+      if (!TakeValue(bytes, more)) return ZOLT_E_INVALID_OPTION;
+      list.insert(list.end(), more.begin(), more.end());
     }
     return {};
   }
@@ -242,7 +235,7 @@ class ValueCounter {
     for (Column& column : columns) kept += KeepLikelyNeighbours(column, rows);
     kept *= static_cast<double>(rows) / static_cast<double>(kFine.RunsOf(rows) * kFine.runLength);
     const Status room =
-        Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckMemLimit(kept * sizeof(FoundValues::Value)); });
+        Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckForWork(kept * sizeof(FoundValues::Value)); });
     isWorthIt = kept <= static_cast<double>(kMostKept) && room.Ok();
     return {};
   }

@@ -185,47 +185,44 @@ void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
 
 template <typename Use>
 void Levels::WithValues(const SelectedRows& rows, Use use) const {
+  const bool mayMiss = !column.keepsMissing;
   if (column.place.isText) {
     const auto valueAt = ValuesOf(rows);
-    return rawLength == 8 ? use(valueAt, std::integral_constant<std::size_t, 8>()) : use(valueAt, rawLength);
+    const auto isMissing = [=, this](const char* value) {
+      return mayMiss && *value == ' ' && IsMissingValue(value);
+    };
+    return rawLength == 8 ? use(valueAt, std::integral_constant<std::size_t, 8>(), isMissing)
+                          : use(valueAt, rawLength, isMissing);
   }
   double values[SelectedRows::kMost];
   GatherNumbers(rows, column.place, values);
   use([&](std::size_t i) { return reinterpret_cast<const char*>(&values[i]); },
-      std::integral_constant<std::size_t, sizeof(double)>());
+      std::integral_constant<std::size_t, sizeof(double)>(),
+      [=](const char* value) { return mayMiss && IsMissing(NumberAt(value)); });
 }
 
-void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const {
-  if (column.place.isText) {
-    const auto valueAt = ValuesOf(rows);
-    for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
+void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const {
+  WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
-      rawLength == 8 ? std::memcpy(target, value, 8) : std::memcpy(target, value, rawLength);
-      isMissing[i] |= !column.keepsMissing && *value == ' ' && IsMissingValue(value);
+      std::memcpy(target + i * stride, value, length);
+      areMissing[i] |= isMissing(value);
     }
-    return;
-  }
-  double values[SelectedRows::kMost];
-  GatherNumbers(rows, column.place, values);
-  for (std::size_t i = 0; i < rows.Size(); ++i, target += stride) {
-    std::memcpy(target, &values[i], sizeof values[i]);
-    isMissing[i] |= !column.keepsMissing && IsMissing(values[i]);
-  }
+  });
 }
 
 void Levels::Copy(const SelectedRows& rows, char* const* places) const {
-  WithValues(rows, [&](auto valueAt, auto length) {
+  WithValues(rows, [&](auto valueAt, auto length, auto) {
     for (std::size_t i = 0; i < rows.Size(); ++i) std::memcpy(places[i], valueAt(i), length);
   });
 }
 
-void Levels::AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* isMissing) const {
-  const bool mayBeMissing = !column.keepsMissing;
-  WithValues(rows, [&](auto valueAt, auto length) {
+void Levels::AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* areMissing) const {
+  WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
       hashes[i] = HashOfKey({value, length}, hashes[i]);
-      isMissing[i] |= mayBeMissing && (!column.place.isText || *value == ' ') && IsMissingValue(value);
+      areMissing[i] |= isMissing(value);
     }
   });
 }

@@ -56,11 +56,11 @@ class Levels {
   void Find(const SelectedRows& rows, std::uint32_t* levels);
   // Where values tell the levels apart, those of some rows can wait: copied to `target`, one every `stride`
   // bytes. Rows that miss a value are marked.
-  void Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* isMissing) const;
+  void Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const;
   // The same to a place of its own for each.
   void Copy(const SelectedRows& rows, char* const* places) const;
   // Adds them to hashes of the rows, as HashOfKey does. Rows that miss a value are marked.
-  void AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* isMissing) const;
+  void AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* areMissing) const;
   void FindCopied(const char* values, std::size_t stride, std::size_t count, std::uint32_t* levels);
 
   // The same level here.
@@ -110,7 +110,8 @@ class Levels {
   // Of columns whose values tell the levels apart.
   void FindTexts(const SelectedRows& rows, std::uint32_t* levels);
   void FindNumbers(const SelectedRows& rows, std::uint32_t* levels);
-  // Calls use(valueAt, length): where the value of a row is, and of how many bytes.
+  // Calls use(valueAt, length, isMissing): where the value of a row is, of how many bytes, and whether such
+  // a value is none.
   template <typename Use>
   void WithValues(const SelectedRows& rows, Use use) const;
   template <typename ValueAt>
