@@ -8,7 +8,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <vector>
 
 #include "host/api/export.h"
 #include "host/api/status.h"
@@ -40,11 +39,11 @@ class Interruption {
 // Throws Interrupted. Where nobody can be asked the work goes on. A few nanoseconds, as a rule.
 void CheckInterruption(std::size_t bytes = 0);
 
-// To be called before a vector grows: if it moves into much more memory, there may be none for it.
-template <typename Value>
-void AskForRoom(const std::vector<Value>& values, std::size_t count) {
+// To be called before a vector or text grows: if it moves into much more memory, there may be none for it.
+template <typename Container>
+void AskForRoom(const Container& values, std::size_t count) {
   constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
-  const std::size_t bytes = 2 * count * sizeof(Value);
+  const std::size_t bytes = 2 * count * sizeof(typename Container::value_type);
   if (count > values.capacity() && bytes >= kWorthAsking) CheckInterruption(bytes);
 }
 

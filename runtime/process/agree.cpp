@@ -21,6 +21,8 @@ Status CaughtStatus() {
     return fault.Code();
   } catch (const Interrupted& interrupted) {
     return interrupted.reason;
+  } catch (const FailedTogether& failed) {
+    return failed.status;
   } catch (const std::exception&) {
     return ZOLT_E_EXCEPTION;
   }
@@ -86,7 +88,12 @@ Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, 
 }
 
 void LeaveOthersBehind(Communicator& grid) {
-  if (grid.Size() > 1) grid.Abort(GetMessageText(CaughtStatus()));
+  try {
+    throw;
+  } catch (const FailedTogether&) {
+  } catch (...) {
+    if (grid.Size() > 1) grid.Abort(GetMessageText(CaughtStatus()));
+  }
 }
 
 void AddOverGrid(Communicator& grid, std::span<double> numbers) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/api/grid.h"
+#include "host/api/interruption.h"
 #include "host/api/status.h"
 
 namespace zolt {
@@ -17,7 +18,12 @@ namespace zolt {
 // The status of the exception that is being handled.
 Status CaughtStatus();
 
-// For whoever is handling an exception while the others have gone on. Ends the grid, if there are others.
+// Thrown by all members at the same place: nobody waits for one that catches it.
+struct FailedTogether {
+  Status status;
+};
+
+// For whoever is handling an exception. Ends the grid if others have gone on.
 void LeaveOthersBehind(Communicator& grid);
 
 // Runs a step and turns what it throws, faults included, into a status.
@@ -60,12 +66,21 @@ Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> 
 void SendWhole(Communicator& grid, std::span<const std::byte> data, int to, int tag);
 Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, int tag);
 
-// Gives all members the text or vector of one of them.
+// Gives all members the text or vector of one of them. Where one has no room for much, all throw.
 template <typename Container>
 void BroadcastWhole(Communicator& grid, int from, Container& values) {
-  auto count = static_cast<std::int64_t>(values.size());
+  constexpr std::size_t kMuch = 4096;  // bytes; for less there is room, or else the grid ends
+  std::uint64_t count = values.size();
   grid.Broadcast(count, from);
-  values.resize(static_cast<std::size_t>(count));
+  const auto makeRoom = [&] {
+    AskForRoom(values, count);
+    values.resize(count);
+    return Status();
+  };
+  ++grid.agreements;
+  const bool isMuch = count * sizeof(*values.data()) > kMuch;
+  const Status status = isMuch ? Agreed(grid, makeRoom) : makeRoom();
+  if (status.Failed()) throw FailedTogether{status};
   grid.Broadcast(std::as_writable_bytes(std::span(values)), from);
 }
 

@@ -1,0 +1,44 @@
+#include "runtime/process/agree.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "tests/thread_grid.h"
+
+namespace zolt {
+namespace {
+
+// A text for which there may be no room.
+struct Cramped : std::string {
+  void resize(std::size_t count) { hasRoom ? std::string::resize(count) : throw std::bad_alloc(); }
+  bool hasRoom = true;
+};
+
+// Whoever gets it, nobody waits for the one that has no room, and the next message finds its way.
+TEST(BroadcastWhole, FailsTogetherWhereOneHasNoRoom) {
+  constexpr int kMembers = 4, kSender = 1;
+  for (int cramped = 0; cramped < kMembers; ++cramped) {
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(kMembers);
+    std::vector<std::jthread> members;
+    for (int rank = 0; rank < kMembers; ++rank) {
+      members.emplace_back([&, rank] {
+        ThreadCommunicator grid(group, rank);
+        Cramped text;
+        const auto share = [&] {
+          if (rank == kSender) text.assign(10'000, 'x');
+          BroadcastWhole(grid, kSender, text);
+          return Status();
+        };
+        text.hasRoom = rank != cramped;
+        EXPECT_EQ(Agreed(grid, share), ZOLT_E_NO_MEMORY);
+        text.hasRoom = true;
+        EXPECT_TRUE(Agreed(grid, share).Ok());
+        EXPECT_EQ(text, std::string(10'000, 'x'));
+      });
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
