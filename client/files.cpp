@@ -39,11 +39,9 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 }
 
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
-                    bool withLevels) {
+                    const LoadOptions& options) {
   Connection connection(server);
-  QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
-  if (!withLevels) header.flags |= upload::plainTexts;
-  connection.Write(header);
+  WriteLoad(connection, MakeHeader(action::directZolt, path), options);
   connection.ProveRight();
   connection.Write(DirectZoltParameters{});
   SendPassword(connection, password);

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "client/selection.h"
+#include "client/tables.h"
 #include "host/api/cipher.h"
 
 namespace zolt {
@@ -27,7 +28,7 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 
 // Returns the name of the table, which follows from that of the file.
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
-                    bool withLevels = false);
+                    const LoadOptions& options = {});
 
 // The table as a file of the client, whole or not at all; a file that is there is replaced.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,

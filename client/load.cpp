@@ -157,7 +157,7 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
 }  // namespace
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
-                   const std::function<void(double)>& progress, bool withLevels) {
+                   const std::function<void(double)>& progress, const LoadOptions& options) {
   CsvReader reader(path);
   RowLayout layout;
   std::vector<std::size_t> offsets;
@@ -170,13 +170,14 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
       layout.AddChrVar(name, static_cast<std::int64_t>(column.width));
     }
   }
-  TableUpload upload(
-      server, table, *layout.Columns(),
-      {.recordLength = static_cast<std::int32_t>(layout.RowLength()), .withLevels = withLevels});
+  TableUpload upload(server, table, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                      .withLevels = options.withLevels,
+                      .where = options.where});
   const auto send = [&](std::span<const std::byte> rows) { upload.Send(rows); };
   const std::int64_t rows = reader.SendRows(offsets, layout.RowLength(), send, progress);
   upload.Finish();
-  return {rows, offsets.size()};
+  return {options.where.empty() ? rows : AskTable(server, table).info.rows, offsets.size()};
 }
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {

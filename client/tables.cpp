@@ -36,6 +36,13 @@ void WriteText(Connection& connection, TextView text) {
 
 }  // namespace
 
+void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options) {
+  if (!options.withLevels) header.flags |= upload::plainTexts;
+  header.whereLength = static_cast<std::int32_t>(options.where.size());
+  connection.Write(header);
+  connection.WriteText(options.where);
+}
+
 Status ReceiveKeys(Connection& connection) {
   Status status;
   for (int right = 0; right < 3; ++right) {
@@ -126,9 +133,7 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
     : connection(server) {
-  QJPLIM_ACTION header = MakeHeader(action::addTable, name);
-  if (!options.withLevels) header.flags |= upload::plainTexts;
-  connection.Write(header);
+  WriteLoad(connection, MakeHeader(action::addTable, name), {options.where, options.withLevels});
   connection.ProveRight();
   connection.Write(ReceiveKeys(connection).Code());
 

@@ -38,15 +38,25 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 // Keeps the keys of a new table where their names tell others to look for them.
 Status ReceiveKeys(Connection& connection);
 
+// What a new table takes of the rows that come.
+struct LoadOptions {
+  Text where{};             // all of them without a clause
+  bool withLevels = false;  // of texts, which the table then keeps; it takes no more rows
+};
+
 struct UploadOptions {
   std::int32_t recordLength;    // bytes a row; columns say where their values lie
   EncodingId encoding = kUtf8;  // of texts, which are padded with blanks
   bool compress = false;
-  bool withLevels = false;  // of texts, which the table then keeps; it takes no more rows
+  bool withLevels = false;
   Text label{};
   Text partitionBy{};  // names of columns, each ended by a NUL
   Text orderBy{};      // the same, of rows in a partition; "-" in front of a name turns it round
+  Text where{};        // which rows the table takes
 };
+
+// The header of a request that loads rows into a new table, and its clause.
+void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options);
 
 // A table on its way into the server, which shows it to others when it is complete. Without Finish nothing of
 // it stays.

@@ -6,6 +6,7 @@
 #include "actions/files/storage.h"
 #include "actions/files/wire.h"
 #include "engines/class_levels.h"
+#include "engines/new_rows.h"
 #include "request/parameters.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -65,6 +66,7 @@ Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(
       stored.Open(ccx, folder, CreateTranscoder(kUtf8)->Encode(ccx.instance.transcoder.Decode(path))));
   Define(ccx, stored.Table(), question, *table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseNewRows(ccx, table); }));
   const bool compress = ccx.header.subAction & upload::compress || stored.Table().Has(BlockHead::kCompressed);
   RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, compress, *table));
   FinishFile(ccx, *table->file);

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <memory>
 #include <utility>
 #include <vector>
 
 #include "engines/deal_rows.h"
 #include "engines/hadoop/blocks.h"
+#include "engines/new_rows.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/names.h"
@@ -44,17 +44,10 @@ Status ReadBlocks(RequestContext& ccx, std::size_t count, TableFile& target,
       RunJobs(ccx.Workers(), count, count, [&](std::size_t block) { return find(block, ofBlocks[block]); }));
   std::vector<RowPiece> pieces;
   for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(pieces));
-  std::vector<std::unique_ptr<TableFile>> found(pieces.size());
-  const auto readOne = [&](std::size_t i) {
-    found[i] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
+  return AddParts(ccx, pieces.size(), target, [&](std::size_t i, TableFile& rows) {
     const RowPiece piece = std::move(pieces[i]);  // whose memory may go with it
-    return piece.Read(*found[i]);
-  };
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), readOne));
-  for (const auto& part : found) {
-    for (const TableFile::Place& place : part->Blocks()) target.ShareBlock(place.block);
-  }
-  return {};
+    return piece.Read(rows);
+  });
 }
 
 }  // namespace

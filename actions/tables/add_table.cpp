@@ -12,7 +12,7 @@ Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, *table); }));
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
-  RETURN_IF_FAILED(ReceiveTableData(ccx, *table));
+  RETURN_IF_FAILED(ReceiveTableData(ccx, table));
   FinishFile(ccx, *table->file);
   return KeepLevels(ccx, table);
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "actions/tables/wire.h"
+#include "engines/new_rows.h"
 #include "engines/receive_rows.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
@@ -187,12 +188,16 @@ Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable&
 
 }  // namespace
 
-Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
+Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& made) {
+  ServerTable& table = *made;
   UploadedTable definition;
   RETURN_IF_FAILED(ReadDefinition(ccx, definition));
   const bool isPartitioned = !definition.partitionBy.empty();
   const auto define = [&] { return Define(ccx, definition, table); };
-  const Status status = Agreed(ccx, [&] { return Supervise(ccx, define); });
+  const Status status = Agreed(ccx, [&] {
+    RETURN_IF_FAILED(Supervise(ccx, define));
+    return ChooseNewRows(ccx, made);
+  });
   if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for it
   RETURN_IF_FAILED(status);
 
@@ -206,6 +211,7 @@ Status ReceiveTableData(RequestContext& ccx, ServerTable& table) {
         Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
   }
   ccx.client.BeginConversation();  // some clients send a last word that nobody needs
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepChosenRows(ccx, table.file); }));
   if (!(definition.flags & upload::timesGiven)) table.modified = qjzdttme();
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engines/hadoop/access.h"
+#include "engines/hadoop/bare_rows.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"
 
@@ -131,20 +132,22 @@ Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
   for (;;) {
     std::vector<char> hasFailed(locations.replicas.size());
     RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenOwn(ccx, locations, dealer, open, hasFailed); }));
-    ccx.Grid().Reduce(std::as_writable_bytes(std::span(hasFailed)), 1,
-                      [](const std::byte* from, std::byte* into, std::size_t count) {
-                        for (; count > 0; --count) *into++ |= *from++;
-                      });
+    UniteOverGrid(ccx.Grid(), std::as_writable_bytes(std::span(hasFailed)));
     if (std::ranges::count(hasFailed, 0) == std::ssize(hasFailed)) return {};
     RETURN_IF_FAILED(dealer.Replace(hasFailed));
   }
 }
 
-// Where no block tells how long a row is.
-std::int64_t ShortestRow(const qjVarList& columns) {
-  std::int64_t length = 8;
-  for (const qjVar& column : columns) length = std::max(length, (column.offset + column.length + 7) / 8 * 8);
-  return length;
+// How long a row is where no block tells: each column takes a multiple of 8 bytes. One with several values is
+// longer than it says.
+std::int64_t UsualRow(const qjVarList& columns) {
+  const auto roundUp = [](std::int64_t bytes) { return (bytes + 7) / 8 * 8; };
+  std::int64_t sum = 0, end = 8;
+  for (const qjVar& column : columns) {
+    sum += roundUp(column.length);
+    end = std::max(end, roundUp(column.offset + column.length));
+  }
+  return std::max(sum, end);
 }
 
 }  // namespace
@@ -160,6 +163,15 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   std::map<std::size_t, Descriptor> open;
   RETURN_IF_FAILED(OpenAll(ccx, locations, open));
 
+  const auto hasHeader = [&](const auto& block) { return HasHeader(block.second, table.columns.size()); };
+  const bool areBare = ccx.Grid().Maximum(std::ranges::any_of(open, hasHeader)) == 0;
+  const std::int64_t usual = UsualRow(table.columns);
+  if (areBare && !locations.replicas.empty()) {
+    table.recordLength = static_cast<std::size_t>(usual);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return FitInto(table.columns, usual) ? Status() : ZOLT_E_HDFS_890; }));
+    return FindBareRows(ccx, locations.replicas, open, table.recordLength, own);
+  }
+
   std::int64_t longest = 0;
   const auto readHeads = [&]() -> Status {
     for (auto& [copy, file] : open) {
@@ -171,7 +183,7 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   };
   RETURN_IF_FAILED(Agreed(ccx, readHeads));
   longest = ccx.Grid().Maximum(longest);
-  const std::int64_t length = longest > 0 ? longest : ShortestRow(table.columns);
+  const std::int64_t length = longest > 0 ? longest : usual;
   table.recordLength = static_cast<std::size_t>(length);
   table.flags |= static_cast<std::uint32_t>(ccx.Grid().Maximum(table.flags));
   const auto isOther = [&](const BlockFile& block) {

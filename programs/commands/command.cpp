@@ -8,7 +8,11 @@ Selection TableRows::Selected(const std::vector<std::string>& by) const {
 
 void AddRows(CLI::App& command, TableRows& rows) {
   command.add_option("table", rows.table)->required();
-  command.add_option("--where", rows.where, "Which rows: price > 100 and kind = 'new'");
+  AddWhere(command, rows.where);
+}
+
+void AddWhere(CLI::App& command, std::string& where) {
+  command.add_option("--where", where, "Which rows: price > 100 and kind = 'new'");
 }
 
 }  // namespace zolt

@@ -63,6 +63,7 @@ struct TableRows {
   Selection Selected(const std::vector<std::string>& by = {}) const;  // grouped by these columns
 };
 void AddRows(CLI::App& command, TableRows& rows);
+void AddWhere(CLI::App& command, std::string& where);
 
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);

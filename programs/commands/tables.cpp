@@ -34,12 +34,13 @@ class Progress {
   std::atomic<int> shown = -1;
 };
 
-void Load(const ServerAddress& server, const std::string& file, const std::string& table, bool withLevels) {
+void Load(const ServerAddress& server, const std::string& file, const std::string& table,
+          const LoadOptions& options) {
   LoadedFile loaded;
   {
     Progress progress;
     loaded = LoadCsv(
-        server, file, table, [&](double part) { progress.Show(part); }, withLevels);
+        server, file, table, [&](double part) { progress.Show(part); }, options);
   }
   std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
               CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
@@ -60,30 +61,32 @@ void PrintTables(const std::vector<TableDescription>& tables) {
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
 
 void AddLoad(CLI::App& app, const ServerAddress& server) {
-  struct Names {
-    std::string file, table, passwordFile;
+  struct Wishes : TableRows {
+    std::string file, passwordFile;
     bool withLevels = false;
   };
-  const auto names = std::make_shared<Names>();
+  const auto wishes = std::make_shared<Wishes>();
   CLI::App* command =
       app.add_subcommand("load", "Load a CSV file into a new table, or a table that was saved");
   command
-      ->add_option("file", names->file,
+      ->add_option("file", wishes->file,
                    "A CSV file whose first line names the columns, or a saved table: its path in the folder "
                    "of the server, with .ulbhdat at its end")
       ->required();
-  command->add_option("table", names->table, "The name of a new table; a saved one has that of its file");
-  AddPassword(*command, names->passwordFile);
-  command->add_flag("--levels", names->withLevels,
+  command->add_option("table", wishes->table, "The name of a new table; a saved one has that of its file");
+  AddWhere(*command, wishes->where);
+  AddPassword(*command, wishes->passwordFile);
+  command->add_flag("--levels", wishes->withLevels,
                     "Keep the levels of the text columns; the table then takes no more rows");
-  command->callback([&server, names] {
-    if (IsTableFile(names->file)) {
-      const Secret password = ReadPassword(names->passwordFile);
-      std::printf("%s is loaded.\n", AskLoad(server, names->file, password, names->withLevels).c_str());
-    } else if (names->table.empty()) {
+  command->callback([&server, wishes] {
+    const LoadOptions options{Decode(wishes->where), wishes->withLevels};
+    if (IsTableFile(wishes->file)) {
+      const Secret password = ReadPassword(wishes->passwordFile);
+      std::printf("%s is loaded.\n", AskLoad(server, wishes->file, password, options).c_str());
+    } else if (wishes->table.empty()) {
       throw CLI::ValidationError("A new table needs a name.");
     } else {
-      Load(server, names->file, names->table, names->withLevels);
+      Load(server, wishes->file, wishes->table, options);
     }
   });
 }

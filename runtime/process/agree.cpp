@@ -109,4 +109,11 @@ void AddOverGrid(Communicator& grid, std::span<double> numbers) {
   grid.Reduce(std::as_writable_bytes(numbers), sizeof(double), add);
 }
 
+void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes) {
+  const auto unite = [](const std::byte* from, std::byte* into, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) into[i] |= from[i];
+  };
+  grid.Reduce(bytes, 1, unite);
+}
+
 }  // namespace zolt

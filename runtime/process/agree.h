@@ -113,4 +113,7 @@ void MergeOverGrid(Communicator& grid, std::span<Record> records) {
 // Adds numbers up, each with those in the same place of the other processes; all get the same sums.
 void AddOverGrid(Communicator& grid, std::span<double> numbers);
 
+// The same for bytes that are 0 but in one of the processes.
+void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes);
+
 }  // namespace zolt

@@ -3,18 +3,35 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 namespace zolt {
 
+// Where the magic is damaged the number of columns tells. In a row these bytes would be a number that is next
+// to nothing.
+bool HasHeader(const Descriptor& file, std::size_t columnCount) {
+  BlockHead head{};
+  const std::int64_t size = std::clamp<std::int64_t>(file.Size(), 0, offsetof(BlockHead, rows));
+  const std::span bytes = std::as_writable_bytes(std::span(&head, 1)).first(static_cast<std::size_t>(size));
+  const bool isRead = size > 0 && file.ReadAt(0, bytes).Ok();
+  return !isRead || std::ranges::equal(head.magic, BlockHead::kMagic) || head.columnCount == columnCount;
+}
+
+BlockFile::BlockFile(AreaBytes rows, std::int64_t count, std::size_t itsRecordLength)
+    : area(std::move(rows)),
+      recordLength(itsRecordLength),
+      head{0, count, {}},
+      length(count * static_cast<std::int64_t>(recordLength)) {}
+
 Status BlockFile::Open(Descriptor opened) {
   constexpr std::size_t kFixedPart = 44;
-  file = std::move(opened);
+  const auto file = std::make_shared<const Descriptor>(std::move(opened));
   std::array<std::byte, kFixedPart> fixed;
   BlockHead block{};
-  if (file.ReadAt(0, fixed).Failed()) return ZOLT_E_HDFS_890;
+  if (file->ReadAt(0, fixed).Failed()) return ZOLT_E_HDFS_890;
   std::memcpy(&block, fixed.data(), offsetof(BlockHead, blockSize));  // the same in both
-  const std::int64_t size = file.Size();
+  const std::int64_t size = file->Size();
   const bool isEncrypted = block.flags & BlockHead::kEncrypted;
   const std::size_t shortest = kFixedPart + (isEncrypted ? sizeof head.encryption : 0);
   const bool isSound = std::ranges::equal(block.magic, BlockHead::kMagic) && block.rows >= 0 &&
@@ -22,11 +39,12 @@ Status BlockFile::Open(Descriptor opened) {
   if (!isSound) return ZOLT_E_HDFS_890;
   head = {block.flags, block.rows, {}};
   recordLength = block.recordLength;
-  begin = block.headerLength;
+  const std::int64_t begin = block.headerLength;
+  area = AreaOf(file, begin);
   length = size - begin;
   if (isEncrypted) {
     const std::span record = std::as_writable_bytes(std::span(&head.encryption, 1));
-    RETURN_IF_FAILED(file.ReadAt(begin - std::ssize(record), record));
+    RETURN_IF_FAILED(file->ReadAt(begin - std::ssize(record), record));
     if (head.encryption.version > 1) return ZOLT_E_HDFS_A14;
     const std::int64_t encrypted = head.encryption.length;
     if (encrypted < 0 || encrypted > length || encrypted % std::int64_t{kCipherUnit} != 0)
@@ -47,10 +65,6 @@ Status BlockFile::CheckSecret(const Secret& secret) const {
 
 Status BlockFile::FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
                              std::vector<RowPiece>& pieces) const {
-  const auto area = [this](std::size_t place, std::size_t count, const MemoryLimit& ofRows,
-                           RowMemory& bytes) {
-    return ReadBytes(file, begin + static_cast<std::int64_t>(place), count, ofRows, bytes);
-  };
   return zolt::FindPieces(head, area, static_cast<std::size_t>(length), recordLength, secret, sums, limit,
                           pieces);
 }

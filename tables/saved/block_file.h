@@ -1,5 +1,7 @@
 // A block of a table in Hadoop, which keeps each of them as a file by itself. It begins like one of a table
 // file; only its fixed part is shorter. What follows the rows has no meaning.
+//
+// Other programs write tables without headers, whose blocks have nothing but rows.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +13,15 @@
 
 namespace zolt {
 
+// Whether a block of a table with so many columns has a header, be it damaged.
+bool HasHeader(const Descriptor& file, std::size_t columnCount);
+
 class BlockFile {
  public:
+  BlockFile() = default;
+  // Rows without a header.
+  BlockFile(AreaBytes rows, std::int64_t count, std::size_t itsRecordLength);
+
   // ZOLT_E_HDFS_890 when it is damaged or no such block.
   Status Open(Descriptor opened);
 
@@ -21,16 +30,14 @@ class BlockFile {
 
   // Fails when the secret of encrypted rows is another one.
   Status CheckSecret(const Secret& secret) const;
-  // The rows, for as long as this file is there.
   Status FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
                     std::vector<RowPiece>& pieces) const;
 
  private:
-  Descriptor file;
+  AreaBytes area;
   std::size_t recordLength = 0;
   AreaHead head{};
-  std::int64_t begin = 0;  // of the rows
-  std::int64_t length = 0;
+  std::int64_t length = 0;  // of the area
 };
 
 }  // namespace zolt

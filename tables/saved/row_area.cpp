@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 #include "host/api/compression.h"
 
@@ -54,6 +55,21 @@ Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length,
   return file.ReadAt(begin, {bytes.data(), length}).Ok() ? Status() : ZOLT_E_HDFS_890;
 }
 
+AreaBytes AreaOf(std::shared_ptr<const Descriptor> file, std::int64_t begin) {
+  return [file = std::move(file), begin](std::size_t place, std::size_t length, const MemoryLimit& limit,
+                                         RowMemory& bytes) {
+    return ReadBytes(*file, begin + static_cast<std::int64_t>(place), length, limit, bytes);
+  };
+}
+
+AreaBytes AreaOf(RowMemory rows) {
+  return
+      [rows = std::move(rows)](std::size_t begin, std::size_t length, const MemoryLimit&, RowMemory& bytes) {
+        bytes = rows.Part(begin, length);
+        return Status();
+      };
+}
+
 Status RowPiece::Read(TableFile& target) const {
   RowMemory bytes;
   RETURN_IF_FAILED(area(begin, length, target.Limit(), bytes));
@@ -72,10 +88,7 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
     const EncryptionRecord& record = head.encryption;
     RETURN_IF_FAILED(Decrypt(secret, record.salt, bytes));
     if (sums == Sums::Check && checkSumV1(bytes, record.salt) != record.checkValue) return ZOLT_E_HDFS_A13;
-    area = [plain](std::size_t begin, std::size_t count, const MemoryLimit&, RowMemory& found) {
-      found = plain.Part(begin, count);
-      return Status();
-    };
+    area = AreaOf(std::move(plain));
   }
   std::int64_t rows = 0;
   if (head.flags & BlockHead::kCompressed) {

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <utility>
 #include <vector>
@@ -48,6 +49,9 @@ using AreaBytes =
 // Bytes of a file.
 Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,
                  RowMemory& bytes);
+// Rows that begin there, and rows that have been read.
+AreaBytes AreaOf(std::shared_ptr<const Descriptor> file, std::int64_t begin);
+AreaBytes AreaOf(RowMemory rows);
 
 // Some rows of a block, which can be read without the others.
 class RowPiece {

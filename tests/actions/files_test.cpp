@@ -179,6 +179,55 @@ TEST_F(Files, SaveWhatAClauseSelects) {
   AskDrop(Grid(2), "t");
 }
 
+// So do files of text, and tables of one process.
+TEST_F(Files, GiveWhatAClauseSelects) {
+  const std::string csv = Folder() / "text.csv";
+  const Text where = U"VALUE > 100 and größe ~= 'klein'";
+  for (const int workers : {0, 1, 4}) {
+    const ServerAddress& server = Grid(workers);
+    const auto rowsOf = [&](const Selection& some) {
+      std::vector<std::string> rows = RowLines(AskRows(server, {some}));
+      std::ranges::sort(rows);
+      return rows;
+    };
+    for (const bool isPartitioned : {false, true}) {
+      UploadOptions options = Options();
+      if (isPartitioned) options.partitionBy = Text(U"größe\0", 6);
+      Load(server, "t", 30'000, options);
+      const auto expected = rowsOf({"t", where});
+      for (int form = 0; workers > 0 && form < 4; ++form) {
+        SCOPED_TRACE(form);
+        const std::string_view password = form & 1 ? "geheim" : "";
+        (void)AskSave(server, {"t"},
+                      {.path = "t", .replace = true, .compress = form > 1, .password = Password(password)});
+        EXPECT_EQ(rowsOf({AskLoad(server, "t.ulbhdat", Password(password), {where})}), expected);
+        AskDrop(server, "HADOOP.T");
+      }
+      options.where = where;
+      Load(server, "some", 30'000, options);
+      EXPECT_EQ(rowsOf({"some"}), expected);
+      AskDrop(server, "some");
+      for (const Text wrong : {U"nobody = 1", U"value >", U"put(day, 'NONE9.') = ''"}) {
+        const StatusReply refusal = Failure([&] { (void)AskRows(server, {{"t", wrong}}); });
+        const auto expect = [&](const std::function<void()>& load) {
+          const StatusReply reply = Failure(load);
+          EXPECT_EQ(reply.status, refusal.status);
+          EXPECT_EQ(reply.message, refusal.message);
+        };
+        if (workers > 0) expect([&] { (void)AskLoad(server, "t.ulbhdat", Password("geheim"), {wrong}); });
+        options.where = wrong;
+        expect([&] { Load(server, "some", 30'000, options); });
+      }
+      EXPECT_EQ(AskTables(server).size(), 1u);
+      AskDrop(server, "t");
+    }
+    std::ofstream(csv) << "a,b\n1,x\n2,y\n3,x\n";
+    EXPECT_EQ(LoadCsv(server, csv, "t", {}, {U"b = 'x'"}).rows, 2);
+    EXPECT_THAT(rowsOf({"t"}), testing::ElementsAre("1 x", "3 x"));
+    AskDrop(server, "t");
+  }
+}
+
 TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   Load(Grid(2), "t", 100, Options());
   (void)AskSave(Grid(2), {"t"}, {.path = "plain"});

@@ -19,6 +19,7 @@
 #include "tests/actions/hadoop/install.h"
 #include "tests/failure.h"
 #include "tests/row_lines.h"
+#include "tests/server/grid_fixture.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -104,9 +105,10 @@ class DataNodeService {
   std::jthread thread;
 };
 
-class Hadoop : public testing::Test {
+// An installation in a folder, and a table to be kept there.
+class Installation {
  protected:
-  Hadoop() {
+  Installation() {
     InstallHadoopHelper(folder);
     std::filesystem::create_directories(home);
     unsetenv("QJMPI_MAPRHDFSPREFIX");
@@ -115,7 +117,7 @@ class Hadoop : public testing::Test {
     layout.AddNumVar(U"n");
     layout.AddChrVar(U"text", 5);
   }
-  ~Hadoop() override {
+  ~Installation() {
     unsetenv("QJMPI_DIR");
     unsetenv("HADOOP_HOME");
     std::filesystem::remove_all(folder);
@@ -123,13 +125,55 @@ class Hadoop : public testing::Test {
 
   void Load(const ServerAddress& server, const UploadOptions& options, int count = kRows) const {
     TableUpload upload(server, "t", *layout.Columns(), options);
+    upload.Send(MakeRows(count));
+    upload.Finish();
+  }
+  std::vector<std::byte> MakeRows(int count) const {
     RowWriter rows(layout);
     for (int i = 0; i < count; ++i) rows.Add(i / 3.0).Add(i % 5 == 0 ? "" : "x" + std::to_string(i % 7));
-    upload.Send(rows.Take());
-    upload.Finish();
+    return rows.Take();
+  }
+  // Puts other blocks into the place of those of a table.
+  void PutBlocks(const std::string& name, std::span<const std::byte> bytes, std::size_t blockSize) const {
+    std::ofstream names(home + "/names/" + name);
+    for (std::size_t begin = 0; begin < bytes.size(); begin += blockSize) {
+      const std::span block = bytes.subspan(begin, std::min(blockSize, bytes.size() - begin));
+      const std::string file = name + std::to_string(begin);
+      std::ofstream(home + "/blocks/current/" + file)
+          .write(reinterpret_cast<const char*>(block.data()), std::ssize(block));
+      names << file << '\n';
+    }
   }
   std::vector<std::string> Rows(const ServerAddress& server, const std::string& table) const {
     return RowLines(AskRows(server, {.rows = {table}, .order = {U"n"}}));
+  }
+
+  void LoadBareRows(const ServerAddress& server) const {
+    constexpr int kCount = 301;
+    const std::string file = "%a%b.ulbhdat";
+    const std::vector<std::byte> rows = MakeRows(kCount);
+    Load(server, {.recordLength = 16}, kCount);
+    const auto expected = Rows(server, "t");
+    (void)AskSave(server, {"t"}, {.path = "/a/b"});
+    const auto load = [&] { return FailureOf([&] { (void)AskLoad(server, "/a/b"); }); };
+    for (const auto& block : std::filesystem::directory_iterator(home + "/blocks/current")) {
+      std::fstream(block.path()) << "DAMAGED ";
+      std::filesystem::resize_file(block.path(), block.file_size() / 16 * 16 + 16);
+    }
+    EXPECT_EQ(load(), ZOLT_E_HDFS_890);  // and not taken for a table of the other kind
+    for (const std::size_t blockSize : {5, 16, 23, 24, 100, 1600, 4815, 5000}) {
+      SCOPED_TRACE(blockSize);
+      PutBlocks(file, rows, blockSize);
+      EXPECT_EQ(load(), Status());
+      EXPECT_EQ(Rows(server, "A.B"), expected);
+      AskDrop(server, "A.B");
+      (void)AskLoad(server, "/a/b", {}, {U"n >= 99.9"});
+      EXPECT_EQ(Rows(server, "A.B"), std::vector(expected.end() - 1, expected.end()));
+      AskDrop(server, "A.B");
+      PutBlocks(file, std::span(rows).first(rows.size() - 1), blockSize);
+      EXPECT_EQ(load(), ZOLT_E_HDFS_890);
+    }
+    EXPECT_EQ(AskTables(server).size(), 1u);
   }
 
   static constexpr int kRows = 20'000;
@@ -137,6 +181,10 @@ class Hadoop : public testing::Test {
   const std::string home = folder + "/home;$(odd)";  // no shell may see it
   RowLayout layout;
 };
+
+class Hadoop : public testing::Test, protected Installation {};
+// Each worker has a machine of its own.
+class HadoopOnMachines : protected Installation, public GridTest {};
 
 TEST_F(Hadoop, KeepsTablesInBlocks) {
   const ServerProgram server(3);
@@ -194,6 +242,16 @@ TEST_F(Hadoop, KeepsTextInWholeBlocks) {
     AskDrop(server.Address(), "again");
     AskDrop(server.Address(), "t");
   }
+}
+
+// Other programs write rows without headers, which the borders of blocks cut anywhere.
+TEST_F(Hadoop, HasTablesOfBareRows) { LoadBareRows(ServerProgram(3).Address()); }
+
+TEST_F(HadoopOnMachines, HaveTablesOfBareRows) {
+  std::ofstream(home + "/machines") << "a\nb\nc\n";
+  Start();
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) Process(rank).hosts = {"a", "b", "c", "d"};
+  LoadBareRows(address);
 }
 
 TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {

@@ -2,6 +2,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "tables/saved/block_file.h"
 #include "tables/saved/saved_file.h"
 
@@ -30,7 +32,9 @@ void ReadFile(std::span<const std::byte> data, bool compress) {
 
 void ReadBlock(std::span<const std::byte> data, bool compress) {
   BlockFile block;
-  if (block.Open(FileOf(data)).Failed()) return;
+  const bool isSound = block.Open(FileOf(data)).Ok();
+  if (isSound && !HasHeader(FileOf(data), 0)) std::abort();
+  if (!isSound) return;
   TableFile rows(block.RecordLength(), {.percent = 100}, compress);
   std::vector<RowPiece> pieces;
   if (block.FindPieces(key, Sums::Ignore, rows.Limit(), pieces).Ok()) (void)ReadPieces(pieces, rows);

@@ -40,6 +40,8 @@ class ClientProgram : public testing::Test {
 TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_EQ(Run("zolt load " + file + " t").text, "t has 2 rows of 2 columns.\n");
   EXPECT_EQ(Run("zolt count t --where 'n > 1'").text, "1\n");
+  EXPECT_EQ(Run("zolt load " + file + " one --where 'n > 1'; zolt drop one").text,
+            "one has 1 row of 2 columns.\n");
   EXPECT_EQ(Run("zolt columns t").text,
             "Column  Type    Bytes  Format  Label\n"
             "n       number      8  BEST\n"

@@ -151,6 +151,12 @@ TEST_F(ForcedFailures, LeaveFilesAsTheyWere) {
     Walk(ZOLT_E_NO_MEMORY, [&] { save(true); });
     EXPECT_EQ(count(), before + 1);
   }
+  // Rows without headers, one of them in both blocks.
+  const std::string rows(kRows * sizeof(double), ' ');
+  std::ofstream(home + "/names/t.all.ulbhdat") << "first\nsecond\n";
+  std::ofstream(home + "/blocks/current/first") << rows.substr(12);
+  std::ofstream(home + "/blocks/current/second") << rows.substr(rows.size() - 12);
+  Walk(ZOLT_E_NO_MEMORY, [&] { AskDrop(address, AskLoad(address, "t.all")); });
   std::filesystem::remove_all(folder);
 }
 

@@ -175,6 +175,15 @@ TEST_F(SavedFiles, AreTheSameInHadoop) {
     std::vector<std::byte> found;
     ASSERT_TRUE(read(found).Ok());
     EXPECT_TRUE(std::ranges::equal(found, std::span(rows).first(rows.size() / 3)));
+    for (const std::byte& letter : std::span(block).first(sizeof head.magic)) {
+      const std::int64_t place = &letter - block.data();
+      const std::byte other = ~letter;
+      ASSERT_TRUE(file.WriteAt(place, std::span(&other, 1)).Ok());
+      EXPECT_TRUE(HasHeader(OpenFile(path), layout.Columns()->size()));  // and is no block of bare rows
+      EXPECT_TRUE(read(found).Failed());
+      ASSERT_TRUE(file.WriteAt(place, std::span(&letter, 1)).Ok());
+    }
+    ASSERT_TRUE(read(found).Ok());
     for (std::int64_t size = end - 1; size >= 0; --size) {
       ASSERT_EQ(truncate(path.c_str(), size), 0);
       ASSERT_TRUE(read(found).Failed()) << form << ", " << size << " of " << end;

@@ -2,8 +2,9 @@
 //
 //   hadoop_helper FOLDER
 //
-// FOLDER has `blocks`, the disk of the only data node, and `names` with a list of its blocks for each file. A
-// file `refuse` there makes the helper refuse the command whose number it holds; `service` holds the port of
+// FOLDER has `blocks`, the disk of the only data node, and `names` with a list of its blocks for each file.
+// Where there is a file `machines`, its lines name several data nodes, which have the blocks in turn. A file
+// `refuse` there makes the helper refuse the command whose number it holds; `service` holds the port of
 // the data node's service, and `remark` what the helper has to say while it does its work. `parts` tells what
 // the last file was joined of.
 #include <unistd.h>
@@ -59,6 +60,12 @@ void GiveText(const std::string& text) { Give(Text(text)); }
 std::string Content(const std::string& file) {
   std::ifstream stream(folder + file, std::ios::binary);
   return {std::istreambuf_iterator<char>(stream), {}};
+}
+std::vector<std::string> Lines(const std::string& file) {
+  std::ifstream stream(folder + file);
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(stream, line);) lines.push_back(line);
+  return lines;
 }
 void Write(const std::string& file, const std::string& content) {
   std::ofstream(folder + file, std::ios::binary) << content;
@@ -215,16 +222,16 @@ void DeleteParts() {
 
 void FindBlocks() {
   GiveInt(0);
-  std::ifstream names(folder + Place(TakeText()));
+  const std::vector<std::string> blocks = Lines(Place(TakeText()));
   TakeInt();
   Accept();
-  std::vector<std::string> blocks;
-  for (std::string name; std::getline(names, name);) blocks.push_back(name);
+  std::vector<std::string> machines = Lines("/machines");
   char host[64];
   gethostname(host, sizeof host);
+  if (machines.empty()) machines.emplace_back(host);
   GiveInt(static_cast<std::int32_t>(blocks.size()));
   for (std::size_t i = 0; i < blocks.size(); ++i) {
-    GiveText(host);
+    GiveText(machines[i % machines.size()]);
     GiveText(blocks[i]);
     GiveInt(static_cast<std::int32_t>(i));
     GiveInt(0);
