@@ -167,7 +167,7 @@ Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr
   RETURN_IF_FAILED(PartitionTable(workers, fresh, table.partitions->order, false));
   auto next =
       std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit(), table.file->IsCompressed());
-  if (blockBytes > 0) next->leastRoom = blockBytes;
+  next->leastRoom = blockBytes;
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = table.partitions->keyLength;
   index->order = table.partitions->order;

@@ -1,6 +1,7 @@
 // Sends a table to its client as a stream that ImportTable reads again. A client of a grid is connected to
 // every process, and gets from each the rows that lie there.
 #include <algorithm>
+#include <utility>
 
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
@@ -14,6 +15,9 @@
 
 namespace zolt {
 namespace {
+
+// Bytes. Rows of smaller blocks are sent together: who imports them waits for an answer to each piece.
+constexpr std::size_t kPiece = std::size_t{256} << 10;
 
 struct SentFormula {
   std::int32_t column;
@@ -69,9 +73,12 @@ ExportHeader HeaderOf(const RequestContext& ccx, const SentTable& description) {
                       .orderByLength = Length(description.orderBy),
                       .largestBlock = 0,
                       .longestFormula = 0};
+  std::size_t largest = 0, all = 0;
   for (const TableFile::Place& place : ccx.work.file->Blocks()) {
-    header.largestBlock = std::max(header.largestBlock, static_cast<std::int64_t>(place.block->bytes));
+    largest = std::max(largest, place.block->bytes);
+    all += place.block->bytes;
   }
+  header.largestBlock = static_cast<std::int64_t>(std::max(largest, std::min(all, kPiece)));
   for (const SentFormula& formula : description.formulas) {
     header.longestFormula = std::max(header.longestFormula, Length(formula.program));
   }
@@ -112,25 +119,30 @@ Status SendRows(RequestContext& ccx, const RowSource& source) {
   RowReader reader(source);
   BlockReader blocks;
   RowMemory buffer;
-  for (const TableFile::Place& place : source.file->Blocks()) {
-    std::span<const std::byte> rows;
-    if (!source.where && !place.marks) {
-      const std::byte* const all = blocks.ResolveView(*place.block, limit);
-      if (!all) return ZOLT_E_NO_MEMORY;
-      rows = {all, place.block->bytes};
-    } else {
-      RETURN_IF_FAILED(limit.Enlarge(buffer, place.block->bytes));
-      std::byte* end = buffer.data();
-      RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
-      while (const SelectedRows* some = reader.Next()) end = some->Copy(end);
-      rows = {buffer.data(), end};
-    }
-    if (rows.empty()) continue;
+  std::size_t waiting = 0;  // bytes in it
+  const auto send = [&ccx](std::span<const std::byte> rows) {
+    if (rows.empty()) return Status();
     ccx.client.Write(static_cast<std::int64_t>(rows.size()));
     ccx.client.Write(rows);
-    RETURN_IF_FAILED(ccx.client.Flush());
+    return ccx.client.Flush();
+  };
+  for (const TableFile::Place& place : source.file->Blocks()) {
+    const std::size_t bytes = place.block->bytes;
+    if (waiting + bytes > buffer.size()) {
+      RETURN_IF_FAILED(send({buffer.data(), std::exchange(waiting, 0)}));
+      if (bytes >= kPiece && !source.where && !place.marks) {
+        const std::byte* const rows = blocks.ResolveView(*place.block, limit);
+        RETURN_IF_FAILED(rows ? send({rows, bytes}) : ZOLT_E_NO_MEMORY);
+        continue;
+      }
+      RETURN_IF_FAILED(limit.Enlarge(buffer, std::max(bytes, kPiece)));
+    }
+    std::byte* end = buffer.data() + waiting;
+    RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
+    while (const SelectedRows* some = reader.Next()) end = some->Copy(end);
+    waiting = static_cast<std::size_t>(end - buffer.data());
   }
-  return {};
+  return send({buffer.data(), waiting});
 }
 
 // A client that talks to the General alone would get a table without its rows.

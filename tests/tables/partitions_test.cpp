@@ -200,5 +200,20 @@ TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
   }
 }
 
+// There may be very many of them, with few rows each.
+TEST_F(Partitions, GrowWithoutMuchRoomToSpare) {
+  constexpr int kPartitions = 1000;
+  const auto one = std::make_shared<TableFile>(layout.RowLength(), unlimited);
+  RowWriter rows(layout);
+  for (int region = 0; region < kPartitions; ++region) rows.Add(std::to_string(region)).Add(1).Add(region);
+  ASSERT_TRUE(one->AddBufToFile(rows.Take()).Ok());
+  ASSERT_TRUE(Group({U"region\0", 7}).Ok());
+  for (int round = 0; round < 10; ++round) ASSERT_TRUE(AppendRows(workers, table, one).Ok());
+  std::size_t taken = 0;
+  for (const TableFile::Place& place : table.file->Blocks()) taken += place.block->stored.size();
+  EXPECT_EQ(table.file->LocalRows(), 10 * kPartitions);
+  EXPECT_LE(taken, 2 * table.file->StoredBytes());
+}
+
 }  // namespace
 }  // namespace zolt
