@@ -34,9 +34,10 @@ Status CopyChosen(const RowSource& rows, TableFile& target) {
 }  // namespace
 
 Status ChooseNewRows(RequestContext& ccx, const SharedTable& table) {
-  Text where = std::move(ccx.work.where);
-  ccx.work = WholeTable(table);
-  return ChooseRows(ccx, ccx.work, std::move(where));
+  Work work = WholeTable(table);
+  RETURN_IF_FAILED(ChooseRows(ccx, work, ccx.work.where));
+  ccx.work.clause = std::move(work.clause);
+  return {};
 }
 
 Status AddParts(RequestContext& ccx, std::size_t count, TableFile& target,

@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// A new table becomes that of its request, whose clause is compiled for it. Its columns are known by now.
+// Compiles the clause of the request for a new table, whose columns are known by now.
 Status ChooseNewRows(RequestContext& ccx, const SharedTable& table);
 
 // Puts the rows of so many parts into a file, in the order of the parts. `read` is called on several threads.

@@ -22,8 +22,8 @@ class StoredRows {
 
   const StoredTable& Table() const { return folderFile ? folderFile->Table() : table; }
 
-  // Fills in the rows of a table that has the columns of this one: those that the request has chosen. Those
-  // of a partition come to one process. Collective.
+  // Fills in the rows of a table that has the columns of this one: those that the request has chosen, each
+  // partition in one process. Collective.
   Status FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress, ServerTable& target);
 
  private:

@@ -208,6 +208,9 @@ TEST_F(Hadoop, KeepsTablesInBlocks) {
       EXPECT_EQ(AskTable(address, "A.B").label, U"Zahlen");
       EXPECT_EQ(AskTable(address, "A.B").partitionBy, options.partitionBy);
       AskDrop(address, "A.B");
+      (void)AskLoad(address, "/a/b", Secret(request.password.View()), {U"n < 100"});
+      EXPECT_EQ(Rows(address, "A.B"), std::vector(expected.begin(), expected.begin() + 300));
+      AskDrop(address, "A.B");
     }
     EXPECT_EQ(FailureOf([&] { (void)AskLoad(address, "/a/b"); }), ZOLT_E_HDFS_A11);
     EXPECT_EQ(AskSave(address, {"t", U"n < 0"}, {.path = "/none"}).rows, 0);

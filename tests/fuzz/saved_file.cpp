@@ -32,9 +32,9 @@ void ReadFile(std::span<const std::byte> data, bool compress) {
 
 void ReadBlock(std::span<const std::byte> data, bool compress) {
   BlockFile block;
-  const bool isSound = block.Open(FileOf(data)).Ok();
-  if (isSound && !HasHeader(FileOf(data), 0)) std::abort();
-  if (!isSound) return;
+  const bool hasHeader = HasHeader(FileOf(data), 1);
+  if (block.Open(FileOf(data)).Failed()) return;
+  if (!hasHeader) std::abort();
   TableFile rows(block.RecordLength(), {.percent = 100}, compress);
   std::vector<RowPiece> pieces;
   if (block.FindPieces(key, Sums::Ignore, rows.Limit(), pieces).Ok()) (void)ReadPieces(pieces, rows);
