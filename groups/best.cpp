@@ -193,18 +193,15 @@ class Chooser {
   void Finish(Finalists finalists, BestGroups& best) const {
     const auto& [keys, scores] = finalists.groups;
     std::vector<Candidate> left = List(keys, scores, finalists.rest);
+    std::ranges::sort(left, isBefore);
+    std::size_t lowEnd = std::min(bottom, left.size()), highBegin = lowEnd;
     const auto leave = [&, &part = scores](const Candidate& group) {
       finalists.rest.Add(rule, part[group.number]);
     };
-    std::ranges::sort(left, isBefore);
-    const auto middle = left.begin() + static_cast<std::ptrdiff_t>(std::min(bottom, left.size()));
-    std::vector<Candidate> low(left.begin(), middle), high(middle, left.end());
-    if (rule.kind != ScoreRule::None) {
-      DropWorse(low, high, leave);
-      best.isTopCut = IsCut(high, wanted.top, finalists.rest, [](const auto& list) { return list.front(); });
-      best.isBottomCut =
-          IsCut(low, wanted.bottom, finalists.rest, [](const auto& list) { return list.back(); });
-    }
+    DropWorse(left, lowEnd, highBegin, leave);
+    const std::span<const Candidate> low(left.data(), lowEnd), high = std::span(left).subspan(highBegin);
+    if (!high.empty()) best.isTopCut = IsCut(high.size(), wanted.top, high.front().score, finalists.rest);
+    if (!low.empty()) best.isBottomCut = IsCut(low.size(), wanted.bottom, low.back().score, finalists.rest);
     for (const Candidate& group : low) best.bottom.push_back(group.number);
     for (const Candidate& group : high) best.top.push_back(group.number);
     best.count = finalists.count;
@@ -231,26 +228,27 @@ class Chooser {
     return groups;
   }
 
-  // Takes away what was kept for ties and is none.
+  // Takes away what was kept for ties and is none. Of the groups in their order, the low ones end and the
+  // high ones begin at these places.
   template <typename Leave>
-  void DropWorse(std::vector<Candidate>& low, std::vector<Candidate>& high, Leave leave) const {
-    while (low.size() > wanted.bottom &&
-           !Tie(low.back().score, low[wanted.bottom - 1].score, wanted.tolerance)) {
-      const bool fits = wanted.top > 0 && high.size() < top;
-      fits ? void(high.insert(high.begin(), low.back())) : leave(low.back());
-      low.pop_back();
+  void DropWorse(const std::vector<Candidate>& groups, std::size_t& lowEnd, std::size_t& highBegin,
+                 Leave leave) const {
+    const auto areTied = [&](std::size_t a, std::size_t b) {
+      return Tie(groups[a].score, groups[b].score, wanted.tolerance);
+    };
+    while (lowEnd > wanted.bottom && !areTied(lowEnd - 1, wanted.bottom - 1)) {
+      --lowEnd;
+      const bool fits = groups.size() - highBegin < top;
+      fits ? void(--highBegin) : leave(groups[lowEnd]);
     }
-    while (high.size() > wanted.top &&
-           !Tie(high.front().score, high[high.size() - wanted.top].score, wanted.tolerance)) {
-      leave(high.front());
-      high.erase(high.begin());
+    while (groups.size() - highBegin > wanted.top && !areTied(highBegin, groups.size() - wanted.top)) {
+      leave(groups[highBegin++]);
     }
   }
 
-  template <typename LastOf>
-  bool IsCut(const std::vector<Candidate>& list, std::size_t length, const Rest& rest, LastOf lastOf) const {
-    if (length == 0 || list.size() != length + wanted.ties) return false;
-    const double last = lastOf(list).score;
+  // Whether a list is full and others have the last score in it, too.
+  bool IsCut(std::size_t length, std::size_t wantedLength, double last, const Rest& rest) const {
+    if (rule.kind == ScoreRule::None || length != wantedLength + wanted.ties) return false;
     const auto isTied = [&](double score) { return !IsMissing(score) && Tie(score, last, wanted.tolerance); };
     return isTied(rest.lowest) || isTied(rest.highest);
   }

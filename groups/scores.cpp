@@ -43,7 +43,8 @@ void ScoreRule::Add(double rows, double number, Score& score) const {
   const double share = statistic == Rows                              ? rows
                        : statistic == Minimum || statistic == Maximum ? number
                                                                       : rows * number;
-  score.statistic = CombineStatistics(statistic, score.statistic, share);
+  // An infinite number that comes no time says nothing.
+  score.statistic = CombineStatistics(statistic, score.statistic, IsMissing(share) ? kMissing : share);
 }
 
 void ScoreRule::Merge(const Score& other, Score& score) const {
@@ -54,8 +55,9 @@ void ScoreRule::Merge(const Score& other, Score& score) const {
 double ScoreRule::Of(const Score& score) const {
   if (kind == None) return 0;
   if (kind == ByRows) return score.rows;
-  if (statistic != Mean) return IsMissing(score.statistic) ? kMissing : score.statistic;
-  return score.rows > 0 && !IsMissing(score.statistic) ? score.statistic / score.rows : kMissing;
+  double number = score.statistic;
+  if (statistic == Mean) number = score.rows > 0 ? number / score.rows : kMissing;
+  return IsMissing(number) ? kMissing : number;
 }
 
 void ScorePerGroup::Add(const SelectedRows& rows, const std::uint32_t* groups) {

@@ -57,6 +57,7 @@ class Trie {
   // Many at once, such as those of a batch of rows, take a fraction of the time. `numbers` are those of their
   // parents and then their own.
   void Add(std::uint32_t level, std::span<std::uint32_t> numbers, std::span<const Key> keys) {
+    if (keys.empty()) return;  // no level without nodes
     if (level == levels.size()) levels.emplace_back();
     levels[level].FindOrAdd(numbers, keys);
   }
@@ -106,6 +107,10 @@ class Trie {
   // once.
   template <typename IsKept>
   void KeepIf(std::size_t level, IsKept isKept, Parents parents = Parents::Stay) {
+    if (level == 0) {  // the root itself stays
+      if (!isKept(0)) levels.erase(levels.begin() + 1, levels.end());
+      return;
+    }
     std::vector<std::vector<bool>> kept;
     for (std::size_t i = 0; i < levels.size(); ++i) kept.emplace_back(Size(i), true);
     for (std::uint32_t i = 0; i < Size(level); ++i) kept[level][i] = isKept(i);

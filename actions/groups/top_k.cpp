@@ -70,10 +70,7 @@ Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
 // The score of all values that are in neither list.
 double ScoreOfOthers(const ScoreRule& rule, const Score& others) {
   if (rule.kind == ScoreRule::None) return kMissing;
-  const double rows = IsMissing(others.rows) ? 0 : std::trunc(others.rows);
-  if (!rule.value) return rows;
-  if (rule.statistic != ScoreRule::Mean) return others.statistic;
-  return rows > 0 && !IsMissing(others.statistic) ? others.statistic / rows : kMissing;
+  return rule.Of({IsMissing(others.rows) ? 0 : std::trunc(others.rows), others.statistic});
 }
 
 void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, QJTable& table) {

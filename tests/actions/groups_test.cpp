@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <numeric>
 #include <random>
 #include <set>
 
@@ -334,6 +335,38 @@ TEST_P(TopTest, KnowsNoSumOfOppositeInfinities) {
   ASSERT_EQ(scores.size(), 2u);
   EXPECT_EQ(scores[0], kInfinity);
   EXPECT_TRUE(IsMissing(scores[1]));
+}
+
+TEST_P(TopTest, PassesOverInfiniteNumbersThatComeNoTime) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  AddTable("I", {{U"g", {1, 1, 2, 2}}, {U"x", {kInfinity, 3, 4, -kInfinity}}, {U"w", {0, 2, 1, 0}}});
+  for (const std::int32_t statistic : {ScoreRule::Sum, ScoreRule::Mean}) {
+    const Ranking byItems{Ranking::Statistic, U"w", U"x", statistic};
+    const QJTable best = AskGroups(address, {.table = "I", .by = {{U"g"}}}, {.ranking = byItems}).best;
+    const auto scores = best.Columns().back().Numbers();
+    const std::vector<double> expected =
+        statistic == ScoreRule::Sum ? std::vector{6.0, 4.0} : std::vector{4.0, 3.0};
+    EXPECT_EQ(std::vector(scores.begin(), scores.end()), expected);
+  }
+}
+
+// There may be room for any number of ties, and none: values that were kept for it go into the other list or
+// are left out.
+TEST_P(TopTest, KeepsRoomForTiesAmongManyValues) {
+  constexpr int kMany = 400'000;
+  std::vector<double> values(kMany);
+  std::iota(values.begin(), values.end(), 1);
+  AddTable("MANY", {{U"x", values}});
+  const TopQuestion question{.columns = {U"x"},
+                             .largest = 2,
+                             .smallest = 1,
+                             .ties = 1'000'000,
+                             .ranking = {Ranking::Statistic, {}, U"x"}};
+  const TopValues found = AskTop(address, {"MANY"}, question).at(0);
+  ASSERT_EQ(found.tables.size(), 3u);
+  EXPECT_THAT(Describe(found.tables[0]), ElementsAre("Topk 1 400000 400000 ", "Topk 2 399999 399999 "));
+  EXPECT_THAT(Describe(found.tables[1]), ElementsAre("Topk 400000 1 1 "));
+  EXPECT_THAT(Describe(found.tables[2]), ElementsAre("Topkmisc 400000 0 0 79999400000 "));
 }
 
 TEST_P(TopTest, TakesColumnsTogether) {

@@ -169,6 +169,22 @@ TEST(Trie, DropsParentsWithTheirLastChildOnly) {
   EXPECT_EQ(pathsLeft(0, Parents::GoWithTheLast), (Paths{{}, {3}}));
 }
 
+TEST(Trie, HasNoLevelsWithoutNodes) {
+  Trie<Count, Key> trie;
+  trie.Add(1, {}, {});  // of a batch in which no row counts
+  EXPECT_EQ(trie.Depth(), 0u);
+  std::vector<std::byte> bytes;
+  trie.Save(bytes);
+  EXPECT_TRUE(trie.Merge(bytes).Ok());
+
+  trie[kTrieRoot].rows = 3;
+  (void)trie.Add(trie.Add(kTrieRoot, 1), 2);
+  trie.KeepIf(0, [](std::uint32_t) { return true; });
+  EXPECT_EQ(trie.Depth(), 2u);
+  trie.KeepIf(0, [](std::uint32_t) { return false; });
+  EXPECT_EQ(CountsOf(trie), (Counts{{{}, 3}}));
+}
+
 // Threads have numbered their texts each in its own way.
 TEST(Trie, TakesOthersWhoseKeysHaveOtherNumbers) {
   Trie<ItemSet> mine, theirs;
