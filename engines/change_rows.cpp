@@ -72,6 +72,8 @@ Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next
   // row to row has to begin anew, and so waits for its readers.
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const bool isSoon = next->computed && !next->computed->program->HasOrder();
+    // Nothing new has come to this process, but others read this file as one of the table as it was.
+    if (next->file == ccx.work.table->file) next->file = next->file->Share();
     return isSoon ? ComputeColumns(ccx, *next) : Status();
   }));
   FinishFile(ccx, *next->file);
