@@ -44,9 +44,10 @@ qjVar CharacterColumn(TextView name, std::int64_t width) {
 
 bool FitInto(const qjVarList& columns, std::int64_t rowLength) {
   const auto fits = [rowLength](const qjVar& column) {
-    const std::int64_t shortest = column.type == qjVar::kNumeric ? sizeof(double) : 1;
+    const bool hasLength =
+        column.type == qjVar::kNumeric ? column.length == sizeof(double) : column.length > 0;
     const std::int64_t widest = std::max<std::int64_t>(column.length, FormatText::kLargestWidth);
-    return column.length >= shortest && column.offset >= 0 && column.length <= rowLength - column.offset &&
+    return hasLength && column.offset >= 0 && column.length <= rowLength - column.offset &&
            column.formatWidth <= widest && column.formatW <= widest;
   };
   return !columns.empty() && std::cmp_less_equal(rowLength, RowLayout::kLongestRow) &&

@@ -20,6 +20,24 @@ TEST(RowLayout, NamesFormattedColumnsAfterTheirSources) {
   }
 }
 
+TEST(RowLayout, KnowsWhichColumnsLieInARow) {
+  const struct {
+    bool isNumeric;
+    std::int32_t offset;
+    std::int64_t length;
+    bool fits;
+  } cases[] = {{true, 0, 8, true},   {true, 0, 7, false},  {true, 0, 9, false},  {true, 9, 8, false},
+               {false, 0, 16, true}, {false, 0, 0, false}, {false, 9, 8, false}, {false, -1, 1, false}};
+  for (const auto& [isNumeric, offset, length, fits] : cases) {
+    qjVar column = isNumeric ? NumericColumn(U"x") : CharacterColumn(U"x", 1);
+    column.offset = offset;
+    column.length = length;
+    qjVarList columns;
+    columns.AddVar(column);
+    EXPECT_EQ(FitInto(columns, 16), fits) << isNumeric << ' ' << offset << ' ' << length;
+  }
+}
+
 TEST(RowWriter, CutsAndPadsTheTextsOfManyRows) {
   RowLayout layout;
   layout.AddChrVar(U"name", 3);
