@@ -204,7 +204,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   }
   stream.Write(std::int64_t{0});
   ExpectAll(all);
-  if (file.File().Flush().Failed() || file.Keep().Failed()) {
+  if (file.Keep().Failed()) {
     throw std::runtime_error(path + " can't be written.");
   }
 }

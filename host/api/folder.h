@@ -47,6 +47,8 @@ class Descriptor {
 // For reading. Empty when the system refuses.
 Descriptor OpenFile(const std::string& path);
 
+enum class Existing { Replace, Refuse };
+
 // Several processes may write one file together: one of them creates it aside, the others join it, and the
 // first one puts it in its place when all are done. Until then, and whatever happens meanwhile, everybody
 // sees the file that was there before.
@@ -57,6 +59,8 @@ class NewFile {
   ~NewFile();
 
   const Descriptor& File() const { return file; }
+  // Returns when the file would outlast a loss of power. ZOLT_E_HDFS_9FD when it mustn't replace one that has
+  // come meanwhile.
   Status Keep();
 
  private:
@@ -66,6 +70,7 @@ class NewFile {
   Descriptor file;
   std::string name;  // in the directory
   bool isCreator = false;
+  Existing existing = Existing::Refuse;
 };
 
 class Folder {
@@ -75,7 +80,7 @@ class Folder {
   // Links are no files here, wherever they lead.
   Descriptor Open(std::string_view file) const;
 
-  enum class Existing { Replace, Refuse };
+  using Existing = zolt::Existing;
   // Makes the directories on the way, too. `rights` are those of the file, 0 the usual ones. ZOLT_E_HDFS_9FD
   // when it can't be made or somebody else is making it.
   Status Create(std::string_view file, Existing existing, mode_t rights, NewFile& made) const;

@@ -76,14 +76,24 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   ASSERT_EQ(stat((root / "inside" / "old").c_str(), &found), 0);
   EXPECT_EQ(found.st_mode & 0777, 0640u);
 
+  NewFile late;
+  ASSERT_TRUE(folder.Create("taken", Folder::Existing::Refuse, 0, late).Ok());
+  std::ofstream(root / "inside" / "taken") << "by somebody else";
+  EXPECT_EQ(late.Keep(), ZOLT_E_HDFS_9FD);
+  EXPECT_EQ(Read("taken"), "by somebody else");
+  late = NewFile();
+
   const std::size_t before = Entries();
   NewFile abandoned;
   ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0, abandoned).Ok());
   abandoned = NewFile();
   EXPECT_EQ(Read("old"), "abcd");
   EXPECT_EQ(Entries(), before);
-  std::ofstream(root / "inside" / ".new.part") << "left by a process that was killed";
+  // A process was killed, but another one of its grid still writes.
+  std::ofstream left(root / "inside" / ".new.part");
+  left << "left" << std::flush;
   EXPECT_TRUE(Write("new", "new", Folder::Existing::Refuse).Ok());
+  left << "over" << std::flush;
   EXPECT_EQ(Read("new"), "new");
   EXPECT_EQ(Entries(), before + 1);
 }

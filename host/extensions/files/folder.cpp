@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <exception>
 #include <mutex>
 #include <thread>
@@ -29,14 +30,19 @@ bool IsThere(const Descriptor& directory, const std::string& name, const Descrip
          fstat(file.Number(), &opened) == 0 && named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
 }
 
-// What a process has left that was killed is taken over. Nothing when another one is at work.
+// None when another process is at work. What one has left that was killed goes: others of its grid may still
+// write to it.
 Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
   constexpr mode_t kUsual = 0666;  // less what the process's mask takes
   for (;;) {
-    Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_CREAT | kNoLink, kUsual));
+    Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_CREAT | O_EXCL | kNoLink, kUsual));
+    const bool isLeft = !file && errno == EEXIST;
+    if (isLeft) file = Descriptor(openat(directory.Number(), name.c_str(), O_RDWR | kNoLink));
+    if (!file && isLeft && errno == ENOENT) continue;
     if (!file || flock(file.Number(), LOCK_EX | LOCK_NB) != 0) return Descriptor();
     if (!IsThere(directory, name, file)) continue;
-    return ftruncate(file.Number(), 0) == 0 ? std::move(file) : Descriptor();
+    if (!isLeft) return file;
+    if (unlinkat(directory.Number(), name.c_str(), 0) != 0) return Descriptor();
   }
 }
 
@@ -149,6 +155,7 @@ Status Folder::Create(std::string_view file, Existing existing, mode_t rights, N
   created.file = CreatePart(created.directory, PartName(created.name));
   if (!created.file) return ZOLT_E_HDFS_9FD;
   created.isCreator = true;
+  created.existing = existing;
   struct stat old {};
   const bool isTaken =
       fstatat(created.directory.Number(), created.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
@@ -167,9 +174,17 @@ Status Folder::Join(std::string_view file, NewFile& joined) const {
 }
 
 Status NewFile::Keep() {
+  RETURN_IF_FAILED(file.Flush());
   const int place = directory.Number();
   Descriptor replaced(openat(place, name.c_str(), O_PATH | kNoLink));
-  const bool isKept = renameat(place, PartName(name).c_str(), place, name.c_str()) == 0;
+  const auto move = [&](unsigned how) {
+    return renameat2(place, PartName(name).c_str(), place, name.c_str(), how) == 0;
+  };
+  const bool mayReplace = existing == Existing::Replace;
+  bool isKept = move(mayReplace ? 0 : RENAME_NOREPLACE);
+  if (!isKept && errno == EEXIST) return ZOLT_E_HDFS_9FD;
+  if (!isKept && errno == EINVAL)
+    isKept = (mayReplace || !replaced) && move(0);  // not every system can refuse
   if (isKept) isCreator = false;
   const bool isSafe = isKept && fsync(place) == 0;
   if (replaced) replacedFiles.Close(std::move(replaced));
@@ -181,6 +196,7 @@ NewFile& NewFile::operator=(NewFile&& other) noexcept {
   std::swap(file, other.file);
   std::swap(name, other.name);
   std::swap(isCreator, other.isCreator);
+  std::swap(existing, other.existing);
   return *this;
 }
 
