@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
+#include <thread>
 #include <vector>
 
 #include "actions/files/wire.h"
@@ -16,6 +18,7 @@ constexpr int kFirstLevelWithKeys = 8;  // of clients
 constexpr TextView kFolder = U"OSENV.QJMPI_MAPRHDFSPREFIX";
 constexpr TextView kInstallation = U"OSENV.QJMPI_DIR";
 
+constexpr std::string_view kKeyFile = ".derivation.key";
 using DerivationKey = std::array<std::byte, 32>;
 
 // By the process that talks to the client.
@@ -33,11 +36,80 @@ Status FindKey(RequestContext& ccx, std::int32_t kind, Secret sent, Secret& key)
   return convertPwdToBinary(sent, derivationKey, key);
 }
 
-Status ReadKey(RequestContext& ccx, FileKeyHead& head, std::vector<std::byte>& bytes) {
+// By the process that talks to the client. The others neither need a password nor hear it.
+Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& key) {
   constexpr std::int32_t kLongestKey = 4096;
-  if (ccx.header.Level() < kFirstLevelWithKeys) return {};
+  const bool hasClient = ccx.instance.TalksToClients() || ccx.client.IsReadByAll();
+  if (!hasClient || ccx.header.Level() < kFirstLevelWithKeys) return {};
+  const ClientLink::Alone alone(ccx.client);
+  FileKeyHead head{};
   RETURN_IF_FAILED(ccx.client.Read(head));
-  return head.length > kLongestKey ? ZOLT_E_NO_MEMORY : ccx.client.Read(bytes, head.length);
+  if (head.length > kLongestKey) return ZOLT_E_NO_MEMORY;
+  std::vector<std::byte> bytes;
+  const Status status = ccx.client.Read(bytes, head.length);
+  kind = head.kind;
+  key = Secret(bytes);
+  Forget(bytes);
+  return status;
+}
+
+// Gives the General's key to all. What processes tell each other may stay behind in files when one is killed,
+// so that it must be of no use there.
+Status ShareKey(RequestContext& ccx, Secret& key) {
+  Communicator& grid = ccx.Grid();
+  const int general = grid.Size() - 1;
+  const auto own = static_cast<std::size_t>(grid.Rank()), workers = static_cast<std::size_t>(general);
+  std::size_t length = key.View().size();
+  grid.Broadcast(length, general);
+  if (length == 0) return {};
+  const KeyPair pair;
+  const std::vector<KeyPair::OpenHalf> halves = GatherOverGrid(grid, pair.Open());
+  const std::size_t room = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+  std::vector<std::byte> locked(workers * room);  // for each worker
+  const auto of = [&](std::size_t worker) { return std::span(locked).subspan(worker * room, room); };
+  const auto lock = [&]() -> Status {
+    for (std::size_t worker = 0; own == workers && worker < workers; ++worker) {
+      std::ranges::copy(key.View(), of(worker).begin());
+      RETURN_IF_FAILED(Encrypt(pair.SharedWith(halves[worker]), {}, of(worker)));
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, lock));
+  grid.Broadcast(locked, general);
+  return Agreed(ccx, [&]() -> Status {
+    if (own == workers) return {};
+    RETURN_IF_FAILED(Decrypt(pair.SharedWith(halves[workers]), {}, of(own)));
+    key = Secret(of(own).first(length));
+    Forget(locked);
+    return {};
+  });
+}
+
+void MakeDerivationKey(QJHandle& host, const Folder& folder) {
+  constexpr mode_t kForOwner = 0600;
+  NewFile created;
+  if (folder.Create(kKeyFile, Folder::Existing::Refuse, kForOwner, created).Failed()) return;
+  DerivationKey made;
+  for (std::size_t half = 0; half < 2; ++half) {
+    std::ranges::copy(host.NewSalt(), made.begin() + half * sizeof(Salt));
+  }
+  if (created.File().WriteAt(0, made).Ok()) (void)created.Keep();
+  Forget(made);
+}
+
+// Empty when there is none and none can be made. Another server that makes one is waited for.
+Descriptor OpenOrMakeKey(QJHandle& host, const Folder& folder) {
+  static std::mutex oneRequest;
+  const std::lock_guard guard(oneRequest);
+  constexpr int kAttempts = 100;
+  constexpr Milliseconds kPause{10};
+  Descriptor file = folder.Open(kKeyFile);
+  for (int attempt = 0; attempt < kAttempts && !file; ++attempt) {
+    if (attempt > 0) std::this_thread::sleep_for(kPause);
+    MakeDerivationKey(host, folder);
+    file = folder.Open(kKeyFile);
+  }
+  return file;
 }
 
 // What a file may be read by: those who may read the tables of this server.
@@ -57,27 +129,10 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
 }
 
 Status FindDerivationKey(QJHandle& host, Secret& key) {
-  constexpr std::string_view kOwnFile = ".derivation.key";
-  constexpr mode_t kForOwner = 0600;
   const Text set = Option(host, U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE");
   const Text shared = Option(host, kFolder);
   const Folder folder(ToSystemPath(shared.empty() ? Option(host, kInstallation) : shared));
-  Descriptor file;
-  if (!set.empty()) {
-    file = OpenFile(ToSystemPath(set));
-  } else if (file = folder.Open(kOwnFile); !file) {
-    DerivationKey made;
-    for (std::size_t half = 0; half < 2; ++half) {
-      std::ranges::copy(host.NewSalt(), made.begin() + half * sizeof(Salt));
-    }
-    NewFile created;
-    if (folder.Create(kOwnFile, Folder::Existing::Refuse, kForOwner, created).Ok()) {
-      RETURN_IF_FAILED(created.File().WriteAt(0, made));
-      RETURN_IF_FAILED(created.Keep());
-    }
-    Forget(made);
-    file = folder.Open(kOwnFile);
-  }
+  const Descriptor file = set.empty() ? OpenOrMakeKey(host, folder) : OpenFile(ToSystemPath(set));
   DerivationKey found;
   if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_HDFS_A0E;
   key = Secret(found);
@@ -86,27 +141,23 @@ Status FindDerivationKey(QJHandle& host, Secret& key) {
 }
 
 Status ReceiveFileKey(RequestContext& ccx, Secret& key) {
-  FileKeyHead head{};
-  std::vector<std::byte> bytes;
-  RETURN_IF_FAILED(ReadKey(ccx, head, bytes));
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    Secret sent(bytes);
-    Forget(bytes);
-    return ccx.instance.TalksToClients() ? FindKey(ccx, head.kind, std::move(sent), key) : Status();
-  }));
-  std::vector<std::byte> shared(key.View().begin(), key.View().end());
-  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, shared);
-  key = Secret(shared);
-  Forget(shared);
-  return {};
+  const auto receive = [&]() -> Status {
+    std::int32_t kind = 0;
+    Secret sent;
+    RETURN_IF_FAILED(ReadKey(ccx, kind, sent));
+    return ccx.instance.TalksToClients() ? FindKey(ccx, kind, std::move(sent), key) : Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, receive));
+  return ShareKey(ccx, key);
 }
 
 Status RefuseFileKey(RequestContext& ccx) {
-  FileKeyHead head{};
-  std::vector<std::byte> bytes;
-  RETURN_IF_FAILED(ReadKey(ccx, head, bytes));
-  Forget(bytes);
-  return bytes.empty() ? Status() : ZOLT_E_INVALID_OPTION;
+  return Agreed(ccx, [&]() -> Status {
+    std::int32_t kind = 0;
+    Secret sent;
+    RETURN_IF_FAILED(ReadKey(ccx, kind, sent));
+    return sent.IsEmpty() ? Status() : ZOLT_E_INVALID_OPTION;
+  });
 }
 
 Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
@@ -120,7 +171,8 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
 Status KeepTogether(RequestContext& ccx, NewFile& file) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return file.File().Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO; }));
   return Agreed(ccx, [&] {
-    return ccx.instance.role == Role::Captain || file.Keep().Ok() ? Status() : ZOLT_E_CLIENT_IO;
+    const Status kept = ccx.instance.role == Role::Captain ? Status() : file.Keep();
+    return kept == QJ_E_FAILURE_002 ? ZOLT_E_CLIENT_IO : kept;
   });
 }
 

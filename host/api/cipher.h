@@ -9,6 +9,8 @@
 
 #include "host/api/status.h"
 
+struct evp_pkey_st;
+
 namespace zolt {
 
 inline constexpr std::size_t kCipherUnit = 16;  // data come in multiples of so many bytes
@@ -39,6 +41,24 @@ void Forget(std::span<std::byte> secret);
 // In place. Without a salt the same data always give the same bytes, which is for deriving secrets only.
 Status Encrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);
 Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);
+
+// Two processes that have told each other the open half of theirs share a secret that stays hidden from
+// whoever finds what they have said.
+class KeyPair {
+ public:
+  using OpenHalf = std::array<std::byte, 32>;
+
+  KeyPair();  // at random
+  ~KeyPair();
+  KeyPair(const KeyPair&) = delete;
+  KeyPair& operator=(const KeyPair&) = delete;
+
+  OpenHalf Open() const;
+  Secret SharedWith(const OpenHalf& other) const;  // empty when that is no such half
+
+ private:
+  evp_pkey_st* const pair;
+};
 
 // A salt that tells whether a secret is the one it was made for: half of it is random, the other half a
 // digest of that with the secret.

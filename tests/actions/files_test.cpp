@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <map>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -255,6 +257,70 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   EXPECT_EQ(load("plain.ulbhdat"), ZOLT_E_TABLE_EXISTS);
   AskDrop(Grid(2), "HADOOP.PLAIN");
   AskDrop(Grid(2), "t");
+}
+
+// However the number of rows changes meanwhile, all processes agree where blocks lie.
+TEST_F(Files, AreWholeWhileRowsCome) {
+  constexpr int kRows = 50'000, kMore = 1000;
+  Load(Grid(2), "t", kRows, Options());
+  std::ofstream more(Folder() / "more.csv");
+  more << "value\n";
+  for (int i = 0; i < kMore; ++i) more << i << '\n';
+  more.close();
+  std::atomic<bool> isOver = false;
+  std::jthread saving([&] {
+    while (!isOver && !HasFailure()) {
+      (void)AskSave(Grid(2), {"t"}, {.path = "t", .replace = true});
+      EXPECT_EQ(SavedTable(Folder() / "t.ulbhdat").rows.size() % kMore, 0u);
+    }
+  });
+  for (int i = 0; i < 50; ++i) (void)AppendCsv(Grid(2), Folder() / "more.csv", "t");
+  isOver = true;
+  saving.join();
+  AskDrop(Grid(2), "t");
+}
+
+// The first ones that need it make the key of the installation.
+TEST_F(Files, AreEncryptedByManyAtOnce) {
+  Load(Grid(2), "t", 100, Options());
+  std::vector<std::jthread> clients;
+  for (int i = 0; i < 8; ++i) {
+    clients.emplace_back([i] {
+      const std::string path = "t" + std::to_string(i);
+      EXPECT_EQ(FailureOf([&] {
+                  (void)AskSave(Grid(2), {"t"}, {.path = path, .password = Password("x")});
+                  AskDrop(Grid(2), AskLoad(Grid(2), path + ".ulbhdat", Password("x")));
+                }),
+                Status());
+    });
+  }
+  clients.clear();
+  AskDrop(Grid(2), "t");
+}
+
+// Files that processes share outlast them when they are killed.
+TEST_F(Files, LeaveNoPasswordInFiles) {
+  const std::string password = "not to be found";
+  ServerProgram server(3);
+  Load(server.Address(), "t", 100, Options());
+  for (int i = 0; i < 10; ++i) {
+    (void)AskSave(server.Address(), {"t"}, {.path = "t", .replace = true, .password = Password(password)});
+    AskDrop(server.Address(), AskLoad(server.Address(), "t.ulbhdat", Password(password)));
+  }
+  std::set<std::string> files;
+  for (const pid_t member : server.Members()) {
+    std::ifstream maps("/proc/" + std::to_string(member) + "/maps");
+    for (std::string line; std::getline(maps, line);) {
+      const std::size_t begin = line.find("/dev/shm/");
+      if (begin != line.npos) files.insert(line.substr(begin));
+    }
+  }
+  EXPECT_FALSE(files.empty());
+  for (const std::string& file : files) {
+    std::ifstream stream(file, std::ios::binary);
+    const std::string content(std::istreambuf_iterator<char>(stream), {});
+    EXPECT_EQ(content.find(password), content.npos) << file;
+  }
 }
 
 // Who comes later finds the file as it was or as it was to be.

@@ -94,6 +94,31 @@ Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<
   return Run(secret, salt, data, false);
 }
 
+KeyPair::KeyPair() : pair(EVP_PKEY_Q_keygen(nullptr, nullptr, "X25519")) {}
+
+KeyPair::~KeyPair() { EVP_PKEY_free(pair); }
+
+KeyPair::OpenHalf KeyPair::Open() const {
+  OpenHalf half{};
+  std::size_t length = half.size();
+  if (pair) (void)EVP_PKEY_get_raw_public_key(pair, Raw(half.data()), &length);
+  return half;
+}
+
+Secret KeyPair::SharedWith(const OpenHalf& other) const {
+  const std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>> peer(
+      EVP_PKEY_new_raw_public_key(EVP_PKEY_X25519, nullptr, Raw(other.data()), other.size()));
+  const std::unique_ptr<EVP_PKEY_CTX, Release<EVP_PKEY_CTX_free>> exchange(EVP_PKEY_CTX_new(pair, nullptr));
+  std::array<std::byte, 32> shared;
+  std::size_t length = shared.size();
+  const bool isShared = peer && exchange && EVP_PKEY_derive_init(exchange.get()) > 0 &&
+                        EVP_PKEY_derive_set_peer(exchange.get(), peer.get()) > 0 &&
+                        EVP_PKEY_derive(exchange.get(), Raw(shared.data()), &length) > 0;
+  Secret secret = isShared ? Secret(shared) : Secret();
+  Forget(shared);
+  return secret;
+}
+
 Salt MakeSalt(const Secret& secret, const std::array<std::byte, 16>& random) {
   Salt salt = random;
   Sign(secret, salt);
