@@ -1,10 +1,7 @@
 #include "client/csv.h"
 
-#include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unicode/utf8.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -16,8 +13,10 @@
 #include <optional>
 #include <stdexcept>
 
+#include "client/together.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
+#include "runtime/process/share.h"
 
 namespace zolt {
 namespace {
@@ -220,6 +219,13 @@ struct Finding {
   }
 };
 
+// What a piece of text does to quotes that are open before it.
+struct Quotes {
+  bool areOdd = false;
+
+  void Merge(const Quotes& other) { areOdd |= other.areOdd; }
+};
+
 // A loop whose body may throw: the first exception is thrown on when all have ended.
 template <typename Body>
 void RunAll(QJPuddle& threads, std::size_t items, Body body) {
@@ -239,29 +245,72 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 
 }  // namespace
 
-CsvFile::CsvFile(const std::string& path, QJPuddle& threads) : text(path) {
-  ReadNames();
-  Divide(threads);
+CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers) {
+  Together(readers, [&] {
+    Open(path);
+    ReadNames();
+  });
+  CheckIsOneFile(readers, identity);
+  // Small files, too, have something for everybody.
+  pieceLength = std::min(kTextPiece, (size - firstRow) / static_cast<std::size_t>(readers.Size()) + 1);
+  Divide(threads, readers);
   try {
-    Learn(threads);
+    Learn(threads, readers);
   } catch (const OpenQuotes&) {
     // Quotes inside of a field without quotes (a 5" pipe) have led to a cut inside of another one.
-    DivideRowByRow(data.size());
-    Learn(threads);
+    DivideRowByRow(size, readers);
+    Learn(threads, readers);
   }
   // One long text makes all rows long, and those of a piece are in memory together.
   std::size_t rowLength = 0;
   for (const Column& column : columns) rowLength += column.isNumeric ? sizeof(double) : column.width;
   const std::size_t mostRows = std::max(kLargestRows / rowLength, std::size_t{1});
-  if (std::ranges::any_of(pieces, [&](const Piece& piece) { return piece.rows > mostRows; })) {
-    DivideRowByRow(mostRows);
-    Learn(threads);
+  const bool isLong = std::ranges::any_of(pieces, [&](const Piece& piece) { return piece.rows > mostRows; });
+  if (readers.Maximum(isLong)) {
+    DivideRowByRow(mostRows, readers);
+    Learn(threads, readers);
   }
 }
 
+void CsvFile::Open(const std::string& path) {
+  file = OpenFile(path);
+  if (file) identity = file.Identity();
+  struct stat status;
+  if (!file || fstat(file.Number(), &status) != 0) {
+    throw std::runtime_error("Can't read " + path + ": " + std::strerror(errno) + ".");
+  }
+  if (!S_ISREG(status.st_mode)) {
+    throw std::runtime_error(path + " is no file but a folder, a pipe or a device.");
+  }
+  size = static_cast<std::size_t>(status.st_size);
+  if (size == 0) throw std::runtime_error(path + " is empty.");
+  CheckIsUnchanged();  // the size is that of the state that the processes agree on
+}
+
+void CsvFile::CheckIsUnchanged() const { CheckIsTheSame(file.Identity() == identity); }
+
+void CsvFile::ReadAt(std::size_t begin, std::span<char> target) const {
+  CheckIsTheSame(file.ReadAt(static_cast<std::int64_t>(begin), std::as_writable_bytes(target)).Ok());
+}
+
+CsvFile::Lines CsvFile::Read(std::size_t begin, std::size_t length) const {
+  thread_local std::vector<char> memory;
+  length = std::min(length, size - begin);
+  memory.resize(length + 2 * sizeof(Word));
+  const std::span text = std::span(memory).subspan(sizeof(Word), length);
+  ReadAt(begin, text);
+  return {{text.data(), length}, begin};
+}
+
 std::string CsvFile::LineOf(const Lines& lines, const char* place) const {
-  const char* const origin = lines.origin + (place - lines.text.data());
-  return "Line " + std::to_string(std::count(text.View().data(), origin, '\n') + 1);
+  std::int64_t number = 1 + std::count(lines.text.data(), place, '\n');
+  std::vector<char> before(kTextPiece);
+  for (std::size_t at = 0; at < lines.begin; at += before.size()) {
+    before.resize(std::min(before.size(), lines.begin - at));
+    ReadAt(at, before);
+    number += std::ranges::count(before, '\n');
+  }
+  return "Line " + std::to_string(number);
 }
 
 void CsvFile::CheckCharacters(const Lines& lines) const {
@@ -309,129 +358,139 @@ std::size_t CsvFile::ReadRows(const Lines& lines, Visit visit, EndRow endRow) co
   return rows;
 }
 
-CsvFile::MappedText::MappedText(const std::string& path) : file(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
-  struct stat status;
-  if (file < 0 || fstat(file, &status) != 0) {
-    throw std::runtime_error("Can't read " + path + ": " + std::strerror(errno) + ".");
+// Calls visit(end) for each row from there on, until that returns false.
+template <typename Visit>
+void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
+  std::size_t length = kTextPiece;
+  while (begin < size) {
+    const std::string_view text = Read(begin, length).text;
+    const std::size_t start = begin;
+    const char* const end = text.data() + text.size();
+    for (const char* at = text.data(); at < end;) {
+      for (Field field; NextField(at, end, field);) {
+      }
+      if (at == end && start + text.size() < size) break;  // the row may go on
+      begin = start + static_cast<std::size_t>(at - text.data());
+      if (!visit(begin)) return;
+    }
+    length = begin == start ? 2 * length : kTextPiece;
   }
-  if (!S_ISREG(status.st_mode)) {
-    close(file);
-    throw std::runtime_error(path + " is no file but a folder, a pipe or a device.");
-  }
-  size = static_cast<std::size_t>(status.st_size);
-  const auto margin = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
-  areaSize = (size + margin - 1) / margin * margin + 2 * margin;
-  void* const all = mmap(nullptr, areaSize, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  area = all == MAP_FAILED ? nullptr : static_cast<char*>(all);
-  const bool isMapped =
-      area && size && mmap(area + margin, size, PROT_READ, MAP_PRIVATE | MAP_FIXED, file, 0) != MAP_FAILED;
-  if (!isMapped) {
-    close(file);
-    if (area) munmap(area, areaSize);
-    throw std::runtime_error(path + (size ? " can't be mapped." : " is empty."));
-  }
-  begin = area + margin;
-}
-
-CsvFile::MappedText::~MappedText() {
-  munmap(area, areaSize);
-  close(file);
-}
-
-CsvFile::Lines CsvFile::MappedText::Copy(std::string_view part) const {
-  thread_local std::vector<char> memory;
-  memory.resize(part.size() + 2 * sizeof(Word));
-  char* const copy = memory.data() + sizeof(Word);
-  for (std::size_t done = 0; done < part.size();) {
-    const ssize_t count =
-        pread(file, copy + done, part.size() - done, part.data() - begin + static_cast<std::ptrdiff_t>(done));
-    CheckIsTheSame(count > 0);
-    done += static_cast<std::size_t>(count);
-  }
-  return {{copy, part.size()}, part.data()};
 }
 
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  data = text.View();
-  if (data.starts_with(kByteOrderMark)) data.remove_prefix(kByteOrderMark.size());
-  const char* at = data.data();
-  const char* const end = at + data.size();
+  const std::size_t begin = Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
+  firstRow = begin;
+  WalkRows(begin, [&](std::size_t end) {
+    firstRow = end;
+    return false;
+  });
+  const Lines lines = Read(begin, firstRow - begin);
+  const std::string_view names = lines.text;
+  const char* at = names.data();
   for (bool another = true; another;) {
     Field field;
-    another = NextField(at, end, field);
+    another = NextField(at, names.data() + names.size(), field);
     columns.push_back({.name = std::string(Length(field), ' ')});
     Copy(field, columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
     if (field.hasMore) throw std::runtime_error("Line 1 has more of a name behind its quotes.");
   }
-  const std::string_view names = data.substr(0, static_cast<std::size_t>(at - data.data()));
-  CheckCharacters({names, names.data()});
+  CheckCharacters(lines);
   if (columns.size() == 1 && columns[0].name.empty()) {
     throw std::runtime_error("Line 1 is empty, but should name the columns.");
   }
   if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
     throw std::runtime_error("The lines end in carriage returns alone. Turn them into line feeds first.");
   }
-  data.remove_prefix(names.size());
+}
+
+std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
+  constexpr std::size_t kStep = 4096;
+  for (; begin < size; begin += kStep) {
+    const std::string_view text = Read(begin, kStep).text;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      isInQuotes ^= text[i] == '"';
+      if (text[i] == '\n' && !isInQuotes) return begin + i + 1;
+    }
+  }
+  return size;
 }
 
 // A line end ends a row only outside of quotes, that is after an even number of them.
-void CsvFile::Divide(QJPuddle& threads) {
-  const std::size_t count = (data.size() + kTextPiece - 1) / kTextPiece;
-  std::vector<char> isOdd(count);
-  RunAll(threads, count, [&](std::size_t i) {
-    // Most pieces have none, which is found out faster than a count.
-    const std::string_view piece = text.Copy(data.substr(i * kTextPiece, kTextPiece)).text;
-    isOdd[i] = piece.find('"') != piece.npos && std::ranges::count(piece, '"') % 2 != 0;
+void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
+  std::vector<Quotes> quotes((size - firstRow + pieceLength - 1) / pieceLength);
+  const Share share = ShareOf(readers, quotes.size());
+  Together(readers, [&] {
+    RunAll(threads, share.end - share.begin, [&](std::size_t i) {
+      // Most pieces have none, which is found out faster than a count.
+      const std::string_view text = Read(firstRow + (share.begin + i) * pieceLength, pieceLength).text;
+      quotes[share.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
+    });
   });
+  MergeOverGrid(readers, std::span(quotes));
 
-  std::size_t begin = 0;
-  bool isInQuotes = false;
-  for (std::size_t i = 0; i + 1 < count; ++i) {
-    isInQuotes ^= isOdd[i];
-    bool isInside = isInQuotes;
-    std::size_t cut = (i + 1) * kTextPiece;
-    for (; cut < data.size() && (isInside || data[cut] != '\n'); ++cut) isInside ^= data[cut] == '"';
-    if (cut <= begin || cut >= data.size()) continue;
-    pieces.push_back({data.substr(begin, cut + 1 - begin)});
-    begin = cut + 1;
-  }
-  if (begin < data.size()) pieces.push_back({data.substr(begin)});
-}
-
-void CsvFile::DivideRowByRow(std::size_t mostRows) {
-  pieces.clear();
-  std::size_t rows = 0;
-  const char* begin = data.data();
-  const char* const end = begin + data.size();
-  for (const char* at = begin; at < end;) {
-    for (Field field; NextField(at, end, field);) {
+  Together(readers, [&] {
+    std::size_t begin = firstRow;
+    bool isInQuotes = false;
+    for (std::size_t i = 0; i < quotes.size(); ++i) {
+      isInQuotes ^= quotes[i].areOdd;
+      const std::size_t next = firstRow + (i + 1) * pieceLength;
+      if (next < begin) continue;  // in a long row
+      const std::size_t end = FindRowEnd(std::min(next, size), isInQuotes);
+      if (end > begin) pieces.push_back({begin, end - begin});
+      begin = end;
     }
-    const auto size = static_cast<std::size_t>(at - begin);
-    if (++rows < mostRows && size < kTextPiece && at < end) continue;
-    pieces.push_back({{begin, size}});
-    begin = at;
-    rows = 0;
-  }
+  });
+  KeepShare(readers);
 }
 
-void CsvFile::Learn(QJPuddle& threads) {
-  std::vector<std::vector<Finding>> findings(pieces.size(), std::vector<Finding>(columns.size()));
-  RunAll(threads, pieces.size(), [&](std::size_t i) {
-    const Lines lines = text.Copy(pieces[i].lines);
-    CheckCharacters(lines);
-    std::vector<Finding>& found = findings[i];
-    pieces[i].rows = ReadRows(
-        lines, [&](std::size_t column, const Field& field) { found[column].Add(field); }, [](std::size_t) {});
+void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
+  Together(readers, [&] {
+    pieces.clear();
+    std::size_t begin = firstRow, rows = 0;
+    WalkRows(begin, [&](std::size_t end) {
+      if (++rows < mostRows && end - begin < pieceLength && end < size) return true;
+      pieces.push_back({begin, end - begin});
+      begin = end;
+      rows = 0;
+      return true;
+    });
   });
+  KeepShare(readers);
+}
+
+void CsvFile::KeepShare(const Communicator& readers) {
+  const Share share = ShareOf(readers, pieces.size());
+  const auto first = pieces.begin();
+  pieces = {first + static_cast<std::ptrdiff_t>(share.begin), first + static_cast<std::ptrdiff_t>(share.end)};
+}
+
+void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
+  std::vector<Finding> all(columns.size());
+  Together<OpenQuotes>(readers, [&] {
+    std::vector<std::vector<Finding>> findings(pieces.size(), all);
+    RunAll(threads, pieces.size(), [&](std::size_t i) {
+      const Lines lines = Read(pieces[i].begin, pieces[i].length);
+      CheckCharacters(lines);
+      std::vector<Finding>& found = findings[i];
+      pieces[i].rows = ReadRows(
+          lines, [&](std::size_t column, const Field& field) { found[column].Add(field); },
+          [](std::size_t) {});
+    });
+    for (const std::vector<Finding>& found : findings) {
+      for (std::size_t i = 0; i < all.size(); ++i) all[i].Merge(found[i]);
+    }
+  });
+  MergeOverGrid(readers, std::span(all));
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    Finding all;
-    for (const std::vector<Finding>& found : findings) all.Merge(found[i]);
-    columns[i].isNumeric = all.hasNumbers && !all.hasTexts;
-    columns[i].hasFields = all.hasNumbers || all.hasTexts;
-    columns[i].width = all.width;
+    columns[i].isNumeric = all[i].hasNumbers && !all[i].hasTexts;
+    columns[i].hasFields = all[i].hasNumbers || all[i].hasTexts;
+    columns[i].width = all[i].width;
   }
+  rowCount = 0;
+  for (const Piece& piece : pieces) rowCount += static_cast<std::int64_t>(piece.rows);
+  rowCount = readers.Sum(rowCount);
 }
 
 void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width) {
@@ -468,7 +527,7 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     for (; column < columns.size(); ++column) write(column, {});
     rows += rowLength;
   };
-  ReadRows(text.Copy(piece.lines), write, endRow);
+  ReadRows(Read(piece.begin, piece.length), write, endRow);
   CheckIsTheSame(rows == end);
 }
 

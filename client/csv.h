@@ -1,13 +1,17 @@
-// CSV files, read by several threads at once. The first line names the columns; a field that holds commas,
-// line ends or quotes stands in quotes, the latter doubled.
+// CSV files, read by several threads at once, and by the workers of a grid. The first line names the columns;
+// a field that holds commas, line ends or quotes stands in quotes, the latter doubled.
 #pragma once
 
+#include <array>
 #include <cstddef>
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "host/api/folder.h"
+#include "host/api/grid.h"
 #include "host/api/parallel.h"
 
 namespace zolt {
@@ -22,15 +26,19 @@ class CsvFile {
   };
   // Lines that one thread reads.
   struct Piece {
-    std::string_view lines;
+    std::size_t begin, length;  // in the file
     std::size_t rows = 0;
   };
 
   // Reads all of it to learn what it holds. What is wrong with the file is thrown as std::runtime_error.
-  CsvFile(const std::string& path, QJPuddle& threads);
+  CsvFile(const std::string& path, QJPuddle& threads) : CsvFile(path, threads, CreateLocalGrid()->World()) {}
+  // The same for a grid whose workers read a part each: all processes learn, or throw, the same.
+  CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers);
 
   const std::vector<Column>& Columns() const { return columns; }
-  const std::vector<Piece>& Pieces() const { return pieces; }
+  std::int64_t RowCount() const { return rowCount; }
+  const std::vector<Piece>& Pieces() const { return pieces; }  // that this process reads
+  void CheckIsUnchanged() const;
 
   // For a table that says what its column is. Fails where the fields aren't numbers, or are longer texts.
   void ReadAs(std::size_t column, bool isNumeric, std::size_t width);
@@ -44,42 +52,34 @@ class CsvFile {
   // A part of the file in the memory of a thread.
   struct Lines {
     std::string_view text;
-    const char* origin;  // where it begins in the mapped file
+    std::size_t begin;  // in the file
   };
 
-  // The file in memory, with a page on either side that may be read too.
-  class MappedText {
-   public:
-    explicit MappedText(const std::string& path);
-    ~MappedText();
-    MappedText(const MappedText&) = delete;
-    MappedText& operator=(const MappedText&) = delete;
-    std::string_view View() const { return {begin, size}; }
-    // For this thread, until it copies another part. To read all of a file takes less time this way than
-    // through its mapped pages.
-    Lines Copy(std::string_view part) const;
-
-   private:
-    int file;
-    char* area;
-    std::size_t areaSize;
-    const char* begin;
-    std::size_t size;
-  };
-
+  void Open(const std::string& path);
+  // Files aren't mapped: who cuts one would take pages away that are read here.
+  void ReadAt(std::size_t begin, std::span<char> target) const;
+  Lines Read(std::size_t begin, std::size_t length) const;  // valid until this thread reads more
   void ReadNames();
-  void Divide(QJPuddle& threads);
-  void DivideRowByRow(std::size_t mostRows);
-  void Learn(QJPuddle& threads);
+  template <typename Visit>
+  void WalkRows(std::size_t begin, Visit visit) const;
+  std::size_t FindRowEnd(std::size_t begin, bool isInQuotes) const;
+  void Divide(QJPuddle& threads, Communicator& readers);
+  void DivideRowByRow(std::size_t mostRows, Communicator& readers);
+  void KeepShare(const Communicator& readers);
+  void Learn(QJPuddle& threads, Communicator& readers);
   template <typename Visit, typename EndRow>
   std::size_t ReadRows(const Lines& lines, Visit visit, EndRow endRow) const;
   void CheckCharacters(const Lines& lines) const;
   std::string LineOf(const Lines& lines, const char* place) const;
 
-  const MappedText text;
-  std::string_view data;  // after the names
+  Descriptor file;
+  std::array<std::int64_t, 3> identity{};
+  std::size_t size = 0;
+  std::size_t firstRow = 0;  // where it begins
+  std::size_t pieceLength = 0;
   std::vector<Column> columns;
   std::vector<Piece> pieces;
+  std::int64_t rowCount = 0;
 };
 
 }  // namespace zolt

@@ -41,9 +41,14 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
                     const LoadOptions& options) {
   Connection connection(server);
-  WriteLoad(connection, MakeHeader(action::directZolt, path), options);
+  QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
+  if (options.compress) header.subAction = upload::compress;
+  WriteLoad(connection, header, options);
   connection.ProveRight();
-  connection.Write(DirectZoltParameters{});
+  const std::string label = CreateTranscoder(kUtf8)->Encode(options.label);
+  connection.Write(DirectZoltParameters{
+      .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});
+  connection.Write(std::as_bytes(std::span(label)));
   SendPassword(connection, password);
   connection.Expect();
   return TableNameOf(WithoutExtension(path), kUtf8);

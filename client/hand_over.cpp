@@ -1,111 +1,126 @@
 #include "client/hand_over.h"
 
-#include <memory>
+#include <exception>
 #include <optional>
 #include <vector>
 
-#include "client/tables.h"
+#include "client/together.h"
 #include "request/action_codes.h"
-#include "runtime/process/agree.h"
-#include "runtime/varlist/blob.h"
+#include "runtime/process/share.h"
+#include "tables/saved/names.h"
+#include "tables/saved/saved_file.h"
 
 namespace zolt {
 namespace {
-
-// Runs a step in all processes and ends them all when one has failed, each with its own reason.
-template <typename Step>
-void Together(Communicator& grid, Step step) {
-  std::exception_ptr reason;
-  try {
-    step();
-  } catch (...) {
-    reason = std::current_exception();
-  }
-  const bool isDone = grid.Maximum(reason != nullptr) == 0;
-  if (reason) std::rethrow_exception(reason);
-  if (!isDone) throw std::runtime_error("Another process has failed.");
-}
 
 void Check(Status status) {
   if (status.Failed()) throw RequestFailed({.status = status, .message = {}});
 }
 
-// Tables that are put together from several connections have no partitions.
-void Describe(Connection& feed, const StoredTable& table) {
-  const std::vector<std::byte> columns = zqjvCreateBlobFromVarList(table.columns);
-  feed.Write(static_cast<std::int64_t>(columns.size()));
-  feed.Write(std::span(columns));
-  feed.Write(std::int64_t{0});  // no second list
-  feed.Write(table.encoding);
-  feed.Write(static_cast<std::int32_t>(table.recordLength));
-  feed.Write(table.Has(BlockHead::kCompressed) ? upload::compress : 0u);
-  feed.Write(static_cast<std::int32_t>(table.label.size()));
-  feed.Write(std::as_bytes(std::span(table.label)));
-  feed.Write(std::int32_t{0});  // no formats
+// The General asks for the table and gets the ports at which the workers wait for ours.
+Connection Ask(const ServerAddress& server, std::string_view name, const UploadOptions& options,
+               std::vector<std::int32_t>& ports) {
+  QJPLIM_ACTION header = MakeHeader(action::addTable, name);
+  header.flags = options.withLevels ? 0 : upload::plainTexts;
+  header.whereLength = static_cast<std::int32_t>(options.where.size());
+  Connection feed(server);
+  feed.Write(header);
+  const auto workers = feed.Read<std::int32_t>();
+  if (std::cmp_not_equal(workers + 1, ports.size())) {
+    throw std::runtime_error("The server has " + std::to_string(workers) + " workers, this grid " +
+                             std::to_string(ports.size() - 1) + ".");
+  }
+  ports = feed.Read<std::vector<std::int32_t>>(std::ssize(ports));
+  return feed;
 }
 
-Status SendRows(Connection& feed, const SavedFile& file, const Secret& key, std::size_t begin,
-                std::size_t end) {
-  for (; begin < end; ++begin) {
-    std::vector<RowPiece> pieces;
-    TableFile rows(file.Table().recordLength, {});
-    RETURN_IF_FAILED(file.FindPieces(begin, key, Sums::Check, rows.Limit(), pieces));
-    RETURN_IF_FAILED(ReadPieces(pieces, rows));
-    for (const TableFile::Place& place : rows.Blocks()) {
-      feed.Write(static_cast<std::int64_t>(place.block->bytes));
-      feed.Write(std::span<const std::byte>(place.block->stored.data(), place.block->bytes));
-    }
+// The server hears of a failure too: it waits for the last word of every process before it drops the table.
+void Send(Connection& feed, const TableInParts& table) {
+  DescribeTable(feed, table.columns, table.options);
+  std::exception_ptr failure;
+  try {
+    table.give([&](std::span<const std::byte> rows) {
+      if (rows.empty()) return;  // an empty block would end the table
+      feed.Write(static_cast<std::int64_t>(rows.size()));
+      feed.Write(rows);
+    });
+  } catch (...) {
+    failure = std::current_exception();
   }
-  return {};
+  try {
+    feed.Write(std::int64_t{0});
+    feed.Write(failure ? ZOLT_E_PORT_830 : Status());
+    Check(feed.Read<Status>());
+  } catch (const std::exception&) {
+    if (!failure) throw;
+  }
+  if (failure) std::rethrow_exception(failure);
 }
 
 }  // namespace
 
-void HandOver(Communicator& grid, const ServerAddress& server, const SavedFile& file, const Secret& key,
-              std::string_view table) {
-  if (grid.Size() < 2) throw std::runtime_error("Only grids can do this: run it under mpiexec.");
-  const auto workers = static_cast<std::size_t>(grid.Size() - 1),
-             rank = static_cast<std::size_t>(grid.Rank());
-  const bool isGeneral = rank == workers;
+void HandOver(Communicator& grid, const ServerAddress& server, std::string_view name,
+              const TableInParts& table) {
+  const int general = grid.Size() - 1;
+  const bool isGeneral = grid.Rank() == general;
   std::optional<Connection> feed;  // to the server process of the same rank
-  std::vector<std::int32_t> ports(workers + 1);
+  std::vector<std::int32_t> ports(static_cast<std::size_t>(grid.Size()));
   Together(grid, [&] {
-    Check(file.CheckSecret(key));
-    if (!isGeneral) return;
-    QJPLIM_ACTION header = MakeHeader(action::addTable, table);
-    header.flags = upload::plainTexts;
-    feed.emplace(server).Write(header);
-    const auto count = feed->Read<std::int32_t>();
-    if (std::cmp_not_equal(count, workers)) {
-      throw std::runtime_error("The server has " + std::to_string(count) + " workers, this grid " +
-                               std::to_string(workers) + ".");
-    }
-    ports = feed->Read<std::vector<std::int32_t>>(count + 1);
+    if (isGeneral) feed = Ask(server, name, table.options, ports);
   });
-  grid.Broadcast(std::as_writable_bytes(std::span(ports)), static_cast<int>(workers));
+  grid.Broadcast(std::as_writable_bytes(std::span(ports)), general);
   Together(grid, [&] {
-    if (isGeneral) return feed->ProveRight();
-    feed = Connection::ToWorker({server.host, static_cast<std::uint16_t>(ports[rank])});
-    Check(feed->Read<Status>());
+    const auto port = static_cast<std::uint16_t>(ports[static_cast<std::size_t>(grid.Rank())]);
+    if (!isGeneral) feed = Connection::ToWorker({server.host, port});
+    feed->WriteText(table.options.where);
+    isGeneral ? feed->ProveRight() : Check(feed->Read<Status>());
   });
+  Status keys;
   Together(grid, [&] {
-    if (isGeneral) return Check(ReceiveKeys(*feed));
+    if (isGeneral) return void(keys = ReceiveKeys(*feed, table.options.access));
     for (int right = 0; right < 3; ++right) {
       (void)feed->Read<std::int32_t>();  // the length of no name
       (void)feed->Read<std::uint64_t>();
     }
   });
+  keys = ReconcileStatus(grid, keys);
   Together(grid, [&] {
-    feed->Write(std::int32_t{0});
-    Describe(*feed, file.Table());
-    const std::size_t blocks = isGeneral ? 0 : file.BlockCount();
-    const Status sent = SendRows(*feed, file, key, blocks * rank / workers, blocks * (rank + 1) / workers);
-    feed->Write(std::int64_t{0});
-    feed->Write(sent.Code());
-    const auto kept = feed->Read<Status>();
-    Check(sent);
-    Check(kept);
+    feed->Write(keys.Code());
+    Check(keys);
+    Send(*feed, table);
   });
+}
+
+void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_view name,
+                   const Folder& folder, const std::string& path, const Secret& key,
+                   const LoadOptions& wishes) {
+  SavedFile file;
+  Together(grid, [&] {
+    Descriptor opened = folder.Open(TableFileName(WithoutExtension(path)));
+    if (!opened) throw std::runtime_error(path + " can't be read.");
+    if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(path + " is no saved table.");
+    Check(file.CheckSecret(key));
+  });
+  CheckIsOneFile(grid, file.File().Identity());
+  const StoredTable& stored = file.Table();
+  const auto give = [&](const SendRows& send) {
+    const Share blocks = ShareOf(grid, file.BlockCount());
+    for (std::size_t block = blocks.begin; block < blocks.end; ++block) {
+      std::vector<RowPiece> pieces;
+      TableFile rows(stored.recordLength, {});
+      Check(file.FindPieces(block, key, Sums::Check, rows.Limit(), pieces));
+      Check(ReadPieces(pieces, rows));
+      for (const TableFile::Place& place : rows.Blocks()) {
+        send(std::span<const std::byte>(place.block->stored.data(), place.block->bytes));
+      }
+    }
+  };
+  // Tables that are put together from several connections have no partitions.
+  UploadOptions options = MakeUpload(wishes, stored.recordLength);
+  options.encoding = stored.encoding;
+  options.compress |= stored.Has(BlockHead::kCompressed);
+  if (options.label.empty()) options.label = stored.label;
+  HandOver(grid, server, name, {stored.columns, options, give});
 }
 
 }  // namespace zolt

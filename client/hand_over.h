@@ -1,19 +1,36 @@
-// Gives a table file to a grid that runs already, and that needn't reach the file: from another grid of as
-// many processes. Each of them reads some of the blocks and sends their rows to the server process of its own
-// rank.
+// Gives a table to a grid that runs already, from another grid of as many processes: each sends the rows that
+// it has to the server process of its own rank. All processes make the same calls, and when one fails all
+// throw what is wrong.
 #pragma once
 
+#include <functional>
+#include <span>
 #include <string>
+#include <string_view>
 
 #include "client/connection.h"
+#include "client/files.h"
+#include "client/tables.h"
 #include "host/api/cipher.h"
+#include "host/api/folder.h"
 #include "host/api/grid.h"
-#include "tables/saved/saved_file.h"
 
 namespace zolt {
 
-// Failures are thrown in all processes, as by a connection. Collective.
-void HandOver(Communicator& grid, const ServerAddress& server, const SavedFile& file, const Secret& key,
-              std::string_view table);
+using SendRows = std::function<void(std::span<const std::byte> rows)>;  // whole ones, at most 1 GiB
+
+struct TableInParts {
+  const qjVarList& columns;
+  UploadOptions options;
+  std::function<void(const SendRows& send)> give;  // what this process has
+};
+
+void HandOver(Communicator& grid, const ServerAddress& server, std::string_view name,
+              const TableInParts& table);
+
+// A table file in a folder that all processes reach, though the server needn't.
+void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_view name,
+                   const Folder& folder, const std::string& path, const Secret& key,
+                   const LoadOptions& options = {});
 
 }  // namespace zolt

@@ -12,6 +12,7 @@
 
 #include "client/changes.h"
 #include "client/csv.h"
+#include "client/hand_over.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
@@ -31,15 +32,15 @@ Text UniqueName(const qjVarList& columns, const std::string& written) {
   return name;
 }
 
+constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes of rows, unless one is longer
+
 // Sends what threads have read in the order of the file. A thread that brings the next rows sends them, and
 // all that wait behind them; the others read on.
 class OrderedRows {
  public:
   using Rows = std::vector<std::byte>;
 
-  using Send = std::function<void(std::span<const std::byte>)>;
-
-  OrderedRows(Send target, std::size_t mostWaiting) : send(std::move(target)), room(mostWaiting) {}
+  OrderedRows(const SendRows& target, std::size_t mostWaiting) : send(target), room(mostWaiting) {}
 
   // Memory for the rows of a turn. Nothing when the upload has failed.
   std::optional<Rows> Begin(std::size_t turn) {
@@ -81,7 +82,7 @@ class OrderedRows {
   }
 
  private:
-  const Send send;
+  const SendRows& send;
   const std::size_t room;
   std::mutex lock;
   std::condition_variable changed;
@@ -95,18 +96,24 @@ class OrderedRows {
 // A file on its way to a table.
 class CsvReader {
  public:
-  explicit CsvReader(const std::string& path)
+  explicit CsvReader(const std::string& path) : CsvReader(path, CreateLocalGrid()->World()) {}
+  CsvReader(const std::string& path, Communicator& readers)
       : threadCount(static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u))),
         threads(CreatePuddle(threadCount)),
-        file(path, *threads) {}
+        file(path, *threads, readers) {}
 
   CsvFile& File() { return file; }
+  LoadedFile Size() const { return {file.RowCount(), file.Columns().size()}; }
 
-  // Gives all rows away, laid out so, in their order; returns how many there are.
-  std::int64_t SendRows(const std::vector<std::size_t>& offsets, std::size_t rowLength,
-                        OrderedRows::Send send, const std::function<void(double)>& progress = {}) {
+  // Gives the rows of this process away, laid out so, in their order.
+  void Send(const std::vector<std::size_t>& offsets, std::size_t rowLength, const SendRows& send,
+            const ShowProgress& progress = {}) {
     const std::vector<CsvFile::Piece>& pieces = file.Pieces();
-    OrderedRows ordered(std::move(send), 4 * static_cast<std::size_t>(threadCount));
+    std::size_t largest = 1;  // bytes of the rows of a piece
+    for (const CsvFile::Piece& piece : pieces) largest = std::max(largest, piece.rows * rowLength);
+    const std::size_t mostWaiting =
+        std::min(kMostWaiting / largest, 4 * static_cast<std::size_t>(threadCount));
+    OrderedRows ordered(send, std::max(mostWaiting, std::size_t{1}));
     std::atomic<std::size_t> next = 0;
     threads->Run(threadCount, [&](int) {
       try {
@@ -123,9 +130,6 @@ class CsvReader {
       }
     });
     ordered.Check();
-    std::int64_t rows = 0;
-    for (const CsvFile::Piece& piece : pieces) rows += static_cast<std::int64_t>(piece.rows);
-    return rows;
   }
 
  private:
@@ -133,6 +137,31 @@ class CsvReader {
   const std::unique_ptr<QJPuddle> threads;
   CsvFile file;
 };
+
+// How the rows of a file lie in a table of their own.
+struct CsvLayout {
+  explicit CsvLayout(const CsvFile& file) {
+    for (const CsvFile::Column& column : file.Columns()) {
+      const Text name = UniqueName(*table.Columns(), column.name);
+      offsets.push_back(table.RowLength());
+      if (column.isNumeric) {
+        table.AddNumVar(name);
+      } else {
+        table.AddChrVar(name, static_cast<std::int64_t>(column.width));
+      }
+    }
+  }
+
+  RowLayout table;
+  std::vector<std::size_t> offsets;
+};
+
+LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::string_view table,
+                const LoadOptions& options) {
+  LoadedFile loaded = reader.Size();
+  if (!options.where.empty()) loaded.rows = AskTable(server, table).info.rows;
+  return loaded;
+}
 
 const qjVar& FindColumn(const qjVarList& columns, const std::string& name, const std::string& table) {
   const qjVar* const column = columns.FindName(CreateTranscoder(kUtf8)->Decode(name));
@@ -157,27 +186,27 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
 }  // namespace
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
-                   const std::function<void(double)>& progress, const LoadOptions& options) {
+                   const ShowProgress& progress, const LoadOptions& options) {
   CsvReader reader(path);
-  RowLayout layout;
-  std::vector<std::size_t> offsets;
-  for (const CsvFile::Column& column : reader.File().Columns()) {
-    const Text name = UniqueName(*layout.Columns(), column.name);
-    offsets.push_back(layout.RowLength());
-    if (column.isNumeric) {
-      layout.AddNumVar(name);
-    } else {
-      layout.AddChrVar(name, static_cast<std::int64_t>(column.width));
-    }
-  }
-  TableUpload upload(server, table, *layout.Columns(),
-                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
-                      .withLevels = options.withLevels,
-                      .where = options.where});
+  const CsvLayout layout(reader.File());
+  TableUpload upload(server, table, *layout.table.Columns(), MakeUpload(options, layout.table.RowLength()));
   const auto send = [&](std::span<const std::byte> rows) { upload.Send(rows); };
-  const std::int64_t rows = reader.SendRows(offsets, layout.RowLength(), send, progress);
+  reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
   upload.Finish();
-  return {options.where.empty() ? rows : AskTable(server, table).info.rows, offsets.size()};
+  return Kept(reader, server, table, options);
+}
+
+LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
+                       std::string_view table, const ShowProgress& progress, const LoadOptions& options) {
+  CsvReader reader(path, grid);
+  const CsvLayout layout(reader.File());
+  const auto give = [&](const SendRows& send) {
+    reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
+    reader.File().CheckIsUnchanged();  // the others may have read it before
+  };
+  HandOver(grid, server, table,
+           {*layout.table.Columns(), MakeUpload(options, layout.table.RowLength()), give});
+  return Kept(reader, server, table, options);
 }
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {
@@ -197,9 +226,9 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
   format.rowLength = static_cast<std::int32_t>(rowLength);
   TableAppend target(server, table, format);
   const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
-  const std::int64_t rows = reader.SendRows(offsets, rowLength, send);
+  reader.Send(offsets, rowLength, send);
   target.Finish();
-  return {rows, offsets.size()};
+  return reader.Size();
 }
 
 }  // namespace zolt

@@ -7,6 +7,7 @@
 
 #include "client/connection.h"
 #include "client/tables.h"
+#include "host/api/grid.h"
 
 namespace zolt {
 
@@ -15,9 +16,16 @@ struct LoadedFile {
   std::size_t columns;
 };
 
-// `progress` is told how much of the file has been read and is on its way, from 0 to 1.
+using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1
+
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
-                   const std::function<void(double)>& progress = {}, const LoadOptions& options = {});
+                   const ShowProgress& progress = {}, const LoadOptions& options = {});
+
+// The same from all processes of a grid, which reach the file, to a server of as many; see
+// client/hand_over.h.
+LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
+                       std::string_view table, const ShowProgress& progress = {},
+                       const LoadOptions& options = {});
 
 // Adds the rows of a file to a table that has columns of these names: all at once, or none of them.
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table);

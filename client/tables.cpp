@@ -22,11 +22,11 @@ TableDescription ReadTable(Connection& connection) {
 
 // Keeps a key of a new table where its name tells others to look for it. Whatever the server names, no file
 // that somebody has written goes for it.
-Status KeepKey(const ProtectionEntry& entry, int right) {
+Status KeepKey(const ProtectionEntry& entry, int right, unsigned access) {
   std::int64_t bytes = 0;
   if (entry.name.empty()) return {};
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
-  return isTaken ? ZOLT_E_REQUEST_80D : WriteKey(entry, right);
+  return isTaken ? ZOLT_E_REQUEST_80D : WriteKey(entry, right, access);
 }
 
 void WriteText(Connection& connection, TextView text) {
@@ -36,6 +36,15 @@ void WriteText(Connection& connection, TextView text) {
 
 }  // namespace
 
+UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength) {
+  return {.recordLength = static_cast<std::int32_t>(recordLength),
+          .compress = options.compress,
+          .withLevels = options.withLevels,
+          .label = options.label,
+          .where = options.where,
+          .access = options.access};
+}
+
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options) {
   if (!options.withLevels) header.flags |= upload::plainTexts;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
@@ -43,7 +52,7 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
   connection.WriteText(options.where);
 }
 
-Status ReceiveKeys(Connection& connection) {
+Status ReceiveKeys(Connection& connection, unsigned access) {
   Status status;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
@@ -53,7 +62,7 @@ Status ReceiveKeys(Connection& connection) {
     }
     entry.name = connection.Read<Text>(length);
     entry.key = connection.Read<std::uint64_t>();
-    KeepFirst(status, KeepKey(entry, right));
+    KeepFirst(status, KeepKey(entry, right, access));
   }
   return status;
 }
@@ -130,13 +139,7 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   connection.Expect();
 }
 
-TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
-                         const UploadOptions& options)
-    : connection(server) {
-  WriteLoad(connection, MakeHeader(action::addTable, name), {options.where, options.withLevels});
-  connection.ProveRight();
-  connection.Write(ReceiveKeys(connection).Code());
-
+void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options) {
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
   connection.Write(static_cast<std::int64_t>(list.size()));
   connection.Write(std::span(list));
@@ -150,6 +153,15 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
   WriteText(connection, {});  // no formats
   if (!options.partitionBy.empty()) WriteText(connection, options.partitionBy);
   if (!options.orderBy.empty()) WriteText(connection, options.orderBy);
+}
+
+TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
+                         const UploadOptions& options)
+    : connection(server) {
+  WriteLoad(connection, MakeHeader(action::addTable, name), {options.where, options.withLevels});
+  connection.ProveRight();
+  connection.Write(ReceiveKeys(connection, options.access).Code());
+  DescribeTable(connection, columns, options);
   if (!options.partitionBy.empty()) connection.Expect();
 }
 

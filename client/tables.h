@@ -35,13 +35,17 @@ void KeepTable(const ServerAddress& server, std::string_view temporary, std::str
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
 
-// Keeps the keys of a new table where their names tell others to look for them.
-Status ReceiveKeys(Connection& connection);
+// Keeps the keys of a new table where their names tell others to look for them. `access` is that of
+// LoadOptions.
+Status ReceiveKeys(Connection& connection, unsigned access = 0);
 
-// What a new table takes of the rows that come.
+// What becomes of the rows that come.
 struct LoadOptions {
-  Text where{};             // all of them without a clause
+  Text where{};             // which the table takes; all of them without a clause
   bool withLevels = false;  // of texts, which the table then keeps; it takes no more rows
+  bool compress = false;
+  Text label{};
+  unsigned access = 0;  // to the table, as for a file; 0: what this process gives its files
 };
 
 struct UploadOptions {
@@ -53,10 +57,16 @@ struct UploadOptions {
   Text partitionBy{};  // names of columns, each ended by a NUL
   Text orderBy{};      // the same, of rows in a partition; "-" in front of a name turns it round
   Text where{};        // which rows the table takes
+  unsigned access = 0;
 };
+
+UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength);
 
 // The header of a request that loads rows into a new table, and its clause.
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options);
+
+// What a server hears of a new table before the rows.
+void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options);
 
 // A table on its way into the server, which shows it to others when it is complete. Without Finish nothing of
 // it stays.

@@ -83,6 +83,7 @@ int main(int argc, char** argv) {
     std::perror("The output can't be written");
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
+  } catch (const zolt::AlreadyTold&) {
   } catch (const std::bad_alloc&) {
     std::fputs("There is not enough memory here.\n", stderr);
   } catch (const std::exception& error) {

@@ -79,14 +79,14 @@ std::string ReadKey(const std::string& path, std::uint64_t& key) {
 }
 
 // A server without one of its tables is better than none.
-void LoadTables(const std::vector<std::string>& files, std::uint16_t port) {
+void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsigned access) {
   const ServerAddress server{.port = port};
   for (const std::string& file : files) {
     try {
       if (IsTableFile(file)) {
         (void)AskLoad(server, file);
       } else {
-        (void)LoadCsv(server, file, TableNameOfCsv(file, kUtf8));
+        (void)LoadCsv(server, file, TableNameOfCsv(file, kUtf8), {}, {.access = access});
       }
     } catch (const std::exception& error) {
       std::fprintf(stderr, "%s isn't loaded: %s\n", file.c_str(), error.what());
@@ -123,7 +123,7 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files) {
   const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
   if (server->Start().Failed()) return 1;
   if (server->Port() != 0) {
-    LoadTables(files, server->Port());
+    LoadTables(files, server->Port(), options.access);
     std::printf("port %d\n", server->Port());
   }
   std::fflush(stdout);

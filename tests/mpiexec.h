@@ -1,6 +1,7 @@
 // Programs as the processes of a grid on this machine.
 #pragma once
 
+#include <cstdio>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -23,6 +24,22 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
           "-n",
           std::to_string(processes),
           folder / program};
+}
+
+struct Outcome {
+  bool isDone;
+  std::string said;  // on both streams; mpiexec has its own words there
+};
+
+// Runs such a program to its end.
+inline Outcome RunProgram(int processes, const std::string& program, const std::string& options) {
+  std::string line;
+  for (const std::string& word : CommandLine(processes, program)) line += "'" + word + "' ";
+  FILE* const output = popen((line + options + " 2>&1").c_str(), "r");
+  Outcome outcome{};
+  for (int character; (character = std::fgetc(output)) != EOF;) outcome.said += static_cast<char>(character);
+  outcome.isDone = pclose(output) == 0;
+  return outcome;
 }
 
 }  // namespace zolt

@@ -9,6 +9,7 @@
 #include <iostream>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "host/api/grid.h"
@@ -147,5 +148,18 @@ class ThreadGrid final : public QJGrid {
  private:
   ThreadCommunicator world;
 };
+
+// Calls step(world) in each process of a grid of so many, at the same time.
+template <typename Step>
+void RunInGrid(int processes, Step step) {
+  const auto group = std::make_shared<ThreadCommunicator::Shared>(processes);
+  std::vector<std::jthread> threads;
+  for (int rank = 0; rank < processes; ++rank) {
+    threads.emplace_back([&, rank] {
+      ThreadCommunicator world(group, rank);
+      step(world);
+    });
+  }
+}
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/connection.h"
+#include "client/load.h"
 #include "client/selection.h"
 #include "host/api/cipher.h"
 #include "programs/commands/words.h"
@@ -68,6 +69,19 @@ void AddWhere(CLI::App& command, std::string& where);
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);
 Secret ReadPassword(const std::string& file);  // none without a file
+
+// What people may want of a table that is made of a file.
+struct TableOfFile : TableRows {
+  std::string label;
+  bool compress = false, withLevels = false;
+
+  LoadOptions Options() const;
+};
+void AddTableOfFile(CLI::App& command, TableOfFile& table);
+void PrintLoaded(const std::string& table, const LoadedFile& loaded);
+
+// Thrown when people know already what has failed: of the processes of a grid only one says it.
+struct AlreadyTold {};
 
 // A date-time in seconds as people write it.
 std::string DateTimeText(double dateTime);

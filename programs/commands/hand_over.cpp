@@ -1,40 +1,83 @@
-// Tables on their way from the folder of one grid into another one.
+// Tables that one grid gives to another one.
 #include <cstdio>
 #include <cstdlib>
 
 #include "actions/files/storage.h"
 #include "client/hand_over.h"
+#include "client/load.h"
+#include "client/together.h"
 #include "host/api/kernel.h"
 #include "programs/commands/command.h"
+#include "programs/commands/progress.h"
 #include "tables/saved/names.h"
 #include "tables/saved/passwords.h"
 
 namespace zolt {
 namespace {
 
-struct Wishes {
-  std::string folder, path, table, passwordFile;
+struct Wishes : TableOfFile {
+  std::string folder, path, passwordFile;
 };
 
-void Run(const ServerAddress& server, Wishes wishes) {
-  setenv("QJMPI_MAPRHDFSPREFIX", wishes.folder.c_str(), true);  // where the server of the folder looks, too
+// Of whoever waits for mpiexec, which has taken the streams of its processes.
+std::FILE* OpenTerminal() {
+  std::FILE* const terminal = std::fopen("/dev/tty", "w");
+  if (!terminal || tcgetpgrp(fileno(terminal)) == getpgid(getppid())) return terminal;
+  std::fclose(terminal);
+  return nullptr;
+}
+
+Secret FindKey(QJHandle& host, const std::string& passwordFile) {
+  Secret key;
+  const Secret password = ReadPassword(passwordFile);
+  if (password.IsEmpty()) return key;
+  Secret derivationKey;
+  const bool hasKey =
+      FindDerivationKey(host, derivationKey).Ok() && convertPwdToBinary(password, derivationKey, key).Ok();
+  if (!hasKey) throw std::runtime_error("The password can't be used.");
+  return key;
+}
+
+bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Size(); }
+
+void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server, const Wishes& wishes) {
+  constexpr const char* kUsualFolder = "QJMPI_MAPRHDFSPREFIX";  // where the server of the folder looks, too
+  if (!wishes.folder.empty()) setenv(kUsualFolder, wishes.folder.c_str(), true);
+  const char* const folder = std::getenv(kUsualFolder);
+  if (!folder) throw std::runtime_error("Where was the table saved? Tell it with --files.");
+  Secret key;
+  Together(world, [&] { key = FindKey(host, wishes.passwordFile); });
+  const std::string table =
+      wishes.table.empty() ? TableNameOf(WithoutExtension(wishes.path), kUtf8) : wishes.table;
+  HandOverSaved(world, server, table, Folder(folder), wishes.path, key, wishes.Options());
+  if (IsGeneral(world)) std::printf("%s is loaded.\n", table.c_str());
+}
+
+void HandOverText(Communicator& world, const ServerAddress& server, const Wishes& wishes) {
+  const std::string table = wishes.table.empty() ? TableNameOfCsv(wishes.path, kUtf8) : wishes.table;
+  LoadedFile loaded;
+  {
+    Progress progress(world.Rank() == 0 ? OpenTerminal() : nullptr);
+    const auto show = [&](double part) { progress.Show(part); };
+    loaded = HandOverCsv(world, server, wishes.path, table, show, wishes.Options());
+  }
+  if (IsGeneral(world)) PrintLoaded(table, loaded);
+}
+
+void Run(const ServerAddress& server, const Wishes& wishes) {
   const auto host = CreateHostHandle();
   const auto grid = JoinGrid(*host);
   if (!grid) throw std::runtime_error("MPI can't be loaded.");
-  SavedFile file;
-  Descriptor opened = Folder(wishes.folder).Open(TableFileName(WithoutExtension(wishes.path)));
-  if (!opened) throw std::runtime_error(wishes.path + " can't be read.");
-  if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(wishes.path + " is no saved table.");
-  Secret key;
-  const Secret password = ReadPassword(wishes.passwordFile);
-  Secret derivationKey;
-  const bool hasKey = password.IsEmpty() || (FindDerivationKey(*host, derivationKey).Ok() &&
-                                             convertPwdToBinary(password, derivationKey, key).Ok());
-  if (!hasKey) throw std::runtime_error("The password can't be used.");
-  if (wishes.table.empty()) wishes.table = TableNameOf(WithoutExtension(wishes.path), kUtf8);
   Communicator& world = grid->World();
-  HandOver(world, server, file, key, wishes.table);
-  if (world.Rank() + 1 == world.Size()) std::printf("%s is loaded.\n", wishes.table.c_str());
+  if (world.Size() < 2) throw std::runtime_error("Only grids can do this: run it under mpiexec.");
+  try {
+    const bool isSaved = !wishes.folder.empty() || IsTableFile(wishes.path);
+    isSaved ? HandOverSaved(*host, world, server, wishes) : HandOverText(world, server, wishes);
+  } catch (const std::exception& error) {
+    // All know it. One tells it while mpiexec still waits for the others.
+    if (IsGeneral(world)) std::fprintf(stderr, "%s\n", error.what());
+    throw AlreadyTold();
+  }
 }
 
 }  // namespace
@@ -42,13 +85,13 @@ void Run(const ServerAddress& server, Wishes wishes) {
 void AddHandOver(CLI::App& app, const ServerAddress& server) {
   const auto wishes = std::make_shared<Wishes>();
   CLI::App* command = app.add_subcommand(
-      "hand-over", "Under mpiexec, with as many processes as the server has: give it a saved table");
-  command->add_option("--files", wishes->folder, "The folder where the table was saved")
-      ->envname("QJMPI_MAPRHDFSPREFIX")
-      ->required()
-      ->type_name("FOLDER");
-  command->add_option("path", wishes->path, "The table's file there")->required();
+      "hand-over", "Under mpiexec, with as many processes as the server has: give it a file that all reach");
+  command->add_option("file", wishes->path, "A CSV file whose first line names the columns, or a saved table")
+      ->required();
   command->add_option("table", wishes->table, "The name of the new table; that of its file by default");
+  AddTableOfFile(*command, *wishes);
+  command->add_option("--files", wishes->folder, "The folder where the table was saved, for its path there")
+      ->type_name("FOLDER");
   AddPassword(*command, wishes->passwordFile);
   command->callback([&server, wishes] { Run(server, *wishes); });
 }

@@ -1,8 +1,4 @@
 // What the server holds, and the way in and out.
-#include <unistd.h>
-
-#include <atomic>
-#include <chrono>
 #include <cstdio>
 
 #include "client/files.h"
@@ -10,29 +6,12 @@
 #include "client/tables.h"
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
+#include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
 #include "tables/saved/names.h"
 
 namespace zolt {
 namespace {
-
-// A line that tells how far a long step has come, on terminals only.
-class Progress {
- public:
-  void Show(double part) {
-    constexpr std::chrono::seconds kShort{1};
-    const auto percent = static_cast<int>(part * 100);
-    if (!isatty(STDERR_FILENO) || std::chrono::steady_clock::now() - start < kShort) return;
-    if (shown.exchange(percent) != percent) std::fprintf(stderr, "\r%3d %%", percent);
-  }
-  ~Progress() {
-    if (shown >= 0) std::fprintf(stderr, "\r      \r");
-  }
-
- private:
-  const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
-  std::atomic<int> shown = -1;
-};
 
 void Load(const ServerAddress& server, const std::string& file, const std::string& table,
           const LoadOptions& options) {
@@ -42,8 +21,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
     loaded = LoadCsv(
         server, file, table, [&](double part) { progress.Show(part); }, options);
   }
-  std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
-              CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
+  PrintLoaded(table, loaded);
 }
 
 void PrintTables(const std::vector<TableDescription>& tables) {
@@ -58,12 +36,28 @@ void PrintTables(const std::vector<TableDescription>& tables) {
 
 }  // namespace
 
+void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
+  std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
+              CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
+}
+
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
 
+LoadOptions TableOfFile::Options() const {
+  return {.where = Decode(where), .withLevels = withLevels, .compress = compress, .label = Decode(label)};
+}
+
+void AddTableOfFile(CLI::App& command, TableOfFile& table) {
+  AddWhere(command, table.where);
+  command.add_option("--label", table.label, "What the table is about");
+  command.add_flag("--compress", table.compress, "Keep the rows compressed");
+  command.add_flag("--levels", table.withLevels,
+                   "Keep the levels of the text columns; the table then takes no more rows");
+}
+
 void AddLoad(CLI::App& app, const ServerAddress& server) {
-  struct Wishes : TableRows {
+  struct Wishes : TableOfFile {
     std::string file, passwordFile;
-    bool withLevels = false;
   };
   const auto wishes = std::make_shared<Wishes>();
   CLI::App* command =
@@ -74,12 +68,10 @@ void AddLoad(CLI::App& app, const ServerAddress& server) {
                    "of the server, with .ulbhdat at its end")
       ->required();
   command->add_option("table", wishes->table, "The name of a new table; a saved one has that of its file");
-  AddWhere(*command, wishes->where);
+  AddTableOfFile(*command, *wishes);
   AddPassword(*command, wishes->passwordFile);
-  command->add_flag("--levels", wishes->withLevels,
-                    "Keep the levels of the text columns; the table then takes no more rows");
   command->callback([&server, wishes] {
-    const LoadOptions options{Decode(wishes->where), wishes->withLevels};
+    const LoadOptions options = wishes->Options();
     if (IsTableFile(wishes->file)) {
       const Secret password = ReadPassword(wishes->passwordFile);
       std::printf("%s is loaded.\n", AskLoad(server, wishes->file, password, options).c_str());

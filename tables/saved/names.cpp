@@ -1,6 +1,7 @@
 #include "tables/saved/names.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "runtime/text/strings.h"
 
@@ -38,7 +39,8 @@ std::string TableNameOf(std::string_view path, EncodingId encoding) {
 
 std::string TableNameOfCsv(std::string_view path, EncodingId encoding) {
   constexpr std::string_view kCsv = ".CSV";
-  std::string name = WithPoints(std::string(path.substr(path.starts_with('/'))), encoding);
+  const std::string plain = std::filesystem::path(path).lexically_normal();  // "./sales.csv" is sales.csv
+  std::string name = WithPoints(plain.substr(plain.starts_with('/')), encoding);
   if (name.size() > kCsv.size() && name.ends_with(kCsv)) name.resize(name.size() - kCsv.size());
   return name;
 }

@@ -20,6 +20,7 @@
 #include "host/api/file_memory.h"
 #include "host/api/missing.h"
 #include "tables/columns/row_layout.h"
+#include "tables/saved/names.h"
 #include "tests/actions/saved_table.h"
 #include "tests/await.h"
 #include "tests/failure.h"
@@ -384,11 +385,9 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
   constexpr int kRows = 100'000;
   Load(Grid(4), "t", kRows, Options());
   const auto handOver = [&](int processes, const std::string& what, const ServerAddress& server = Grid(2)) {
-    std::string line;
-    std::vector<std::string> words = CommandLine(processes, "zolt");
-    for (const std::string& word : words) line += "'" + word + "' ";
-    line += "--port " + std::to_string(server.port) + " hand-over --files " + Folder().string() + " " + what;
-    return std::system((line + " > /dev/null 2>&1").c_str()) == 0;
+    return RunProgram(
+        processes, "zolt",
+        "hand-over --port " + std::to_string(server.port) + " --files " + Folder().string() + " " + what);
   };
   for (const bool isLocked : {false, true}) {
     (void)AskSave(
@@ -396,7 +395,8 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
         {.path = "a/b", .replace = true, .compress = isLocked, .password = Password(isLocked ? "x" : "")});
     std::ofstream(Folder() / "password") << "x\n";
     const std::string option = isLocked ? " --password " + (Folder() / "password").string() : "";
-    EXPECT_TRUE(handOver(3, "a/b.ulbhdat copy" + option));
+    const std::string path = isLocked ? "a/b" : "a/b.ulbhdat";
+    EXPECT_THAT(handOver(3, path + " copy" + option).said, testing::HasSubstr("copy is loaded.\n"));
     const auto ask = [](const ServerAddress& server, const std::string& table) {
       std::vector<std::string> rows = RowLines(AskRows(server, {{table}}));
       std::ranges::sort(rows);
@@ -404,16 +404,45 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
     };
     EXPECT_EQ(ask(Grid(2), "COPY"), ask(Grid(4), "t"));
     if (isLocked) {
-      EXPECT_FALSE(handOver(3, "a/b more"));
+      EXPECT_FALSE(handOver(3, "a/b more").isDone);
     } else {
-      EXPECT_FALSE(handOver(3, "a/b copy"));  // there is one
-      EXPECT_FALSE(handOver(2, "a/b more"));
-      EXPECT_FALSE(handOver(1, "a/b more", Grid(0)));  // neither is a grid
+      EXPECT_FALSE(handOver(3, "a/b copy").isDone);  // there is one
+      EXPECT_FALSE(handOver(2, "a/b more").isDone);
+      EXPECT_FALSE(handOver(1, "a/b more", Grid(0)).isDone);  // neither is a grid
     }
     EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
     AskDrop(Grid(2), "COPY");
   }
   AskDrop(Grid(4), "t");
+}
+
+TEST_F(Files, OfTextComeFromGridsToo) {
+  const ServerAddress& server = Grid(2);
+  const std::string path = Folder() / "Some Text.Csv";
+  const auto handOver = [&](const std::string& table) {
+    return RunProgram(3, "zolt",
+                      "--port " + std::to_string(server.port) + " hand-over '" + path + "' " + table);
+  };
+  std::ofstream(path) << "a,b\n1,x\n2,\"y\n\"\n3,z\n";
+  const std::string name = TableNameOfCsv(path, kUtf8);
+  EXPECT_THAT(name, testing::EndsWith(".SOME TEXT"));
+  EXPECT_THAT(handOver("").said, testing::HasSubstr(name + " has 3 rows of 2 columns.\n"));
+  EXPECT_EQ(AskNumRows(server, {name, U"a = 2 and length(b) = 2"}), 1);
+
+  // Two at once: one of them has the name.
+  Outcome first;
+  std::jthread other([&] { first = handOver("both"); });
+  const Outcome second = handOver("both");
+  other.join();
+  EXPECT_NE(first.isDone, second.isDone);
+  EXPECT_THAT((first.isDone ? second : first).said,
+              testing::HasSubstr("A table of that name exists already.\n"));
+
+  std::ofstream(path) << "a,b\n1,2,3\n";
+  EXPECT_THAT(handOver("wrong").said, testing::HasSubstr("Line 2 has more fields"));
+  EXPECT_EQ(AskTables(server).size(), 2u);
+  AskDrop(server, name);
+  AskDrop(server, "both");
 }
 
 // Clients keep tables of any server, with their formulas, for any other one.

@@ -4,7 +4,9 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 
+#include <filesystem>
 #include <fstream>
+#include <map>
 #include <thread>
 
 #include "client/statistics.h"
@@ -12,6 +14,7 @@
 #include "request/action_codes.h"
 #include "request/signature.h"
 #include "tables/columns/row_layout.h"
+#include "tables/saved/names.h"
 #include "tests/await.h"
 #include "tests/server_program.h"
 
@@ -77,6 +80,29 @@ class LowLimit {
   const int resource;
   rlimit usual{};
 };
+
+// Who can read the file of a right has it.
+TEST(ProgramTest, BeginsWithTablesForThoseWhomItAdmits) {
+  const std::string name = "begin" + std::to_string(getpid()), file = testing::TempDir() + name + ".csv";
+  std::ofstream(file) << "a\n1\n2\n";
+  for (const int processes : {1, 3}) {
+    const ServerProgram server(processes, {"--access", "750", "--load", file + ".missing", file});
+    const std::vector<TableDescription> tables = AskTables(server.Address());
+    ASSERT_EQ(tables.size(), 1u);
+    EXPECT_EQ(tables[0].name, TableNameOfCsv(file, kUtf8));
+    EXPECT_EQ(tables[0].info.rows, 2);
+    std::map<std::string, unsigned> modes;  // in the order of the rights
+    for (const auto& entry : std::filesystem::directory_iterator("/tmp")) {
+      const std::string key = entry.path().filename();
+      if (key.ends_with(".ulbzolt") && key.find("BEGIN" + std::to_string(getpid())) != key.npos) {
+        modes[key] = static_cast<unsigned>(entry.status().permissions());
+      }
+    }
+    EXPECT_THAT(modes, testing::ElementsAre(testing::Pair(testing::_, 0740), testing::Pair(testing::_, 0700),
+                                            testing::Pair(testing::_, 0740)));
+  }
+  std::remove(file.c_str());
+}
 
 TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
   const auto start = [] {

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+
+namespace zolt {
+
+// A line that tells how far a long step has come, on terminals only.
+class Progress {
+ public:
+  explicit Progress(std::FILE* target = stderr)
+      : terminal(target && isatty(fileno(target)) ? target : nullptr) {}
+
+  void Show(double part) {
+    constexpr std::chrono::seconds kShort{1};
+    const auto percent = static_cast<int>(part * 100);
+    if (!terminal || std::chrono::steady_clock::now() - start < kShort) return;
+    if (shown.exchange(percent) != percent) Write("\r%3d %%", percent);
+  }
+  ~Progress() {
+    if (shown >= 0) Write("\r      \r");
+  }
+
+ private:
+  template <typename... Values>
+  void Write(const char* format, Values... values) {
+    std::fprintf(terminal, format, values...);
+    std::fflush(terminal);
+  }
+
+  std::FILE* const terminal;
+  const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+  std::atomic<int> shown = -1;
+};
+
+}  // namespace zolt

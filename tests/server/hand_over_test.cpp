@@ -1,0 +1,189 @@
+// Tables that come from the processes of another grid.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "client/hand_over.h"
+#include "client/load.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "request/tables.h"
+#include "runtime/varlist/blob.h"
+#include "tables/columns/row_layout.h"
+#include "tests/row_lines.h"
+#include "tests/server/grid_fixture.h"
+
+namespace zolt {
+namespace {
+
+class HandOverTest : public GridTest, public testing::WithParamInterface<int> {
+ protected:
+  HandOverTest() { Start({.memoryPercent = 100}, GetParam()); }
+  ~HandOverTest() override {
+    std::filesystem::remove(path);
+    std::filesystem::remove(path + ".copy");
+  }
+
+  // What all of as many processes as the server has have thrown, who mustn't say different things. Nothing
+  // when all is well.
+  template <typename Step>
+  std::string Failure(Step step) {
+    std::vector<std::string> failures(grids.size());
+    RunInGrid(GetParam() + 1, [&](Communicator& world) {
+      try {
+        step(world);
+      } catch (const std::exception& error) {
+        failures[static_cast<std::size_t>(world.Rank())] = error.what();
+      }
+    });
+    EXPECT_THAT(failures, testing::Each(failures[0]));
+    return failures[0];
+  }
+  std::string Send(const std::string& text, const std::string& table, const LoadOptions& options = {}) {
+    std::ofstream(path) << text;
+    return Failure([&](Communicator& world) { (void)HandOverCsv(world, address, path, table, {}, options); });
+  }
+  SharedTable Find(std::size_t rank, const std::string& table) {
+    SharedTable found;
+    EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(table, found).Ok());
+    return found;
+  }
+  // What clients see of it.
+  std::vector<std::string> Look(const std::string& table) {
+    std::vector<std::string> lines = RowLines(AskRows(address, {{table}}));
+    std::ranges::sort(lines);
+    const std::vector<std::byte> columns = zqjvCreateBlobFromVarList(*Find(0, table)->columns);
+    lines.emplace_back(reinterpret_cast<const char*>(columns.data()), columns.size());
+    lines.push_back(CreateTranscoder(kUtf8)->Encode(Find(0, table)->label));
+    lines.push_back(Find(0, table)->file->IsCompressed() ? "compressed" : "plain");
+    return lines;
+  }
+  std::size_t CountTables() {
+    std::size_t count = 0;
+    for (std::size_t rank = 0; rank < grids.size(); ++rank) {
+      count += Process(rank).Kept<LoadedTables>().list.All().size();
+    }
+    return count;
+  }
+
+  const std::string path = testing::TempDir() + "hand_over_" + std::to_string(getpid()) + ".csv";
+};
+
+TEST_P(HandOverTest, MakesTheTableThatLoadingMakes) {
+  std::string many = "\xEF\xBB\xBFn,\"a, b\",n\n";
+  for (int row = 0; row < 50'000; ++row) {
+    many += std::to_string(row) + ",\"" + std::string(static_cast<std::size_t>(row % 37), '\n') + "\"\"\"";
+    if (row % 3 != 0) many += ',' + std::to_string(row % 11) + ".5";
+    many += '\n';
+  }
+  std::string size = "size,text\n5\" pipe,x\n";  // no pair of quotes
+  for (int row = 0; row < 50'000; ++row) size += "7,\"two\nlines\"\n";
+  const std::string texts[] = {many, size, "a,b\n", "a,b\n1,x",
+                               "a\nx\n\n\"y\n\"\nz\n1\n2\n3\n4\n5\n6\n7\n8\n"};
+  for (const std::string& text : texts) {
+    SCOPED_TRACE(text.substr(0, 20));
+    for (const bool all : {false, true}) {
+      const LoadOptions options{.withLevels = all, .compress = all, .label = all ? U"Größen" : U""};
+      EXPECT_EQ(Send(text, "given", options), "");
+      LoadCsv(address, path, "loaded", {}, options);
+      EXPECT_EQ(Look("GIVEN"), Look("LOADED"));
+      for (std::size_t rank = 0; rank < grids.size(); ++rank) {
+        const bool isWorker = rank + 1 < grids.size(), hasRows = Find(rank, "GIVEN")->file->LocalRows() > 0;
+        EXPECT_TRUE(text.size() < 50 || hasRows == isWorker);
+      }
+      AskDrop(address, "given");
+      AskDrop(address, "loaded");
+    }
+  }
+}
+
+TEST_P(HandOverTest, TakesTheRowsOfAClause) {
+  std::string text = "a\n";
+  for (int row = 0; row < 1000; ++row) text += std::to_string(row) + '\n';
+  std::ofstream(path) << text;
+  const auto handOver = [&](const Text& where) {
+    return Failure([&](Communicator& world) {
+      EXPECT_EQ(HandOverCsv(world, address, path, "t", {}, {.where = where}).rows, 300);
+    });
+  };
+  EXPECT_EQ(handOver(U"a >= 700"), "");
+  EXPECT_EQ(AskNumRows(address, {"t", U"a >= 700"}), 300);
+  AskDrop(address, "t");
+  EXPECT_NE(handOver(U"a >= "), "");
+  EXPECT_EQ(CountTables(), 0u);
+}
+
+TEST_P(HandOverTest, LeavesNothingWhenAFileIsWrong) {
+  const struct {
+    std::string text, table, message;
+  } cases[] = {
+      {"", "t", path + " is empty."},
+      {"a,b\n1,2\n\n1,2,3\n1,2,3\n", "t",
+       "Line 4 has more fields than there are columns: \"3\" is one too many."},
+      {"a,b\n1,2\n2,3\n1,\"x\n2,y\n", "t", "Line 4 has a field whose quotes are never closed."},
+      {"a\n1\n", std::string(256, 't'), "The table name is too long."},
+      {"a\n1\n", "Old", "A table of that name exists already."},
+  };
+  EXPECT_EQ(Send("a\n1\n2\n", "old"), "");
+  const std::size_t before = CountTables();
+  for (const auto& [text, table, message] : cases) {
+    EXPECT_EQ(Send(text, table), message);
+    EXPECT_EQ(CountTables(), before);
+  }
+  EXPECT_EQ(Send("a\n1\n", std::string(255, 't')), "");
+}
+
+// Each process reads a part of it only, after all have agreed on what it holds.
+TEST_P(HandOverTest, NoticesThatAFileChanges) {
+  const std::string other = path + ".copy";
+  std::ofstream(path) << "a\n1\n2\n3\n4\n5\n6\n";
+  std::ofstream(other) << "a\n7\n7\n7\n7\n7\n7\n";
+  EXPECT_EQ(Failure([&](Communicator& world) {
+              (void)HandOverCsv(world, address, world.Rank() == 0 ? other : path, "t");
+            }),
+            "Not all processes see the same file.");
+  EXPECT_EQ(Failure([&](Communicator& world) {
+              const auto change = [&](double) {
+                if (world.Rank() == 0) std::ofstream(path, std::ios::app) << "7\n";
+              };
+              (void)HandOverCsv(world, address, path, "t", change);
+            }),
+            "The file was changed while it was read.");
+  std::filesystem::remove(other);
+  EXPECT_EQ(CountTables(), 0u);
+}
+
+// Whichever process can't go on, and whenever: all hear why, and the name is free at once.
+TEST_P(HandOverTest, EndsTogether) {
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  const UploadOptions options{.recordLength = 8};
+  const std::vector<std::byte> rows(800'000);
+  for (int failing = 0; failing <= GetParam(); ++failing) {
+    for (const int blocks : {0, 1, 20}) {
+      const auto give = [&](Communicator& world) {
+        const auto some = [&](const SendRows& send) {
+          for (int block = 0; block < blocks; ++block) send(rows);
+          if (world.Rank() == failing) throw std::runtime_error("The disk is gone.");
+        };
+        HandOver(world, address, "t", {*layout.Columns(), options, some});
+      };
+      EXPECT_EQ(Failure(give), "The disk is gone.");
+      EXPECT_EQ(CountTables(), 0u);
+    }
+  }
+}
+
+TEST_P(HandOverTest, NeedsAsManyProcesses) {
+  std::ofstream(path) << "a\n1\n";
+  RunInGrid(GetParam() + 2, [&](Communicator& world) {
+    EXPECT_THROW((void)HandOverCsv(world, address, path, "t"), std::runtime_error);
+  });
+  EXPECT_EQ(CountTables(), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Workers, HandOverTest, testing::Values(1, 2, 4));
+
+}  // namespace
+}  // namespace zolt
