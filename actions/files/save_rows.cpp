@@ -225,7 +225,9 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descripto
       .secret = key,
       .nextPlace = [] { return 0; },
       .newSalt = [&] { return MakeSalt(key, ccx.instance.host.NewSalt()); },
-      .put = [&](const BlockWriter::Finished& block) { return blocks.Put(block); }};
+      .put = [&](const BlockWriter::Finished& block) { return blocks.Put(block); },
+      .write = [&](std::int64_t place, std::size_t offset,
+                   std::span<const std::byte> some) { return blocks.Write(place, offset, some); }};
   if (ccx.instance.role == Role::Captain) {
     BlockPlaces places(ccx.Grid());
     surroundings.nextPlace = [&] { return places.Next(); };

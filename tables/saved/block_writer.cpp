@@ -1,6 +1,7 @@
 #include "tables/saved/block_writer.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 
@@ -9,10 +10,9 @@
 namespace zolt {
 namespace {
 
-// How many turns may wait for a thread that is late, without taking much memory.
-std::int64_t MostWaiting(const StoredTable& table) {
+std::size_t MostWaiting(const StoredTable& table) {
   constexpr std::size_t kUsual = std::size_t{1} << 20, kMost = 32 * kUsual;
-  return static_cast<std::int64_t>(kMost / std::max(table.recordLength, kUsual));
+  return kMost / std::max(table.recordLength, kUsual);
 }
 
 }  // namespace
@@ -22,19 +22,20 @@ BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundin
       surroundings(std::move(itsSurroundings)),
       capacity(table.blockSize - surroundings.headerLength -
                (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)),
-      turns([this](Rows& rows) { return Arrange(rows); }, MostWaiting(table)) {}
+      mostWaiting(MostWaiting(table)),
+      isInMemory(!surroundings.write || table.Has(BlockHead::kEncrypted)),
+      turns([this](Rows& rows) { return Arrange(rows); }, static_cast<std::int64_t>(mostWaiting)) {}
 
 BlockWriter::SharedBlock BlockWriter::NewBlock() {
   auto block = std::make_shared<Block>();
-  {
+  if (isInMemory) {
     const std::lock_guard guard(lock);
     if (!spare.empty()) {
       block->bytes = std::move(spare.back());
       spare.pop_back();
     }
   }
-  if (!block->bytes) block->bytes = RowMemory(table.blockSize);
-  block->used = surroundings.headerLength;
+  if (isInMemory && !block->bytes) block->bytes = RowMemory(table.blockSize);
   block->place = surroundings.nextPlace();
   if (table.Has(BlockHead::kEncrypted)) block->salt = surroundings.newSalt();
   return block;
@@ -43,10 +44,9 @@ BlockWriter::SharedBlock BlockWriter::NewBlock() {
 // Finds room for the pieces: what doesn't fit into the current block begins the next one. Rows that aren't
 // compressed may be taken apart.
 Status BlockWriter::Arrange(Rows& rows) {
-  const std::size_t end = surroundings.headerLength + capacity;
   std::vector<Copy> copies;
   const auto needRoom = [&](std::size_t bytes) {
-    if (current && end - current->used >= bytes) return;
+    if (current && capacity - current->used >= bytes) return;
     if (current) copies.push_back({std::exchange(current, nullptr), 0, {}});
     current = NewBlock();
   };
@@ -56,7 +56,7 @@ Status BlockWriter::Arrange(Rows& rows) {
     if (unit > capacity) return ZOLT_E_HDFS_9E2;
     for (std::span rest = bytes; !rest.empty();) {
       needRoom(unit);
-      const std::size_t room = (end - current->used) / unit * unit;
+      const std::size_t room = (capacity - current->used) / unit * unit;
       const std::span taken = rest.first(std::min(rest.size(), room));
       rest = rest.subspan(taken.size());
       copies.push_back({current, current->used, taken});
@@ -71,28 +71,47 @@ Status BlockWriter::Arrange(Rows& rows) {
   return {};
 }
 
-// Those who are waited for have others' rows to copy, too.
-Status BlockWriter::CopyArranged() {
-  std::vector<Arranged> mine;
-  {
-    const std::lock_guard guard(lock);
-    mine.swap(arranged);
-  }
-  for (const Arranged& rows : mine) {
-    for (const auto& [block, offset, bytes] : rows.copies) {
-      if (!bytes.empty()) std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
-      RETURN_IF_FAILED(LetGo(block));
+std::optional<BlockWriter::Arranged> BlockWriter::TakeArranged() {
+  const std::lock_guard guard(lock);
+  if (arranged.empty()) return {};
+  Arranged first = std::move(arranged.front());
+  arranged.pop_front();
+  return first;
+}
+
+// Those who are waited for have others' rows to place, too. The system lets one thread write a file at a
+// time: the others leave it their rows and go on, unless much waits for it already.
+Status BlockWriter::PlaceArranged() {
+  std::unique_lock turn(writing, std::defer_lock);
+  if (!isInMemory && !turn.try_lock()) {
+    {
+      const std::lock_guard guard(lock);
+      if (arranged.size() < mostWaiting) return {};
     }
+    turn.lock();
+  }
+  while (const std::optional<Arranged> rows = TakeArranged()) RETURN_IF_FAILED(Place(*rows));
+  return {};
+}
+
+Status BlockWriter::Place(const Arranged& rows) {
+  for (const auto& [block, offset, bytes] : rows.copies) {
+    if (isInMemory && !bytes.empty()) std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
+    if (!isInMemory && !bytes.empty()) RETURN_IF_FAILED(surroundings.write(block->place, offset, bytes));
+    RETURN_IF_FAILED(LetGo(block));
   }
   return {};
 }
 
 Status BlockWriter::Add(std::size_t turn, Rows rows) {
   RETURN_IF_FAILED(turns.Add(static_cast<std::int64_t>(turn), std::move(rows)));
-  return CopyArranged();
+  return PlaceArranged();
 }
 
-Status BlockWriter::Finish() { return current ? LetGo(std::exchange(current, nullptr)) : Status(); }
+Status BlockWriter::Finish() {
+  RETURN_IF_FAILED(PlaceArranged());
+  return current ? LetGo(std::exchange(current, nullptr)) : Status();
+}
 
 Status BlockWriter::AddEmptyBlock() { return LetGo(NewBlock()); }
 
@@ -106,41 +125,53 @@ Status BlockWriter::LetGo(const SharedBlock& block) {
 
 Status BlockWriter::Write(Block& block) {
   if (table.Has(BlockHead::kCompressed)) {
-    std::memset(block.bytes.data() + block.used, 0, kPieceEnd);
+    constexpr std::array<std::byte, kPieceEnd> kEnd{};
+    if (isInMemory) {
+      std::ranges::copy(kEnd, block.bytes.data() + block.used);
+    } else {
+      RETURN_IF_FAILED(surroundings.write(block.place, block.used, kEnd));
+    }
     block.used += kPieceEnd;
   }
   Finished finished{block.bytes, block.used, block.rows, block.place, {}};
   if (table.Has(BlockHead::kEncrypted)) {
-    const std::size_t length = block.used - surroundings.headerLength;
-    const std::size_t padded = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-    std::memset(block.bytes.data() + block.used, 0, padded - length);
-    const std::span rows(block.bytes.data() + surroundings.headerLength, padded);
+    const std::size_t padded = (block.used + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+    std::memset(block.bytes.data() + block.used, 0, padded - block.used);
+    const std::span rows(block.bytes.data(), padded);
     finished.encryption = {1, checkSumV1(rows, block.salt), static_cast<std::int64_t>(padded), block.salt};
-    finished.used = surroundings.headerLength + padded;
+    finished.used = padded;
     RETURN_IF_FAILED(Encrypt(surroundings.secret, block.salt, rows));
   }
   return surroundings.put(finished);
 }
 
+Status FileOfBlocks::Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const {
+  const std::int64_t begin = place + static_cast<std::int64_t>(header.size() + offset);
+  if (file.WriteAt(begin, rows).Failed()) return ZOLT_E_CLIENT_IO;
+  file.BeginFlush(begin, rows.size());
+  return {};
+}
+
 Status FileOfBlocks::Put(const BlockWriter::Finished& block) const {
-  std::byte* const bytes = block.bytes.data();
+  if (block.bytes) RETURN_IF_FAILED(Write(block.place, 0, {block.bytes.data(), block.used}));
   BlockHead head;
-  std::ranges::copy(header, bytes);
-  std::memcpy(&head, bytes, sizeof head);
+  std::vector<std::byte> bytes = header;
+  std::memcpy(&head, bytes.data(), sizeof head);
   head.rows = block.rows;
-  head.usedBytes = static_cast<std::int64_t>(block.used);
+  head.usedBytes = static_cast<std::int64_t>(header.size() + block.used);
   if (table.Has(BlockHead::kEncrypted)) {
     head.usedBytes = block.encryption.length;
-    std::memcpy(bytes + header.size() - sizeof block.encryption, &block.encryption, sizeof block.encryption);
+    std::memcpy(bytes.data() + bytes.size() - sizeof block.encryption, &block.encryption,
+                sizeof block.encryption);
   }
-  std::memcpy(bytes, &head, sizeof head);
-  // Plain blocks are written whole. Nothing of what the memory held before leaves it.
-  const bool isWhole = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
-  std::memset(bytes + block.used, 0, isWhole ? table.blockSize - block.used : 0);
-  const std::size_t written = isWhole ? table.blockSize : block.used;
-  if (file.WriteAt(block.place, {bytes, written}).Failed()) return ZOLT_E_CLIENT_IO;
-  file.BeginFlush(block.place, written);
-  return {};
+  std::memcpy(bytes.data(), &head, sizeof head);
+  if (file.WriteAt(block.place, bytes).Failed()) return ZOLT_E_CLIENT_IO;
+  // Plain blocks have their full size: what nobody has written the system reads as zeros.
+  const bool isPlain = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
+  if (!isPlain || header.size() + block.used == table.blockSize) return {};
+  constexpr std::byte kLast{};
+  const std::int64_t end = block.place + static_cast<std::int64_t>(table.blockSize);
+  return file.WriteAt(end - 1, {&kLast, 1}).Ok() ? Status() : ZOLT_E_CLIENT_IO;
 }
 
 }  // namespace zolt

@@ -1,13 +1,14 @@
-// Puts rows into the blocks of a table file. Any number of threads bring them; they copy, encrypt and write
-// side by side, and the rows keep their order.
+// Puts rows into the blocks of a table file. Any number of threads bring them, and the rows keep their order.
 #pragma once
 
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -23,8 +24,8 @@ class BlockWriter {
  public:
   // A block as it leaves the writer.
   struct Finished {
-    RowMemory& bytes;   // room for a header, then the rows; may be taken away
-    std::size_t used;   // up to the end of the rows
+    RowMemory& bytes;   // the rows; may be taken away. None when `write` has got them
+    std::size_t used;   // bytes of them
     std::int64_t rows;  // how many
     std::int64_t place;
     EncryptionRecord encryption;
@@ -35,6 +36,9 @@ class BlockWriter {
     std::function<std::int64_t()> nextPlace;  // in the file, for a block; one thread at a time asks
     std::function<Salt()> newSalt;            // the same
     std::function<Status(Finished&)> put;     // any number of threads at once
+    // Gets rows as soon as it is known where in which block they lie, those of encrypted blocks aside. One
+    // thread at a time calls it. Without it blocks are put together in memory.
+    std::function<Status(std::int64_t place, std::size_t offset, std::span<const std::byte> rows)> write{};
   };
   // Bytes that lie in one block, and the rows in them.
   struct Piece {
@@ -63,7 +67,7 @@ class BlockWriter {
  private:
   struct Block {
     RowMemory bytes;
-    std::size_t used;
+    std::size_t used = 0;  // bytes of rows
     std::int64_t rows = 0;
     std::int64_t place = 0;
     Salt salt{};
@@ -82,19 +86,25 @@ class BlockWriter {
 
   SharedBlock NewBlock();
   Status Arrange(Rows& rows);
-  Status CopyArranged();
+  std::optional<Arranged> TakeArranged();
+  Status PlaceArranged();
+  Status Place(const Arranged& rows);
   Status LetGo(const SharedBlock& block);
   Status Write(Block& block);
 
   const StoredTable& table;
   const Surroundings surroundings;
   const std::size_t capacity;
+  const std::size_t
+      mostWaiting;        // turns that may wait for a late thread, or for their place, in little memory
+  const bool isInMemory;  // each block until it is full
 
   InOrder<Rows> turns;
   SharedBlock current;
   std::mutex lock;
-  std::vector<Arranged> arranged;
+  std::deque<Arranged> arranged;
   std::vector<RowMemory> spare;
+  std::mutex writing;  // outside of `lock`
 };
 
 // Writes blocks into a file, each behind its own header.
@@ -104,6 +114,8 @@ class FileOfBlocks {
       : table(itsTable), file(itsFile), header(WriteFileHeader(table)) {}
 
   std::size_t HeaderLength() const { return header.size(); }
+  // Rows of a block. Its header follows when all of them are there.
+  Status Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const;
   Status Put(const BlockWriter::Finished& block) const;
 
  private:
