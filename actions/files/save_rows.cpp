@@ -53,9 +53,24 @@ struct Piece {
   std::size_t together = 0;
 };
 
-std::vector<Piece> FindPieces(const RequestContext& ccx) {
+// The last pieces are smaller, so that all workers end together.
+std::vector<Piece> CutRows(const TableFile& file, std::size_t workers) {
+  const auto least = static_cast<std::int64_t>(kMebibyte / 4 / file.RowLength() + 1);
+  std::int64_t left = file.LocalRows();
   std::vector<Piece> pieces;
-  for (const RowRun& run : CutBlocks(*ccx.work.file)) pieces.push_back({run});
+  for (const RowRun& run : CutBlocks(file)) {
+    const std::int64_t most =
+        run.place->block->compressed ? left : std::max(left / static_cast<std::int64_t>(2 * workers), least);
+    for (std::int64_t begin = run.begin; begin < run.end; begin += most) {
+      pieces.push_back({{run.place, begin, std::min(begin + most, run.end)}});
+    }
+    left -= run.end - run.begin;
+  }
+  return pieces;
+}
+
+std::vector<Piece> FindPieces(RequestContext& ccx) {
+  std::vector<Piece> pieces = CutRows(*ccx.work.file, ccx.Workers().Size());
   if (!ccx.work.table->partitions || !IsWholeTable(ccx)) return pieces;
   auto piece = pieces.begin();
   for (const Partition& partition : ccx.work.table->partitions->partitions) {
