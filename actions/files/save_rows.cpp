@@ -11,6 +11,7 @@
 #include "actions/files/places.h"
 #include "actions/files/storage.h"
 #include "engines/hadoop/parts.h"
+#include "host/api/compression.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"
@@ -122,11 +123,27 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
 using Buffer = std::unique_ptr<std::byte[]>;
 Buffer NewBuffer(std::size_t bytes) { return std::make_unique_for_overwrite<std::byte[]>(bytes); }
 
+// How many bytes of rows to compress together. Where they hardly repeat, little is lost in short streams: these
+// take less time, and leave less room at the end of a block.
+std::size_t ChooseStream(const TableFile& file) {
+  constexpr std::size_t kShort = std::size_t{64} << 10, kLong = std::size_t{1} << 20;
+  if (file.Blocks().empty()) return kLong;
+  const FileBlock& block = *file.Blocks()[file.Blocks().size() / 2].block;
+  std::size_t plain = block.bytes, compressed = block.stored.size();
+  if (!block.compressed) {
+    plain = std::min(plain, kShort);
+    std::vector<std::byte> stream(CompressBound(plain));
+    compressed = Compress({block.stored.data(), plain}, stream);
+  }
+  return compressed > plain / 3 ? kShort : kLong;
+}
+
 // Serves one worker.
 class RowPacker {
  public:
-  RowPacker(const RowSource& rows, BlockWriter& target, bool compresses)
-      : source(rows), reader(rows), writer(target), compress(compresses) {}
+  // Compresses so many bytes of rows together, or none.
+  RowPacker(const RowSource& rows, BlockWriter& target, std::size_t itsStream)
+      : source(rows), reader(rows), writer(target), stream(itsStream), compress(stream > 0) {}
 
   Status Pack(Worker& worker, std::size_t turn, const Piece& piece, std::int64_t& rows) {
     if (IsReady(*piece.rows.place)) return PassOn(turn, piece, rows);
@@ -180,17 +197,19 @@ class RowPacker {
     const std::size_t streams = (rows.size() + most - 1) / most;
     const std::size_t room = PieceBound(std::min(most, rows.size()));
     BlockWriter::Rows packed{.memory = NewBuffer(streams * room)};
-    for (std::size_t stream = 0; stream < streams; ++stream) {
-      const std::span some = rows.subspan(stream * most, std::min(most, rows.size() - stream * most));
-      packed.pieces.push_back({WritePiece(some, {packed.memory.get() + stream * room, room}),
-                               static_cast<std::int64_t>(some.size() / rowLength)});
+    for (std::byte* end = packed.memory.get(); !rows.empty();) {
+      const std::span some = rows.first(std::min(most, rows.size()));
+      rows = rows.subspan(some.size());
+      const std::span written = WritePiece(some, {end, room});
+      packed.pieces.push_back({written, static_cast<std::int64_t>(some.size() / rowLength)});
+      end += written.size();
     }
     return packed;
   }
   // As many as surely fit into an empty block.
   std::size_t RowsPerStream() const {
     const std::size_t rowLength = source.file->RowLength();
-    std::size_t rows = std::max(std::min(writer.Capacity(), kMebibyte) / rowLength, std::size_t{1});
+    std::size_t rows = std::max(std::min(writer.Capacity(), stream) / rowLength, std::size_t{1});
     while (rows > 1 && PieceBound(rows * rowLength) > writer.Capacity()) {
       rows -= std::max(rows / 16, std::size_t{1});
     }
@@ -200,6 +219,7 @@ class RowPacker {
   const RowSource& source;
   RowReader reader;
   BlockWriter& writer;
+  const std::size_t stream;
   const bool compress;
 };
 
@@ -208,10 +228,11 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress, std::i
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, source));
   const std::vector<Piece> pieces = FindPieces(ccx);
+  const std::size_t stream = compress ? ChooseStream(*ccx.work.file) : 0;
   std::atomic<std::size_t> next = 0;
   std::atomic<std::int64_t> written = 0;
   const auto pack = [&](Worker& worker) -> Status {
-    RowPacker packer(source, writer, compress);
+    RowPacker packer(source, writer, stream);
     std::int64_t mine = 0;
     for (std::size_t turn; (turn = next++) < pieces.size();) {
       RETURN_IF_FAILED(packer.Pack(worker, turn, pieces[turn], mine));

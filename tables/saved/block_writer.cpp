@@ -59,8 +59,13 @@ Status BlockWriter::Arrange(Rows& rows) {
       const std::size_t room = (capacity - current->used) / unit * unit;
       const std::span taken = rest.first(std::min(rest.size(), room));
       rest = rest.subspan(taken.size());
-      copies.push_back({current, current->used, taken});
-      ++current->users;
+      Copy* const last = copies.empty() ? nullptr : &copies.back();
+      if (last && last->block == current && last->bytes.data() + last->bytes.size() == taken.data()) {
+        last->bytes = {last->bytes.data(), last->bytes.size() + taken.size()};
+      } else {
+        copies.push_back({current, current->used, taken});
+        ++current->users;
+      }
       current->used += taken.size();
       current->rows +=
           table.Has(BlockHead::kCompressed) ? count : static_cast<std::int64_t>(taken.size() / unit);
