@@ -13,6 +13,7 @@ namespace {
 Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLength, std::int64_t& rows,
                    std::vector<RowPiece>& pieces) {
   constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
+  const std::size_t before = pieces.size();
   for (std::size_t begin = 0;;) {
     const std::size_t rest = length - begin;
     if (rest < kPieceEnd) return ZOLT_E_HDFS_890;
@@ -25,11 +26,37 @@ Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLen
                          head.plainBytes / kMostShrunk <= head.bytes && head.plainBytes > 0 &&
                          head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_HDFS_890;
-    begin += sizeof head;
-    pieces.emplace_back(area, begin, head.bytes, head.plainBytes);
-    begin += head.bytes;
+    const std::size_t whole = sizeof head + head.bytes;
+    if (pieces.size() == before || !pieces.back().Join(begin, whole, head.plainBytes)) {
+      pieces.emplace_back(area, begin, whole, head.plainBytes);
+    }
+    begin += whole;
     rows += static_cast<std::int64_t>(head.plainBytes / rowLength);
   }
+}
+
+// Checks again what it has been told before: somebody may have changed the file meanwhile.
+Status ReadStreams(const RowMemory& area, std::size_t plainBytes, TableFile& target) {
+  RowMemory rows;
+  if (!target.IsCompressed()) RETURN_IF_FAILED(target.Limit().Take(plainBytes, rows));
+  std::size_t done = 0;
+  for (std::size_t at = 0; at < area.size();) {
+    PieceHead head;
+    if (area.size() - at < sizeof head) return ZOLT_E_HDFS_890;
+    std::memcpy(&head, area.data() + at, sizeof head);
+    at += sizeof head;
+    if (head.bytes > area.size() - at || head.plainBytes > plainBytes - done) return ZOLT_E_HDFS_890;
+    if (target.IsCompressed()) {
+      const Status status = target.AddCompressedBufToFile(area.Part(at, head.bytes), head.plainBytes);
+      if (status.Failed()) return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
+    } else if (!Uncompress({area.data() + at, head.bytes}, {rows.data() + done, head.plainBytes})) {
+      return ZOLT_E_HDFS_890;
+    }
+    at += head.bytes;
+    done += head.plainBytes;
+  }
+  if (done != plainBytes) return ZOLT_E_HDFS_890;
+  return rows ? target.AddBlockToFile(std::move(rows), plainBytes) : Status();
 }
 
 }  // namespace
@@ -70,12 +97,19 @@ AreaBytes AreaOf(RowMemory rows) {
       };
 }
 
+bool RowPiece::Join(std::size_t next, std::size_t bytes, std::size_t plain) {
+  constexpr std::size_t kMost = std::size_t{1} << 20;
+  if (next != begin + length || plainBytes + plain > kMost) return false;
+  length += bytes;
+  plainBytes += plain;
+  return true;
+}
+
 Status RowPiece::Read(TableFile& target) const {
   RowMemory bytes;
   RETURN_IF_FAILED(area(begin, length, target.Limit(), bytes));
-  if (plainBytes == 0) return target.AddBlockToFile(std::move(bytes), length);
-  const Status status = target.AddCompressedBufToFile(std::move(bytes), plainBytes);
-  return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
+  return plainBytes > 0 ? ReadStreams(bytes, plainBytes, target)
+                        : target.AddBlockToFile(std::move(bytes), length);
 }
 
 Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,

@@ -59,13 +59,16 @@ class RowPiece {
   RowPiece(AreaBytes itsArea, std::size_t itsBegin, std::size_t itsLength, std::size_t itsPlainBytes)
       : area(std::move(itsArea)), begin(itsBegin), length(itsLength), plainBytes(itsPlainBytes) {}
 
+  // Takes the stream that begins there as well, if it lies behind this piece and both are short.
+  bool Join(std::size_t next, std::size_t bytes, std::size_t plain);
+
   // Adds them to a file of the table. ZOLT_E_HDFS_890 when they are damaged.
   Status Read(TableFile& target) const;
 
  private:
   AreaBytes area;
   std::size_t begin, length;
-  std::size_t plainBytes;  // of a zlib stream; 0: the rows are as they are
+  std::size_t plainBytes;  // of zlib streams; 0: the rows are as they are
 };
 
 // Finds the rows of a block, in their order, in an area of so many bytes. Only encrypted ones are read now.

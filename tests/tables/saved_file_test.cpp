@@ -48,11 +48,14 @@ class SavedFiles : public testing::Test {
     for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
     std::int64_t place = -4096;
     const FileOfBlocks blocks(table, file);
-    BlockWriter writer(table, {.headerLength = blocks.HeaderLength(),
-                               .secret = key,
-                               .nextPlace = [&] { return place += 4096; },
-                               .newSalt = [&] { return MakeSalt(key, {}); },
-                               .put = [&](const BlockWriter::Finished& block) { return blocks.Put(block); }});
+    BlockWriter writer(
+        table, {.headerLength = blocks.HeaderLength(),
+                .secret = key,
+                .nextPlace = [&] { return place += 4096; },
+                .newSalt = [&] { return MakeSalt(key, {}); },
+                .put = [&](const BlockWriter::Finished& block) { return blocks.Put(block); },
+                .write = [&](std::int64_t block, std::size_t offset,
+                             std::span<const std::byte> some) { return blocks.Write(block, offset, some); }});
     const std::size_t third = rows.size() / 3;
     for (std::size_t turn = 0; turn < 3; ++turn) {
       const std::span some = std::span<const std::byte>(rows).subspan(turn * third, third);
