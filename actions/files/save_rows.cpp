@@ -56,12 +56,12 @@ struct Piece {
 
 // The last pieces are smaller, so that all workers end together.
 std::vector<Piece> CutRows(const TableFile& file, std::size_t workers) {
-  const auto least = static_cast<std::int64_t>(kMebibyte / 4 / file.RowLength() + 1);
+  const auto least = static_cast<std::int64_t>(std::max(kMebibyte / 4 / file.RowLength(), std::size_t{1}));
   std::int64_t left = file.LocalRows();
   std::vector<Piece> pieces;
   for (const RowRun& run : CutBlocks(file)) {
-    const std::int64_t most =
-        run.place->block->compressed ? left : std::max(left / static_cast<std::int64_t>(2 * workers), least);
+    const std::int64_t share = std::max(left / static_cast<std::int64_t>(2 * workers), least);
+    const std::int64_t most = run.place->block->compressed ? run.end : share;
     for (std::int64_t begin = run.begin; begin < run.end; begin += most) {
       pieces.push_back({{run.place, begin, std::min(begin + most, run.end)}});
     }
@@ -123,8 +123,8 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
 using Buffer = std::unique_ptr<std::byte[]>;
 Buffer NewBuffer(std::size_t bytes) { return std::make_unique_for_overwrite<std::byte[]>(bytes); }
 
-// How many bytes of rows to compress together. Where they hardly repeat, little is lost in short streams: these
-// take less time, and leave less room at the end of a block.
+// How many bytes of rows to compress together. Where they hardly repeat, little is lost in short streams:
+// these take less time, and leave less room at the end of a block.
 std::size_t ChooseStream(const TableFile& file) {
   constexpr std::size_t kShort = std::size_t{64} << 10, kLong = std::size_t{1} << 20;
   if (file.Blocks().empty()) return kLong;
