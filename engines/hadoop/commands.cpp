@@ -153,7 +153,7 @@ Status GetHadoopTableInfo(HadoopChannel& channel, const std::string& path, Encod
   RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
   channel.WriteText(path);
   channel.Write(std::int32_t{2});
-  RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));  // its remarks are failures, too
   (void)channel.Read<std::int32_t>();
   (void)channel.ReadText(kLongestPath);
   (void)channel.Read<std::int64_t>();

@@ -328,12 +328,14 @@ TEST_F(Hadoop, MayHaveRemarksAndNotKnowEncodings) {
   EXPECT_EQ(AskSave(address, {"t"}, {.path = "/a/b"}).rows, kRows);
   const std::int32_t unknown = 0;
   std::fstream(home + "/names/%a%b.ulbhdat.table").write(reinterpret_cast<const char*>(&unknown), 4);
-  for (const EncodingId encoding : {kUtf8, kWindows1252}) {
+  const std::pair<const char*, EncodingId> answers[] = {
+      {"", kUtf8}, {"5", kWindows1252}, {"-5", kWindows1252}};
+  for (const auto& [refusal, encoding] : answers) {
+    std::ofstream(home + "/refuse") << refusal;  // of what tells the encoding
     (void)AskLoad(address, "/a/b");
     EXPECT_EQ(AskNumRows(address, {"A.B"}), kRows);
     EXPECT_EQ(AskTable(address, "A.B").info.encoding, encoding);
     AskDrop(address, "A.B");
-    std::ofstream(home + "/refuse") << 5;  // which tells the encoding
   }
 }
 

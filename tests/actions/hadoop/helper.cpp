@@ -259,6 +259,10 @@ void DescribeFile() {
   GiveInt(0);
   TakeText();
   TakeInt();
+  if (Content("/refuse") == "-5") {
+    GiveInt(-5);
+    return GiveText("The name node has lost it.");
+  }
   GiveInt(0);
   GiveInt(0);
   GiveText("");
