@@ -59,7 +59,7 @@ Status DirectZolt(RequestContext& ccx) {
   Parameters<DirectZoltQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   Secret key;
-  RETURN_IF_FAILED(ReceiveFileKey(ccx, key));
+  RETURN_IF_FAILED(ReceiveFileKey(ccx, KeyFor::Reading, key));
   if (clientKeepsKeys) FindOwner(*table);
 
   StoredRows stored;

@@ -69,7 +69,7 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   const std::uint32_t asked = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
   const bool isCsv = asked & save::csv;
   Secret key;
-  RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, key));
+  RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, KeyFor::Writing, key));
   Text path;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckStoredColumns(ccx); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, isCsv, path); }));
@@ -81,8 +81,9 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
                       .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
   RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, folder, options, saved.rows)
                          : SaveRows(ccx, folder, key, options, saved.rows));
-  saved.blockSize = options.blockSize;
-  saved.pathLength = FillField(saved.path, path);
+  saved.blockSize = parameters.blockSize = options.blockSize;
+  saved.pathLength = parameters.pathLength = FillField(saved.path, path);
+  std::ranges::copy(saved.path, parameters.path);  // for the log
   return {};
 }
 

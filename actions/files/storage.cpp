@@ -21,18 +21,25 @@ constexpr TextView kInstallation = U"OSENV.QJMPI_DIR";
 constexpr std::string_view kKeyFile = ".derivation.key";
 using DerivationKey = std::array<std::byte, 32>;
 
-// By the process that talks to the client.
-Status FindKey(RequestContext& ccx, std::int32_t kind, Secret sent, Secret& key) {
+// That of the server for all files. None where its settings name no file; one that can't be read leaves no
+// table unencrypted.
+Status FindOwnPassword(QJHandle& host, Secret& password) {
+  const Text file = Option(host, U"OSENV.QJMPI_ULBHDAT_PASSWORD_FILE");
+  if (file.empty()) return {};
+  RETURN_IF_FAILED(getCryptPwdFromServerConfig(ToSystemPath(file), password));
+  return password.IsEmpty() ? ZOLT_E_CRYPT_A17 : Status();
+}
+
+Status FindKey(QJHandle& host, std::int32_t kind, Secret sent, Secret& key) {
   if (sent.IsEmpty()) {
-    const Text file = Option(ccx.instance.host, U"OSENV.QJMPI_ULBHDAT_PASSWORD_FILE");
-    if (!file.empty()) RETURN_IF_FAILED(getCryptPwdFromServerConfig(ToSystemPath(file), sent));
+    RETURN_IF_FAILED(FindOwnPassword(host, sent));
     if (sent.IsEmpty()) return {};
   } else if (kind & FileKeyHead::kIsBinary) {
     key = std::move(sent);
     return {};
   }
   Secret derivationKey;
-  RETURN_IF_FAILED(FindDerivationKey(ccx.instance.host, derivationKey));
+  RETURN_IF_FAILED(FindDerivationKey(host, derivationKey));
   return convertPwdToBinary(sent, derivationKey, key);
 }
 
@@ -140,12 +147,17 @@ Status FindDerivationKey(QJHandle& host, Secret& key) {
   return {};
 }
 
-Status ReceiveFileKey(RequestContext& ccx, Secret& key) {
+Status ReceiveFileKey(RequestContext& ccx, KeyFor use, Secret& key) {
   const auto receive = [&]() -> Status {
     std::int32_t kind = 0;
     Secret sent;
     RETURN_IF_FAILED(ReadKey(ccx, kind, sent));
-    return ccx.instance.TalksToClients() ? FindKey(ccx, kind, std::move(sent), key) : Status();
+    if (!ccx.instance.TalksToClients()) return {};
+    const bool isNeeded = use == KeyFor::Writing || !sent.IsEmpty();
+    const Status found = FindKey(ccx.instance.host, kind, std::move(sent), key);
+    if (found.Ok() || isNeeded) return found;
+    (void)ccx.journal->Report(found);
+    return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, receive));
   return ShareKey(ccx, key);

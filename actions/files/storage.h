@@ -19,8 +19,10 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder);
 Status FindDerivationKey(QJHandle& host, Secret& key);
 
 // The key that the client sends or, without one, that of the server's password file; all processes get it.
-// None when there is neither. Collective.
-Status ReceiveFileKey(RequestContext& ccx, Secret& key);
+// None when there is neither. Files that aren't encrypted are read whatever is wrong with the server's own.
+// Collective.
+enum class KeyFor { Reading, Writing };
+Status ReceiveFileKey(RequestContext& ccx, KeyFor use, Secret& key);
 // For files that can't be encrypted.
 Status RefuseFileKey(RequestContext& ccx);
 

@@ -299,6 +299,43 @@ TEST_F(Files, AreEncryptedByManyAtOnce) {
   AskDrop(Grid(2), "t");
 }
 
+TEST_F(Files, CanBeFoundWithTheLog) {
+  const std::filesystem::path logs = Folder() / "logs";
+  std::filesystem::create_directory(logs);
+  setenv("ZOLT_LOG_DIR", logs.c_str(), true);
+  ServerProgram server(2, {"--keep-log"});
+  unsetenv("ZOLT_LOG_DIR");
+  Load(server.Address(), "t", 100, Options());
+  const std::string path = AskSave(server.Address(), {"t"}, {}).path;  // which the server has chosen
+  EXPECT_TRUE(std::filesystem::exists(Folder() / (path.substr(1) + ".ulbhdat")));
+  server.Stop();
+  std::ifstream log(std::filesystem::directory_iterator(logs)->path());
+  const std::string lines(std::istreambuf_iterator<char>(log), {});
+  EXPECT_THAT(lines, testing::HasSubstr("\"HDFSPath=" + path + "\""));
+}
+
+// Only those that it is for need the password of the server. But none of these goes without it.
+TEST_F(Files, AreReadWhateverTheServersOwnPasswordIs) {
+  const std::string file = Folder() / "password";
+  Load(Grid(2), "t", 100, Options());
+  (void)AskSave(Grid(2), {"t"}, {.path = "plain"});
+  AskDrop(Grid(2), "t");
+  for (const std::string password : {"x\n", "\n", ""}) {
+    std::filesystem::remove(file);
+    if (!password.empty()) std::ofstream(file) << password;
+    setenv("QJMPI_ULBHDAT_PASSWORD_FILE", file.c_str(), true);
+    ServerProgram server(3);
+    unsetenv("QJMPI_ULBHDAT_PASSWORD_FILE");
+    const Status expected = password == "x\n" ? Status() : ZOLT_E_CRYPT_A17;
+    const std::string table = AskLoad(server.Address(), "plain.ulbhdat");
+    EXPECT_EQ(
+        FailureOf([&] { (void)AskSave(server.Address(), {table}, {.path = "locked", .replace = true}); }),
+        expected);
+    EXPECT_EQ(FailureOf([&] { (void)AskLoad(server.Address(), "locked.ulbhdat"); }),
+              password == "x\n" ? Status() : ZOLT_E_HDFS_A11);
+  }
+}
+
 // Files that processes share outlast them when they are killed.
 TEST_F(Files, LeaveNoPasswordInFiles) {
   const std::string password = "not to be found";
