@@ -177,28 +177,47 @@ class PartitionMaker {
 // One for each key, in the order of the keys, with room for its rows.
 void PartitionMaker::ListPartitions() {
   constexpr std::size_t kTaken = 400;  // bytes for a partition, about
-  struct Left {
+  class Left {
+   public:
+    explicit Left(Section& itsSection) : section(&itsSection), numbers(section->inOrder) { Look(); }
+
+    std::string_view Key() const { return key; }
+    bool IsEmpty() const { return numbers.empty(); }
+    Section::Group* Take() {
+      Section::Group* const group = &section->groups[numbers.front()];
+      numbers = numbers.subspan(1);
+      Look();
+      return group;
+    }
+
+   private:
+    // The next keys and groups lie anywhere.
+    void Look() {
+      constexpr std::size_t kAhead = 8;
+      if (numbers.empty()) return;
+      key = section->keys[numbers.front()];
+      const std::uint32_t soon = numbers[std::min(kAhead, numbers.size() - 1)];
+      __builtin_prefetch(section->keys[soon].data());
+      __builtin_prefetch(&section->groups[soon]);
+    }
+
     Section* section;
     std::span<const std::uint32_t> numbers;
-
-    std::string_view Key() const { return section->keys[numbers.front()]; }
-    bool IsEmpty() const { return numbers.empty(); }
+    std::string_view key{};
   };
   std::vector<Left> left;
-  for (Section& section : sections) left.push_back({&section, section.inOrder});
+  for (Section& section : sections) left.emplace_back(section);
   std::vector<Section::Group*> groups;
   Effort effort;
   for (std::size_t count = 1; !left.empty(); ++count) {
     effort.Spend(left.size() * kEffort);
     if (count % 50'000 == 0) CheckInterruption(50'000 * kTaken);
-    const std::string key(std::ranges::min_element(left, {}, &Left::Key)->Key());
+    const std::string_view key = std::ranges::min_element(left, {}, &Left::Key)->Key();
     groups.clear();
     for (Left& some : left) {
-      if (some.Key() != key) continue;
-      groups.push_back(&some.section->groups[some.numbers.front()]);
-      some.numbers = some.numbers.subspan(1);
+      if (some.Key() == key) groups.push_back(some.Take());
     }
-    AddPartition(key, groups);
+    AddPartition(std::string(key), groups);
     std::erase_if(left, std::mem_fn(&Left::IsEmpty));
   }
 }
