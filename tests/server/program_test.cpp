@@ -136,6 +136,8 @@ TEST(ProgramTest, ServesWithoutSharedMemory) {
 
 TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
   for (const std::size_t killed : {0, 2}) {  // a Captain, the General
+    // Seconds that mpiexec gives the others. On a busy machine one isn't enough to remove what they leave.
+    setenv("OMPI_MCA_odls_base_sigkill_timeout", killed == 0 ? "5" : "1", true);
     ServerProgram server(3);
     const auto members = server.Members();
     QJPLIM_ACTION header = MakeHeader(action::serverVersion);
