@@ -409,39 +409,45 @@ struct KnownSeries {
 
 constexpr std::int64_t kMostSorted = 1 << 24;  // values in the memory of one request
 
+// What is found in the columns of each group of a partition.
+struct Series {
+  std::vector<SummaryStats> stats;
+  std::vector<double> values;
+};
+
+Series FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t columns, const Cuts& cuts) {
+  Series found{std::vector<SummaryStats>(groups * columns),
+               std::vector<double>(groups * columns * cuts.Count(), kMissing)};
+  const WantedPlaces places(cuts);
+  std::vector<double> slots(places.Slots());
+  for (std::size_t column = 0; column < columns; ++column) {
+    const auto choose = [&](std::size_t group, std::span<double> present, std::size_t missing) {
+      const std::size_t series = group * columns + column;
+      found.stats[series].Add(present);
+      found.stats[series].nMiss = static_cast<double>(missing);
+      if (present.empty()) return;
+      places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
+      double* value = &found.values[series * cuts.Count()];
+      for (std::size_t slot = 0; slot < slots.size(); slot += 2)
+        *value++ = WantedPlaces::Between(&slots[slot]);
+    };
+    parts.ForEach(column, groups, choose);
+  }
+  return found;
+}
+
 // All values at once: a single pass, where groups are many and small.
 Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                   std::span<const WhereColumn> columns, const Cuts& cuts, Percentiles& found) {
   Groups<ValuesPerGroup> groups;
   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::General));
-  struct Series {
-    std::vector<SummaryStats> stats;
-    std::vector<double> values;
-  };
   const std::size_t bytesOfSeries = sizeof(SummaryStats) + cuts.Count() * sizeof(double);
   const auto bytes = static_cast<double>(groups.Size() * columns.size() * bytesOfSeries);
   RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * bytes));  // by partition, then in order
-  const WantedPlaces places(cuts);
   std::vector<Series> ofPartition(groups.partitions.size());
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {
     auto& [keys, parts] = groups.partitions[i];
-    Series& all = ofPartition[i];
-    all.stats.resize(keys.Size() * columns.size());
-    all.values.resize(all.stats.size() * cuts.Count(), kMissing);
-    std::vector<double> slots(places.Slots());
-    for (std::size_t column = 0; column < columns.size(); ++column) {
-      const auto choose = [&](std::size_t group, std::span<double> present, std::size_t missing) {
-        const std::size_t series = group * columns.size() + column;
-        all.stats[series].Add(present);
-        all.stats[series].nMiss = static_cast<double>(missing);
-        if (present.empty()) return;
-        places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
-        double* value = &all.values[series * cuts.Count()];
-        for (std::size_t slot = 0; slot < slots.size(); slot += 2)
-          *value++ = WantedPlaces::Between(&slots[slot]);
-      };
-      parts.ForEach(column, keys.Size(), choose);
-    }
+    ofPartition[i] = FindSeries(parts, keys.Size(), columns.size(), cuts);
     parts = parts.Fresh();
     return Status();
   }));
@@ -449,20 +455,21 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   found.groups = GroupKeys(groupBy.keys);
   found.stats.resize(order.size() * columns.size());
   found.values.resize(found.stats.size() * cuts.Count());
+  const auto copy = [&](std::size_t i) {
+    const Series& all = ofPartition[order[i].partition];
+    const auto copyOf = [&](const auto& from, auto& to, std::size_t count) {
+      std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
+    };
+    copyOf(all.stats, found.stats, columns.size());
+    copyOf(all.values, found.values, columns.size() * cuts.Count());
+  };
   constexpr std::size_t kOfAJob = 4096;  // groups whose results are copied; their keys are numbered meanwhile
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
   return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
     if (job == 0) {
       for (const GroupPlace group : order) (void)found.groups.Take(groups.Keys(group), group.number);
-      return Status();
-    }
-    for (std::size_t i = (job - 1) * kOfAJob; i < std::min(job * kOfAJob, order.size()); ++i) {
-      const auto copy = [&](const auto& from, auto& to, std::size_t count) {
-        std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
-      };
-      const Series& all = ofPartition[order[i].partition];
-      copy(all.stats, found.stats, columns.size());
-      copy(all.values, found.values, columns.size() * cuts.Count());
+    } else {
+      for (std::size_t i = (job - 1) * kOfAJob; i < std::min(job * kOfAJob, order.size()); ++i) copy(i);
     }
     return Status();
   });

@@ -1,6 +1,8 @@
 // The status that every request is answered with, and the message that explains a failure.
 #pragma once
 
+#include <cstdint>
+
 #include "host/api/status.h"
 #include "request/request.h"
 
@@ -15,5 +17,14 @@ void SendRCAndMessages(RequestContext& ccx, Status status);
 
 // Both. For actions that send more after a failure; returns the status.
 Status Answer(RequestContext& ccx, Status status);
+
+// The same with the number of things that follow: none after a failure.
+template <typename List>
+Status Answer(RequestContext& ccx, Status status, List& list) {
+  status = Answer(ccx, status);
+  if (status.Failed()) list.clear();
+  ccx.client.Write(static_cast<std::int32_t>(list.size()));
+  return status;
+}
 
 }  // namespace zolt

@@ -176,9 +176,7 @@ Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::v
 Status TopK(RequestContext& ccx) {
   Parameters<TopKQuestion> question(ccx);
   std::vector<TopList> lists;
-  const Status status = Answer(ccx, FindLists(ccx, question, lists));
-  if (status.Failed()) lists.clear();
-  ccx.client.Write(static_cast<std::int32_t>(lists.size()));
+  const Status status = Answer(ccx, FindLists(ccx, question, lists), lists);
   for (const auto& [name, tables] : lists) {
     ccx.client.Write(static_cast<std::int32_t>(name.size()));
     ccx.client.WriteText(name);

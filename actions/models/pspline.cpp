@@ -220,9 +220,7 @@ Status ComputePSplineFit(RequestContext& ccx) {
   Parameters<CurveQuestion> question(ccx);
   std::vector<SummaryStats> ranges;
   std::vector<CurvePair> pairs;
-  const Status status = Answer(ccx, Compute(ccx, question, ranges, pairs));
-  if (status.Failed()) pairs.clear();
-  ccx.client.Write(static_cast<std::int32_t>(pairs.size()));
+  const Status status = Answer(ccx, Compute(ccx, question, ranges, pairs), pairs);
   bool hasAll = true;
   for (const CurvePair& pair : pairs) {
     if (ccx.instance.TalksToClients()) SendCurve(ccx, question, ranges, pair);

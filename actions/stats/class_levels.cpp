@@ -52,9 +52,7 @@ CountedLevels Reversed(const CountedLevels& levels) {
 
 Status ClassLevels(RequestContext& ccx) {
   std::vector<ClassColumn> found;
-  const Status status = Answer(ccx, FindAllClassLevels(ccx, found));
-  if (status.Failed()) found.clear();
-  ccx.client.Write(static_cast<std::int32_t>(found.size()));
+  const Status status = Answer(ccx, FindAllClassLevels(ccx, found), found);
   const bool isDescending = ccx.header.flags & flag::levelsDescending;
   for (const auto& [column, levels] : found) {
     WriteLevels(ccx.client, column, isDescending ? Reversed(*levels) : *levels);

@@ -257,9 +257,7 @@ Status CrossTab(RequestContext& ccx) {
     status = SendTempTableResult(ccx, status, found.kept);
     if (ccx.answered) return status;
   }
-  status = Answer(ccx, status);
-  if (status.Failed()) found.tables.clear();
-  ccx.client.Write(static_cast<std::int32_t>(found.tables.size()));
+  status = Answer(ccx, status, found.tables);
   for (const CrossTable& table : found.tables) WriteTable(ccx, plan, question.marginFlags, table);
   return status;
 }

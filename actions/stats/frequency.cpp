@@ -183,9 +183,7 @@ Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question,
 Status Frequency(RequestContext& ccx) {
   Parameters<FrequencyQuestion> question(ccx);
   std::vector<CountedLevels> all;
-  const Status status = Answer(ccx, CountAll(ccx, question, all));
-  if (status.Failed()) all.clear();
-  ccx.client.Write(static_cast<std::int32_t>(all.size()));
+  const Status status = Answer(ccx, CountAll(ccx, question, all), all);
   for (std::size_t i = 0; i < all.size(); ++i) WriteLevels(ccx.client, question.columns[i], all[i]);
   return status;
 }

@@ -99,9 +99,7 @@ Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
 Status RegCorr(RequestContext& ccx) {
   Parameters<RegressionQuestion> question(ccx);
   std::vector<QJPLIM_REG_CORR> records;
-  const Status status = Answer(ccx, Compute(ccx, question, records));
-  if (status.Failed()) records.clear();
-  ccx.client.Write(static_cast<std::int32_t>(records.size()));
+  const Status status = Answer(ccx, Compute(ccx, question, records), records);
   ccx.client.Write(std::as_bytes(std::span(records)));
   return status;
 }

@@ -307,9 +307,7 @@ Status ScatterPlot(RequestContext& ccx) {
   Parameters<PlotQuestion> question(ccx);
   std::vector<PlotAxis> axes;
   std::vector<Plot> plots;
-  const Status status = Answer(ccx, DrawOne(ccx, question, axes, plots));
-  if (status.Failed()) plots.clear();
-  ccx.client.Write(static_cast<std::int32_t>(plots.size()));
+  const Status status = Answer(ccx, DrawOne(ccx, question, axes, plots), plots);
   for (const Plot& plot : plots) WritePlot(ccx.client, plot, true);
   return status;
 }
@@ -318,9 +316,7 @@ Status ScatterPlotMatrix(RequestContext& ccx) {
   Parameters<MatrixQuestion> question(ccx);
   std::vector<PlotAxis> axes;
   std::vector<Plot> plots;
-  const Status status = Answer(ccx, DrawAll(ccx, question, axes, plots));
-  if (status.Failed()) plots.clear();
-  ccx.client.Write(static_cast<std::int32_t>(plots.size()));
+  const Status status = Answer(ccx, DrawAll(ccx, question, axes, plots), plots);
   const PlotAxis* last = nullptr;
   for (const Plot& plot : plots) WritePlot(ccx.client, plot, std::exchange(last, plot.y) != plot.y);
   return status;

@@ -53,6 +53,76 @@ std::string SlotsOf(const TreeNode& node, std::size_t width, std::vector<std::in
   return slots;
 }
 
+// What a node has of its parent's column: texts, or intervals.
+Status TakeBranch(const QJPLIM_DTREE_SUMMARY& record, bool hasTexts, NodeLists& lists, TreeNode& node) {
+  node.levels = std::move(lists.levels);
+  if (!hasTexts) {
+    node.lower = std::move(lists.lower);
+    node.upper = std::move(lists.upper);
+    return {};
+  }
+  const auto width = static_cast<std::size_t>(record.textWidth);
+  for (std::size_t value = 0; value < node.levels.size(); ++value) {
+    const std::int32_t length = lists.textLengths[value];
+    if (length < 0 || length > record.textWidth) return ZOLT_E_DTREE_9EE;
+    node.texts.push_back(lists.texts.substr(value * width, static_cast<std::size_t>(length)));
+  }
+  return {};
+}
+
+TargetLevels TakeTarget(const QJPLIM_DTREE_SUMMARY& record, NodeLists& lists) {
+  TargetLevels target{.width = static_cast<std::size_t>(record.targetTextWidth),
+                      .lower = std::move(lists.targetLower),
+                      .upper = std::move(lists.targetUpper)};
+  for (std::size_t begin = 0; target.width > 0 && begin < lists.targetTexts.size(); begin += target.width) {
+    target.texts.push_back(lists.targetTexts.substr(begin, target.width));
+  }
+  return target;
+}
+
+// Of node `number` among so many.
+Status ReadNode(RequestContext& ccx, std::int32_t number, std::int32_t count, TreeModel& tree) {
+  QJPLIM_DTREE_SUMMARY record;
+  RETURN_IF_FAILED(ccx.client.Read(record));
+  const bool isPossible = record.branchValues >= 0 && record.textWidth > 0 && record.targetTextWidth >= 0 &&
+                          record.nodeID == number && record.nodeCount == count;
+  if (!isPossible) return ZOLT_E_DTREE_9EE;
+  NodeLists lists;
+  Status status;
+  lists.ForEach(record, [&](auto& list, std::int64_t length) {
+    if (status.Ok()) status = ccx.client.Read(list, length);
+  });
+  RETURN_IF_FAILED(status);
+
+  tree.target = FieldText(record.targetName);
+  tree.textWidth = static_cast<std::size_t>(record.textWidth);
+  TreeNode& node = tree.nodes.emplace_back();
+  node.level = record.level;
+  node.parent = record.parentID;
+  node.children = std::move(lists.children);
+  node.name = FieldText(record.splitName);
+  node.isNominal = record.splitKind == 1;
+  node.isNumeric = record.splitColumnType == 1;
+  node.rows = record.rows;
+  node.gain = record.gain;
+  node.mean = record.mean;
+  node.deviation = record.deviation;
+  node.worth = record.worth;
+  node.missingRows = record.missingTargets;
+  node.shares = std::move(lists.shares);
+  node.predicted = record.predictedLevel;
+  node.text = std::move(lists.predicted);
+  node.low = record.predictedLow;
+  node.high = record.predictedHigh;
+  const bool isBranch = node.parent >= 0 && node.parent < number;
+  const bool hasTexts = isBranch && tree.nodes[static_cast<std::size_t>(node.parent)].isNominal;
+  RETURN_IF_FAILED(TakeBranch(record, hasTexts, lists, node));
+  TargetLevels target = TakeTarget(record, lists);
+  const bool isSame = number > 0 && *tree.nodes.front().target == target;
+  node.target = isSame ? tree.nodes.front().target : std::make_shared<const TargetLevels>(std::move(target));
+  return {};
+}
+
 }  // namespace
 
 void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
@@ -113,62 +183,7 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
 
 Status ReadDTreeNodes(RequestContext& ccx, std::int32_t count, TreeModel& tree) {
   if (count < 1) return ZOLT_E_INVALID_ARGUMENT;
-  for (std::int32_t i = 0; i < count; ++i) {
-    QJPLIM_DTREE_SUMMARY record;
-    RETURN_IF_FAILED(ccx.client.Read(record));
-    const bool isPossible = record.branchValues >= 0 && record.textWidth > 0 && record.targetTextWidth >= 0 &&
-                            record.nodeID == i && record.nodeCount == count;
-    if (!isPossible) return ZOLT_E_DTREE_9EE;
-    NodeLists lists;
-    Status status;
-    lists.ForEach(record, [&](auto& list, std::int64_t length) {
-      if (status.Ok()) status = ccx.client.Read(list, length);
-    });
-    RETURN_IF_FAILED(status);
-
-    const auto textWidth = static_cast<std::size_t>(record.textWidth);
-    tree.target = FieldText(record.targetName);
-    tree.textWidth = textWidth;
-    TreeNode& node = tree.nodes.emplace_back();
-    node.level = record.level;
-    node.parent = record.parentID;
-    node.children = std::move(lists.children);
-    node.name = FieldText(record.splitName);
-    node.isNominal = record.splitKind == 1;
-    node.isNumeric = record.splitColumnType == 1;
-    node.rows = record.rows;
-    node.gain = record.gain;
-    node.mean = record.mean;
-    node.deviation = record.deviation;
-    node.worth = record.worth;
-    node.missingRows = record.missingTargets;
-    node.shares = std::move(lists.shares);
-    node.predicted = record.predictedLevel;
-    node.text = std::move(lists.predicted);
-    node.low = record.predictedLow;
-    node.high = record.predictedHigh;
-    node.levels = std::move(lists.levels);
-    const bool isBranch = record.nodeID > 0 && record.parentID >= 0 && record.parentID < record.nodeID;
-    if (isBranch && tree.nodes[static_cast<std::size_t>(record.parentID)].isNominal) {
-      for (std::size_t value = 0; value < node.levels.size(); ++value) {
-        const std::int32_t length = lists.textLengths[value];
-        if (length < 0 || length > record.textWidth) return ZOLT_E_DTREE_9EE;
-        node.texts.push_back(lists.texts.substr(value * textWidth, static_cast<std::size_t>(length)));
-      }
-    } else {
-      node.lower = std::move(lists.lower);
-      node.upper = std::move(lists.upper);
-    }
-    TargetLevels target{.width = static_cast<std::size_t>(record.targetTextWidth),
-                        .lower = std::move(lists.targetLower),
-                        .upper = std::move(lists.targetUpper)};
-    for (std::size_t begin = 0; target.width > 0 && begin < lists.targetTexts.size(); begin += target.width) {
-      target.texts.push_back(lists.targetTexts.substr(begin, target.width));
-    }
-    const bool isSame = i > 0 && *tree.nodes.front().target == target;
-    node.target =
-        isSame ? tree.nodes.front().target : std::make_shared<const TargetLevels>(std::move(target));
-  }
+  for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(ReadNode(ccx, i, count, tree));
   tree.targetBins = static_cast<std::int32_t>(tree.nodes.front().target->lower.size());
   return {};
 }
