@@ -71,7 +71,7 @@ class PlaceSearch {
     while (!waiting.empty()) RETURN_IF_FAILED(Narrow());
     Communicator& grid = ccx.Grid();
     if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
-    for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(WantedPlaces::Between(&ends[i]));
+    for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(places.Between(&ends[i]));
     return {};
   }
 
@@ -428,8 +428,7 @@ Series FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t c
       if (present.empty()) return;
       places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
       double* value = &found.values[series * cuts.Count()];
-      for (std::size_t slot = 0; slot < slots.size(); slot += 2)
-        *value++ = WantedPlaces::Between(&slots[slot]);
+      for (std::size_t slot = 0; slot < slots.size(); slot += 2) *value++ = places.Between(&slots[slot]);
     };
     parts.ForEach(column, groups, choose);
   }

@@ -340,7 +340,7 @@ class ValueCounter {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       found.push_back({.min = mins[i], .percentiles = {}, .ranges = {}, .rows = {}});
       for (std::size_t slot = i * places.Slots(); slot < (i + 1) * places.Slots(); slot += 2) {
-        found[i].percentiles.push_back(WantedPlaces::Between(&ends[slot]));
+        found[i].percentiles.push_back(places.Between(&ends[slot]));
       }
       TakeCounts(columns[i], found[i]);
     }

@@ -72,8 +72,12 @@ class WantedPlaces {
               slots[slot] = values[at];
             });
   }
-  static double Between(const double* slots) {
-    return slots[0] == slots[1] ? slots[0] : std::midpoint(slots[0], slots[1]);
+  // The value that two slots tell.
+  double Between(const double* slots) const {
+    const double low = slots[0], high = slots[1];
+    const double middle = low == high ? low : std::midpoint(low, high);
+    // Infinities of both signs have no middle, but parts still end somewhere between them.
+    return cuts.parts > 0 && low < high && std::isnan(middle) ? 0 : middle;
   }
 
  private:

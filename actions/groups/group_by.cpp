@@ -76,7 +76,8 @@ Status ReadRule(RequestContext& ccx, GroupByQuestion& question, ScoreRule& rule)
   RETURN_IF_FAILED(FindScoreColumn(ccx, question.scoreName, ZOLT_E_VAR_NOT_NUMERIC_823, rule.value));
   if (rule.value) {
     question.order = ScoreRule::ByStatistic;
-    RETURN_IF_FAILED(ChooseStatistic(question.aggregator, rule.statistic));
+    RETURN_IF_FAILED(ChooseStatistic({rule.Rows, rule.Sum, rule.Mean, rule.Minimum, rule.Maximum},
+                                     question.aggregator, rule.statistic));
   } else if (question.order == ScoreRule::ByStatistic) {
     return ccx.journal->Report(ZOLT_E_GROUPBY_86D);
   }

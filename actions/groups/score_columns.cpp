@@ -1,5 +1,7 @@
 #include "actions/groups/score_columns.h"
 
+#include <algorithm>
+
 #include "tables/table.h"
 
 namespace zolt {
@@ -16,15 +18,14 @@ Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
   return {};
 }
 
-Status ChooseStatistic(std::int32_t flags, std::int32_t& statistic) {
+Status ChooseStatistic(std::initializer_list<ScoreRule::Statistic> known, std::int32_t flags,
+                       std::int32_t& statistic) {
   statistic = ScoreRule::Sum;
   if (flags == 0) return {};
-  for (const std::int32_t known :
-       {ScoreRule::Rows, ScoreRule::Sum, ScoreRule::Mean, ScoreRule::Minimum, ScoreRule::Maximum}) {
-    statistic = known;
-    if (flags & known) return {};
-  }
-  return ZOLT_E_UNKNOWN_KEYWORD_825;
+  const auto found = std::ranges::find_if(known, [=](std::int32_t flag) { return (flags & flag) != 0; });
+  if (found == known.end()) return ZOLT_E_UNKNOWN_KEYWORD_825;
+  statistic = *found;
+  return {};
 }
 
 }  // namespace zolt

@@ -1,6 +1,8 @@
 // What clients score groups by.
 #pragma once
 
+#include <initializer_list>
+
 #include "groups/scores.h"
 #include "request/columns.h"
 
@@ -10,8 +12,9 @@ namespace zolt {
 Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
                        std::optional<WhereColumn>& column);
 
-// The first statistic that the flags of a client name, the usual one for 0. Fails with
+// The first of the statistics that the flags of a client name, the usual one for 0. Fails with
 // ZOLT_E_UNKNOWN_KEYWORD_825 when there is none among them.
-Status ChooseStatistic(std::int32_t flags, std::int32_t& statistic);
+Status ChooseStatistic(std::initializer_list<ScoreRule::Statistic> known, std::int32_t flags,
+                       std::int32_t& statistic);
 
 }  // namespace zolt

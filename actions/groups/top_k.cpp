@@ -52,7 +52,11 @@ Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
   if (found.Failed()) return found == ZOLT_E_VAR_NOT_NUMERIC_823 ? ZOLT_E_VAR_NOT_NUMERIC_824 : found;
   RETURN_IF_FAILED(
       FindScoreColumn(ccx, FieldText(question.weightVar), ZOLT_E_VAR_NOT_NUMERIC_823, rule.value));
-  if (rule.value) RETURN_IF_FAILED(ChooseStatistic(question.aggregatorFlags, rule.statistic));
+  if (rule.value) {
+    RETURN_IF_FAILED(ChooseStatistic({rule.Minimum, rule.Maximum, rule.Rows, rule.Mean, rule.Sum},
+                                     question.aggregatorFlags, rule.statistic));
+  }
+  question.aggregatorFlags = rule.statistic;
   if (question.order == question.kAutomatic) {
     question.order = rule.value ? ScoreRule::ByStatistic : rule.weight ? ScoreRule::ByRows : ScoreRule::None;
   }
@@ -159,9 +163,10 @@ Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::v
   if (question.varNameChars == 0) question.columns = FormatColumns(AllColumns(ccx), {}, false);
   ScoreRule rule;
   RETURN_IF_FAILED(ReadRule(ccx, question, rule));
-  const auto length = [](std::int32_t k) { return static_cast<std::size_t>(k < 0 ? 1 : k); };
-  const BestWanted wanted{.top = length(question.k1),
-                          .bottom = length(question.k2),
+  if (question.k1 < 0) question.k1 = 1;
+  if (question.k2 < 0) question.k2 = 1;
+  const BestWanted wanted{.top = static_cast<std::size_t>(question.k1),
+                          .bottom = static_cast<std::size_t>(question.k2),
                           .ties = static_cast<std::size_t>(std::max(question.tieSlots, 0)),
                           .tolerance = question.tieTolerance >= kRounding ? question.tieTolerance : 0};
   if (question.combined) return FindList(ccx, question.columns, rule, wanted, lists.emplace_back());

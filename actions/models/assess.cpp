@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <unordered_map>
 
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
@@ -71,30 +72,42 @@ struct Assessment {
   }
 };
 
-// Finds which event the rows are, for one worker: as many as there are stands for none.
+// The numbers of events by their texts, in which blanks at both ends don't count.
+class Events {
+ public:
+  explicit Events(std::span<const std::string> texts) : count(texts.size()) {
+    for (std::uint32_t i = 0; i < count; ++i) numbers.try_emplace(TrimBlanks(texts[i]), i);
+  }
+  std::size_t Count() const { return count; }
+  // Of the first one with this text; their count stands for none.
+  std::uint32_t Find(std::string_view text) const {
+    const auto found = numbers.find(TrimBlanks(text));
+    return found == numbers.end() ? static_cast<std::uint32_t>(count) : found->second;
+  }
+
+ private:
+  const std::size_t count;
+  std::unordered_map<std::string_view, std::uint32_t> numbers;
+};
+
+// Finds which event the rows are, for one worker.
 class EventFinder {
  public:
-  EventFinder(const KeyColumn& target, std::span<const std::string> itsEvents)
-      : levels(target), events(itsEvents) {}
+  EventFinder(const KeyColumn& target, const Events& itsEvents) : levels(target), events(&itsEvents) {}
 
   void Find(const SelectedRows& rows, std::uint32_t* found) {
     levels.Find(rows, found);
     while (eventOf.size() < levels.Size()) {
-      eventOf.push_back(EventOf(levels.Text(static_cast<std::uint32_t>(eventOf.size()))));
+      eventOf.push_back(events->Find(levels.Text(static_cast<std::uint32_t>(eventOf.size()))));
     }
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      found[i] = found[i] < eventOf.size() ? eventOf[found[i]] : static_cast<std::uint32_t>(events.size());
+      found[i] = found[i] < eventOf.size() ? eventOf[found[i]] : static_cast<std::uint32_t>(events->Count());
     }
   }
 
  private:
-  std::uint32_t EventOf(std::string_view text) const {
-    const auto isSame = [&](std::string_view event) { return TrimBlanks(event) == TrimBlanks(text); };
-    return static_cast<std::uint32_t>(std::ranges::find_if(events, isSame) - events.begin());
-  }
-
   Levels levels;
-  const std::span<const std::string> events;
+  const Events* events;
   std::vector<std::uint32_t> eventOf;
 };
 
@@ -107,15 +120,23 @@ struct EventCounts {
   };
 
   const Assessment& of;
-  std::span<const std::string> events;
+  const Events& events;
   PerWorker<Finder>& finders;
   std::vector<double> counts{};
   Finder* finder = nullptr;
 
   std::size_t PerEvent() const { return of.Segments() + of.cutOffs.size() + 1; }
-  std::size_t PerSeries() const { return (events.size() + 1) * PerEvent(); }
+  std::size_t PerSeries() const { return (events.Count() + 1) * PerEvent(); }
   std::span<const double> RowsOf(std::size_t series, std::size_t event) const {
     return std::span(counts).subspan(series * PerSeries() + event * PerEvent(), PerEvent());
+  }
+  // Whatever their event.
+  std::vector<double> AllRowsOf(std::size_t series) const {
+    std::vector<double> rows(PerEvent());
+    for (std::size_t event = 0; event <= events.Count(); ++event) {
+      std::ranges::transform(rows, RowsOf(series, event), rows.begin(), std::plus());
+    }
+    return rows;
   }
 
   void Begin(Worker& worker) {
@@ -202,6 +223,7 @@ Status SetDefaults(AssessQuestion& question) {
   constexpr std::int32_t kUsualBins = 20;
   constexpr double kUsualStep = 0.01, kLeastStep = 1e-6;
   if (question.binCount < 2) question.binCount = kUsualBins;
+  if (question.maxIterations < 1) question.maxIterations = 5 * question.binCount;
   if (!(question.cutStep > 0 && question.cutStep < 1)) question.cutStep = kUsualStep;
   if (question.cutStep < kLeastStep) return ZOLT_E_NO_MEMORY;
   for (std::string_view rest = question.eventText; !rest.empty();) {
@@ -247,16 +269,13 @@ class AssessTables {
 
   // Of the first events.
   void ForEachLift(std::size_t group, std::size_t events, const Write& write) const {
-    ForEach(group, events, [&](std::size_t series, const qjVar& column, std::size_t event) {
-      std::vector<double> rows(of.Segments());
-      for (std::size_t i = 0; i <= question.events.size(); ++i) {
-        const auto found = counts.RowsOf(series, i).first(rows.size());
-        std::ranges::transform(rows, found, rows.begin(), std::plus());
-      }
-      const auto bins = ComputeAssessLift(rows, counts.RowsOf(series, event).first(rows.size()), of.bins);
+    ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
+      const std::size_t segments = of.Segments();
+      const auto bins =
+          ComputeAssessLift(rows.first(segments), counts.RowsOf(series, event).first(segments), of.bins);
       for (std::size_t i = 0; i < bins.size(); ++i) {
         const LiftBin& b = bins[i];
-        write(column, event,
+        write(ColumnOf(series), event,
               std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.events, b.eventsBest, b.resp,
                          b.respBest, b.lift, b.liftBest, b.cumResp, b.cumRespBest, b.cumLift, b.cumLiftBest,
                          b.pctResp, b.pctRespBest, b.cumPctResp, b.cumPctRespBest, b.gain, b.gainBest});
@@ -264,28 +283,24 @@ class AssessTables {
     });
   }
   void ForEachRoc(std::size_t group, std::size_t events, const Write& write) const {
-    ForEach(group, events, [&](std::size_t series, const qjVar& column, std::size_t event) {
-      std::vector<double> others(of.cutOffs.size() + 1);
-      for (std::size_t i = 0; i <= question.events.size(); ++i) {
-        if (i == event) continue;
-        std::ranges::transform(others, counts.RowsOf(series, i).subspan(of.Segments()), others.begin(),
-                               std::plus());
-      }
-      const Roc roc =
-          ComputeAssessROC(counts.RowsOf(series, event).subspan(of.Segments()), others, of.cutOffs);
+    ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
+      const auto found = counts.RowsOf(series, event).subspan(of.Segments());
+      std::vector<double> others(found.size());
+      std::ranges::transform(rows.subspan(of.Segments()), found, others.begin(), std::minus());
+      const Roc roc = ComputeAssessROC(found, others, of.cutOffs);
       for (const RocPoint& p : roc.points) {
-        write(column, event,
+        write(ColumnOf(series), event,
               std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
                          p.fdr, p.f1, roc.c, roc.gini, roc.gamma, roc.tau});
       }
     });
   }
   void ForEachLiftReg(std::size_t group, std::size_t, const Write& write) const {
-    ForEach(group, 1, [&](std::size_t series, const qjVar& column, std::size_t) {
+    ForEachSeries(group, [&](std::size_t series) {
       const auto bins = ComputeAssessLiftReg(sums.Of(series), of.bins);
       for (std::size_t i = 0; i < bins.size(); ++i) {
         const LiftRegBin& b = bins[i];
-        write(column, std::size_t{0},
+        write(ColumnOf(series), std::size_t{0},
               std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.meanP, b.minP, b.maxP, b.meanT,
                          b.minT, b.maxT});
       }
@@ -294,12 +309,20 @@ class AssessTables {
 
  private:
   template <typename Visit>
-  void ForEach(std::size_t group, std::size_t events, Visit visit) const {
-    for (std::size_t i = 0; i < question.predictions.size(); ++i) {
-      for (std::size_t event = 0; event < events; ++event) {
-        visit(group * question.predictions.size() + i, *question.predictions[i], event);
-      }
-    }
+  void ForEachSeries(std::size_t group, Visit visit) const {
+    const std::size_t columns = question.predictions.size();
+    for (std::size_t i = 0; i < columns; ++i) visit(group * columns + i);
+  }
+  // Shows the rows of all events, too.
+  template <typename Visit>
+  void ForEachEvent(std::size_t group, std::size_t events, Visit visit) const {
+    ForEachSeries(group, [&](std::size_t series) {
+      const std::vector<double> rows = counts.AllRowsOf(series);
+      for (std::size_t event = 0; event < events; ++event) visit(series, event, rows);
+    });
+  }
+  const qjVar& ColumnOf(std::size_t series) const {
+    return *question.predictions[series % question.predictions.size()];
   }
   // Where a bin ends.
   double ValueOf(std::size_t series, std::size_t bin, std::size_t bins) const {
@@ -409,8 +432,9 @@ struct AssessAnswer {
 Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& counts) {
   RowKinds kinds{1,
                  [](const SelectedRows& rows, std::uint32_t* found) { std::fill_n(found, rows.Size(), 0); }};
-  if (!counts.events.empty()) {
-    kinds.count = counts.events.size() + 1;
+  const bool hasEvents = counts.events.Count() > 0;
+  if (hasEvents) {
+    kinds.count = counts.events.Count() + 1;
     kinds.find = [finder = EventFinder(assessment.target.keys.front(), counts.events)](
                      const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); };
   }
@@ -425,7 +449,7 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
     found.stats.emplace_back().min = column.min;
     found.values.insert(found.values.end(), column.percentiles.begin(), column.percentiles.end());
   }
-  if (counts.events.empty()) return {};
+  if (!hasEvents) return {};
   RETURN_IF_FAILED(MakeRoom(ccx, columns.size() * counts.PerSeries(), counts.counts));
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const double* rows = columns[i].rows.data();
@@ -447,7 +471,8 @@ Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, Assess
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, question, assessment); }));
   PerWorker<EventCounts::Finder> finders(ccx.Workers());
   PerWorker<GroupKeys> keys(ccx.Workers());
-  EventCounts counts{assessment, question.events, finders};
+  const Events events(question.events);
+  EventCounts counts{assessment, events, finders};
   ValueSums sums{assessment, keys};
   const bool hasEvents = !question.events.empty();
   if (assessment.groupBy.keys.empty()) RETURN_IF_FAILED(FindAtOnce(ccx, assessment, counts));

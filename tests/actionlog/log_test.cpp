@@ -8,7 +8,9 @@
 #include <thread>
 
 #include "client/derived.h"
+#include "client/groups.h"
 #include "client/load.h"
+#include "client/models.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/parameters.h"
@@ -153,6 +155,21 @@ TEST_F(ActionLogTest, NamesColumns) {
   EXPECT_THAT(lines.at(2), HasSubstr(R"( "ExpressionScript=c = a" "VarNames=c")"));
   EXPECT_THAT(Field(lines.at(3), "ExeCmd", "JnlMsg"),
               HasSubstr(R"( "Dimension-0=tableName=t varNames=b,a factKey=a dimKey=a dimName=Dim1")"));
+}
+
+TEST_F(ActionLogTest, ShowsWhatActionsTakeWhenNothingIsSaid) {
+  Start(options);
+  const std::string path = logs.string() + ".csv";
+  std::ofstream(path) << "a,b\n1,2\n";
+  LoadCsv(address, path, "t");
+  std::filesystem::remove(path);
+  AskTop(address, {"t"}, {.columns = {U"a"}, .largest = -5});
+  AskAssessment(address, {"t"}, {.predictions = {U"a"}, .target = U"b"});
+  const auto lines = Lines();
+  EXPECT_THAT(Field(lines.at(1), "RawCmd", "ExeCmd"), HasSubstr(R"("k1=-5" "k2=0" "aggregatorFlags=0")"));
+  EXPECT_THAT(Field(lines.at(1), "ExeCmd", "JnlMsg"), HasSubstr(R"("k1=1" "k2=0" "aggregatorFlags=8")"));
+  EXPECT_THAT(Field(lines.at(2), "ExeCmd", "JnlMsg"),
+              HasSubstr(R"("CutStep=0.01" "MaxIterations=100" "NumBins=20")"));
 }
 
 TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <numeric>
 #include <random>
 
@@ -219,6 +220,21 @@ TEST_P(AssessmentTest, PredictionsOfNumbersHaveMeansInEachBinAndGroup) {
   EXPECT_THAT(Numbers(tables[0], U"maxT"), ElementsAre(40, 20, 3, 3));
 }
 
+TEST_P(AssessmentTest, BinsEndBetweenInfinities) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  AddTable(
+      "T",
+      {{U"p", {kInfinity, -kInfinity, kInfinity, -kInfinity}}, {U"y", {1, 0, 1, 0}}, {U"g", {1, 1, 1, 1}}});
+  for (const std::vector<Text>& by : {std::vector<Text>{}, {U"g"}}) {
+    Selection rows{.table = "T"};
+    rows.by.columns = by;
+    AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2};
+    EXPECT_THAT(Numbers(AskAssessment(address, rows, question)[0], U"NEvents"), ElementsAre(2, 0));
+    question.events.clear();
+    EXPECT_THAT(Numbers(AskAssessment(address, rows, question)[0], U"meanT"), ElementsAre(1, 0));
+  }
+}
+
 TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
   AddTable("T", {{U"p", {0.9, 0.2, 0.8, 0.1}}, {U"day", {0, 1, 0, 400}}});
   const auto tables = AskAssessment(address, {"T"},
@@ -230,6 +246,24 @@ TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
                                      .cutStep = 0.5});
   EXPECT_THAT(Numbers(tables[1], U"TP"), ElementsAre(3, 2, 1, 0, 0, 0));
   EXPECT_THAT(Numbers(tables[1], U"FP"), ElementsAre(1, 0, 3, 2, 4, 2));
+}
+
+TEST_P(AssessmentTest, EventsCanBeMany) {
+  constexpr std::size_t kMany = 20'000;
+  std::vector<double> p(kMany), y(kMany);
+  AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .bins = 2, .cutStep = 0.5};
+  for (std::size_t i = 0; i < kMany; ++i) {
+    p[i] = i % 2 ? 0.75 : 0.25;
+    y[i] = static_cast<double>(i);
+    question.events.push_back(std::to_string(i));
+  }
+  AddTable("T", {{U"p", p}, {U"y", y}});
+  const std::vector<double> tp = Numbers(AskAssessment(address, {"T"}, question)[1], U"TP");
+  ASSERT_THAT(tp, SizeIs(2 * kMany));
+  for (std::size_t i = 0; i < kMany; ++i) {
+    ASSERT_EQ(tp[2 * i], 1);
+    ASSERT_EQ(tp[2 * i + 1], i % 2);
+  }
 }
 
 TEST_P(AssessmentTest, TargetsMustBeThereAndFit) {

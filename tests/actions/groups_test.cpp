@@ -318,6 +318,7 @@ TEST_P(TopTest, RanksByAStatistic) {
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 30 "), ElementsAre("Topkmisc 4 0 0 6 ")));
   EXPECT_THAT(ask(ScoreRule::Mean),
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 15 "), ElementsAre("Topkmisc 4 0 0 3 ")));
+  EXPECT_EQ(ask(ScoreRule::Sum | ScoreRule::Mean), ask(ScoreRule::Mean));
   EXPECT_THAT(ask(ScoreRule::Minimum, U"item"),
               ElementsAre(ElementsAre("Topk 1 d 40 ", "Topk 2 a 10 "), ElementsAre("Topkmisc 4 0 0 1 ")));
   EXPECT_THAT(ask(ScoreRule::Maximum, U"item"),
