@@ -90,6 +90,12 @@ void Connection::Expect() {
   if (reply.status.Failed()) throw RequestFailed(std::move(reply));
 }
 
+std::vector<std::int32_t> Connection::ReadPorts() {
+  const auto workers = Read<std::int32_t>();  // or a status, which is negative
+  if (workers < 0) throw RequestFailed(ReadMessage(Status(static_cast<std::uint32_t>(workers))));
+  return Read<std::vector<std::int32_t>>(std::int64_t{workers} + 1);
+}
+
 Text Connection::ReadChallenge() {
   constexpr std::int32_t kLongestName = 1023;  // of an item store
   Expect();

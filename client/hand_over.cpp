@@ -25,13 +25,11 @@ Connection Ask(const ServerAddress& server, std::string_view name, const UploadO
   header.whereLength = static_cast<std::int32_t>(options.where.size());
   Connection feed(server);
   feed.Write(header);
-  const auto workers = feed.Read<std::int32_t>();
-  if (std::cmp_not_equal(workers + 1, ports.size())) {
-    throw std::runtime_error("The server has " + std::to_string(workers) + " workers, this grid " +
-                             std::to_string(ports.size() - 1) + ".");
-  }
-  ports = feed.Read<std::vector<std::int32_t>>(std::ssize(ports));
-  return feed;
+  const std::size_t mine = ports.size();
+  ports = feed.ReadPorts();
+  if (ports.size() == mine) return feed;
+  throw std::runtime_error("The server has " + std::to_string(ports.size() - 1) + " workers, this grid " +
+                           std::to_string(mine - 1) + ".");
 }
 
 // The server hears of a failure too: it waits for the last word of every process before it drops the table.

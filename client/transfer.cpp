@@ -123,11 +123,9 @@ std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION re
   std::vector<Connection> all;
   all.emplace_back(server).Write(request);
   if (isGrid) {
-    const auto workers = all[0].Read<std::int32_t>();
-    if (workers < 0) throw RequestFailed(all[0].ReadMessage(Status(static_cast<std::uint32_t>(workers))));
-    const auto ports = all[0].Read<std::vector<std::int32_t>>(std::int64_t{workers} + 1);
-    for (std::int32_t worker = 0; worker < workers; ++worker) {
-      const std::int32_t port = ports[static_cast<std::size_t>(worker)];
+    std::vector<std::int32_t> ports = all[0].ReadPorts();
+    ports.pop_back();
+    for (const std::int32_t port : ports) {
       all.push_back(Connection::ToWorker({server.host, static_cast<std::uint16_t>(port)}));
     }
   }

@@ -61,6 +61,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const Wishes
     const auto show = [&](double part) { progress.Show(part); };
     loaded = HandOverCsv(world, server, wishes.path, table, show, wishes.Options());
   }
+  world.Barrier();  // the line of the progress is gone
   if (IsGeneral(world)) PrintLoaded(table, loaded);
 }
 

@@ -18,7 +18,10 @@ class Progress {
     constexpr std::chrono::seconds kShort{1};
     const auto percent = static_cast<int>(part * 100);
     if (!terminal || std::chrono::steady_clock::now() - start < kShort) return;
-    if (shown.exchange(percent) != percent) Write("\r%3d %%", percent);
+    // Threads come with their parts in any order.
+    for (int before = shown; percent > before;) {
+      if (shown.compare_exchange_weak(before, percent)) return Write("\r%3d %%", percent);
+    }
   }
   ~Progress() {
     if (shown >= 0) Write("\r      \r");

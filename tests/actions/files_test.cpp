@@ -176,7 +176,10 @@ TEST_F(Files, SaveWhatAClauseSelects) {
       const SavedTable file(Folder() / "some.ulbhdat");
       EXPECT_EQ(file.rows.size(), most);
       EXPECT_GE(file.blocks, 1u);
-      AskDrop(Grid(2), AskLoad(Grid(2), "some.ulbhdat"));
+      const LoadOptions options{.compress = compress, .label = compress ? U"Größer" : U""};
+      const std::string again = AskLoad(Grid(2), "some.ulbhdat", {}, options);
+      EXPECT_EQ(AskTable(Grid(2), again).label, compress ? U"Größer" : U"Verkäufe");
+      AskDrop(Grid(2), again);
     }
   }
   AskDrop(Grid(2), "t");

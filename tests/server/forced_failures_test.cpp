@@ -9,6 +9,7 @@
 #include "client/files.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
+#include "client/hand_over.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -222,6 +223,28 @@ TEST_F(ForcedFailures, EndWhatMakesTablesOfOthers) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
+}
+
+// The processes of another grid hear the reason, each from its server process or from the others.
+TEST_F(ForcedFailures, EndWhatOtherGridsHandOver) {
+  Load("OLD");
+  const auto handOver = [&] {
+    std::array<std::exception_ptr, kWorkers + 1> told;
+    RunInGrid(kWorkers + 1, [&](Communicator& world) {
+      const auto give = [&](const SendRows& send) { send(RowWriter(layout).Add(world.Rank()).Take()); };
+      try {
+        HandOver(world, address, "NEW", {*layout.Columns(), {.recordLength = 8}, give});
+      } catch (const RequestFailed&) {
+        told[static_cast<std::size_t>(world.Rank())] = std::current_exception();
+      } catch (const std::exception&) {
+      }
+    });
+    for (const std::exception_ptr& reason : told) {
+      if (reason) std::rethrow_exception(reason);
+    }
+    AskDrop(address, "NEW");
+  };
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) Walk(forced, handOver);
 }
 
 TEST_F(ForcedFailures, EndTheSearchForLevels) {

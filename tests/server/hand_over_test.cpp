@@ -8,6 +8,7 @@
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "host/api/files.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
@@ -132,6 +133,13 @@ TEST_P(HandOverTest, LeavesNothingWhenAFileIsWrong) {
     EXPECT_EQ(CountTables(), before);
   }
   EXPECT_EQ(Send("a\n1\n", std::string(255, 't')), "");
+}
+
+TEST_P(HandOverTest, NeedsTheRightToAddTables) {
+  const ProtectionEntry& right = general->Instance().protection[InstanceState::kAddTables];
+  EXPECT_TRUE(RemovePath(right.name).Ok());  // as for who may not read it
+  EXPECT_EQ(Send("a\n1\n", "t"), "The protection value is wrong.");
+  EXPECT_EQ(CountTables(), 0u);
 }
 
 // Each process reads a part of it only, after all have agreed on what it holds.

@@ -4,12 +4,14 @@
 #include <array>
 #include <cstring>
 #include <fstream>
+#include <random>
 
 #include "client/csv.h"
 #include "client/load.h"
 #include "host/api/missing.h"
 #include "request/tables.h"
 #include "tests/server/server_fixture.h"
+#include "tests/thread_grid.h"
 
 namespace zolt {
 namespace {
@@ -141,6 +143,46 @@ TEST_F(LoadTest, NeedsLittleMemoryForRowsThatOneTextMakesLong) {
     rows += piece.rows;
   }
   EXPECT_EQ(rows, kRows);
+}
+
+// As they stand in memory, those of this process.
+std::string ReadAll(const std::string& path, Communicator& readers) {
+  const CsvFile file(path, *CreatePuddle(1), readers);
+  std::vector<std::size_t> offsets;
+  std::size_t rowLength = 0;
+  for (const CsvFile::Column& column : file.Columns()) {
+    offsets.push_back(rowLength);
+    rowLength += column.isNumeric ? sizeof(double) : column.width;
+  }
+  std::string rows;
+  for (const CsvFile::Piece& piece : file.Pieces()) {
+    std::vector<std::byte> some(piece.rows * rowLength);
+    file.Fill(piece, offsets, rowLength, some.data());
+    rows.append(reinterpret_cast<const char*>(some.data()), some.size());
+  }
+  return rows;
+}
+
+// Wherever they cut a file.
+TEST_F(LoadTest, GivesGridsTheSameRows) {
+  constexpr std::string_view kFields[] = {"",     "1",        "x y",    "5\" pipe",
+                                          "\"\"", "\"a\nb\"", "\"\n\"", "\"\"\"\n,\""};
+  constexpr std::string_view kEnds[] = {",", ",", "\n", "\r\n"};
+  std::minstd_rand random(1);
+  const auto pick = [&](const auto& some) { return some[random() % std::size(some)]; };
+  for (int attempt = 0; attempt < 200; ++attempt) {
+    std::string text = "a,b,c,d,e,f,g,h\n";
+    for (auto rows = random() % 12; rows > 0; --rows) {
+      for (int field = 1; field < 8; ++field) (text += pick(kFields)) += pick(kEnds);
+      text += '\n';
+    }
+    std::ofstream(path) << text;
+    std::array<std::string, 4> parts;
+    RunInGrid(4, [&](Communicator& world) {
+      parts[static_cast<std::size_t>(world.Rank())] = ReadAll(path, world);
+    });
+    ASSERT_EQ(parts[0] + parts[1] + parts[2] + parts[3], ReadAll(path, CreateLocalGrid()->World())) << text;
+  }
 }
 
 TEST_F(LoadTest, NoticesThatAFileChanges) {
