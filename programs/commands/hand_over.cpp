@@ -15,6 +15,8 @@
 namespace zolt {
 namespace {
 
+constexpr const char* kUsualFolder = "QJMPI_MAPRHDFSPREFIX";  // where the server of the folder looks, too
+
 struct Wishes : TableOfFile {
   std::string folder, path, passwordFile;
 };
@@ -41,8 +43,6 @@ Secret FindKey(QJHandle& host, const std::string& passwordFile) {
 bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Size(); }
 
 void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server, const Wishes& wishes) {
-  constexpr const char* kUsualFolder = "QJMPI_MAPRHDFSPREFIX";  // where the server of the folder looks, too
-  if (!wishes.folder.empty()) setenv(kUsualFolder, wishes.folder.c_str(), true);
   const char* const folder = std::getenv(kUsualFolder);
   if (!folder) throw std::runtime_error("Where was the table saved? Tell it with --files.");
   Secret key;
@@ -66,7 +66,8 @@ void HandOverText(Communicator& world, const ServerAddress& server, const Wishes
 }
 
 void Run(const ServerAddress& server, const Wishes& wishes) {
-  const auto host = CreateHostHandle();
+  if (!wishes.folder.empty()) setenv(kUsualFolder, wishes.folder.c_str(), true);
+  const auto host = CreateHostHandle();  // which knows the environment of this moment
   const auto grid = JoinGrid(*host);
   if (!grid) throw std::runtime_error("MPI can't be loaded.");
   Communicator& world = grid->World();

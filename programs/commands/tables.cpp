@@ -73,6 +73,7 @@ void AddLoad(CLI::App& app, const ServerAddress& server) {
   command->callback([&server, wishes] {
     const LoadOptions options = wishes->Options();
     if (IsTableFile(wishes->file)) {
+      if (!wishes->table.empty()) throw CLI::ValidationError("A saved table has the name of its file.");
       const Secret password = ReadPassword(wishes->passwordFile);
       std::printf("%s is loaded.\n", AskLoad(server, wishes->file, password, options).c_str());
     } else if (wishes->table.empty()) {

@@ -30,11 +30,13 @@
 namespace zolt {
 namespace {
 
+constexpr const char* kFolderVariable = "QJMPI_MAPRHDFSPREFIX";
+
 const std::filesystem::path& Folder() {
   static const struct Made {
     Made() {
       std::filesystem::create_directories(path);
-      setenv("QJMPI_MAPRHDFSPREFIX", path.c_str(), true);
+      setenv(kFolderVariable, path.c_str(), true);
     }
     ~Made() { std::filesystem::remove_all(path); }
     const std::filesystem::path path = testing::TempDir() + "zolt_files_" + std::to_string(getpid());
@@ -425,9 +427,12 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
   constexpr int kRows = 100'000;
   Load(Grid(4), "t", kRows, Options());
   const auto handOver = [&](int processes, const std::string& what, const ServerAddress& server = Grid(2)) {
-    return RunProgram(
+    unsetenv(kFolderVariable);  // --files is enough
+    const Outcome outcome = RunProgram(
         processes, "zolt",
         "hand-over --port " + std::to_string(server.port) + " --files " + Folder().string() + " " + what);
+    setenv(kFolderVariable, Folder().c_str(), true);
+    return outcome;
   };
   for (const bool isLocked : {false, true}) {
     (void)AskSave(
