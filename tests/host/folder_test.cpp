@@ -83,6 +83,16 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   EXPECT_EQ(Read("taken"), "by somebody else");
   late = NewFile();
 
+  // Machines whose locks don't reach each other.
+  NewFile other;
+  ASSERT_TRUE(folder.Create("shared", Folder::Existing::Replace, 0, other).Ok());
+  fs::remove(root / "inside" / ".shared.part");
+  std::ofstream(root / "inside" / ".shared.part") << "not yet whole";
+  EXPECT_TRUE(other.Keep().Failed());
+  other = NewFile();
+  EXPECT_FALSE(fs::exists(root / "inside" / "shared"));
+  EXPECT_TRUE(fs::remove(root / "inside" / ".shared.part"));
+
   const std::size_t before = Entries();
   NewFile abandoned;
   ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0, abandoned).Ok());

@@ -176,6 +176,7 @@ Status Folder::Join(std::string_view file, NewFile& joined) const {
 Status NewFile::Keep() {
   RETURN_IF_FAILED(file.Flush());
   const int place = directory.Number();
+  if (!IsThere(directory, PartName(name), file)) return QJ_E_FAILURE_002;  // another machine knows no lock
   Descriptor replaced(openat(place, name.c_str(), O_PATH | kNoLink));
   const auto move = [&](unsigned how) {
     return renameat2(place, PartName(name).c_str(), place, name.c_str(), how) == 0;
@@ -201,7 +202,8 @@ NewFile& NewFile::operator=(NewFile&& other) noexcept {
 }
 
 NewFile::~NewFile() {
-  if (isCreator && file) unlinkat(directory.Number(), PartName(name).c_str(), 0);
+  if (!isCreator || !file || !IsThere(directory, PartName(name), file)) return;
+  unlinkat(directory.Number(), PartName(name).c_str(), 0);
 }
 
 }  // namespace zolt
