@@ -5,13 +5,16 @@
 //
 // A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise. Nor
 // does a call throw: the others have begun it too.
+#include <linux/futex.h>
 #include <mpi.h>
 #include <sched.h>
 #include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <climits>
 #include <condition_variable>
@@ -52,6 +55,71 @@ Clock::duration NextSleep(Clock::duration waited) {
   return std::clamp<Clock::duration>(waited / 32, 10us, std::min<Clock::duration>(1ms + waited / 500, 20ms));
 }
 
+// Wakes a process that sleeps while it waits for messages.
+class alignas(64) Bell {
+ public:
+  std::uint32_t Count() const { return state & ~kAsleep; }
+  void Ring() {
+    if (state.fetch_add(2) & kAsleep) syscall(SYS_futex, &state, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+  }
+  // Until it has been rung after it was counted, or for so long. By one thread.
+  void Await(std::uint32_t counted, Clock::duration longest) {
+    std::uint32_t expected = counted;
+    if (longest <= 0ns || !state.compare_exchange_strong(expected, counted | kAsleep)) return;
+    const timespec time{longest / 1s, longest % 1s / 1ns};
+    syscall(SYS_futex, &state, FUTEX_WAIT, counted | kAsleep, &time, nullptr, 0);
+    state &= ~kAsleep;
+  }
+
+ private:
+  static constexpr std::uint32_t kAsleep = 1;
+  std::atomic<std::uint32_t> state = 0;
+};
+
+// Those of the processes on this machine lie in memory that they share.
+class Bells {
+ public:
+  Bells() {
+    MPI_Comm neighbours;
+    MPI_Comm_split_type(MPI_COMM_WORLD, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
+    void* place;
+    MPI_Win_allocate_shared(sizeof(Bell), 1, MPI_INFO_NULL, neighbours, &place, &window);
+    new (place) Bell;
+    int rank, all, count;
+    MPI_Comm_rank(MPI_COMM_WORLD, &rank);
+    MPI_Comm_size(MPI_COMM_WORLD, &all);
+    MPI_Comm_size(neighbours, &count);
+    std::vector<int> ranks(static_cast<std::size_t>(count));
+    MPI_Allgather(&rank, 1, MPI_INT, ranks.data(), 1, MPI_INT, neighbours);
+    bells.resize(static_cast<std::size_t>(all));
+    for (int i = 0; i < count; ++i) {
+      MPI_Aint bytes;
+      int unit;
+      const auto of = static_cast<std::size_t>(ranks[static_cast<std::size_t>(i)]);
+      MPI_Win_shared_query(window, i, &bytes, &unit, &bells[of]);
+    }
+    own = bells[static_cast<std::size_t>(rank)];
+    MPI_Comm_free(&neighbours);
+  }
+  ~Bells() {
+    own = nullptr;
+    bells.clear();
+    MPI_Win_free(&window);
+  }
+  Bells(const Bells&) = delete;
+  Bells& operator=(const Bells&) = delete;
+
+  static void Ring(int rank) {
+    if (Bell* const bell = bells[static_cast<std::size_t>(rank)]) bell->Ring();
+  }
+  static Bell& Own() { return *own; }
+
+ private:
+  MPI_Win window;
+  static inline Bell* own = nullptr;
+  static inline std::vector<Bell*> bells;  // null for processes elsewhere
+};
+
 // Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
 // with hundreds of requests whose clients are silent wakes up as often as with one.
 class SharedPoll {
@@ -60,7 +128,7 @@ class SharedPoll {
     Waiter self{test, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
     std::unique_lock guard(lock);
     waiters.push_back(&self);
-    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextPoll) pollSooner.notify_one();
+    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextPoll) Bells::Own().Ring();
     while (!self.isDone) {
       if (Clock::now() >= self.nextCall) {
         self.isCalling = true;
@@ -97,8 +165,10 @@ class SharedPoll {
 
   // Until the poller has what it waits for itself, or has to call its onLongWait.
   void PollForAll(std::unique_lock<std::mutex>& guard, const Waiter& poller) {
-    for (;;) {
-      Clock::time_point latest = poller.start;
+    Bell& bell = Bells::Own();
+    Clock::time_point lastRung = poller.start;
+    for (std::uint32_t count = bell.Count();; count = bell.Count()) {
+      Clock::time_point latest = lastRung;
       for (Waiter* const waiter : waiters) {
         if (waiter->isDone) continue;
         latest = std::max(latest, waiter->start);
@@ -109,7 +179,10 @@ class SharedPoll {
       const auto now = Clock::now();
       if (poller.isDone || now >= poller.nextCall) return;
       nextPoll = std::min(now + NextSleep(now - latest), poller.nextCall);
-      pollSooner.wait_until(guard, nextPoll);
+      guard.unlock();
+      bell.Await(count, nextPoll - now);
+      guard.lock();
+      if (bell.Count() != count) lastRung = Clock::now();  // MPI may need some tests to see what has come
     }
   }
 
@@ -126,7 +199,6 @@ class SharedPoll {
   std::vector<Waiter*> waiters;
   bool hasPoller = false;
   Clock::time_point nextPoll;
-  std::condition_variable pollSooner;
 };
 
 SharedPoll sharedPoll;  // of this process
@@ -306,6 +378,7 @@ class MpiCommunicator final : public Communicator {
     const Elements elements(data.size());
     MPI_Request request;
     MPI_Isend(data.data(), elements.count, elements.type, to, tag, group, &request);
+    Bells::Ring(to);
     return request;
   }
   static MPI_Request PostReceive(MPI_Comm group, Room data, int from, int tag) {
@@ -367,6 +440,7 @@ class MpiGrid final : public QJGrid {
   };
 
   const Session session;  // outlives the communicators
+  const Bells bells;
   MpiCommunicator world{MPI_COMM_WORLD};
 };
 
