@@ -95,9 +95,8 @@ class BlockWriter {
   const StoredTable& table;
   const Surroundings surroundings;
   const std::size_t capacity;
-  const std::size_t
-      mostWaiting;        // turns that may wait for a late thread, or for their place, in little memory
-  const bool isInMemory;  // each block until it is full
+  const std::size_t mostWaiting;  // turns, for a late thread or for their place: little memory
+  const bool isInMemory;          // each block, until it is full
 
   InOrder<Rows> turns;
   SharedBlock current;
