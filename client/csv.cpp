@@ -16,7 +16,7 @@
 #include "client/together.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
-#include "runtime/process/share.h"
+#include "runtime/process/portion.h"
 
 namespace zolt {
 namespace {
@@ -420,12 +420,12 @@ std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
 // A line end ends a row only outside of quotes, that is after an even number of them.
 void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
   std::vector<Quotes> quotes((size - firstRow + pieceLength - 1) / pieceLength);
-  const Share share = ShareOf(readers, quotes.size());
+  const Portion mine = PortionOf(readers, quotes.size());
   Together(readers, [&] {
-    RunAll(threads, share.end - share.begin, [&](std::size_t i) {
+    RunAll(threads, mine.end - mine.begin, [&](std::size_t i) {
       // Most pieces have none, which is found out faster than a count.
-      const std::string_view text = Read(firstRow + (share.begin + i) * pieceLength, pieceLength).text;
-      quotes[share.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
+      const std::string_view text = Read(firstRow + (mine.begin + i) * pieceLength, pieceLength).text;
+      quotes[mine.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
     });
   });
   MergeOverGrid(readers, std::span(quotes));
@@ -442,7 +442,7 @@ void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
       begin = end;
     }
   });
-  KeepShare(readers);
+  KeepPortion(readers);
 }
 
 void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
@@ -457,13 +457,13 @@ void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
       return true;
     });
   });
-  KeepShare(readers);
+  KeepPortion(readers);
 }
 
-void CsvFile::KeepShare(const Communicator& readers) {
-  const Share share = ShareOf(readers, pieces.size());
+void CsvFile::KeepPortion(const Communicator& readers) {
+  const Portion mine = PortionOf(readers, pieces.size());
   const auto first = pieces.begin();
-  pieces = {first + static_cast<std::ptrdiff_t>(share.begin), first + static_cast<std::ptrdiff_t>(share.end)};
+  pieces = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
 }
 
 void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {

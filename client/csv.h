@@ -65,7 +65,7 @@ class CsvFile {
   std::size_t FindRowEnd(std::size_t begin, bool isInQuotes) const;
   void Divide(QJPuddle& threads, Communicator& readers);
   void DivideRowByRow(std::size_t mostRows, Communicator& readers);
-  void KeepShare(const Communicator& readers);
+  void KeepPortion(const Communicator& readers);
   void Learn(QJPuddle& threads, Communicator& readers);
   template <typename Visit, typename EndRow>
   std::size_t ReadRows(const Lines& lines, Visit visit, EndRow endRow) const;

@@ -6,7 +6,7 @@
 
 #include "client/together.h"
 #include "request/action_codes.h"
-#include "runtime/process/share.h"
+#include "runtime/process/portion.h"
 #include "tables/saved/names.h"
 #include "tables/saved/saved_file.h"
 
@@ -102,7 +102,7 @@ void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_
   CheckIsOneFile(grid, file.File().Identity());
   const StoredTable& stored = file.Table();
   const auto give = [&](const SendRows& send) {
-    const Share blocks = ShareOf(grid, file.BlockCount());
+    const Portion blocks = PortionOf(grid, file.BlockCount());
     for (std::size_t block = blocks.begin; block < blocks.end; ++block) {
       std::vector<RowPiece> pieces;
       TableFile rows(stored.recordLength, {});

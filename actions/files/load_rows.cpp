@@ -11,6 +11,7 @@
 #include "engines/new_rows.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
+#include "runtime/process/portion.h"
 #include "tables/saved/names.h"
 #include "workers/pool.h"
 
@@ -71,15 +72,13 @@ Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& ta
       return blocks[block].FindPieces(key, sums, target.Limit(), pieces);
     });
   }
-  const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
-  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
-  if (rank == workers) return {};
-  const std::size_t all = folderFile->BlockCount(), begin = all * rank / workers;
-  const std::size_t end = all * (rank + 1) / workers;
+  const auto [begin, end] = PortionOf(ccx.Grid(), folderFile->BlockCount());
+  if (begin == end) return {};
   folderFile->Hold(begin, end, target.Limit());
-  return ReadBlocks(ccx, end - begin, target, [&](std::size_t block, std::vector<RowPiece>& pieces) {
-    return folderFile->FindPieces(begin + block, key, sums, target.Limit(), pieces);
-  });
+  const auto find = [&, first = begin](std::size_t block, std::vector<RowPiece>& pieces) {
+    return folderFile->FindPieces(first + block, key, sums, target.Limit(), pieces);
+  };
+  return ReadBlocks(ccx, end - begin, target, find);
 }
 
 Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress,

@@ -8,12 +8,12 @@
 
 namespace zolt {
 
-struct Share {
+struct Portion {
   std::size_t begin, end;
 };
 
 // Of so many items in a row. The General, who is the last member, has none; a process alone has all.
-inline Share ShareOf(const Communicator& grid, std::size_t items) {
+inline Portion PortionOf(const Communicator& grid, std::size_t items) {
   const auto workers = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
   const auto edge = [&](int rank) {
     return std::min(items * static_cast<std::size_t>(rank) / workers, items);
