@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/together.h"
+#include "host/api/messages.h"
 #include "request/action_codes.h"
 #include "runtime/process/portion.h"
 #include "tables/saved/names.h"
@@ -13,8 +14,9 @@
 namespace zolt {
 namespace {
 
-void Check(Status status) {
-  if (status.Failed()) throw RequestFailed({.status = status, .message = {}});
+// Clients that feed the workers get statuses without messages. Those about a clause repeat it.
+void Check(Status status, TextView where = {}) {
+  if (status.Failed()) throw RequestFailed({.status = status, .message = RenderMessage(status, {where})});
 }
 
 // The General asks for the table and gets the ports at which the workers wait for ours.
@@ -48,7 +50,7 @@ void Send(Connection& feed, const TableInParts& table) {
   try {
     feed.Write(std::int64_t{0});
     feed.Write(failure ? ZOLT_E_PORT_830 : Status());
-    Check(feed.Read<Status>());
+    Check(feed.Read<Status>(), table.options.where);
   } catch (const std::exception&) {
     if (!failure) throw;
   }

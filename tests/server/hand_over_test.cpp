@@ -111,7 +111,7 @@ TEST_P(HandOverTest, TakesTheRowsOfAClause) {
   EXPECT_EQ(handOver(U"a >= 700"), "");
   EXPECT_EQ(AskNumRows(address, {"t", U"a >= 700"}), 300);
   AskDrop(address, "t");
-  EXPECT_NE(handOver(U"a >= "), "");
+  EXPECT_THAT(handOver(U"a >= "), testing::HasSubstr("\"a >= \""));
   EXPECT_EQ(CountTables(), 0u);
 }
 
