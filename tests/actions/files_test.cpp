@@ -7,10 +7,12 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <numeric>
 #include <set>
 #include <thread>
 #include <utility>
 
+#include "actions/files/wire.h"
 #include "client/changes.h"
 #include "client/files.h"
 #include "client/load.h"
@@ -546,6 +548,35 @@ TEST_F(Files, TravelAsStreams) {
   EXPECT_EQ(AskNumRows(Grid(2), {"many", U"day >= 20000"}), kMany);
   AskDrop(Grid(2), "many");
   AskDrop(Grid(4), "many");
+}
+
+// Importers wait for an answer to each piece, and have room for the largest one that they were told of.
+TEST_F(Files, TravelInFewPiecesHoweverSmallTheirPartitionsAre) {
+  constexpr std::int64_t kRows = 20'000;
+  const std::string path = Folder() / "stream";
+  UploadOptions partitioned = Options();
+  partitioned.partitionBy = Text(U"day\0", 4);
+  Load(Grid(0), "parts", kRows, partitioned);
+  ExportTable(Grid(0), "parts", {}, path);
+  std::ifstream file(path, std::ios::binary);
+  const auto read = [&file](auto value) {
+    file.read(reinterpret_cast<char*>(&value), sizeof value);
+    return value;
+  };
+  const auto header = read(ExportHeader{});
+  const std::int64_t characters =
+      header.labelLength + header.formatCatalogLength + header.partitionByLength + header.orderByLength;
+  file.seekg(header.columnsLength + 8 + characters * std::int64_t{sizeof(QJChar)}, std::ios::cur);
+  ASSERT_EQ(read(std::int32_t{}), 0);  // formulas
+  std::vector<std::int64_t> pieces;
+  while (const auto bytes = read(std::int64_t{})) {
+    pieces.push_back(bytes);
+    file.seekg(bytes, std::ios::cur);
+  }
+  EXPECT_EQ(std::accumulate(pieces.begin(), pieces.end(), std::int64_t{0}), kRows * header.recordLength);
+  EXPECT_LE(std::ranges::max(pieces), header.largestBlock);
+  EXPECT_LE(pieces.size(), 4u);
+  AskDrop(Grid(0), "parts");
 }
 
 }  // namespace
