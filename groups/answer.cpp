@@ -10,21 +10,22 @@
 namespace zolt {
 namespace {
 
-std::vector<double> RankBy(TextView name, std::int32_t aggregator, bool byText,
+std::vector<double> RankBy(TextView name, std::int32_t aggregator, KeyOrder keyOrder,
                            const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
                            const std::vector<const qjVar*>& columns, const GroupStatistic& statistic,
                            const std::vector<GroupPlace>& groups) {
   const auto column =
       std::ranges::find_if(columns, [&](const qjVar* var) { return IsSameName(var->name, name); });
-  if (column != columns.end()) {
+  const auto key = std::ranges::find_if(
+      groupBy.columns, [&](const FormattedColumn& var) { return IsSameName(var.column->name, name); });
+  const bool isKey = key != groupBy.columns.end() && keyOrder.isBeforeStatistics;
+  if (column != columns.end() && !isKey) {
     std::vector<double> values;
     const auto place = static_cast<std::size_t>(column - columns.begin());
     for (const GroupPlace group : groups) values.push_back(statistic(group, place, aggregator));
     return values;
   }
-  const auto key = std::ranges::find_if(
-      groupBy.columns, [&](const FormattedColumn& var) { return IsSameName(var.column->name, name); });
-  const LevelOrder order{.byValue = !byText, .collator = groupBy.collator.get()};
+  const LevelOrder order{.byValue = !keyOrder.byText, .collator = groupBy.collator.get()};
   return RankGroups(partitions, groups, static_cast<std::size_t>(key - groupBy.columns.begin()), order);
 }
 
@@ -44,13 +45,13 @@ Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& co
 
 std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
                                      const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
-                                     const std::vector<const qjVar*>& columns, bool byText,
+                                     const std::vector<const qjVar*>& columns, KeyOrder keyOrder,
                                      const GroupStatistic& statistic) {
   std::vector<GroupPlace> groups = OrderGroups(partitions, groupBy.orders);
   const OrderBy& wanted = ccx.body.orderBy;
   std::vector<GroupRanking> rankings;
   for (std::size_t i = 0; i < wanted.names.size(); ++i) {
-    rankings.push_back({RankBy(wanted.names[i], wanted.aggregators[i], byText, partitions, groupBy, columns,
+    rankings.push_back({RankBy(wanted.names[i], wanted.aggregators[i], keyOrder, partitions, groupBy, columns,
                                statistic, groups),
                         wanted.directions[i] != 0});
   }

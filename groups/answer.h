@@ -17,11 +17,16 @@ Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& co
 // Of a column that the action works on; `aggregator` is what the client calls it by.
 using GroupStatistic = std::function<double(GroupPlace group, std::size_t column, std::int32_t aggregator)>;
 
-// The groups in the order that the client wants, as many as he wants. `byText` orders them by the texts of
-// their keys where he names a key.
+// What it means when the client orders groups by a name that one of their keys has.
+struct KeyOrder {
+  bool byText;                      // otherwise by the values behind the texts
+  bool isBeforeStatistics = false;  // of a column that the action works on and that has the name, too
+};
+
+// The groups in the order that the client wants, as many as he wants.
 std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
                                      const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
-                                     const std::vector<const qjVar*>& columns, bool byText,
+                                     const std::vector<const qjVar*>& columns, KeyOrder keyOrder,
                                      const GroupStatistic& statistic);
 
 void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);

@@ -130,8 +130,9 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
     return aggregator == kMissingValues ? counts.missing : CountOf(ccx, counts);
   };
   return Agreed(ccx, [&] {
+    const KeyOrder keyOrder{.byText = true, .isBeforeStatistics = true};
     answer.order =
-        ChooseGroups(ccx, answer.groups.AllKeys(), answer.groupBy, answer.columns, true, statistic);
+        ChooseGroups(ccx, answer.groups.AllKeys(), answer.groupBy, answer.columns, keyOrder, statistic);
     return Status();
   });
 }

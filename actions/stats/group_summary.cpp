@@ -60,7 +60,8 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
     return StatisticOf(FinishSimpleStats(summary.groups[group][column]), aggregator);
   };
   return Agreed(ccx, [&] {
-    summary.order = ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, byText, statistic);
+    summary.order =
+        ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, {byText}, statistic);
     return Status();
   });
 }

@@ -152,6 +152,10 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   Grouping byCount{.columns = {U"shop"}, .order = {{U"price", true}}};
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = byCount}, columns)),
               ElementsAre("b/1,2 2,0 ", "a/2,0 1,0 "));
+  // A key is one even where its values are counted.
+  Grouping byKey{.columns = {U"shop"}, .order = {{U"shop", true}}};
+  EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = byKey})),
+              ElementsAre("b/1,0 1,2 2,0 ", "a/1,0 2,0 1,0 "));
 }
 
 // A table with levels knows the texts of all rows, but not those of some.
