@@ -90,7 +90,7 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
   RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
   const std::int64_t begin =
       FindBegins(ccx.Grid(), places.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
+  RETURN_IF_FAILED(WriteTogether(ccx, [&] {
     return text.Write([&](std::size_t piece, const std::string& made) {
       const std::span bytes = std::as_bytes(std::span(made));
       return file.File().WriteAt(begin + places[piece], bytes).Ok() ? Status() : ZOLT_E_CLIENT_IO;

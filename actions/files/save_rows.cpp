@@ -252,6 +252,12 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress, std::i
   return writer.Finish();
 }
 
+// As those of many partitions.
+bool AreInSmallBlocks(const TableFile& file) {
+  constexpr std::size_t kSmall = std::size_t{64} << 10;
+  return static_cast<std::size_t>(file.LocalRows()) * file.RowLength() / kSmall < file.Blocks().size();
+}
+
 // The part of this process.
 Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descriptor& file, const Secret& key,
                  std::int64_t& rows) {
@@ -267,6 +273,7 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descripto
   if (ccx.instance.role == Role::Captain) {
     BlockPlaces places(ccx.Grid());
     surroundings.nextPlace = [&] { return places.Next(); };
+    if (AreInSmallBlocks(*ccx.work.file)) surroundings.write = nullptr;  // the system is slow with few bytes
     BlockWriter writer(stored, surroundings);
     return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows);
   }
@@ -278,7 +285,7 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
                        const StoredTable& stored, const Secret& key, std::int64_t& rows) {
   NewFile file;
   RETURN_IF_FAILED(CreateTogether(ccx, folder, TableFileName(options.path), options.existing, file));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
+  RETURN_IF_FAILED(WriteTogether(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
   return KeepTogether(ccx, file);
 }
 

@@ -180,9 +180,20 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
   return Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); });
 }
 
-Status KeepTogether(RequestContext& ccx, NewFile& file) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return file.File().Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO; }));
+Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) {
   return Agreed(ccx, [&] {
+    const Status status = write();
+    if (status == ZOLT_E_CLIENT_IO) {
+      ccx.journal->Message(StatusLevel::Error, U"The file could not be written.");
+    }
+    return status;
+  });
+}
+
+Status KeepTogether(RequestContext& ccx, NewFile& file) {
+  RETURN_IF_FAILED(
+      WriteTogether(ccx, [&] { return file.File().Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO; }));
+  return WriteTogether(ccx, [&] {
     const Status kept = ccx.instance.role == Role::Captain ? Status() : file.Keep();
     return kept == QJ_E_FAILURE_002 ? ZOLT_E_CLIENT_IO : kept;
   });

@@ -1,6 +1,7 @@
 // Where the server keeps table files, and how it finds their keys.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -30,6 +31,9 @@ Status RefuseFileKey(RequestContext& ccx);
 // place. Collective.
 Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
                       Folder::Existing existing, NewFile& file);
+// What each process has of it. ZOLT_E_CLIENT_IO, whose text speaks of the client, gets one that tells of the
+// file.
+Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write);
 Status KeepTogether(RequestContext& ccx, NewFile& file);
 
 }  // namespace zolt

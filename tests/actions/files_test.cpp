@@ -1,5 +1,6 @@
 // Tables that are saved by one grid and loaded by another one.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <array>
 #include <atomic>
@@ -421,6 +422,42 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
     std::filesystem::remove(Folder() / "a/text.csv");
     AskDrop(Grid(workers), "again");
     AskDrop(Grid(workers), "t");
+  }
+}
+
+// As on a full disk.
+TEST_F(Files, StayWhereNewOnesHaveNoRoom) {
+  const ServerProgram grid(3);
+  const auto setRoom = [&](bool isLittle) {
+    rlimit room{};
+    getrlimit(RLIMIT_FSIZE, &room);
+    if (isLittle) room.rlim_cur = 100'000;
+    for (const pid_t member : grid.Members()) prlimit(member, RLIMIT_FSIZE, &room, nullptr);
+  };
+  const auto content = [] {
+    std::ifstream file(Folder() / "t.ulbhdat");
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  Load(grid.Address(), "few", 10, Options());
+  Load(grid.Address(), "many", 100'000, Options());
+  for (const bool compress : {false, true}) {
+    for (const std::string_view password : {"", "x"}) {
+      const auto save = [&](const std::string& table) {
+        (void)AskSave(grid.Address(), {table},
+                      {.path = "t", .replace = true, .compress = compress, .password = Password(password)});
+      };
+      save("few");
+      const std::string before = content();
+      setRoom(true);
+      const StatusReply failure = Failure([&] { save("many"); });
+      setRoom(false);
+      EXPECT_EQ(failure.status, ZOLT_E_CLIENT_IO);
+      EXPECT_EQ(failure.message, U"The file could not be written.");
+      EXPECT_EQ(content(), before);
+      EXPECT_FALSE(std::filesystem::exists(Folder() / ".t.ulbhdat.part"));
+      save("many");
+      EXPECT_GT(content().size(), 100'000u);
+    }
   }
 }
 
