@@ -205,6 +205,17 @@ TEST(Programs, ColumnsAreNotRetained) {
   }
 }
 
+TEST(Programs, OnlyANumberOfTheirOwnIsTheirObjective) {
+  Rows column("x = _objfnc_ + 1; if x > 5 then _objfnc_ = 0;", {U"_objfnc_", U"x"});
+  ASSERT_TRUE(column.status.Ok()) << LinesOf(column.journal);
+  column.Run({4, 0});
+  EXPECT_THAT(column.row, ElementsAre(4, 5));
+  Rows text("_objfnc_ = 'abc';");
+  ASSERT_TRUE(text.status.Ok()) << LinesOf(text.journal);
+  text.Run();
+  EXPECT_EQ(text.TextOf(U"_objfnc_"), "abc");
+}
+
 TEST(Programs, Texts) {
   Rows rows(
       "length c $4; length d $6;\nc = 'abcdef'; d = 'ab';\n"

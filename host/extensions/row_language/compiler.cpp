@@ -182,6 +182,10 @@ Status Compiler::ParseProgram() {
     Report(options.journal, sources[error.source.value_or(source)], error);
     return ZOLT_E_FORMULA_81F;
   }
+  // Columns and texts keep what they have, whatever they are called.
+  for (Symbol& symbol : program.symbols.InOrder()) {
+    if (symbol.isText || symbol.place != kNone) symbol.start.reset();
+  }
   std::vector<PlaceFinder> finders(sources.begin(), sources.end());
   for (const Symbol& symbol : program.symbols.InOrder()) {
     if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.place != kNone || symbol.isSpecial)

@@ -56,7 +56,7 @@ Clock::duration NextSleep(Clock::duration waited) {
 }
 
 // Wakes a process that sleeps while it waits for messages.
-class alignas(64) Bell {
+class Bell {
  public:
   std::uint32_t Count() const { return state & ~kAsleep; }
   void Ring() {
@@ -83,7 +83,8 @@ class Bells {
     MPI_Comm neighbours;
     MPI_Comm_split_type(MPI_COMM_WORLD, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
     void* place;
-    MPI_Win_allocate_shared(sizeof(Bell), 1, MPI_INFO_NULL, neighbours, &place, &window);
+    constexpr MPI_Aint kCacheLine = 64;  // none waits for what another one does
+    MPI_Win_allocate_shared(kCacheLine, 1, MPI_INFO_NULL, neighbours, &place, &window);
     new (place) Bell;
     int rank, all, count;
     MPI_Comm_rank(MPI_COMM_WORLD, &rank);
