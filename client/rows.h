@@ -16,7 +16,7 @@
 namespace zolt {
 
 struct RowQuestion {
-  Selection rows;
+  Selection rows{};
   std::vector<Text> columns{};  // all of them when none is named
   std::int64_t first = 0;
   std::int64_t count = std::numeric_limits<std::int64_t>::max();
