@@ -205,11 +205,11 @@ ModelKind KindOf(const FitQuestion& question, const ModelDesign& design) {
 std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& design) {
   using namespace model_table;
   const bool hasClasses = !design.classes.keys.empty(), isValidated = design.validation.IsOn();
-  const bool hasTests =
-      hasClasses && !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
   const bool hasHistory = question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kHistory;
   const bool isBinary = question.distribution == Family::kBinary;
-  const bool isTested = question.distribution <= Family::kBeta;
+  const bool hasErrors = !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
+  const bool canTest =
+      hasErrors && (design.kind != ModelKind::Generalized || question.distribution <= Family::kBeta);
   const auto when = [](bool condition, std::uint32_t tables) { return condition ? tables : 0; };
 
   std::uint32_t usual = 0, impossible = 0;
@@ -224,14 +224,13 @@ std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& desig
     case ModelKind::Logistic:
       usual = modelInfo | dimensions | fitStatistics | parameterEstimates | convergenceStatus | globalTests |
               when(hasClasses, classLevels) | when(isBinary, responseProfile) |
-              when(hasHistory, iterHistory) | when(hasTests, tests3);
-      impossible = overallAnova | modelAnova | when(!isBinary, responseProfile) | when(!hasTests, tests3);
+              when(hasHistory, iterHistory) | when(canTest && hasClasses, tests3);
+      impossible = overallAnova | modelAnova | when(!isBinary, responseProfile) | when(!canTest, tests3);
       break;
     case ModelKind::Generalized:
       usual = modelInfo | dimensions | fitStatistics | parameterEstimates | convergenceStatus | iterHistory |
-              when(hasClasses, classLevels) | when(hasTests && isTested, tests3);
-      impossible =
-          responseProfile | overallAnova | modelAnova | globalTests | when(!hasTests || !isTested, tests3);
+              when(hasClasses, classLevels) | when(canTest && hasClasses, tests3);
+      impossible = responseProfile | overallAnova | modelAnova | globalTests | when(!canTest, tests3);
       break;
     case ModelKind::None: break;
   }

@@ -21,9 +21,12 @@
 namespace zolt {
 namespace {
 
-Status RefuseUnknown(RequestContext& ccx, const ModelDesign& design) {
-  if (design.kind != ModelKind::None) return {};
-  ccx.journal->Message(StatusLevel::Error, U"This server doesn't know the distribution of the model.");
+Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+  const bool isKnown = question.linkFunction >= Link::kIdentity && question.linkFunction <= Link::kPower;
+  if (isKnown && design.kind != ModelKind::None) return {};
+  ccx.journal->Message(StatusLevel::Error, isKnown
+                                               ? U"This server doesn't know the distribution of the model."
+                                               : U"This server doesn't know the link function of the model.");
   return ZOLT_E_INVALID_OPTION;
 }
 
@@ -89,7 +92,7 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   design.groups.mergeLimit = 0;  // every group has its own model
   if (design.groups.chosen && design.groups.chosen->IsEmpty()) return ccx.journal->Report(ZOLT_E_MODEL_A1C);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
-  RETURN_IF_FAILED(RefuseUnknown(ccx, design));
+  RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));
 
   const bool isScored = question.Has(question.kScore),

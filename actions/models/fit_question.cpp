@@ -101,12 +101,13 @@ Status FitQuestion::Complete(RequestContext& ccx) {
   if (!(alpha > 0 && alpha < 1)) alpha = 0.05;
   if (classLevelTableLevels < 0) classLevelTableLevels = std::numeric_limits<std::int32_t>::max();
 
-  if (IsMissing(validationFraction) || validationFraction < 0 || Has(kRole)) validationFraction = 0;
-  if (validationFraction > 1) validationFraction /= 100;
+  if (validationFraction == 0) validationSeed = 0;  // whatever the client has left there
   if (validationSeed > kLargestSeed) {
     return ccx.journal->Report(ZOLT_E_MODEL_953, {kLargestSeed, validationSeed});
   }
   if (!(validationSeed > 0)) validationSeed = 0;
+  if (IsMissing(validationFraction) || validationFraction < 0 || Has(kRole)) validationFraction = 0;
+  if (validationFraction > 1) validationFraction /= 100;
   return {};
 }
 

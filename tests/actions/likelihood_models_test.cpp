@@ -368,6 +368,15 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
   EXPECT_NEAR(Cell(answer, U"Tests3", "size", U"ChiSq"), 6.338295328, 1e-8);
   EXPECT_NEAR(Cell(answer, U"Tests3", "x*size", U"ChiSq"), 1.223683308, 1e-8);
 
+  // Of effects without classes on demand.
+  question.effects = {{U"x"}, {U"o"}};
+  EXPECT_FALSE(Fit(question).Find(U"Tests3"));
+  question.parameters.selectTables = model_table::tests3 | model_table::parameterEstimates;
+  answer = Fit(question);
+  const double z = Cell(answer, U"ParameterEstimates", "x", U"zValue");
+  EXPECT_NEAR(Cell(answer, U"Tests3", "x", U"ChiSq"), z * z, 1e-9 * z * z);
+  question.parameters.selectTables = 0;
+
   // What is left is fitted anew.
   question.effects = {{U"x"}, {U"size"}, {U"o"}, {U"w"}};
   question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;

@@ -425,8 +425,14 @@ TEST_P(ModelsTest, RefusesWhatIsNoModel) {
       {without([](auto& q) { q.weight = U"x"; }), ZOLT_E_MODEL_956},
       {without([](auto& q) { q.effects = {{U"y"}}; }), ZOLT_E_MODEL_956},
       {without([](auto& q) { q.parameters.distribution = 3; }), ZOLT_E_MODEL_8D2},
+      {without([](auto& q) { q.parameters.distribution = 1000; }), ZOLT_E_INVALID_OPTION},
+      {without([](auto& q) { q.parameters.distribution = 1, q.parameters.linkFunction = 1000; }),
+       ZOLT_E_INVALID_OPTION},
+      {without([](auto& q) { q.parameters.distribution = 1, q.parameters.linkFunction = -1; }),
+       ZOLT_E_INVALID_OPTION},
       {without([](auto& q) { q.parameters.validationFraction = 0.1, q.parameters.validationSeed = 0x1p54; }),
        ZOLT_E_MODEL_953},
+      {without([](auto& q) { q.parameters.validationSeed = 0x1p54; }), Status()},  // of no use there
       {without([](auto& q) { q.parameterLimit = 4; }), ZOLT_E_MODEL_9D8},  // with the intercept it has 5
       {without([](auto& q) { q.parameterLimit = 5; }), Status()},
   };
