@@ -5,8 +5,9 @@
 #include "programs/commands/text_table.h"
 
 namespace zolt {
+namespace {
 
-void AddAssess(CLI::App& app, const ServerAddress& server) {
+void AddAssess(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
     std::string target;
     std::vector<std::string> predictions, events, by;
@@ -14,21 +15,20 @@ void AddAssess(CLI::App& app, const ServerAddress& server) {
     double step = 0.1;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = app.add_subcommand("assess", "Tell how well columns of predictions explain a target");
-  AddRows(*command, *question);
-  command->add_option("target", question->target)->required();
-  command->add_option("predictions", question->predictions)->required();
+  AddRows(command, *question);
+  command.add_option("target", question->target)->required();
+  command.add_option("predictions", question->predictions)->required();
   command
-      ->add_option("--event", question->events, "Value of the target that is predicted; without, a number is")
+      .add_option("--event", question->events, "Value of the target that is predicted; without, a number is")
       ->delimiter(',');
-  command->add_option("--by", question->by, "For each value of these columns")->delimiter(',');
-  command->add_option("--bins", question->bins, "Of about as many rows")
+  command.add_option("--by", question->by, "For each value of these columns")->delimiter(',');
+  command.add_option("--bins", question->bins, "Of about as many rows")
       ->check(CLI::Range(2, 1000).description(""))
       ->capture_default_str();
-  command->add_option("--step", question->step, "Between the cut-offs of predictions")
+  command.add_option("--step", question->step, "Between the cut-offs of predictions")
       ->check(CLI::Range(0.001, 0.5).description(""))
       ->capture_default_str();
-  command->callback([&server, question] {
+  command.callback([&server, question] {
     const std::vector<QJTable> tables = AskAssessment(server, question->Selected(question->by),
                                                       {.predictions = Decode(question->predictions),
                                                        .target = Decode(question->target),
@@ -41,5 +41,7 @@ void AddAssess(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kAssess("assess", "Tell how well columns of predictions explain a target", AddAssess);
 
+}  // namespace
 }  // namespace zolt

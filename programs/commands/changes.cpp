@@ -13,23 +13,28 @@ void PrintCount(std::int64_t count, const char* whatHappened) {
   std::printf("%s %s.\n", CountText(count, "row").c_str(), whatHappened);
 }
 
-void AddMarking(CLI::App& app, const ServerAddress& server, const char* name, const char* help,
-                DeleteMode mode, const char* whatHappened) {
+Command::Add Marking(DeleteMode mode, const char* whatHappened) {
   struct MarkedRows : TableRows {
     bool all = false;
   };
-  const auto rows = std::make_shared<MarkedRows>();
-  CLI::App* command = app.add_subcommand(name, help);
-  AddRows(*command, *rows);
-  if (mode == DeleteMode::Delete) command->add_flag("--all", rows->all, "All rows");
-  command->callback([&server, rows, mode, whatHappened] {
-    if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
-      throw std::runtime_error("Which rows? Tell it with --where, or say --all.");
-    }
-    const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
-    PrintCount(result.changed + result.restored, whatHappened);
-  });
+  return [mode, whatHappened](CLI::App& command, const ServerAddress& server) {
+    const auto rows = std::make_shared<MarkedRows>();
+    AddRows(command, *rows);
+    if (mode == DeleteMode::Delete) command.add_flag("--all", rows->all, "All rows");
+    command.callback([&server, rows, mode, whatHappened] {
+      if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
+        throw std::runtime_error("Which rows? Tell it with --where, or say --all.");
+      }
+      const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
+      PrintCount(result.changed + result.restored, whatHappened);
+    });
+  };
 }
+const Command kDeleteRows("delete-rows", "Delete rows of a table", Marking(DeleteMode::Delete, "deleted"));
+const Command kRestoreRows("restore-rows", "Bring deleted rows back",
+                           Marking(DeleteMode::Restore, "restored"));
+const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause those that are deleted",
+                         Marking(DeleteMode::Purge, "purged"));
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
@@ -37,9 +42,7 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
   std::printf("%s has %s now.\n", rows.table.c_str(), CountText(count, "row").c_str());
 }
 
-}  // namespace
-
-void AddAppend(CLI::App& app, const ServerAddress& server) {
+void AddAppend(CLI::App& command, const ServerAddress& server) {
   struct Question {
     TableRows rows;
     std::string file;
@@ -47,36 +50,30 @@ void AddAppend(CLI::App& app, const ServerAddress& server) {
     bool drops = false;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = app.add_subcommand("append", "Add rows of a CSV file, or of other tables, to a table");
-  AddRows(*command, question->rows);
-  auto* what = command->add_option_group("what")->require_option(1);
+  AddRows(command, question->rows);
+  auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", question->file, "Its first line names columns of the table");
   auto* from = what->add_option("--from", question->sources, "Other tables")->delimiter(',');
-  command->add_flag("--drop", question->drops, "Drop them afterwards")->needs(from);
-  command->callback([&server, question] {
+  command.add_flag("--drop", question->drops, "Drop them afterwards")->needs(from);
+  command.callback([&server, question] {
     const auto& [rows, file, sources, drops] = *question;
     if (!sources.empty()) return AppendFrom(server, rows, sources, drops ? append::dropSources : 0);
     if (!rows.where.empty()) throw std::runtime_error("--where chooses rows of other tables only.");
     PrintCount(AppendCsv(server, file, rows.table).rows, "added");
   });
 }
+const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend);
 
-void AddUpdate(CLI::App& app, const ServerAddress& server) {
+void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
-  CLI::App* command = app.add_subcommand("update", "Give columns of rows new values");
-  AddRows(*command, *rows);
-  command->add_option("program", *program, "price = price * 2")->required();
-  command->callback([&server, rows, program] {
+  AddRows(command, *rows);
+  command.add_option("program", *program, "price = price * 2")->required();
+  command.callback([&server, rows, program] {
     PrintCount(AskUpdate(server, rows->Selected(), Decode(*program)), "updated");
   });
 }
+const Command kUpdate("update", "Give columns of rows new values", AddUpdate);
 
-void AddRowCommands(CLI::App& app, const ServerAddress& server) {
-  AddMarking(app, server, "delete-rows", "Delete rows of a table", DeleteMode::Delete, "deleted");
-  AddMarking(app, server, "restore-rows", "Bring deleted rows back", DeleteMode::Restore, "restored");
-  AddMarking(app, server, "purge-rows", "Remove rows for good: without a clause those that are deleted",
-             DeleteMode::Purge, "purged");
-}
-
+}  // namespace
 }  // namespace zolt

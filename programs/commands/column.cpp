@@ -21,21 +21,18 @@ Text NameIn(TextView formula) {
   return Text(name);
 }
 
-}  // namespace
-
-void AddColumn(CLI::App& app, const ServerAddress& server) {
+void AddColumn(CLI::App& command, const ServerAddress& server) {
   struct Question {
     std::string table, formula, name, removed;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = app.add_subcommand("column", "Add a column that is computed from others, or remove it");
-  command->add_option("table", question->table)->required();
-  auto* what = command->add_option_group("what")->require_option(1);
+  command.add_option("table", question->table)->required();
+  auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("formula", question->formula, "ratio = a / b");
   what->add_option("--remove", question->removed, "Name of a computed column");
-  command->add_option("--name", question->name,
-                      "Which variable of the formula is the column, if not the first");
-  command->callback([&server, question] {
+  command.add_option("--name", question->name,
+                     "Which variable of the formula is the column, if not the first");
+  command.callback([&server, question] {
     if (!question->removed.empty()) {
       return AskRemoveColumn(server, question->table, Decode(question->removed));
     }
@@ -44,5 +41,7 @@ void AddColumn(CLI::App& app, const ServerAddress& server) {
     AskAddColumn(server, question->table, name, formula);
   });
 }
+const Command kColumn("column", "Add a column that is computed from others, or remove it", AddColumn);
 
+}  // namespace
 }  // namespace zolt

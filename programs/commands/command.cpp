@@ -1,6 +1,23 @@
 #include "programs/commands/command.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+
+#include "host/api/formats.h"
+#include "tables/saved/passwords.h"
+
 namespace zolt {
+
+std::vector<const Command*>& Command::Known() {
+  static std::vector<const Command*> commands;
+  return commands;
+}
+
+void Command::AddAll(CLI::App& app, const ServerAddress& server) {
+  std::ranges::sort(Known(), {}, [](const Command* command) { return std::string_view(command->name); });
+  for (const Command* each : Known()) each->add(*app.add_subcommand(each->name, each->help), server);
+}
 
 Selection TableRows::Selected(const std::vector<std::string>& by) const {
   return {.table = table, .where = Decode(where), .by = {.columns = Decode(by)}};
@@ -13,6 +30,40 @@ void AddRows(CLI::App& command, TableRows& rows) {
 
 void AddWhere(CLI::App& command, std::string& where) {
   command.add_option("--where", where, "Which rows: price > 100 and kind = 'new'");
+}
+
+CLI::Option* AddPassword(CLI::App& command, std::string& file) {
+  return command
+      .add_option("--password", file, "File whose first line is the password of an encrypted table")
+      ->type_name("FILE");
+}
+
+Secret ReadPassword(const std::string& file) {
+  Secret password;
+  if (file.empty()) return password;
+  const Status status = getCryptPwdFromServerConfig(file, password);
+  if (status.Failed()) throw std::runtime_error(std::string(GetMessageText(status)));
+  if (password.IsEmpty()) throw std::runtime_error(file + " can't be read.");
+  return password;
+}
+
+void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
+  std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
+              CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
+}
+
+std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
+
+LoadOptions TableOfFile::Options() const {
+  return {.where = Decode(where), .withLevels = withLevels, .compress = compress, .label = Decode(label)};
+}
+
+void AddTableOfFile(CLI::App& command, TableOfFile& table) {
+  AddWhere(command, table.where);
+  command.add_option("--label", table.label, "What the table is about");
+  command.add_flag("--compress", table.compress, "Keep the rows compressed");
+  command.add_flag("--levels", table.withLevels,
+                   "Keep the levels of the text columns; the table then takes no more rows");
 }
 
 }  // namespace zolt

@@ -1,8 +1,10 @@
-// The commands of the client program. Each adds itself to the command line.
+// What the commands of the client program are made of.
 #pragma once
 
 #include <CLI/CLI.hpp>
+#include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "client/connection.h"
@@ -13,49 +15,29 @@
 
 namespace zolt {
 
-void AddAppend(CLI::App& app, const ServerAddress& server);
-void AddAssess(CLI::App& app, const ServerAddress& server);
-void AddBoxPlot(CLI::App& app, const ServerAddress& server);
-void AddColumn(CLI::App& app, const ServerAddress& server);
-void AddColumns(CLI::App& app, const ServerAddress& server);
-void AddCompress(CLI::App& app, const ServerAddress& server);
-void AddCorrelation(CLI::App& app, const ServerAddress& server);
-void AddCount(CLI::App& app, const ServerAddress& server);
-void AddCrossTab(CLI::App& app, const ServerAddress& server);
-void AddDensity(CLI::App& app, const ServerAddress& server);
-void AddDerive(CLI::App& app, const ServerAddress& server);
-void AddDistinct(CLI::App& app, const ServerAddress& server);
-void AddDrop(CLI::App& app, const ServerAddress& server);
-void AddExport(CLI::App& app, const ServerAddress& server);
-void AddFetch(CLI::App& app, const ServerAddress& server);
-void AddFit(CLI::App& app, const ServerAddress& server);
-void AddForest(CLI::App& app, const ServerAddress& server);
-void AddFrequency(CLI::App& app, const ServerAddress& server);
-void AddGroups(CLI::App& app, const ServerAddress& server);
-void AddHandOver(CLI::App& app, const ServerAddress& server);
-void AddHead(CLI::App& app, const ServerAddress& server);
-void AddHistogram(CLI::App& app, const ServerAddress& server);
-void AddImport(CLI::App& app, const ServerAddress& server);
-void AddInfo(CLI::App& app, const ServerAddress& server);
-void AddJoin(CLI::App& app, const ServerAddress& server);
-void AddLevels(CLI::App& app, const ServerAddress& server);
-void AddLoad(CLI::App& app, const ServerAddress& server);
-void AddOptimize(CLI::App& app, const ServerAddress& server);
-void AddPartition(CLI::App& app, const ServerAddress& server);
-void AddPercentiles(CLI::App& app, const ServerAddress& server);
-void AddRegression(CLI::App& app, const ServerAddress& server);
-void AddSave(CLI::App& app, const ServerAddress& server);
-void AddScatter(CLI::App& app, const ServerAddress& server);
-void AddScore(CLI::App& app, const ServerAddress& server);
-void AddRowCommands(CLI::App& app, const ServerAddress& server);  // to delete, restore and purge them
-void AddSmooth(CLI::App& app, const ServerAddress& server);
-void AddStop(CLI::App& app, const ServerAddress& server);
-void AddSummary(CLI::App& app, const ServerAddress& server);
-void AddTables(CLI::App& app, const ServerAddress& server);
-void AddTop(CLI::App& app, const ServerAddress& server);
-void AddTree(CLI::App& app, const ServerAddress& server);
-void AddUpdate(CLI::App& app, const ServerAddress& server);
-void AddVersion(CLI::App& app, const ServerAddress& server);
+// A command of the client program. A file makes those that it has known to the command line:
+//   const Command kStop("stop", "Stop the server", AddStop);
+class Command {
+ public:
+  // Gives a command its options and says what it does. The address is known when it runs.
+  using Add = std::function<void(CLI::App& command, const ServerAddress& server)>;
+
+  Command(const char* itsName, const char* itsHelp, Add itsOptions)
+      : name(itsName), help(itsHelp), add(std::move(itsOptions)) {
+    Known().push_back(this);
+  }
+  Command(const Command&) = delete;
+  Command& operator=(const Command&) = delete;
+
+  static void AddAll(CLI::App& app, const ServerAddress& server);  // in the order of their names
+
+ private:
+  static std::vector<const Command*>& Known();
+
+  const char* const name;
+  const char* const help;
+  const Add add;
+};
 
 // A table and, usually, some of its rows: what most commands are about.
 struct TableRows {

@@ -23,19 +23,16 @@ void Run(const ServerAddress& server, const Names& names, Packing packing) {
               packing == Packing::Compress ? "compressed" : "uncompressed");
 }
 
-void Add(CLI::App& app, const ServerAddress& server, const char* name, const char* help, Packing packing) {
-  const auto names = std::make_shared<Names>();
-  CLI::App* command = app.add_subcommand(name, help);
-  command->add_option("table", names->table)->required();
-  command->add_option("copy", names->copy, "A name for the copy, which is a temporary table otherwise");
-  command->callback([&server, names, packing] { Run(server, *names, packing); });
+Command::Add To(Packing packing) {
+  return [packing](CLI::App& command, const ServerAddress& server) {
+    const auto names = std::make_shared<Names>();
+    command.add_option("table", names->table)->required();
+    command.add_option("copy", names->copy, "A name for the copy, which is a temporary table otherwise");
+    command.callback([&server, names, packing] { Run(server, *names, packing); });
+  };
 }
+const Command kCompress("compress", "Make a copy of a table with compressed rows", To(Packing::Compress));
+const Command kUncompress("uncompress", "Make a copy of a table with plain rows", To(Packing::Uncompress));
 
 }  // namespace
-
-void AddCompress(CLI::App& app, const ServerAddress& server) {
-  Add(app, server, "compress", "Make a copy of a table with compressed rows", Packing::Compress);
-  Add(app, server, "uncompress", "Make a copy of a table with plain rows", Packing::Uncompress);
-}
-
 }  // namespace zolt

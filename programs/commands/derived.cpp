@@ -19,11 +19,9 @@ struct NewTable : TableRows {
   }
 };
 
-CLI::App* AddNewTable(CLI::App& app, const char* name, const char* help, NewTable& made) {
-  CLI::App* command = app.add_subcommand(name, help);
-  AddRows(*command, made);
-  command->add_option("new", made.name, "The name of the new table")->required();
-  return command;
+void AddNewTable(CLI::App& command, NewTable& made) {
+  AddRows(command, made);
+  command.add_option("new", made.name, "The name of the new table")->required();
 }
 
 // TABLE:KEY, or TABLE:KEY=ITS_KEY where the dimension has another name for it.
@@ -36,40 +34,37 @@ StarDimension ReadDimension(const std::string& text) {
   return dimension;
 }
 
-}  // namespace
-
-void AddPartition(CLI::App& app, const ServerAddress& server) {
+void AddPartition(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
     std::vector<std::string> by, order;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command =
-      AddNewTable(app, "partition", "Copy a table and spread its rows by keys, or evenly", *question);
+  AddNewTable(command, *question);
   auto* by =
-      command->add_option("--by", question->by, "Columns whose values keep rows together")->delimiter(',');
-  command->add_option("--order", question->order, "Columns that order them; -date begins with the last")
+      command.add_option("--by", question->by, "Columns whose values keep rows together")->delimiter(',');
+  command.add_option("--order", question->order, "Columns that order them; -date begins with the last")
       ->delimiter(',')
       ->needs(by);
-  command->callback([&server, question] {
+  command.callback([&server, question] {
     Selection rows = question->Selected(question->by);
     rows.by.withMissing = true;  // a copy has all rows
     for (const Text& column : Decode(question->order)) rows.by.order.push_back(OrderOf(column));
     question->Keep(server, AskPartition(server, rows));
   });
 }
+const Command kPartition("partition", "Copy a table and spread its rows by keys, or evenly", AddPartition);
 
-void AddDerive(CLI::App& app, const ServerAddress& server) {
+void AddDerive(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
     std::string program;
     std::vector<std::string> lookups;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = AddNewTable(
-      app, "derive", "Make a table of some rows and columns, or of what a program writes", *question);
-  command->add_option("program", question->program, "paid = units * lookup('PRICES', 'price', 'item', item)");
-  command->add_option("--columns", question->columns, "Columns that come along")->delimiter(',');
-  command->add_option("--lookup", question->lookups, "Tables that the program looks up")->delimiter(',');
-  command->callback([&server, question] {
+  AddNewTable(command, *question);
+  command.add_option("program", question->program, "paid = units * lookup('PRICES', 'price', 'item', item)");
+  command.add_option("--columns", question->columns, "Columns that come along")->delimiter(',');
+  command.add_option("--lookup", question->lookups, "Tables that the program looks up")->delimiter(',');
+  command.callback([&server, question] {
     Derivation derivation{.rows = question->Selected(),
                           .columns = Decode(question->columns),
                           .program = Decode(question->program)};
@@ -77,25 +72,29 @@ void AddDerive(CLI::App& app, const ServerAddress& server) {
     question->Keep(server, AskDerive(server, derivation));
   });
 }
+const Command kDerive("derive", "Make a table of some rows and columns, or of what a program writes",
+                      AddDerive);
 
-void AddJoin(CLI::App& app, const ServerAddress& server) {
+void AddJoin(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
     std::vector<std::string> dimensions;
     bool asView = false;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = AddNewTable(app, "join", "Extend the rows of a table by columns of others", *question);
+  AddNewTable(command, *question);
   command
-      ->add_option("--with", question->dimensions,
-                   "Another table and the column whose values choose its row, such as products:item, or "
-                   "products:item=id where it has another name there. Texts need the same width in both")
+      .add_option("--with", question->dimensions,
+                  "Another table and the column whose values choose its row, such as products:item, or "
+                  "products:item=id where it has another name there. Texts need the same width in both")
       ->required();
-  command->add_flag("--view", question->asView, "Put the rows together when they are read: saves memory");
-  command->callback([&server, question] {
+  command.add_flag("--view", question->asView, "Put the rows together when they are read: saves memory");
+  command.callback([&server, question] {
     std::vector<StarDimension> dimensions;
     for (const std::string& text : question->dimensions) dimensions.push_back(ReadDimension(text));
     question->Keep(server, AskJoin(server, question->Selected(), dimensions, question->asView));
   });
 }
+const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin);
 
+}  // namespace
 }  // namespace zolt

@@ -16,12 +16,10 @@ struct DistributionQuestion : TableRows {
   std::vector<std::string> columns, by;
 };
 
-CLI::App* AddDistribution(CLI::App& app, const char* name, const char* help, DistributionQuestion& question) {
-  CLI::App* command = app.add_subcommand(name, help);
-  AddRows(*command, question);
-  command->add_option("columns", question.columns, "All numeric columns by default");
-  command->add_option("--by", question.by, "For each value of these columns")->delimiter(',');
-  return command;
+void AddDistribution(CLI::App& command, DistributionQuestion& question) {
+  AddRows(command, question);
+  command.add_option("columns", question.columns, "All numeric columns by default");
+  command.add_option("--by", question.by, "For each value of these columns")->delimiter(',');
 }
 
 // A box with its whiskers, on a line from the smallest to the largest value of all.
@@ -42,19 +40,17 @@ std::string DrawBox(const QJPLIM_BOXPLOT& box, double low, double high) {
   return line;
 }
 
-}  // namespace
-
-void AddPercentiles(CLI::App& app, const ServerAddress& server) {
+void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   struct Question : DistributionQuestion {
     std::vector<double> at{0, 25, 50, 75, 100};
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = AddDistribution(app, "percentiles", "Percentiles of numeric columns", *question);
-  command->add_option("--at", question->at, "Which ones")
+  AddDistribution(command, *question);
+  command.add_option("--at", question->at, "Which ones")
       ->delimiter(',')
       ->check(CLI::Range(0.0, 100.0))
       ->capture_default_str();
-  command->callback([&server, question] {
+  command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.push_back({"Column"});
     for (const double percentage : question->at) {
@@ -72,12 +68,12 @@ void AddPercentiles(CLI::App& app, const ServerAddress& server) {
     table.Print();
   });
 }
+const Command kPercentiles("percentiles", "Percentiles of numeric columns", AddPercentiles);
 
-void AddBoxPlot(CLI::App& app, const ServerAddress& server) {
+void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<DistributionQuestion>();
-  CLI::App* command =
-      AddDistribution(app, "boxplot", "Draw boxes around the middle half of the values", *question);
-  command->callback([&server, question] {
+  AddDistribution(command, *question);
+  command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.insert(headings.end(),
                     {{"Column"}, {"Minimum", kNumbers}, {""}, {"Maximum", kNumbers}, {"Median", kNumbers}});
@@ -101,20 +97,20 @@ void AddBoxPlot(CLI::App& app, const ServerAddress& server) {
     table.Print();
   });
 }
+const Command kBoxPlot("boxplot", "Draw boxes around the middle half of the values", AddBoxPlot);
 
-void AddHistogram(CLI::App& app, const ServerAddress& server) {
+void AddHistogram(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
     std::string column;
     int bins = 0;
     bool haveEqualCounts = false;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = app.add_subcommand("histogram", "Count the rows in intervals of a column");
-  AddRows(*command, *question);
-  command->add_option("column", question->column)->required();
-  command->add_option("--bins", question->bins, "How many intervals")->check(CLI::Range(1, 1000));
-  command->add_flag("--equal", question->haveEqualCounts, "With about as many rows in each")->needs("--bins");
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("column", question->column)->required();
+  command.add_option("--bins", question->bins, "How many intervals")->check(CLI::Range(1, 1000));
+  command.add_flag("--equal", question->haveEqualCounts, "With about as many rows in each")->needs("--bins");
+  command.callback([&server, question] {
     const auto bins = AskHistogram(server, question->Selected(),
                                    {.column = Decode(question->column),
                                     .bins = question->bins,
@@ -129,16 +125,16 @@ void AddHistogram(CLI::App& app, const ServerAddress& server) {
     table.Print();
   });
 }
+const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram);
 
-void AddDensity(CLI::App& app, const ServerAddress& server) {
+void AddDensity(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
     std::string column;
   };
   const auto question = std::make_shared<Question>();
-  CLI::App* command = app.add_subcommand("density", "Draw the density of a column's values as a curve");
-  AddRows(*command, *question);
-  command->add_option("column", question->column)->required();
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("column", question->column)->required();
+  command.callback([&server, question] {
     QJPLIM_KDE_PARMS parameters{};
     FillField(parameters.var, Decode(question->column));
     parameters.scale = 2;  // shares
@@ -153,5 +149,7 @@ void AddDensity(CLI::App& app, const ServerAddress& server) {
     table.Print();
   });
 }
+const Command kDensity("density", "Draw the density of a column's values as a curve", AddDensity);
 
+}  // namespace
 }  // namespace zolt

@@ -4,69 +4,55 @@
 #include "client/files.h"
 #include "programs/commands/command.h"
 #include "tables/saved/names.h"
-#include "tables/saved/passwords.h"
 
 namespace zolt {
+namespace {
 
-CLI::Option* AddPassword(CLI::App& command, std::string& file) {
-  return command
-      .add_option("--password", file, "File whose first line is the password of an encrypted table")
-      ->type_name("FILE");
-}
-
-Secret ReadPassword(const std::string& file) {
-  Secret password;
-  if (file.empty()) return password;
-  const Status status = getCryptPwdFromServerConfig(file, password);
-  if (status.Failed()) throw std::runtime_error(std::string(GetMessageText(status)));
-  if (password.IsEmpty()) throw std::runtime_error(file + " can't be read.");
-  return password;
-}
-
-void AddSave(CLI::App& app, const ServerAddress& server) {
+void AddSave(CLI::App& command, const ServerAddress& server) {
   struct Wishes : TableRows {
     std::string passwordFile;
     SaveRequest request;
   };
   const auto wishes = std::make_shared<Wishes>();
-  CLI::App* command = app.add_subcommand("save", "Save a table in the folder of the server, which is a grid");
-  AddRows(*command, *wishes);
-  command->add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
-  command->add_flag("--replace", wishes->request.replace, "Also if the file exists");
-  CLI::Option* const csv = command->add_flag("--csv", wishes->request.csv, "As text for other programs");
-  command->add_flag("--compress", wishes->request.compress, "Compress the rows")->excludes(csv);
-  AddPassword(*command, wishes->passwordFile)->excludes(csv);
-  command->callback([&server, wishes] {
+  AddRows(command, *wishes);
+  command.add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
+  command.add_flag("--replace", wishes->request.replace, "Also if the file exists");
+  CLI::Option* const csv = command.add_flag("--csv", wishes->request.csv, "As text for other programs");
+  command.add_flag("--compress", wishes->request.compress, "Compress the rows")->excludes(csv);
+  AddPassword(command, wishes->passwordFile)->excludes(csv);
+  command.callback([&server, wishes] {
     wishes->request.password = ReadPassword(wishes->passwordFile);
     const SavedTableInfo saved = AskSave(server, wishes->Selected(), wishes->request);
     std::printf("%s saved in %s.\n", CountText(saved.rows, "row").c_str(),
                 (wishes->request.csv ? saved.path : TableFileName(saved.path)).c_str());
   });
 }
+const Command kSave("save", "Save a table in the folder of the server, which is a grid", AddSave);
 
-void AddExport(CLI::App& app, const ServerAddress& server) {
+void AddExport(CLI::App& command, const ServerAddress& server) {
   struct Wishes : TableRows {
     std::string file;
   };
   const auto wishes = std::make_shared<Wishes>();
-  CLI::App* command = app.add_subcommand("export", "Write a table to a file of yours, with its formulas");
-  AddRows(*command, *wishes);
-  command->add_option("file", wishes->file)->required();
-  command->callback([&server, wishes] {
+  AddRows(command, *wishes);
+  command.add_option("file", wishes->file)->required();
+  command.callback([&server, wishes] {
     const Selection rows = wishes->Selected();
     ExportTable(server, rows.table, rows.where, wishes->file);
   });
 }
+const Command kExport("export", "Write a table to a file of yours, with its formulas", AddExport);
 
-void AddImport(CLI::App& app, const ServerAddress& server) {
+void AddImport(CLI::App& command, const ServerAddress& server) {
   struct Names {
     std::string file, table;
   };
   const auto names = std::make_shared<Names>();
-  CLI::App* command = app.add_subcommand("import", "Read a table from a file that export has written");
-  command->add_option("file", names->file)->required();
-  command->add_option("table", names->table, "The name of the new table")->required();
-  command->callback([&server, names] { ImportTable(server, names->file, names->table); });
+  command.add_option("file", names->file)->required();
+  command.add_option("table", names->table, "The name of the new table")->required();
+  command.callback([&server, names] { ImportTable(server, names->file, names->table); });
 }
+const Command kImport("import", "Read a table from a file that export has written", AddImport);
 
+}  // namespace
 }  // namespace zolt

@@ -135,44 +135,42 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
 }
 
-}  // namespace
-
-void AddFit(CLI::App& app, const ServerAddress& server) {
+void AddFit(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<FitQuestion>();
-  CLI::App* command =
-      app.add_subcommand("fit", "Explain a column by others: by least squares, or as likely as can be");
-  AddRows(*command, *arguments);
-  command->add_option("model", arguments->model, "price = size region size*region")->required();
-  command->add_option("--by", arguments->by, "Columns that make groups, each with a model of its own")
+  AddRows(command, *arguments);
+  command.add_option("model", arguments->model, "price = size region size*region")->required();
+  command.add_option("--by", arguments->by, "Columns that make groups, each with a model of its own")
       ->delimiter(',');
-  command->add_option("--class", arguments->classes, "Columns of numbers that stand for classes, as texts do")
+  command.add_option("--class", arguments->classes, "Columns of numbers that stand for classes, as texts do")
       ->delimiter(',');
-  command->add_option("--weight", arguments->weight, "Column of weights");
-  command->add_option("--frequency", arguments->frequency,
-                      "Column that tells how many observations a row stands for");
-  command->add_option("--offset", arguments->offset, "Column that is added to the linear predictor");
-  command->add_option("--trials", arguments->trials, "Column that tells out of how many the response counts");
-  command->add_option("--distribution", arguments->distribution, "Of the response, in place of least squares")
+  command.add_option("--weight", arguments->weight, "Column of weights");
+  command.add_option("--frequency", arguments->frequency,
+                     "Column that tells how many observations a row stands for");
+  command.add_option("--offset", arguments->offset, "Column that is added to the linear predictor");
+  command.add_option("--trials", arguments->trials, "Column that tells out of how many the response counts");
+  command.add_option("--distribution", arguments->distribution, "Of the response, in place of least squares")
       ->transform(CLI::CheckedTransformer(kDistributions, CLI::ignore_case));
-  command->add_option("--link", arguments->link, "Between the mean and the linear predictor")
+  command.add_option("--link", arguments->link, "Between the mean and the linear predictor")
       ->transform(CLI::CheckedTransformer(kLinks, CLI::ignore_case));
-  command->add_option("--select", arguments->stayLevel, "Drop what isn't significant at this level")
+  command.add_option("--select", arguments->stayLevel, "Drop what isn't significant at this level")
       ->check(CLI::Range(0.0, 1.0));
-  command->add_flag(
+  command.add_flag(
       "--with-missing", arguments->useMissing,
       "Use rows that miss some values, too: missing classes are a class, and the mean stands for "
       "missing numbers");
-  command->add_option("--scores", arguments->scores,
-                      "Keep the rows with predictions and residuals as a table of this name");
+  command.add_option("--scores", arguments->scores,
+                     "Keep the rows with predictions and residuals as a table of this name");
   CLI::Option* const results =
-      command->add_option("--results", arguments->results, "Keep the results as a table of this name");
+      command.add_option("--results", arguments->results, "Keep the results as a table of this name");
   command
-      ->add_flag("--code", arguments->wantsProgram,
-                 "Print the model as a program that predicts the response, a formula for 'column', in place "
-                 "of its tables")
+      .add_flag("--code", arguments->wantsProgram,
+                "Print the model as a program that predicts the response, a formula for 'column', in place "
+                "of its tables")
       ->excludes(results);
-  command->add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
-  command->callback([&server, arguments] { Run(server, *arguments); });
+  command.add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
+  command.callback([&server, arguments] { Run(server, *arguments); });
 }
+const Command kFit("fit", "Explain a column by others: by least squares, or as likely as can be", AddFit);
 
+}  // namespace
 }  // namespace zolt

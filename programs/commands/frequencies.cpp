@@ -94,15 +94,12 @@ void PrintMeasures(const std::vector<AssociationRecord>& measures) {
   table.Print();
 }
 
-}  // namespace
-
-void AddFrequency(CLI::App& app, const ServerAddress& server) {
+void AddFrequency(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
-  CLI::App* command = app.add_subcommand("frequency", "Count how often each value of a column occurs");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns)->required();
-  command->add_option("--bins", question->bins, "Show numbers with many values in so many bins");
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("columns", question->columns)->required();
+  command.add_option("--bins", question->bins, "Show numbers with many values in so many bins");
+  command.callback([&server, question] {
     constexpr int kManyValues = 50;
     Selection rows = question->Selected();
     rows.by.mergeLimit = question->bins > 0 ? question->bins : kManyValues;
@@ -114,37 +111,36 @@ void AddFrequency(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kFrequency("frequency", "Count how often each value of a column occurs", AddFrequency);
 
-void AddLevels(CLI::App& app, const ServerAddress& server) {
+void AddLevels(CLI::App& command, const ServerAddress& server) {
   struct Names {
     std::string table, column;
   };
   const auto names = std::make_shared<Names>();
-  CLI::App* command =
-      app.add_subcommand("levels", "Show the levels of text columns, which load --levels keeps");
-  command->add_option("table", names->table)->required();
-  command->add_option("column", names->column, "Show all levels of this column");
-  command->callback([&server, names] {
+  command.add_option("table", names->table)->required();
+  command.add_option("column", names->column, "Show all levels of this column");
+  command.callback([&server, names] {
     const std::vector<ColumnLevels> columns = AskClassLevels(server, names->table, Decode(names->column));
     if (names->column.empty()) return PrintClassColumns(columns);
     if (columns.empty()) throw std::runtime_error("The table keeps no levels of " + names->column + ".");
     PrintLevels(columns.front());
   });
 }
+const Command kLevels("levels", "Show the levels of text columns, which load --levels keeps", AddLevels);
 
-void AddCrossTab(CLI::App& app, const ServerAddress& server) {
+void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
-  CLI::App* command = app.add_subcommand("crosstab", "Count rows by the values of two columns together");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns, "The rows and the columns of the table")
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "The rows and the columns of the table")
       ->required()
       ->expected(2);
-  command->add_option("--mean", question->weight,
-                      "Show the mean of this column instead of the number of rows");
-  command->add_option("--by", question->by, "A table for each value of these columns")->delimiter(',');
-  command->add_flag("--shares", question->asShares, "Show the percentages of each row");
-  command->add_flag("--tests", question->withTests, "Add tests and measures of association");
-  command->callback([&server, question] {
+  command.add_option("--mean", question->weight,
+                     "Show the mean of this column instead of the number of rows");
+  command.add_option("--by", question->by, "A table for each value of these columns")->delimiter(',');
+  command.add_flag("--shares", question->asShares, "Show the percentages of each row");
+  command.add_flag("--tests", question->withTests, "Add tests and measures of association");
+  command.callback([&server, question] {
     constexpr int kManyValues = 50;
     Selection rows = question->Selected(question->by);
     rows.by.mergeLimit = kManyValues;
@@ -163,5 +159,7 @@ void AddCrossTab(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kCrossTab("crosstab", "Count rows by the values of two columns together", AddCrossTab);
 
+}  // namespace
 }  // namespace zolt

@@ -42,15 +42,12 @@ void AddRanking(CLI::App& command, GroupsArguments& arguments) {
   command.add_flag("--smallest", arguments.areSmallest, "Begin at the other end");
 }
 
-}  // namespace
-
-void AddDistinct(CLI::App& app, const ServerAddress& server) {
+void AddDistinct(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
-  CLI::App* command = app.add_subcommand("distinct", "Count the different values of columns");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns, "All columns by default");
-  command->add_option("--by", question->by, "Count them for each value of these columns")->delimiter(',');
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "All columns by default");
+  command.add_option("--by", question->by, "Count them for each value of these columns")->delimiter(',');
+  command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.insert(headings.end(), {{"Column"}, {"Different", kNumbers}, {"Missing", kNumbers}});
     TextTable table(headings);
@@ -66,14 +63,14 @@ void AddDistinct(CLI::App& app, const ServerAddress& server) {
     table.Print();
   });
 }
+const Command kDistinct("distinct", "Count the different values of columns", AddDistinct);
 
-void AddTop(CLI::App& app, const ServerAddress& server) {
+void AddTop(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
-  CLI::App* command = app.add_subcommand("top", "The values that occur most often, or that matter most");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns)->required();
-  AddRanking(*command, *question);
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("columns", question->columns)->required();
+  AddRanking(command, *question);
+  command.callback([&server, question] {
     TopQuestion wanted{.columns = Decode(question->columns), .ranking = question->Scores()};
     wanted.largest = question->areSmallest ? 0 : question->count;
     wanted.smallest = question->areSmallest ? question->count : 0;
@@ -84,15 +81,15 @@ void AddTop(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kTop("top", "The values that occur most often, or that matter most", AddTop);
 
-void AddGroups(CLI::App& app, const ServerAddress& server) {
+void AddGroups(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
-  CLI::App* command = app.add_subcommand("groups", "The groups of a table's rows, the best ones first");
-  AddRows(*command, *question);
-  command->add_option("columns", question->by, "Rows with the same values here are a group")->required();
-  AddRanking(*command, *question);
-  command->add_option("--keep", question->made, "Make a table of all groups with this name instead");
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("columns", question->by, "Rows with the same values here are a group")->required();
+  AddRanking(command, *question);
+  command.add_option("--keep", question->made, "Make a table of all groups with this name instead");
+  command.callback([&server, question] {
     const Selection rows = question->Selected(question->by);
     if (!question->made.empty()) {
       return KeepTable(server, AskGroupTable(server, rows, question->Scores()), question->made);
@@ -102,5 +99,7 @@ void AddGroups(CLI::App& app, const ServerAddress& server) {
     Print(AskGroups(server, rows, wanted).best);
   });
 }
+const Command kGroups("groups", "The groups of a table's rows, the best ones first", AddGroups);
 
+}  // namespace
 }  // namespace zolt

@@ -82,20 +82,20 @@ void Run(const ServerAddress& server, const Wishes& wishes) {
   }
 }
 
-}  // namespace
-
-void AddHandOver(CLI::App& app, const ServerAddress& server) {
+void AddHandOver(CLI::App& command, const ServerAddress& server) {
   const auto wishes = std::make_shared<Wishes>();
-  CLI::App* command = app.add_subcommand(
-      "hand-over", "Under mpiexec, with as many processes as the server has: give it a file that all reach");
-  command->add_option("file", wishes->path, "A CSV file whose first line names the columns, or a saved table")
+  command.add_option("file", wishes->path, "A CSV file whose first line names the columns, or a saved table")
       ->required();
-  command->add_option("table", wishes->table, "The name of the new table; that of its file by default");
-  AddTableOfFile(*command, *wishes);
-  command->add_option("--files", wishes->folder, "The folder where the table was saved, for its path there")
+  command.add_option("table", wishes->table, "The name of the new table; that of its file by default");
+  AddTableOfFile(command, *wishes);
+  command.add_option("--files", wishes->folder, "The folder where the table was saved, for its path there")
       ->type_name("FOLDER");
-  AddPassword(*command, wishes->passwordFile);
-  command->callback([&server, wishes] { Run(server, *wishes); });
+  AddPassword(command, wishes->passwordFile);
+  command.callback([&server, wishes] { Run(server, *wishes); });
 }
+const Command kHandOver(
+    "hand-over", "Under mpiexec, with as many processes as the server has: give it a file that all reach",
+    AddHandOver);
 
+}  // namespace
 }  // namespace zolt

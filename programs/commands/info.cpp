@@ -46,14 +46,13 @@ void DescribeTable(const ServerAddress& server, const std::string& name) {
   Show("Encoding", Utf8(table.info.encodingName));
 }
 
-}  // namespace
-
-void AddInfo(CLI::App& app, const ServerAddress& server) {
+void AddInfo(CLI::App& command, const ServerAddress& server) {
   const auto table = std::make_shared<std::string>();
-  CLI::App* command = app.add_subcommand("info", "Describe the server or a table");
-  command->add_option("table", *table);
-  command->callback(
+  command.add_option("table", *table);
+  command.callback(
       [&server, table] { table->empty() ? DescribeServer(server) : DescribeTable(server, *table); });
 }
+const Command kInfo("info", "Describe the server or a table", AddInfo);
 
+}  // namespace
 }  // namespace zolt

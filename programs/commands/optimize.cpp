@@ -22,24 +22,20 @@ std::pair<std::string, std::vector<double>> ReadSetting(const std::string& text)
   return {text.substr(0, end), values};
 }
 
-}  // namespace
-
-void AddOptimize(CLI::App& app, const ServerAddress& server) {
+void AddOptimize(CLI::App& command, const ServerAddress& server) {
   struct Options : TableRows {
     std::string program;
     std::vector<std::string> starts, lower, upper, by;
   };
   const auto options = std::make_shared<Options>();
-  CLI::App* command = app.add_subcommand(
-      "optimize", "Find the parameters for which the sum of _objfnc_ over all rows is largest");
-  AddRows(*command, *options);
-  command->add_option("program", options->program, "Such as '_objfnc_ = -(y - a - b*x)**2;'")->required();
-  command->add_option("--start", options->starts,
-                      "Values to start from, such as a=1,10; for all parameters or for none");
-  command->add_option("--min", options->lower, "The least value of a parameter, such as a=0");
-  command->add_option("--max", options->upper, "The largest value of a parameter");
-  command->add_option("--by", options->by, "Columns by which the table is partitioned")->delimiter(',');
-  command->callback([&server, options] {
+  AddRows(command, *options);
+  command.add_option("program", options->program, "Such as '_objfnc_ = -(y - a - b*x)**2;'")->required();
+  command.add_option("--start", options->starts,
+                     "Values to start from, such as a=1,10; for all parameters or for none");
+  command.add_option("--min", options->lower, "The least value of a parameter, such as a=0");
+  command.add_option("--max", options->upper, "The largest value of a parameter");
+  command.add_option("--by", options->by, "Columns by which the table is partitioned")->delimiter(',');
+  command.callback([&server, options] {
     OptimizeQuestion question{.program = Decode(options->program)};
     for (const std::string& start : options->starts) {
       const auto& [name, values] = ReadSetting(start);
@@ -63,5 +59,9 @@ void AddOptimize(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kOptimize("optimize",
+                        "Find the parameters for which the sum of _objfnc_ over all rows is largest",
+                        AddOptimize);
 
+}  // namespace
 }  // namespace zolt

@@ -116,16 +116,13 @@ void PrintPlot(const ScatterAnswer& answer) {
               kWidth - static_cast<int>(left.size()), right.c_str(), name.c_str());
 }
 
-}  // namespace
-
-void AddScatter(CLI::App& app, const ServerAddress& server) {
+void AddScatter(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
-  CLI::App* command = app.add_subcommand("scatter", "Draw the values of one column against another");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns, "The vertical and the horizontal one")
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "The vertical and the horizontal one")
       ->required()
       ->expected(2);
-  command->callback([&server, question] {
+  command.callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     const auto plots = AskScatter(
         server, question->Selected(),
@@ -134,31 +131,33 @@ void AddScatter(CLI::App& app, const ServerAddress& server) {
     for (const ScatterAnswer& plot : plots) PrintPlot(plot);
   });
 }
+const Command kScatter("scatter", "Draw the values of one column against another", AddScatter);
 
-void AddCorrelation(CLI::App& app, const ServerAddress& server) {
+void AddCorrelation(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
-  CLI::App* command = app.add_subcommand("correlation", "Correlations of numeric columns");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns, "All numeric columns by default");
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "All numeric columns by default");
+  command.callback([&server, question] {
     const std::vector<double> correlations =
         AskCorrelations(server, question->Selected(), Decode(question->columns));
     PrintCorrelations(NamesOf(server, *question), correlations);
   });
 }
+const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation);
 
-void AddRegression(CLI::App& app, const ServerAddress& server) {
+void AddRegression(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
-  CLI::App* command = app.add_subcommand("regression", "Fit a line or a curve of one column on another");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns, "The column to explain, and the one that explains it")
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "The column to explain, and the one that explains it")
       ->required()
       ->expected(2);
-  command->add_option("--order", question->order, "1: a line, 2 or 3: a curve")->check(CLI::Range(1, 3));
-  command->callback([&server, question] {
+  command.add_option("--order", question->order, "1: a line, 2 or 3: a curve")->check(CLI::Range(1, 3));
+  command.callback([&server, question] {
     const CurveQuestion curve{.order = question->order, .withFirst = true};
     PrintCurve(AskCurves(server, question->Selected(), Decode(question->columns), curve).at(0));
   });
 }
+const Command kRegression("regression", "Fit a line or a curve of one column on another", AddRegression);
 
+}  // namespace
 }  // namespace zolt

@@ -74,41 +74,38 @@ Text ReadProgram(const std::string& path) {
   return Decode(text);
 }
 
-}  // namespace
-
-void AddHead(CLI::App& app, const ServerAddress& server) {
+void AddHead(CLI::App& command, const ServerAddress& server) {
   struct Names {
     std::string table;
     Output output{.rows = 10};
   };
   const auto names = std::make_shared<Names>();
-  CLI::App* command = app.add_subcommand("head", "Show the first rows of a table");
-  command->add_option("table", names->table)->required();
-  command->add_flag("--csv", names->output.isCsv, "Write lines for other programs");
-  command->add_option("--rows", names->output.rows, "How many")->capture_default_str()->check(AtLeast(0));
-  command->callback([&server, names] {
+  command.add_option("table", names->table)->required();
+  command.add_flag("--csv", names->output.isCsv, "Write lines for other programs");
+  command.add_option("--rows", names->output.rows, "How many")->capture_default_str()->check(AtLeast(0));
+  command.callback([&server, names] {
     Show(*OpenRows(server, {.rows = {names->table}, .count = names->output.Most()}), names->output.isCsv);
   });
 }
+const Command kHead("head", "Show the first rows of a table", AddHead);
 
-void AddFetch(CLI::App& app, const ServerAddress& server) {
+void AddFetch(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
     std::vector<std::string> columns, order;
     std::int64_t first = 1;
     Output output;
   };
   const auto names = std::make_shared<Names>();
-  CLI::App* command = app.add_subcommand("fetch", "Show rows of a table");
-  AddRows(*command, *names);
-  command->add_option("columns", names->columns, "All columns by default");
-  command->add_option("--order", names->order, "Columns to sort by: -price turns one round")
+  AddRows(command, *names);
+  command.add_option("columns", names->columns, "All columns by default");
+  command.add_option("--order", names->order, "Columns to sort by: -price turns one round")
       ->delimiter(',')
       ->allow_extra_args(false);
-  command->add_option("--first", names->first, "Number of the first row")
+  command.add_option("--first", names->first, "Number of the first row")
       ->capture_default_str()
       ->check(AtLeast(1));
-  names->output.AddTo(*command);
-  command->callback([&server, names] {
+  names->output.AddTo(command);
+  command.callback([&server, names] {
     const RowQuestion question{.rows = names->Selected(),
                                .columns = Decode(names->columns),
                                .first = names->first - 1,
@@ -117,27 +114,27 @@ void AddFetch(CLI::App& app, const ServerAddress& server) {
     Show(*OpenRows(server, question), names->output.isCsv);
   });
 }
+const Command kFetch("fetch", "Show rows of a table", AddFetch);
 
-void AddScore(CLI::App& app, const ServerAddress& server) {
+void AddScore(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
     std::string program, file, copy;
     std::vector<std::string> columns, variables;
     Output output;
   };
   const auto names = std::make_shared<Names>();
-  CLI::App* command = app.add_subcommand("score", "Run a program over the rows of a table");
-  AddRows(*command, *names);
-  auto* what = command->add_option_group("what")->require_option(1);
+  AddRows(command, *names);
+  auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("program", names->program, "ratio = a / b; if ratio > 2 then high = 1");
   what->add_option("--file", names->file, "The program is in a file");
   const auto addList = [&](const char* name, std::vector<std::string>& list, const char* help) {
-    command->add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
+    command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
   };
   addList("--keep", names->columns, "Columns of the table that are wanted, too");
   addList("--only", names->variables, "Variables that are wanted; all that get a value by default");
-  command->add_option("--into", names->copy, "Make a table of this name instead of showing the rows");
-  names->output.AddTo(*command);
-  command->callback([&server, names] {
+  command.add_option("--into", names->copy, "Make a table of this name instead of showing the rows");
+  names->output.AddTo(command);
+  command.callback([&server, names] {
     const ScoreQuestion question{names->Selected(),
                                  names->file.empty() ? Decode(names->program) : ReadProgram(names->file),
                                  Decode(names->columns), Decode(names->variables)};
@@ -147,5 +144,7 @@ void AddScore(CLI::App& app, const ServerAddress& server) {
     KeepTable(server, AskScoredTable(server, question), names->copy);
   });
 }
+const Command kScore("score", "Run a program over the rows of a table", AddScore);
 
+}  // namespace
 }  // namespace zolt

@@ -5,23 +5,23 @@
 #include "programs/commands/text_table.h"
 
 namespace zolt {
+namespace {
 
-void AddSmooth(CLI::App& app, const ServerAddress& server) {
+void AddSmooth(CLI::App& command, const ServerAddress& server) {
   struct Options : TableRows {
     std::string y;
     std::vector<std::string> x;
     int points = 21;
   };
   const auto options = std::make_shared<Options>();
-  CLI::App* command = app.add_subcommand("smooth", "Draw a smooth curve through noisy points");
-  AddRows(*command, *options);
-  command->add_option("y", options->y)->required();
-  command->add_option("x", options->x, "Columns on which it may depend, each with a curve of its own")
+  AddRows(command, *options);
+  command.add_option("y", options->y)->required();
+  command.add_option("x", options->x, "Columns on which it may depend, each with a curve of its own")
       ->required();
-  command->add_option("--points", options->points, "Of a curve")
+  command.add_option("--points", options->points, "Of a curve")
       ->check(CLI::Range(2, 10'000).description(""))
       ->capture_default_str();
-  command->callback([&server, options] {
+  command.callback([&server, options] {
     SmoothingQuestion question{.columns = Decode(options->x), .onlyFirst = true};
     question.columns.insert(question.columns.begin(), Decode(options->y));
     question.parameters.points = options->points;
@@ -41,5 +41,7 @@ void AddSmooth(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kSmooth("smooth", "Draw a smooth curve through noisy points", AddSmooth);
 
+}  // namespace
 }  // namespace zolt

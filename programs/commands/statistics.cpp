@@ -114,16 +114,13 @@ void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question
   table->Print();
 }
 
-}  // namespace
-
-void AddSummary(CLI::App& app, const ServerAddress& server) {
+void AddSummary(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<StatisticsQuestion>();
-  CLI::App* command = app.add_subcommand("summary", "Statistics of a table's numeric columns");
-  AddRows(*command, *question);
-  command->add_option("columns", question->columns, "All numeric columns by default");
-  command->add_option("--by", question->by, "Statistics for each value of these columns")->delimiter(',');
-  command->add_flag("--all", question->all, "All statistics")->excludes("--by");
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "All numeric columns by default");
+  command.add_option("--by", question->by, "Statistics for each value of these columns")->delimiter(',');
+  command.add_flag("--all", question->all, "All statistics")->excludes("--by");
+  command.callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     if (!question->by.empty()) {
       PrintGroups(server, *question, columns);
@@ -134,21 +131,21 @@ void AddSummary(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kSummary("summary", "Statistics of a table's numeric columns", AddSummary);
 
-void AddCount(CLI::App& app, const ServerAddress& server) {
+void AddCount(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<StatisticsQuestion>();
-  CLI::App* command = app.add_subcommand("count", "Count the rows of a table");
-  AddRows(*command, *question);
-  command->callback([&server, question] {
+  AddRows(command, *question);
+  command.callback([&server, question] {
     std::printf("%lld\n", static_cast<long long>(AskNumRows(server, question->Selected())));
   });
 }
+const Command kCount("count", "Count the rows of a table", AddCount);
 
-void AddColumns(CLI::App& app, const ServerAddress& server) {
+void AddColumns(CLI::App& command, const ServerAddress& server) {
   const auto name = std::make_shared<std::string>();
-  CLI::App* command = app.add_subcommand("columns", "Describe the columns of a table");
-  command->add_option("table", *name)->required();
-  command->callback([&server, name] {
+  command.add_option("table", *name)->required();
+  command.callback([&server, name] {
     TextTable table({{"Column"}, {"Type"}, {"Bytes", kNumbers}, {"Format"}, {"Label"}});
     for (const auto& [record, label] : AskColumnInfo(server, *name)) {
       const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
@@ -158,5 +155,7 @@ void AddColumns(CLI::App& app, const ServerAddress& server) {
     table.Print();
   });
 }
+const Command kColumns("columns", "Describe the columns of a table", AddColumns);
 
+}  // namespace
 }  // namespace zolt

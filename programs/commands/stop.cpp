@@ -4,12 +4,15 @@
 #include "programs/commands/command.h"
 
 namespace zolt {
+namespace {
 
-void AddStop(CLI::App& app, const ServerAddress& server) {
-  app.add_subcommand("stop", "Stop the server")->callback([&server] {
+void AddStop(CLI::App& command, const ServerAddress& server) {
+  command.callback([&server] {
     StopServer(server);
     std::puts("The server is stopping.");
   });
 }
+const Command kStop("stop", "Stop the server", AddStop);
 
+}  // namespace
 }  // namespace zolt

@@ -4,7 +4,6 @@
 #include "client/files.h"
 #include "client/load.h"
 #include "client/tables.h"
-#include "host/api/formats.h"
 #include "programs/commands/command.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
@@ -34,43 +33,20 @@ void PrintTables(const std::vector<TableDescription>& tables) {
   lines.Print();
 }
 
-}  // namespace
-
-void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
-  std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
-              CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
-}
-
-std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
-
-LoadOptions TableOfFile::Options() const {
-  return {.where = Decode(where), .withLevels = withLevels, .compress = compress, .label = Decode(label)};
-}
-
-void AddTableOfFile(CLI::App& command, TableOfFile& table) {
-  AddWhere(command, table.where);
-  command.add_option("--label", table.label, "What the table is about");
-  command.add_flag("--compress", table.compress, "Keep the rows compressed");
-  command.add_flag("--levels", table.withLevels,
-                   "Keep the levels of the text columns; the table then takes no more rows");
-}
-
-void AddLoad(CLI::App& app, const ServerAddress& server) {
+void AddLoad(CLI::App& command, const ServerAddress& server) {
   struct Wishes : TableOfFile {
     std::string file, passwordFile;
   };
   const auto wishes = std::make_shared<Wishes>();
-  CLI::App* command =
-      app.add_subcommand("load", "Load a CSV file into a new table, or a table that was saved");
   command
-      ->add_option("file", wishes->file,
-                   "A CSV file whose first line names the columns, or a saved table: its path in the folder "
-                   "of the server, with .ulbhdat at its end")
+      .add_option("file", wishes->file,
+                  "A CSV file whose first line names the columns, or a saved table: its path in the folder "
+                  "of the server, with .ulbhdat at its end")
       ->required();
-  command->add_option("table", wishes->table, "The name of a new table; a saved one has that of its file");
-  AddTableOfFile(*command, *wishes);
-  AddPassword(*command, wishes->passwordFile);
-  command->callback([&server, wishes] {
+  command.add_option("table", wishes->table, "The name of a new table; a saved one has that of its file");
+  AddTableOfFile(command, *wishes);
+  AddPassword(command, wishes->passwordFile);
+  command.callback([&server, wishes] {
     const LoadOptions options = wishes->Options();
     if (IsTableFile(wishes->file)) {
       if (!wishes->table.empty()) throw CLI::ValidationError("A saved table has the name of its file.");
@@ -83,16 +59,19 @@ void AddLoad(CLI::App& app, const ServerAddress& server) {
     }
   });
 }
+const Command kLoad("load", "Load a CSV file into a new table, or a table that was saved", AddLoad);
 
-void AddTables(CLI::App& app, const ServerAddress& server) {
-  app.add_subcommand("tables", "List the tables")->callback([&server] { PrintTables(AskTables(server)); });
+void AddTables(CLI::App& command, const ServerAddress& server) {
+  command.callback([&server] { PrintTables(AskTables(server)); });
 }
+const Command kTables("tables", "List the tables", AddTables);
 
-void AddDrop(CLI::App& app, const ServerAddress& server) {
+void AddDrop(CLI::App& command, const ServerAddress& server) {
   const auto table = std::make_shared<std::string>();
-  CLI::App* command = app.add_subcommand("drop", "Drop a table");
-  command->add_option("table", *table)->required();
-  command->callback([&server, table] { AskDrop(server, *table); });
+  command.add_option("table", *table)->required();
+  command.callback([&server, table] { AskDrop(server, *table); });
 }
+const Command kDrop("drop", "Drop a table", AddDrop);
 
+}  // namespace
 }  // namespace zolt

@@ -88,13 +88,10 @@ void Print(const std::vector<ReceivedNode>& nodes, std::int32_t number) {
   for (const std::int32_t child : node.children) Print(nodes, child);
 }
 
-}  // namespace
-
-void AddTree(CLI::App& app, const ServerAddress& server) {
+void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
-  CLI::App* command = app.add_subcommand("tree", "Grow a tree that tells a column from others");
-  AddTreeOptions(*command, *options);
-  command->callback([&server, options] {
+  AddTreeOptions(command, *options);
+  command.callback([&server, options] {
     TreeWish wish = options->Wish();
     if (!options->scores.empty()) {
       wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kScore | QJPLIM_DTREE_PARMS::kAsTable;
@@ -112,21 +109,21 @@ void AddTree(CLI::App& app, const ServerAddress& server) {
     std::printf("\nKept as %s\n", AskTree(server, options->Selected(), wish).model.c_str());
   });
 }
+const Command kTree("tree", "Grow a tree that tells a column from others", AddTree);
 
-void AddForest(CLI::App& app, const ServerAddress& server) {
+void AddForest(CLI::App& command, const ServerAddress& server) {
   struct Options : TreeOptions {
     int trees = 100;
     double seed = 1;
   };
   const auto options = std::make_shared<Options>();
   options->levels = 10;
-  CLI::App* command = app.add_subcommand("forest", "Grow many trees that vote on a column");
-  AddTreeOptions(*command, *options);
-  command->add_option("--trees", options->trees)
+  AddTreeOptions(command, *options);
+  command.add_option("--trees", options->trees)
       ->check(CLI::Range(1, 10'000).description(""))
       ->capture_default_str();
-  command->add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
-  command->callback([&server, options] {
+  command.add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
+  command.callback([&server, options] {
     TreeWish wish = options->Wish();
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;
@@ -140,5 +137,7 @@ void AddForest(CLI::App& app, const ServerAddress& server) {
     if (!reply.made.empty()) std::printf("\nKept as %s\n", reply.made.c_str());
   });
 }
+const Command kForest("forest", "Grow many trees that vote on a column", AddForest);
 
+}  // namespace
 }  // namespace zolt
