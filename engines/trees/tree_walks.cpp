@@ -11,21 +11,21 @@ constexpr std::int32_t kNotAsked = -2;
 // That a node remembers. A forest has many nodes and a table may have many levels, too many for all of them.
 constexpr std::uint32_t kMostRoutes = 4096;
 
-double KeyOf(double number) { return IsMissing(number) ? -kLargest : number; }
+double OrderOf(double number) { return IsMissing(number) ? -kLargest : number; }
 
 }  // namespace
 
 void ByLevel::Add(std::string_view text, std::int32_t what) {
-  texts.emplace(TrimBlanks(text), what);
-  if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(KeyOf(*number), what);
+  texts.emplace(KeyOf(text), what);
+  if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(OrderOf(*number), what);
 }
 
 std::int32_t ByLevel::Find(std::string_view text, std::optional<double> number,
                            std::int32_t otherwise) const {
-  const auto known = texts.find(TrimBlanks(text));
+  const auto known = texts.find(KeyOf(text));
   if (known != texts.end()) return known->second;
   if (!number) return otherwise;
-  const double key = KeyOf(*number);
+  const double key = OrderOf(*number);
   const auto nearest = numbers.lower_bound(key - kRounding);
   return nearest != numbers.end() && nearest->first - key < kRounding ? nearest->second : otherwise;
 }
@@ -57,7 +57,8 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
       target(itsTarget),
       skipsMissing(leavesMissing),
       isNominal(columns.size()),
-      isRead(columns.size()) {
+      isRead(columns.size()),
+      targetLevels(columns[target].place.isText) {
   for (const TreeModel& tree : forest.trees) {
     std::vector<Step>& steps = trees.emplace_back();
     for (const TreeNode& node : tree.nodes) {
@@ -66,7 +67,9 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
       if (node.IsLeaf()) continue;
       step.column = node.column;
       step.isNominal = node.isNominal;
-      (node.isNominal ? isNominal : isRead)[static_cast<std::size_t>(node.column)] = true;
+      const auto column = static_cast<std::size_t>(node.column);
+      (node.isNominal ? isNominal : isRead)[column] = true;
+      step.byLevel = ByLevel(columns[column].place.isText);
       double most = 0;
       for (const std::int32_t child : node.children) {
         const TreeNode& there = tree.nodes[static_cast<std::size_t>(child)];

@@ -338,6 +338,14 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   EXPECT_GT(right, 500);
 }
 
+TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
+  AddTable("T", {{U"x", {"a", " a", "a", " a"}}, {U"y", {"b", " b", "b", " b"}}}, {});
+  const TreeWish wish = Growing(U"y", Parms::kAsTable);
+  const TreeReply tree = AskTree(address, {"T"}, wish);
+  EXPECT_EQ(tree.score->scoreError, 0);
+  EXPECT_EQ(AskNumRows(address, {tree.scored, U"_TargetName_ = ' b'"}), 2);
+}
+
 TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
   std::vector<std::string> known, other;
   std::vector<double> y, truth;
