@@ -7,6 +7,7 @@
 #include "actions/models/actions.h"
 #include "actions/models/fit_question.h"
 #include "engines/objective.h"
+#include "engines/search/shared_search.h"
 #include "request/reply.h"
 #include "request/tables.h"
 #include "results/optimum_tables.h"
@@ -222,17 +223,14 @@ class Optimization {
                ObjectiveRows& itsRows)
       : ccx(request), question(itsQuestion), plan(itsPlan), rows(itsRows) {}
 
-  // Nothing is found when there are no rows and that is fine, nor where no client waits for it. The search is
-  // that of one process, which can be left at any time. The others only add up what it asks for.
+  // Nothing is found when there are no rows and that is fine, nor where no client waits for it.
   Status Run(std::optional<Optimum>& found) {
     Optimum optimum;
     std::vector<double> x;
     RETURN_IF_FAILED(TryStarts(optimum.starts, x));
     if (x.empty()) return {};
-    if (!ccx.instance.TalksToClients()) return AddUpForSearch(x);
-    const Status status = Supervise(ccx, [&] { return Search(x, optimum); });
-    RETURN_IF_FAILED(isOver ? status : Ask(status, std::vector<double>(x.size(), kMissing)));
-    found = std::move(optimum);
+    RETURN_IF_FAILED(passes.Run([&] { return Search(x, optimum); }));
+    if (ccx.instance.TalksToClients()) found = std::move(optimum);
     return {};
   }
 
@@ -259,24 +257,6 @@ class Optimization {
     }
     for (const std::size_t place : plan.places) optimum.isActive.push_back(search.IsActive(place));
     return {};
-  }
-
-  // Tells the other processes where to add up rows: at no point when the search is over, as it is when this
-  // fails.
-  Status Ask(Status status, std::vector<double> point) {
-    Communicator& grid = ccx.Grid();
-    status = PassOn(grid, grid.Size() - 1, status, std::as_writable_bytes(std::span(point)));
-    isOver = status.Failed();
-    return status;
-  }
-  Status AddUpForSearch(std::vector<double> point) {
-    Communicator& grid = ccx.Grid();
-    for (;;) {
-      RETURN_IF_FAILED(PassOn(grid, grid.Size() - 1, {}, std::as_writable_bytes(std::span(point))));
-      if (IsMissing(point.front())) return {};
-      ConstrainedSearch::Values nobodys;
-      (void)AddUp(point, nobodys);  // the search knows how it went
-    }
   }
 
   std::vector<double> Start(std::size_t number) const {
@@ -327,12 +307,9 @@ class Optimization {
   std::optional<ConstrainedSearch::Values> At(const std::vector<double>& point, Status& status) {
     const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - begin;
     if (spent.count() > plan.seconds) return {};
-    ConstrainedSearch::Values values;
-    status = AttemptTogether(ccx.Grid(), [&] {
-      RETURN_IF_FAILED(Ask({}, point));
-      return AddUp(point, values);
-    });
+    status = passes.Ask(point);
     if (status.Failed()) return {};
+    ConstrainedSearch::Values values = std::move(last);
     const auto turn = [&](double& value) { value = IsMissing(value) ? value : -value / plan.rows; };
     turn(values.value);
     std::ranges::for_each(values.gradient, turn);
@@ -389,7 +366,11 @@ class Optimization {
   const Plan& plan;
   ObjectiveRows& rows;
   std::vector<std::int64_t> rowsUsed;  // by evaluation
-  bool isOver = false;                 // the search, for the other processes too
+  ConstrainedSearch::Values last{kMissing, {}, {}};
+  SharedSearch passes{ccx, [this](std::span<const double> point) {
+                        last = {kMissing, {}, {}};
+                        return AddUp({point.begin(), point.end()}, last);
+                      }};
   const std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 };
 

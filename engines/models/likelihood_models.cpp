@@ -7,6 +7,7 @@
 
 #include "engines/models/fit_design.h"
 #include "engines/models/likelihood_rows.h"
+#include "engines/search/shared_search.h"
 #include "groups/bytes.h"
 #include "groups/scan_groups.h"
 #include "host/api/missing.h"
@@ -57,13 +58,15 @@ class GroupSearch {
     if (IsRunning()) search->Stop(why);
   }
 
-  LikelihoodPoint Point() const {
-    if (!IsRunning()) return {};
-    LikelihoodPoint point{std::vector<double>(columns.from.size())};
+  // Behind those of other groups: the number of its parameters, their values by the columns, and the scale.
+  void AddPoint(std::vector<double>& points) const {
+    points.push_back(IsRunning() ? Count() : 0);
+    if (!IsRunning()) return;
+    const std::size_t first = points.size();
+    points.resize(first + columns.from.size());
     const std::vector<double>& parameters = search->Point();
-    for (std::size_t i = 0; i < used.size(); ++i) point.parameters[PlaceInPoint(i)] = parameters[i];
-    if (HasScale()) point.scale = parameters.back();
-    return point;
+    for (std::size_t i = 0; i < used.size(); ++i) points[first + PlaceInPoint(i)] = parameters[i];
+    points.push_back(HasScale() ? parameters.back() : 1);
   }
 
   void Tell(const LikelihoodSums& sums) {
@@ -249,24 +252,6 @@ struct SharedGroups {
     return {};
   }
 };
-struct SharedPoints {
-  std::vector<LikelihoodPoint>& points;
-
-  void Save(std::vector<std::byte>& bytes) const {
-    for (const auto& [parameters, scale] : points) {
-      Append(bytes, parameters);
-      Append(bytes, scale);
-    }
-  }
-  Status Merge(std::span<const std::byte> bytes) {
-    points.clear();
-    while (!bytes.empty()) {
-      auto& [parameters, scale] = points.emplace_back();
-      if (!TakeValue(bytes, parameters) || !TakeValue(bytes, scale)) return ZOLT_E_INVALID_OPTION;
-    }
-    return {};
-  }
-};
 
 class LikelihoodFitter {
  public:
@@ -295,16 +280,7 @@ class LikelihoodFitter {
       rows.emplace(ccx, design, fitted.columns, shifts, likelihood.family, groups);
       return Status();
     }));
-    if (ccx.Grid().Maximum(HasManyRows()) != 0) {
-      RETURN_IF_FAILED(Search(kPart));
-      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Continue(); }));
-    }
-    RETURN_IF_FAILED(Search(1));
-    if (options.stayLevel) {
-      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Select(); }));
-      RETURN_IF_FAILED(Search(1));
-    }
-    return ForEachSearch([](GroupSearch& each, std::size_t) { each.Finish(); });
+    return passes.Run([&] { return SearchAll(); });
   }
 
  private:
@@ -339,26 +315,33 @@ class LikelihoodFitter {
     return {};
   }
 
-  // Only the process that talks to the client has some. Collective.
+  Status SearchAll() {
+    if (HasManyRows()) {
+      RETURN_IF_FAILED(Search(kPart));
+      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Continue(); }));
+    }
+    RETURN_IF_FAILED(Search(1));
+    if (options.stayLevel) {
+      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Select(); }));
+      RETURN_IF_FAILED(Search(1));
+    }
+    return ForEachSearch([](GroupSearch& each, std::size_t) { each.Finish(); });
+  }
+
   template <typename Work>
   Status ForEachSearch(Work work) {
-    return Agreed(ccx, [&] {
-      return RunJobs(ccx.Workers(), searches.size(), searches.size(),
-                     [&](std::size_t i) { return work(*searches[i], i), Status(); });
-    });
+    return RunJobs(ccx.Workers(), searches.size(), searches.size(),
+                   [&](std::size_t i) { return work(*searches[i], i), Status(); });
   }
 
   // All models take a step with each pass over the rows, of which one in `part` counts.
   Status Search(std::size_t part) {
     const Clock::time_point begin = Clock::now();
-    for (;;) {
-      std::vector<LikelihoodPoint> points;
-      for (const auto& search : searches) points.push_back(search->Point());
-      SharedPoints shared{points};
-      RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
-      const auto isWanted = [](const LikelihoodPoint& each) { return !each.parameters.empty(); };
-      if (std::ranges::none_of(points, isWanted)) return {};
-      RETURN_IF_FAILED(rows->Find(points, part));
+    const auto isRunning = [](const auto& search) { return search->IsRunning(); };
+    while (std::ranges::any_of(searches, isRunning)) {
+      std::vector<double> asked{static_cast<double>(part)};
+      for (const auto& search : searches) search->AddPoint(asked);
+      RETURN_IF_FAILED(passes.Ask(asked));
       const std::chrono::duration<double> taken = Clock::now() - begin;
       const bool isLate = taken.count() > likelihood.mostSeconds;
       RETURN_IF_FAILED(ForEachSearch([&](GroupSearch& each, std::size_t i) {
@@ -369,6 +352,21 @@ class LikelihoodFitter {
         if (each.IsRunning()) each.Tell(found);
       }));
     }
+    return {};
+  }
+
+  // What the searches ask for: the part of the rows that counts, and their points.
+  Status Find(std::span<const double> asked) {
+    const auto part = static_cast<std::size_t>(asked.front());
+    asked = asked.subspan(1);
+    points.clear();
+    while (!asked.empty()) {
+      const auto count = static_cast<std::size_t>(asked.front());
+      points.push_back(count > 0 ? LikelihoodPoint{asked.subspan(1, count), asked[1 + count]}
+                                 : LikelihoodPoint());
+      asked = asked.subspan(count > 0 ? count + 2 : 1);
+    }
+    return rows->Find(points, part);
   }
 
   RequestContext& ccx;
@@ -379,7 +377,9 @@ class LikelihoodFitter {
   Shifts shifts;
   GroupKeys groups;  // by their models
   std::optional<LikelihoodRows> rows;
-  std::vector<std::unique_ptr<GroupSearch>> searches;  // by their models
+  std::vector<LikelihoodPoint> points;                 // by their models
+  std::vector<std::unique_ptr<GroupSearch>> searches;  // the same, where the client is talked to
+  SharedSearch passes{ccx, [this](std::span<const double> asked) { return Find(asked); }};
 };
 
 }  // namespace

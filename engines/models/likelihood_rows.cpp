@@ -121,9 +121,7 @@ class Evaluator {
   SumsAt At(std::uint32_t model, std::vector<double>& sums) const {
     return {sums.data() + question.places[model], question.columns[model]};
   }
-  const std::vector<double>& ParametersOf(std::size_t i) const {
-    return question.points[models[i]].parameters;
-  }
+  std::span<const double> ParametersOf(std::size_t i) const { return question.points[models[i]].parameters; }
   double ScaleOf(std::size_t i) const { return question.points[models[i]].scale; }
   const double* Number(std::size_t place) const { return numbers + place * stride; }
   const double* NumberOr(std::size_t place, const Column& usual) const {
@@ -184,7 +182,7 @@ void Evaluator::Choose(const DenseRows& rows) {
 }
 
 void Evaluator::PredictTogether() {
-  const std::vector<double>& parameters = ParametersOf(0);
+  const std::span<const double> parameters = ParametersOf(0);
   std::copy_n(NumberOr(layout.offset, zeros), count, predictors.begin());
   for (std::size_t k = 0; k < layout.plainCount; ++k) {
     AddTimes(parameters[k], Number(layout.plain + k), count, predictors.data());

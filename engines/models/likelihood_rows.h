@@ -15,7 +15,8 @@
 namespace zolt {
 
 struct LikelihoodPoint {
-  std::vector<double> parameters{};  // by the columns of the model, after their shifts. Empty: none is wanted
+  std::span<const double>
+      parameters{};  // by the columns of the model, after their shifts. Empty: none is wanted
   double scale = 1;
 };
 
