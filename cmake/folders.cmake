@@ -65,6 +65,15 @@ function(zolt_status_names)
 endfunction()
 zolt_status_names()
 
+# A line for each folder of actions, by which server/actions.cpp finds what they have.
+function(zolt_action_families)
+  file(GLOB lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/actions/*/actions.cpp)
+  list(TRANSFORM lists REPLACE ".*/([^/]*)/actions.cpp" "FAMILY(\\1)\n")
+  list(JOIN lists "" families)
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/server/families.def CONTENT "${families}" @ONLY)
+endfunction()
+zolt_action_families()
+
 set(ZOLT_UNIT 1 CACHE STRING "About how many sources of a directory are compiled as one")
 
 # With 8, building everything takes a third of the time; with 1, building what was changed does. Sources that

@@ -1,4 +1,4 @@
-// What clients ask for: QJPLIM_ACTION::action. server/actions.cpp tells what the server does then.
+// What clients ask for: QJPLIM_ACTION::action. The folders of actions/ tell what the server does then.
 #pragma once
 
 #include <cstdint>

@@ -1,37 +1,9 @@
 // The actions that a client may ask for.
 #pragma once
 
-#include <cstdint>
-#include <span>
-#include <string_view>
-
-#include "request/access.h"
-#include "request/request.h"
+#include "request/action.h"
 
 namespace zolt {
-
-struct Action {
-  // How many requests may run at once is limited, but not for those that only look at the server.
-  enum class Admission { Counted, FreeWithoutBody, Free };
-  // Some clients are connected to the workers too, which then say whether the request may use its table. What
-  // follows comes from all processes or from the General alone.
-  enum class Reply { FromAll, FromGeneral };
-
-  std::int32_t code;
-  std::string_view name;  // in the action log; without one the code stands there
-  Admission admission;
-  // Answers the client, or leaves that to the caller, who replies the status. All processes of the request
-  // run it; only one of them has a client to talk to.
-  Status (*run)(RequestContext& ccx);
-  TableUse use = TableUse::None;  // of the table that the request names
-  Reply reply = Reply::FromAll;
-  GivesTable result = GivesTable::Never;
-  // Challenges the client for a right to the server, as `run` does. Called before the other processes come.
-  Status (*ask)(RequestContext& ccx) = nullptr;
-
-  // Whether nobody comes to it who hasn't proved a right.
-  bool IsProtected() const { return ask || (use != TableUse::None && use != TableUse::Look); }
-};
 
 std::span<const Action> Actions();
 

@@ -11,14 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "actions/derived/wire.h"
-#include "actions/distributions/wire.h"
 #include "actions/files/wire.h"
-#include "actions/groups/wire.h"
-#include "actions/models/wire.h"
-#include "actions/rows/wire.h"
-#include "actions/stats/wire.h"
-#include "actions/trees/wire.h"
 #include "client/administration.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
@@ -29,93 +22,20 @@
 #include "tables/columns/row_layout.h"
 #include "tests/marked_file.h"
 #include "tests/server/grid_fixture.h"
-
-// The smallest parameters leave out most fields.
-#pragma GCC diagnostic ignored "-Wmissing-field-initializers"
+#include "tests/server/smallest_requests.h"
 
 namespace zolt {
 namespace {
 
-// What follows the request and the proof of its right, in the order of the arguments.
-template <typename... Parts>
-std::string Says(const Parts&... parts) {
-  std::string bytes;
-  (bytes.append(reinterpret_cast<const char*>(&parts), sizeof parts), ...);
-  return bytes;
+// In an order that doesn't depend on the linker.
+const std::vector<Smallest>& AllSmallest() {
+  static const std::vector<Smallest> all = [] {
+    std::vector<Smallest> sorted = SmallestRequests::Known();
+    std::ranges::sort(sorted, {}, &Smallest::action);
+    return sorted;
+  }();
+  return all;
 }
-
-struct Smallest {
-  std::int32_t action;
-  std::string parameters{};
-  bool tellsStorage = false;  // how rows are kept, beside what is in them
-  std::int32_t begin = 0;     // of the answer: the status, or how far the server is
-  bool needsPartitions = false;
-};
-
-// The smallest valid request for each action that reads the table of its header: columns `kind`, `x` and `y`.
-// The header names x and y as well.
-const Smallest kSmallest[] = {
-    {action::summary, Says(QJPLIM_SUMMARY_PARMS{})},
-    {action::histogram, Says(QJPLIM_HISTOGRAM_PARMS{.var = U"x", .xMin = kMissing, .xMax = kMissing})},
-    {action::kernelDensityEstimation,
-     Says(QJPLIM_KDE_PARMS{.var = U"x", .lowerBound = kMissing, .upperBound = kMissing})},
-    {action::boxPlot, Says(QJPLIM_BOXPLOT_PARMS{.outlierBins = 2})},
-    {action::percentiles, Says(QJPLIM_PERCENTILE_PARMS{})},
-    {action::frequency, Says(QJPLIM_FREQ_PARMS{.varNameCount = 1, .varNameChars = 5}, U"kind")},
-    {action::regression},
-    {action::correlation, Says(QJPLIM_CORR_PARMS{})},
-    {action::columnInfo},
-    {action::groupBy, Says(QJPLIM_GROUPBY_PARMS{.varNameCount = 1, .varNameChars = 2}, U'x', U'\0')},
-    {action::topK, Says(QJPLIM_TOPK_PARMS{.k1 = 2, .k2 = 2})},
-    {action::distinctCount, Says(QJPLIM_DISTINCT_COUNT_PARMS{})},
-    {action::fetchRows, Says(QJPLIM_FETCH_PARMS{.to = 9})},
-    {action::fetchRowsOBY, Says(QJPLIM_FETCH_PARMS{.from = 1})},
-    // A field and a result, but no records.
-    {action::streamScore, Says(std::array{1, 2}, U'x', U'\0', std::array{1, 0, 8, 1, 2}, U'z', U'\0',
-                               std::int32_t{4}, std::array{U'z', U'=', U'x', U';'}, std::int32_t{0})},
-    {action::scatterPlot, Says(QJPLIM_SCATTERPLOT_PARMS{.yName = U"y", .xName = U"x"})},
-    {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},
-    {action::numRows},
-    {action::classLevels},
-    {action::dimensionInfo, {}, false, static_cast<std::int32_t>(ZOLT_E_REQUEST_81B.Code())},
-    {action::regCorr, Says(QJPLIM_REG_CORR_PARMS{.order = 1})},
-    {action::addSortOrder, Says(QJPLIM_SORT_PARMS{.nameCount = 1, .nameChars = 2}, U'x', U'\0', '\0'), false,
-     1},
-    {action::sortOrderInfo},
-    {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
-    {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},
-    {action::pSpline, Says(QJPLIM_PSPLINE_PARMS{.splines = 2})},
-    {action::optimize,
-     Says(QJPLIM_OPTIMIZE_PARMS{.optimizeFlags = QJPLIM_OPTIMIZE_PARMS::kEmptyIsFine,
-                                .maximumIterations = kMissing,
-                                .maximumFunctionCalls = kMissing,
-                                .gradientTolerance = kMissing,
-                                .programLength = 14},
-          std::array{U'_', U'o', U'b', U'j', U'f', U'n', U'c', U'_', U'=', U'-', U'm', U'*', U'm', U';'})},
-    {action::assess, Says(QJPLIM_ASSESS_PARMS{.yVarName = U"y"})},
-    {action::decisionTree,
-     Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
-    {action::randomForest,
-     Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},
-          RandomForestOptions{.flags = RandomForestOptions::kTreeInfo, .nTree = 3, .seed = 1})},
-    {action::score, Says(QJPLIM_SCORE_PARMS{.programChars = 4}, std::array{U'z', U'=', U'x', U';'})},
-    {action::realScatterPlot, Says(QJPLIM_SCATTERPLOTREAL_PARMS{})},
-    {action::parallelCoord,
-     Says(QJPLIM_PARALLELCOORDINATES_PARMS{.varNameCount = 2, .varNameChars = 4}, U'x', U'\0', U'y', U'\0')},
-    {action::saveTable, Says(QJPLIM_SAVE_PARMS{.path = U"t", .replace = 1, .fullPath = 1}, FileKeyHead{}),
-     true},
-    {action::exportTable, Says(std::int32_t{0}, std::int32_t{0}), true},
-    {action::partitionInfo, {}, true},
-    {action::distributionInfo, {}, true},
-    {action::fitModel, Says(QJPLIM_FITMODEL_PARMS{.effectCount = 1, .responseVar = U"y"},
-                            QJPLIM_EFFECT_PARMS{.varCount = 1}, std::int32_t{2}, std::int32_t{0})},
-    {action::partDistinct, Says(QJPLIM_PART_DISTINCT_PARMS{}), false, 0, true},
-    {action::partitionTable, Says(QJPLIM_PARTITION_PARMS{}), true},
-    {action::deriveTable, Says(QJPLIM_DERIVE_PARMS{}), true},
-    {action::defineSchema, Says(QJPLIM_SCHEMA_PARMS{}), true},
-    {action::compress, {}, true},
-    {action::uncompress, {}, true},
-};
 
 // Whether answers are the same but for the last digits of numbers.
 bool IsSame(const std::string& a, const std::string& b) {
@@ -247,7 +167,7 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
       Load(seen, isAlone ? std::span<const Row>() : kHidden, partitionBy);
       if (!isAlone) hide();
       std::size_t next = 0;
-      for (const Smallest& question : kSmallest) {
+      for (const Smallest& question : AllSmallest()) {
         const std::string answer = Ask(question, way);
         const bool mayFail =
             question.tellsStorage || seen.empty() || (question.needsPartitions && partitionBy.empty());
@@ -266,11 +186,18 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
 };
 INSTANTIATE_TEST_SUITE_P(Processes, EveryActionTest, testing::Values(1, 2, 5));
 
+TEST(Actions, HaveCodesOfTheirOwn) {
+  std::vector<std::int32_t> codes;
+  for (const Action& known : Actions()) codes.push_back(known.code);
+  std::ranges::sort(codes);
+  EXPECT_EQ(std::ranges::adjacent_find(codes), codes.end());
+}
+
 TEST_P(EveryActionTest, IsAskedHere) {
   for (const Action& known : Actions()) {
-    const bool isAsked = std::ranges::count(kSmallest, known.code, &Smallest::action) == 1;
+    const bool isAsked = std::ranges::count(AllSmallest(), known.code, &Smallest::action) == 1;
     EXPECT_EQ(isAsked, known.use == TableUse::Read)
-        << "Say in kSmallest what the smallest request for " << known.name << " is.";
+        << "Say in tests/server/smallest_FOLDER.cpp what the smallest request for " << known.name << " is.";
   }
 }
 
@@ -299,7 +226,7 @@ TEST_P(EveryActionTest, AnswersAboutNoRows) {
 TEST_P(EveryActionTest, AnswersOnAFullMachine) {
   Load(kSeen, {}, {U"kind\0", 5});
   for (std::size_t rank = 0; rank <= captains.size(); ++rank) Process(rank).memoryPercent = 1e-6;
-  for (const Smallest& question : kSmallest) {
+  for (const Smallest& question : AllSmallest()) {
     const bool makesRows = question.tellsStorage || question.action == action::score;
     EXPECT_TRUE(makesRows || Ask(question, {}).starts_with(Says(question.begin)))
         << "action " << question.action;
@@ -310,8 +237,8 @@ TEST_P(EveryActionTest, LetsClientsLeave) {
   Load(kSeen, kHidden);
   for (const Action& known : Actions()) {
     Connection(address).Write(HeaderFor(known.code, {}));
-    const auto question = std::ranges::find(kSmallest, known.code, &Smallest::action);
-    if (question == std::end(kSmallest)) continue;
+    const auto question = std::ranges::find(AllSmallest(), known.code, &Smallest::action);
+    if (question == AllSmallest().end()) continue;
     Connection connection(address);
     connection.Write(HeaderFor(known.code, {}));
     connection.ProveRight();

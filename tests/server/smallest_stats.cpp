@@ -1,0 +1,27 @@
+#include "actions/stats/wire.h"
+#include "tests/server/smallest_requests.h"
+
+namespace zolt {
+namespace {
+
+const SmallestRequests kStats{
+    {action::summary, Says(QJPLIM_SUMMARY_PARMS{})},
+    {action::frequency, Says(QJPLIM_FREQ_PARMS{.varNameCount = 1, .varNameChars = 5}, U"kind")},
+    {action::regression},
+    {action::correlation, Says(QJPLIM_CORR_PARMS{})},
+    {action::columnInfo},
+    {action::scatterPlot, Says(QJPLIM_SCATTERPLOT_PARMS{.yName = U"y", .xName = U"x"})},
+    {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},
+    {action::numRows},
+    {action::classLevels},
+    {action::dimensionInfo, {}, false, static_cast<std::int32_t>(ZOLT_E_REQUEST_81B.Code())},
+    {action::regCorr, Says(QJPLIM_REG_CORR_PARMS{.order = 1})},
+    {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
+    {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},
+    {action::realScatterPlot, Says(QJPLIM_SCATTERPLOTREAL_PARMS{})},
+    {action::parallelCoord,
+     Says(QJPLIM_PARALLELCOORDINATES_PARMS{.varNameCount = 2, .varNameChars = 4}, U'x', U'\0', U'y', U'\0')},
+};
+
+}  // namespace
+}  // namespace zolt
