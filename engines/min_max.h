@@ -9,15 +9,14 @@
 
 namespace zolt {
 
-enum class RangeOf {
-  AllRows,
-  CompleteRows,  // without a missing value or an empty text in any of the columns
-};
-
-// The smallest and the largest value of each column, their number and sum, over the rows that a request sees;
-// all its processes get them. A column without values has no range. Texts are only counted.
-Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns, RangeOf rows,
+// The smallest and the largest value of each column, their number and sum, over the rows of `work` that a
+// request sees; all its processes get them. A column without values has no range. Texts are only counted.
+Status GetMinMax(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  std::vector<SummaryStats>& ranges);
+inline Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                        std::vector<SummaryStats>& ranges) {
+  return GetMinMax(ccx, ccx.work, columns, ranges);
+}
 
 // Fills in those ends of a range that are missing, with those of the column's values in all rows. They stay
 // missing where it has none. Collective.

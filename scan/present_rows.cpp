@@ -32,7 +32,8 @@ class PresentRows final : public WhereClause {
     bool Evaluate(const char* row, const char* computed) override {
       if (where && !where->Evaluate(row, computed)) return false;
       const auto hasValue = [&](const WhereColumn& column) {
-        return HasValue((column.isComputed ? computed : row) + column.offset);
+        const char* const at = (column.isComputed ? computed : row) + column.offset;
+        return column.isText ? HasText(at, column.length) : HasNumber(at);
       };
       return wanted == ValuesIn::AllColumns ? std::ranges::all_of(columns, hasValue)
                                             : std::ranges::any_of(columns, hasValue);
@@ -47,7 +48,8 @@ class PresentRows final : public WhereClause {
         const char* const first = (column.isComputed ? batch.computed : batch.first) + column.offset;
         const std::size_t step = column.isComputed ? batch.computedLength : batch.rowLength;
         for (std::size_t i = 0; i < rows.size(); ++i) {
-          const bool isThere = HasValue(first + rows[i] * step);
+          const char* const at = first + rows[i] * step;
+          const bool isThere = column.isText ? HasText(at, column.length) : HasNumber(at);
           counts[i] = areAll ? counts[i] & isThere : counts[i] | isThere;
         }
       }
@@ -61,10 +63,13 @@ class PresentRows final : public WhereClause {
     }
 
    private:
-    static bool HasValue(const char* at) {
+    static bool HasNumber(const char* at) {
       double value;
       std::memcpy(&value, at, sizeof value);
       return !IsMissing(value);
+    }
+    static bool HasText(const char* at, std::int32_t length) {
+      return std::any_of(at, at + length, [](char byte) { return byte != ' '; });
     }
 
     const std::unique_ptr<WhereProgram> where;

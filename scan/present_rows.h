@@ -10,8 +10,8 @@ namespace zolt {
 
 enum class ValuesIn { AllColumns, AnyColumn };
 
-// Of the rows that `clause` selects those that have values in these numeric columns. Without a clause all
-// rows are looked at.
+// Of the rows that `clause` selects those that have values in these columns: numbers that aren't missing,
+// texts that aren't blank. Without a clause all rows are looked at.
 std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
                                               std::vector<WhereColumn> columns, ValuesIn wanted);
 

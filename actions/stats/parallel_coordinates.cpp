@@ -128,7 +128,7 @@ Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
   std::vector<const qjVar*> columns;
   for (const Coordinate& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, columns, RangeOf::AllRows, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     if (columns[i]->measure == 1) {
       axes[i].lowest = 0;

@@ -57,7 +57,7 @@ Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
   std::vector<const qjVar*> columns;
   for (const PlotAxis& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, columns, RangeOf::AllRows, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     PlotAxis& axis = axes[i];
     axis.hasValues = ranges[i].n > 0;

@@ -5,6 +5,7 @@
 
 #include "engines/trees/tree_walks.h"
 #include "runtime/text/strings.h"
+#include "scan/present_rows.h"
 
 namespace zolt {
 
@@ -128,6 +129,15 @@ Status FindColumns(RequestContext& ccx, const std::vector<Text>& names, std::vec
 
 namespace {
 
+// Bins and levels are those of the rows that count.
+void ChooseRows(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
+  design.rows = ccx.work;
+  if (!question.Has(question.kSkipMissing)) return;
+  std::vector<WhereColumn> places;
+  for (const TreeColumn& column : design.columns) places.push_back(column.key.place);
+  design.rows.clause = WithValues(ccx.work.clause, std::move(places), ValuesIn::AllColumns);
+}
+
 // Without names all columns of the table.
 Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
   const TextView targetName = FieldText(question.targetVarName);
@@ -158,8 +168,8 @@ Status DesignTrees(RequestContext& ccx, TreeQuestion& question, Forest& known, T
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, question, design));
     RETURN_IF_FAILED(question.Complete(design.columns.size()));
+    ChooseRows(ccx, question, design);
     design.isRegression = question.Has(question.kRegression);
-    design.skipsMissing = question.Has(question.kSkipMissing);
     design.targetBins = question.targetVarBins;
     design.inputBins = question.bins;
     design.hasNodeBins = question.perNodeBins != 0;

@@ -28,8 +28,7 @@ class CodeFinder {
     const TreeColumn& of = design.columns[column];
     rows.Gather(of.key.place, values);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      const bool isLeftOut = design.skipsMissing && IsMissing(values[i]);
-      codes[i] = isLeftOut ? Numbering::kNone : static_cast<std::uint32_t>(of.bins->Find(values[i]));
+      codes[i] = static_cast<std::uint32_t>(of.bins->Find(values[i]));
     }
   }
 
@@ -43,7 +42,10 @@ class CodeFinder {
 class RowCoder : Passes {
  public:
   RowCoder(RequestContext& request, const TreeDesign& itsDesign, CodedRows& itsCoded)
-      : Passes(request, kCut), design(itsDesign), coded(itsCoded), limit(TablesOf(request).Limit()) {
+      : Passes(request, itsDesign.rows, kCut),
+        design(itsDesign),
+        coded(itsCoded),
+        limit(TablesOf(request).Limit()) {
     coded.columns = design.columns.size();
     coded.pieces.resize(kCut.mostPieces);
   }
@@ -82,17 +84,12 @@ class RowCoder : Passes {
         for (std::size_t i = 0; i < width; ++i) finder.Find(i, *batch, &found[i * SelectedRows::kMost]);
         if (design.HasNumbers()) batch->Gather(design.Target().key.place, values);
         for (std::size_t i = 0; i < batch->Size(); ++i) {
-          bool isComplete = true;
-          for (std::size_t column = 0; column < width; ++column) {
-            isComplete &= found[column * SelectedRows::kMost + i] != Numbering::kNone;
-          }
-          if (!isComplete) continue;
           for (std::size_t column = 0; column < width; ++column) {
             codes.push_back(static_cast<Code>(found[column * SelectedRows::kMost + i]));
           }
           if (design.HasNumbers()) piece.target.push_back(values[i] - design.Shift());
-          ++piece.rows;
         }
+        piece.rows += batch->Size();
       }
     }
     piece.codes = std::move(codes);

@@ -25,7 +25,7 @@ struct CodedRows {
   std::size_t Size() const;
 };
 
-// Reads the rows that the request sees. The pieces depend on the rows alone. Collective.
+// Reads the rows of the design. The pieces depend on the rows alone. Collective.
 Status CodeRows(RequestContext& ccx, const TreeDesign& design, CodedRows& coded);
 
 }  // namespace zolt

@@ -30,15 +30,15 @@ struct LevelNumbers {
 };
 
 // One column after the other, as each is grouped like any other request.
-Status FindTexts(RequestContext& ccx, TreeColumn& column) {
+Status FindTexts(RequestContext& ccx, const Work& rows, TreeColumn& column) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, column.source); }));
-  groupBy.keys.front().keepsMissing = column.key.keepsMissing;
+  groupBy.keys.front().keepsMissing = true;
   column.key = groupBy.keys.front();
   const std::vector<WhereColumn> places{column.key.place};
   using Numbers = ColumnsPerGroup<LevelNumbers>;
   Groups<Numbers> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, Numbers(places), found));
+  RETURN_IF_FAILED(ScanGroups(ccx, rows, groupBy, Numbers(places), found, GroupsAt::General));
 
   std::string texts;
   std::vector<double>&means = column.means, &squares = column.squares;
@@ -87,15 +87,14 @@ BinEdges EvenBins(double minimum, double maximum, std::size_t count) {
 Status FindLevels(RequestContext& ccx, TreeDesign& design) {
   std::vector<const qjVar*> numbers;
   for (TreeColumn& column : design.columns) {
-    column.key.keepsMissing = !design.skipsMissing;
     if (column.isNominal) {
-      RETURN_IF_FAILED(FindTexts(ccx, column));
+      RETURN_IF_FAILED(FindTexts(ccx, design.rows, column));
     } else {
       numbers.push_back(column.source.column);
     }
   }
   std::vector<SummaryStats> ranges;
-  if (!numbers.empty()) RETURN_IF_FAILED(GetMinMax(ccx, numbers, RangeOf::AllRows, ranges));
+  if (!numbers.empty()) RETURN_IF_FAILED(GetMinMax(ccx, design.rows, numbers, ranges));
   std::size_t next = 0;
   for (TreeColumn& column : design.columns) {
     if (column.isNominal) continue;

@@ -41,10 +41,10 @@ struct TreeColumn {
 };
 
 struct TreeDesign {
+  Work rows;                        // from which trees grow
   std::vector<TreeColumn> columns;  // with the target
   std::size_t target = 0;
   bool isRegression = false;    // the target counts as a number
-  bool skipsMissing = false;    // leaves out rows that miss a value; otherwise these are levels, too
   std::int32_t targetBins = 0;  // 0: it has classes, 1: its mean is predicted
   std::int32_t inputBins = 2;
   bool hasNodeBins = false;  // each node lays its own over a hundred times as many fine ones
@@ -58,8 +58,8 @@ struct TreeDesign {
   std::size_t TargetLevels() const { return Target().Levels(); }
 };
 
-// Finds the levels and the bins of the columns in the rows that the request sees. Fails with
-// ZOLT_E_MODEL_912, journaled, for a regression on more than two classes. Collective.
+// Finds the levels and the bins of the columns in the rows of the design. Missing values are a level, too.
+// Fails with ZOLT_E_MODEL_912, journaled, for a regression on more than two classes. Collective.
 Status FindLevels(RequestContext& ccx, TreeDesign& design);
 
 }  // namespace zolt

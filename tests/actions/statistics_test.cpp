@@ -9,6 +9,8 @@
 #include "engines/min_max.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/columns.h"
+#include "scan/present_rows.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
 #include "tests/service_fixture.h"
@@ -112,20 +114,22 @@ TEST_F(StatisticsInside, FindRangesOfColumns) {
   ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", ccx.work.table).Ok());
   ccx.work.file = ccx.work.table->file;
   const qjVarList& columns = *ccx.work.table->columns;
-  const auto expect = [&](std::initializer_list<std::size_t> chosen, RangeOf rows,
+  const auto expect = [&](std::initializer_list<std::size_t> chosen, bool areComplete,
                           const std::vector<std::array<double, 3>>& expected) {
     std::vector<const qjVar*> asked;
     for (const std::size_t column : chosen) asked.push_back(&columns[column]);
+    Work rows = ccx.work;
+    if (areComplete) rows.clause = WithValues(nullptr, PlacesOf(asked), ValuesIn::AllColumns);
     std::vector<SummaryStats> ranges;
-    ASSERT_TRUE(GetMinMax(ccx, asked, rows, ranges).Ok());
+    ASSERT_TRUE(GetMinMax(ccx, rows, asked, ranges).Ok());
     for (std::size_t i = 0; i < expected.size(); ++i) {
       EXPECT_EQ((std::array{ranges[i].min, ranges[i].max, ranges[i].n}), expected[i]) << i;
     }
   };
   const std::array<double, 3> nothing{most, least, 0}, fourTexts{most, least, 4};
-  expect({0, 1, 2, 3}, RangeOf::AllRows, {fourTexts, {-2, 9, 3}, {1, 3, 3}, nothing});
-  expect({1, 2}, RangeOf::CompleteRows, {{-2, 5, 2}, {1, 2, 2}});
-  expect({0, 1}, RangeOf::CompleteRows, {nothing, nothing});  // the texts are empty
+  expect({0, 1, 2, 3}, false, {fourTexts, {-2, 9, 3}, {1, 3, 3}, nothing});
+  expect({1, 2}, true, {{-2, 5, 2}, {1, 2, 2}});
+  expect({0, 1}, true, {nothing, nothing});  // the texts are empty
 }
 
 TEST_P(StatisticsTest, CountsTwelveBins) {

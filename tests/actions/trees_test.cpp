@@ -338,6 +338,24 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   EXPECT_GT(right, 500);
 }
 
+// Neither bins nor classes come from rows that are left out.
+TEST_P(TreesTest, IncompleteRowsHaveNoSay) {
+  std::vector<double> x, other, y;
+  for (int i = 0; i < 100; ++i) x.push_back(i), other.push_back(i % 3), y.push_back(i >= 50);
+  x.push_back(1e9), other.push_back(kMissing), y.push_back(2);
+  ServiceTest::AddTable("T", {{U"x", x}, {U"other", other}, {U"y", y}});
+  TreeWish wish = Growing(U"y", Parms::kSkipMissing);
+  wish.inputs = {U"x", U"other"};
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  ASSERT_THAT(nodes, SizeIs(3));
+  EXPECT_EQ(nodes[0].record.rows, 100);
+  EXPECT_THAT(nodes[0].targets, SizeIs(2));
+  EXPECT_THAT(nodes[1].shares, testing::Contains(1));
+  wish.parameters.treeFlag |= Parms::kRegression;
+  wish.nominal = {U"y"};
+  EXPECT_THAT(AskTree(address, {"T"}, wish).nodes, SizeIs(3));
+}
+
 TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
   AddTable("T", {{U"x", {"a", " a", "a", " a"}}, {U"y", {"b", " b", "b", " b"}}}, {});
   const TreeWish wish = Growing(U"y", Parms::kAsTable);
