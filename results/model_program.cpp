@@ -213,7 +213,7 @@ void ModelProgram::AddGroup(std::size_t place) {
     text.Indent(1);
     if (options.wasSelected && !design.usesMissing) AddMissingCheck(&model);
   }
-  if (design.kind == ModelKind::Logistic && !model.likelihood.HasConverged()) {
+  if (!model.isFound) {
     text.AddComment("The model fit was not successful for this group");
     text.Add(skip);
     return EndGroup();

@@ -29,6 +29,7 @@ struct LikelihoodFit {
 
 struct FittedModel {
   RowCounts counts;
+  bool isFound = false;             // else it predicts nothing, and nobody knows how sure its estimates are
   std::vector<ColumnRange> ranges;  // of the effects
   std::vector<char> isIn;           // which of them are in the model
   LinearFit fit;

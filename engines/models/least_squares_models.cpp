@@ -33,6 +33,7 @@ class ModelFitter {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }
     model.fit = zolt::FitLeastSquares(problem, RangesOf(model));
+    model.isFound = model.counts.used > 0;
     if (options.testEffects) TestEffects(design, options, model);
   }
 

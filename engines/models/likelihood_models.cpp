@@ -105,14 +105,21 @@ class GroupSearch {
   }
 
   void Finish() {
-    if (!search) {
+    if (search) {
+      TakeBest();
+    } else {
       model.fit = std::move(startFit);
-      return;
     }
+    if (options.testEffects) TestEffects(design, options, model);
+  }
+
+ private:
+  void TakeBest() {
     LikelihoodFit& found = model.likelihood;
     found.end = search->HowItEnded();
     found.steps = search->Steps();
-    if (found.HasConverged()) found.logarithm = -search->Value() * Rows();
+    model.isFound = found.HasConverged();
+    if (model.isFound) found.logarithm = -search->Value() * Rows();
     LeastSquaresProblem problem = Information();
     problem.hasIntercept = design.hasIntercept;
     model.fit = FitLeastSquares(problem);
@@ -123,16 +130,16 @@ class GroupSearch {
       const auto column = static_cast<std::ptrdiff_t>(used[i]);
       estimates[column] = search->Best()[i];
       // What the likelihood can't tell has an estimate all the same, but no error.
-      if (model.fit.isEstimated[used[i]] != '1') model.fit.matrix[PackedRow(column) + column] = kMissing;
+      const bool hasError = model.isFound && model.fit.isEstimated[used[i]] == '1';
+      if (!hasError) model.fit.matrix[PackedRow(column) + column] = kMissing;
     }
     model.fit.isEstimated = startFit.isEstimated;
     model.fit.explained = startFit.explained;
     model.fit.rank = startFit.rank;
     Unshift(model.fit, columns.shifts);
-    if (options.testEffects) TestEffects(design, options, model);
+    if (!model.isFound) found.scaleError = kMissing;
   }
 
- private:
   bool HasScale() const { return likelihood.family.HasScale(); }
   std::int32_t Count() const { return static_cast<std::int32_t>(columns.from.size()); }
   // Of a parameter. Sums of the start have the response before the columns.

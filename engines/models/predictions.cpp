@@ -18,6 +18,7 @@ struct SharedModels {
       const FittedModel& model = fitted.models[i];
       if (i < fitted.groups.Size()) fitted.groups.Save(static_cast<std::uint32_t>(i), bytes);
       Append(bytes, model.counts);
+      Append(bytes, model.isFound);
       Append(bytes, model.fit.columns);
       Append(bytes, model.fit.rank);
       Append(bytes, model.ranges);
@@ -30,10 +31,10 @@ struct SharedModels {
     while (!bytes.empty()) {
       FittedModel& model = fitted.models.emplace_back();
       const bool isWhole = fitted.groups.Load(bytes) != kNoGroup && TakeValue(bytes, model.counts) &&
-                           TakeValue(bytes, model.fit.columns) && TakeValue(bytes, model.fit.rank) &&
-                           TakeValue(bytes, model.ranges) && TakeValue(bytes, model.isIn) &&
-                           TakeValue(bytes, model.fit.matrix) && !model.fit.matrix.empty() &&
-                           TakeValue(bytes, model.likelihood.scale);
+                           TakeValue(bytes, model.isFound) && TakeValue(bytes, model.fit.columns) &&
+                           TakeValue(bytes, model.fit.rank) && TakeValue(bytes, model.ranges) &&
+                           TakeValue(bytes, model.isIn) && TakeValue(bytes, model.fit.matrix) &&
+                           !model.fit.matrix.empty() && TakeValue(bytes, model.likelihood.scale);
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
       model.fit.errorSS = model.fit.matrix.back();
     }
@@ -62,7 +63,7 @@ void Predictions::Read(const SelectedRows& some) {
   for (std::size_t row = 0; row < rows.Size(); ++row) {
     if (models[row] >= fitted.models.size()) models[row] = kNoGroup;
     values[row] = kMissing;
-    if (models[row] == kNoGroup || !FindColumns(row)) continue;
+    if (models[row] == kNoGroup || !fitted.models[models[row]].isFound || !FindColumns(row)) continue;
     const std::span<const double> estimates = fitted.models[models[row]].fit.Estimates();
     double sum = IsMissing(rows.values.offset[row]) ? 0 : rows.values.offset[row];
     for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -143,7 +144,9 @@ Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedMode
   PerWorker<Predictions> predictions(ccx.Workers());
   Errors errors{&design, &fitted, ccx.Grid().Rank(), &predictions, std::vector<double>(fitted.models.size())};
   RETURN_IF_FAILED(RowScan(ccx, Cut{.mostPieces = 16}).Run(errors));  // there may be many models
-  for (std::size_t i = 0; i < errors.sums.size(); ++i) fitted.models[i].validationSS = errors.sums[i];
+  for (std::size_t i = 0; i < errors.sums.size(); ++i) {
+    if (fitted.models[i].isFound) fitted.models[i].validationSS = errors.sums[i];
+  }
   return {};
 }
 

@@ -263,6 +263,46 @@ TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
   EXPECT_EQ(StatusOf(Fit(question, {.table = "M", .where = U"x > 8"})), 0);  // nothing was searched for
 }
 
+// Nothing that looks like a result comes from a search that has found none, or had no rows.
+TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
+                 {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
+                 {U"unknown", std::vector<double>(8, kMissing)}});
+  ModelQuestion question{.response = U"parted", .effects = {{U"x"}}};
+  question.parameters.scoreVarFlags = 0xFFFFFF;
+  question.parameters.selectTables = model_table::parameterEstimates | model_table::tests3;
+  question.scoreCode.emplace();
+  const auto expectNothing = [&] {
+    const ModelAnswer answer = Fit(question);
+    for (const TextView table : {U"ParameterEstimates", U"Tests3"}) {
+      for (const QJTabColumn& column : answer.Find(table)->Columns()) {
+        if (!column.IsNumeric() || column.Name() == U"Estimate" || column.Name() == U"DenDF") continue;
+        EXPECT_TRUE(std::ranges::all_of(column.Numbers(), IsMissing))
+            << CreateTranscoder(kUtf8)->Encode(column.Name());
+      }
+    }
+    const auto code =
+        CreateTranscoder(kUtf8)->Decode(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
+    const Text predicted = U"P_" + question.response;
+    EXPECT_TRUE(std::ranges::all_of(Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), predicted),
+                                    IsMissing));
+    for (const auto& [name, values] : ReadNumbers(address, answer.kept.at(0))) {
+      if (name.starts_with(U'_')) {
+        EXPECT_TRUE(std::ranges::all_of(values, IsMissing)) << CreateTranscoder(kUtf8)->Encode(name);
+      }
+    }
+  };
+  question.parameters.distribution = Family::kBinary;
+  expectNothing();
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kAsGeneralized;
+  expectNothing();
+  question.response = U"unknown";
+  for (const Family::Kind family : {Family::kPoisson, Family::kGamma, Family::kNone}) {
+    question.parameters.distribution = family;
+    expectNothing();
+  }
+}
+
 TEST_P(LikelihoodModelsTest, LeavesOutErrorsThatNobodyWants) {
   AddOutcomes();
   ModelQuestion question{.response = U"amount", .effects = {{U"x"}}};
