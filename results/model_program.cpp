@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <utility>
 
 #include "host/api/messages.h"
 #include "request/columns.h"
@@ -41,6 +42,7 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
       design(itsDesign),
       fitted(itsModels),
       options(itsOptions),
+      classes(design.classes.columns),
       row("_xrow_" + std::to_string(options.id) + "_"),
       beta("_beta_" + std::to_string(options.id) + "_"),
       label("skip_" + std::to_string(options.id) + "_0"),
@@ -51,7 +53,8 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
       skip(isBad + " = 1; goto " + label + ";"),
       text(options.layout) {
   if (design.means) groupsOfMeans = design.means->groups;
-  for (const auto* const columns : {&design.groups.columns, &design.classes.columns}) {
+  if (design.levels) classes.push_back(design.levels->column);
+  for (const auto* const columns : {&design.groups.columns, &std::as_const(classes)}) {
     for (const FormattedColumn& column : *columns) {
       workNames.emplace(column.column, OwnName(U'_' + column.column->name + U'_'));
     }
@@ -64,9 +67,8 @@ QJTable ModelProgram::Write() {
   AddVariables();
   const bool isGrouped = !design.groups.columns.empty();
   if (isGrouped) AddFormattedValues("Formatted values of GROUPBY variables", design.groups.columns);
-  if (!design.classes.columns.empty()) {
-    AddFormattedValues("Formatted values of CLASS variables", design.classes.columns);
-  }
+  if (!classes.empty()) AddFormattedValues("Formatted values of CLASS variables", classes);
+  AddResponseCheck();
   const bool hasEachItsOwnCheck = isGrouped && options.wasSelected;
   if (!design.usesMissing && !hasEachItsOwnCheck)
     AddMissingCheck(isGrouped ? nullptr : &fitted.models.front());
@@ -155,7 +157,8 @@ void ModelProgram::AddVariables() {
   text.Add(sum + " = 0;");
   if (design.offset) {
     const std::string offset = NameOf(*design.offset);
-    text.Add("if not missing(" + offset + ") then " + sum + " = " + offset + ';');
+    text.Add(sum + " = " + offset + ';');
+    text.Add("if missing(" + offset + ") then do; " + skip + " end;");
   }
   text.Add(product + " = 0;");
   text.Add(index + " = 0;");
@@ -171,6 +174,21 @@ void ModelProgram::AddFormattedValues(const char* title, const std::vector<Forma
              ';');
     text.Add(work + " = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
   }
+  text.Add();
+}
+
+void ModelProgram::AddResponseCheck() {
+  if (!design.levels || design.levels->order.empty()) return;
+  text.AddComments({"Predicted values are computed for records", "that match one of the response values used",
+                    "in modeling the data."});
+  text.Add("select (" + WorkNameOf(*design.levels->column.column) + ");");
+  text.Indent(1);
+  for (const std::uint32_t level : design.levels->order) {
+    text.Add("when (" + Quote(design.levels->keys.Text(level, 0)) + ") " + isBad + " = 0;");
+  }
+  text.Add("otherwise do; " + skip + " end;");
+  text.Indent(-1);
+  text.Add("end;");
   text.Add();
 }
 

@@ -38,6 +38,7 @@ class ModelProgram {
   void AddComputedColumns();
   void AddVariables();
   void AddFormattedValues(const char* title, const std::vector<FormattedColumn>& columns);
+  void AddResponseCheck();
   void AddMissingCheck(const FittedModel* model);
   void AddGroup(std::size_t place);
   void EndGroup();
@@ -53,6 +54,7 @@ class ModelProgram {
   const ModelDesign& design;
   const FittedModels& fitted;
   const ModelProgramOptions options;
+  std::vector<FormattedColumn> classes;  // and the response, if it has levels
   std::optional<GroupKeys> groupsOfMeans;
   std::vector<Text> ownNames;
   std::map<const qjVar*, std::string> workNames;

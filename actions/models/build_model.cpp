@@ -178,6 +178,13 @@ class ModelBuilder {
       RETURN_IF_FAILED(design.classes.Add(ccx, column));
     }
     for (LevelOrder& order : design.classes.orders) order.collator = design.groups.collator.get();
+    if (ccx.header.flags & flag::keepMissing) return {};
+    for (const qjVar& var : design.effects.vars) {
+      const bool isIdle =
+          var.measure == 1 && var.role == kEffect &&
+          std::ranges::find(design.effects.ClassVars(), &var) == design.effects.ClassVars().end();
+      if (isIdle) design.idleClasses.push_back(&var);
+    }
     return {};
   }
 

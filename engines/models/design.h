@@ -32,11 +32,12 @@ struct ValidationSplit {
 
 // Of a response that takes one of two values.
 struct ResponseLevels {
-  GroupKeys keys;                      // of its column alone
+  FormattedColumn column;
+  GroupKeys keys;                      // of that alone
   std::vector<std::uint32_t> order{};  // of the levels
   std::vector<double> values{};        // by their numbers: 1 for the event
 
-  explicit ResponseLevels(std::span<const KeyColumn> column) : keys(column) {}
+  explicit ResponseLevels(const GroupBy& response) : column(response.columns.front()), keys(response.keys) {}
   std::size_t Event() const { return values[order[0]] == 1 ? 0 : 1; }  // its place in the order
 };
 
@@ -60,6 +61,8 @@ struct ModelDesign {
 
   GroupBy groups;   // each has a model of its own
   GroupBy classes;  // the columns of effects.ClassVars()
+  // Those that no effect has. Rows that miss one have no part in the fit, either.
+  std::vector<const qjVar*> idleClasses;
 
   // The effect along which the numbers of another one can be shifted without changing the model: it comes
   // before, has the same class variables and no numbers. -1 where there is none.

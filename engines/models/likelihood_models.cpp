@@ -1,6 +1,7 @@
 #include "engines/models/likelihood_models.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <utility>
@@ -92,12 +93,12 @@ class GroupSearch {
     if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
   }
 
-  // Whether the model has lost effects, so that it has to be fitted anew.
-  bool Select() {
+  // Whether the model has lost effects, at most so many, and has to be fitted anew.
+  bool Select(std::size_t most) {
     if (!search || !search->HasConverged()) return false;
     const std::vector<char> isIn = SelectEffects(Information(), SelectableEffects(design, model),
                                                  static_cast<double>(model.counts.observationsUsed),
-                                                 *options.stayLevel, LogPOfChiSquare);
+                                                 *options.stayLevel, LogPOfChiSquare, most);
     if (isIn == model.isIn) return false;
     model.isIn = isIn;
     FindStart();
@@ -149,6 +150,7 @@ class GroupSearch {
   }
 
   void FindStart() {
+    isFromMean = false;
     startFit = FitLeastSquares(start, RangesOf(model));
     used.clear();
     std::vector<double> parameters;
@@ -328,11 +330,23 @@ class LikelihoodFitter {
       RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Continue(); }));
     }
     RETURN_IF_FAILED(Search(1));
-    if (options.stayLevel) {
-      RETURN_IF_FAILED(ForEachSearch([](GroupSearch& each, std::size_t) { each.Select(); }));
+    if (options.stayLevel) RETURN_IF_FAILED(Select());
+    return ForEachSearch([](GroupSearch& each, std::size_t) { each.Finish(); });
+  }
+
+  // From the fit of a logistic model follows well enough what one effect less does to the others. Other
+  // models are fitted anew after each.
+  Status Select() {
+    const bool atOnce = design.kind == ModelKind::Logistic;
+    const std::size_t most = atOnce ? std::numeric_limits<std::size_t>::max() : 1;
+    for (std::atomic<bool> hasLess = true; hasLess;) {
+      hasLess = false;
+      RETURN_IF_FAILED(ForEachSearch([&](GroupSearch& each, std::size_t) {
+        if (each.Select(most) && !atOnce) hasLess = true;
+      }));
       RETURN_IF_FAILED(Search(1));
     }
-    return ForEachSearch([](GroupSearch& each, std::size_t) { each.Finish(); });
+    return {};
   }
 
   template <typename Work>

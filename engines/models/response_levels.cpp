@@ -64,7 +64,7 @@ Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, 
   Groups<RowsOfLevels> rows;
   RETURN_IF_FAILED(ScanGroups(ccx, column, RowsOfLevels(readers), rows));
 
-  const auto levels = std::make_shared<ResponseLevels>(column.keys);
+  const auto levels = std::make_shared<ResponseLevels>(column);
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
     for (const GroupPlace level : OrderGroups(rows, column.orders)) {
       if (rows[level].count > 0) levels->order.push_back(levels->keys.Take(rows.Keys(level), level.number));

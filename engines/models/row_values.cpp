@@ -52,6 +52,7 @@ RowValues::RowValues(const ModelDesign& itsDesign, int process)
       seed(design.validation.key + static_cast<std::uint64_t>(process)),
       places(PlacesOf(design.effects.ContVars())),
       classes(PlacesOf(design.effects.ClassVars())),
+      idleClasses(PlacesOf(design.idleClasses)),
       continuous(places.size()) {
   response.fill(0);
   weight.fill(1);
@@ -68,6 +69,7 @@ void RowValues::Read(const SelectedRows& rows) {
     rows.Gather(places[var], continuous[var].data());
     if (!design.usesMissing) Flag(continuous[var], size, row_flag::noValue, flags.data());
   }
+  for (const WhereColumn& column : idleClasses) CheckClass(rows, column);
   ReadResponse(rows);
   ReadWeights(rows);
   if (design.validation.IsOn()) Split(rows);
@@ -105,20 +107,21 @@ void RowValues::ReadWeights(const SelectedRows& rows) {
 }
 
 void RowValues::CheckClasses(const SelectedRows& rows) {
-  Column numbers;
   for (std::size_t var = 0; var < classes.size(); ++var) {
-    const WhereColumn& column = classes[var];
-    if (design.classes.keys[var].keepsMissing) continue;
-    if (!column.isText) {
-      rows.Gather(column, numbers.data());
-      Flag(numbers, size, row_flag::noLevel, flags.data());
-      continue;
-    }
-    for (std::size_t i = 0; i < size; ++i) {
-      const char* const bytes = BytesOf(rows, i, column);
-      const bool isBlank = std::all_of(bytes, bytes + column.length, [](char each) { return each == ' '; });
-      if (isBlank) flags[i] |= row_flag::noLevel;
-    }
+    if (!design.classes.keys[var].keepsMissing) CheckClass(rows, classes[var]);
+  }
+}
+
+void RowValues::CheckClass(const SelectedRows& rows, const WhereColumn& column) {
+  if (!column.isText) {
+    Column numbers;
+    rows.Gather(column, numbers.data());
+    return Flag(numbers, size, row_flag::noLevel, flags.data());
+  }
+  for (std::size_t i = 0; i < size; ++i) {
+    const char* const bytes = BytesOf(rows, i, column);
+    const bool isBlank = std::all_of(bytes, bytes + column.length, [](char each) { return each == ' '; });
+    if (isBlank) flags[i] |= row_flag::noLevel;
   }
 }
 

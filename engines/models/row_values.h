@@ -42,12 +42,13 @@ class RowValues {
  private:
   void ReadResponse(const SelectedRows& rows);
   void ReadWeights(const SelectedRows& rows);
+  void CheckClass(const SelectedRows& rows, const WhereColumn& column);
   void Split(const SelectedRows& rows);
 
   const ModelDesign& design;
   const std::uint64_t seed;
   std::vector<WhereColumn> places;  // of continuous variables
-  std::vector<WhereColumn> classes;
+  std::vector<WhereColumn> classes, idleClasses;
   std::size_t size = 0;
   std::vector<Column> continuous;
   std::optional<GroupKeys> levels;  // of the response

@@ -88,7 +88,7 @@ double LogPOfChiSquare(double ss, double df, double, double) {
 }
 
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
-                                double observations, double stayLevel, DropTest test) {
+                                double observations, double stayLevel, DropTest test, std::size_t most) {
   std::vector<double> diagonal;
   for (std::int64_t i = 0; i <= problem.columns; ++i) {
     diagonal.push_back(problem.products[static_cast<std::size_t>(PackedRow(i) + i)]);
@@ -106,7 +106,7 @@ std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<co
     const auto first = model.flags.begin() + columns.first;
     isIn.push_back(!mayGo || std::find(first, first + columns.count, '1') != first + columns.count);
   }
-  for (;;) {
+  for (; most > 0; --most) {
     const double errorDF = std::max(observations - model.Rank(), 0.0);
     const bool hasExplained = model.Rank() < model.Columns();
     double worst = std::log(stayLevel);
@@ -119,10 +119,11 @@ std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<co
       worst = logP;
       going = i;
     }
-    if (going == effects.size()) return isIn;
+    if (going == effects.size()) break;
     model.Drop(going, effects, isIn);
     isIn[going] = false;
   }
+  return isIn;
 }
 
 }  // namespace zolt

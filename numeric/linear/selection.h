@@ -2,6 +2,8 @@
 // are left are significant.
 #pragma once
 
+#include <cstddef>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -20,8 +22,10 @@ using DropTest = double (*)(double ss, double df, double errorSS, double errorDF
 double LogPOfF(double ss, double df, double errorSS, double errorDF);
 double LogPOfChiSquare(double ss, double df, double errorSS, double errorDF);
 
-// Which effects stay. Those that explain nothing beside the others go first of all.
+// Which effects stay. Those that explain nothing beside the others go first of all, and then `most` others at
+// most.
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
-                                double observations, double stayLevel, DropTest test = LogPOfF);
+                                double observations, double stayLevel, DropTest test = LogPOfF,
+                                std::size_t most = std::numeric_limits<std::size_t>::max());
 
 }  // namespace zolt

@@ -432,6 +432,25 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
   EXPECT_EQ(Cell(answer, U"ParameterEstimates", "o", U"Estimate"), 0);
 }
 
+// Without the least significant effect another one may be significant. Compared with R's glm.
+TEST_P(LikelihoodModelsTest, FitsAnewWithoutEachEffect) {
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
+  for (int i = 0; i < 30; ++i) {
+    const double a = i * 30 % 23 / 4.0, b = i * 39 % 17 / 3.0;
+    const double row[] = {a, b, i * 35 % 19 / 5.0, i * 3 % 7 + 0.0,
+                          std::floor(std::exp(0.3 + 0.1 * a - 0.08 * b) * (i * 7 % 31 / 12.0))};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("M", columns);
+  ModelQuestion question{.response = U"y", .effects = {{U"a"}, {U"b"}, {U"c"}, {U"d"}}};
+  question.parameters.distribution = Family::kPoisson;
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
+  question.parameters.stayLevel = 0.05;
+  const ModelAnswer answer = Fit(question);
+  EXPECT_EQ(answer.Find(U"ParameterEstimates")->Rows(), 2);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "a", U"Probz"), 0.0336, 0.0001);
+}
+
 // As if each had been fitted alone.
 TEST_P(LikelihoodModelsTest, FitsEachGroup) {
   AddOutcomes();

@@ -103,6 +103,24 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   EXPECT_EQ(predicted.Rows(), 8u);
 }
 
+// Of a row that the fit would have had no use for, either.
+TEST_P(ModelProgramsTest, AskForOffsetAndResponse) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
+                 {U"away", {0, 0, 1, kMissing, 0, 1, 0, 1}},
+                 {U"y", {0, 1, 0, 1, 0, 1, 2, kMissing}}});
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .offset = U"away"};
+  question.parameters.distribution = Family::kBinary;
+  question.scoreCode.emplace();
+  const Text program = CreateTranscoder(kUtf8)->Decode(
+      std::string(Fit(question, {"M", U"y < 2"}).Find(U"CodeGen")->Columns()[0].Texts()));
+  const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"x"}}));
+  ASSERT_EQ(predicted.Rows(), 8u);
+  for (std::size_t i = 0; i < predicted.Rows(); ++i) {
+    const double x = Numbers(predicted, U"x")[i];
+    EXPECT_EQ(IsMissing(Numbers(predicted, U"P_y")[i]), x == 4 || x > 6) << x;
+  }
+}
+
 // The statements by which users of a client would ask for the model again.
 TEST_P(ModelProgramsTest, TellHowToAskForThem) {
   AddMeasures();

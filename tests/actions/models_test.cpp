@@ -255,6 +255,24 @@ TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
   }
 }
 
+// A class variable has its say on that though it is in no effect.
+TEST_P(ModelsTest, LeavesOutRowsWithoutAllClasses) {
+  AddMeasures(true);
+  ModelQuestion question{.response = U"y", .effects = {{U"z"}}};
+  const auto used = [&] {
+    return Cell(Fit(question), U"Dimensions", "Number of observations used", U"Value");
+  };
+  EXPECT_EQ(used(), 50);
+  question.classes = {U"size"};
+  const double withSize = used();
+  EXPECT_LT(withSize, 50);
+  question.effects.push_back({U"size"});
+  EXPECT_EQ(used(), withSize);
+  question.effects.pop_back();
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
+  EXPECT_EQ(used(), 50);
+}
+
 TEST_P(ModelsTest, KeepsRowsForValidation) {
   std::vector<double> x, y, role;
   for (int i = 0; i < 100; ++i) {
