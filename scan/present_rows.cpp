@@ -11,6 +11,16 @@
 namespace zolt {
 namespace {
 
+bool HasNumber(const char* at) {
+  double value;
+  std::memcpy(&value, at, sizeof value);
+  return !IsMissing(value);
+}
+
+bool HasText(const char* at, std::int32_t length) {
+  return std::any_of(at, at + length, [](char byte) { return byte != ' '; });
+}
+
 class PresentRows final : public WhereClause {
  public:
   PresentRows(std::shared_ptr<const WhereClause> itsClause, std::vector<WhereColumn> itsColumns,
@@ -31,10 +41,7 @@ class PresentRows final : public WhereClause {
 
     bool Evaluate(const char* row, const char* computed) override {
       if (where && !where->Evaluate(row, computed)) return false;
-      const auto hasValue = [&](const WhereColumn& column) {
-        const char* const at = (column.isComputed ? computed : row) + column.offset;
-        return column.isText ? HasText(at, column.length) : HasNumber(at);
-      };
+      const auto hasValue = [&](const WhereColumn& column) { return HasValue(column, row, computed); };
       return wanted == ValuesIn::AllColumns ? std::ranges::all_of(columns, hasValue)
                                             : std::ranges::any_of(columns, hasValue);
     }
@@ -63,15 +70,6 @@ class PresentRows final : public WhereClause {
     }
 
    private:
-    static bool HasNumber(const char* at) {
-      double value;
-      std::memcpy(&value, at, sizeof value);
-      return !IsMissing(value);
-    }
-    static bool HasText(const char* at, std::int32_t length) {
-      return std::any_of(at, at + length, [](char byte) { return byte != ' '; });
-    }
-
     const std::unique_ptr<WhereProgram> where;
     const std::vector<WhereColumn> columns;
     const ValuesIn wanted;
@@ -85,6 +83,11 @@ class PresentRows final : public WhereClause {
 };
 
 }  // namespace
+
+bool HasValue(const WhereColumn& column, const char* row, const char* computed) {
+  const char* const at = (column.isComputed ? computed : row) + column.offset;
+  return column.isText ? HasText(at, column.length) : HasNumber(at);
+}
 
 std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
                                               std::vector<WhereColumn> columns, ValuesIn wanted) {

@@ -12,20 +12,18 @@ class ScoredRowMaker final : public RowMaker {
         walker(*itsScoring.walks),
         layout(itsLayout),
         writer(itsLayout),
-        write(std::move(itsWrite)) {
-    for (const qjVar* const column : scoring.carried) places.push_back(PlaceOf(*column));
-  }
+        write(std::move(itsWrite)) {}
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
     walker.Read(rows);
     std::size_t i = 0;
     const std::function<RowWriter&()> begin = [&]() -> RowWriter& {
-      for (const WhereColumn& place : places) Carry(rows, i, place);
+      for (const WhereColumn& place : scoring.places) Carry(rows, i, place);
       return writer;
     };
     for (; i < rows.Size(); ++i) {
-      if (scoring.question.Has(QJPLIM_DTREE_PARMS::kSkipMissing) && MissesValue(rows, i)) continue;
-      write(walker, i, begin);
+      const RowPart part = scoring.PartOf(rows, i, walker);
+      if (part != RowPart::LeftOut) write(walker, i, part == RowPart::Kept, begin);
     }
     const std::vector<std::byte> bytes = writer.Take();
     if (bytes.empty()) return {};
@@ -36,24 +34,15 @@ class ScoredRowMaker final : public RowMaker {
   }
 
  private:
-  static std::string_view ValueOf(const SelectedRows& rows, std::size_t i, const WhereColumn& place) {
-    const char* const row = place.isComputed ? rows.Computed(i) : rows.Row(i);
-    return {row + place.offset, static_cast<std::size_t>(place.length)};
-  }
-  static double NumberOf(std::string_view value) {
-    double number;
-    std::memcpy(&number, value.data(), sizeof number);
-    return number;
-  }
   void Carry(const SelectedRows& rows, std::size_t i, const WhereColumn& place) {
-    const std::string_view value = ValueOf(rows, i, place);
-    place.isText ? writer.Add(value) : writer.Add(NumberOf(value));
-  }
-  bool MissesValue(const SelectedRows& rows, std::size_t i) const {
-    return std::ranges::any_of(places, [&](const WhereColumn& place) {
-      const std::string_view value = ValueOf(rows, i, place);
-      return place.isText ? TrimRight(value).empty() : IsMissing(NumberOf(value));
-    });
+    const char* const value = (place.isComputed ? rows.Computed(i) : rows.Row(i)) + place.offset;
+    if (place.isText) {
+      writer.Add(std::string_view(value, static_cast<std::size_t>(place.length)));
+      return;
+    }
+    double number;
+    std::memcpy(&number, value, sizeof number);
+    writer.Add(number);
   }
 
   const Scoring& scoring;
@@ -61,7 +50,6 @@ class ScoredRowMaker final : public RowMaker {
   const RowLayout& layout;
   RowWriter writer;
   const WriteScores write;
-  std::vector<WhereColumn> places;
 };
 
 }  // namespace

@@ -202,6 +202,8 @@ namespace {
 // One row of such a table.
 class NodeReader {
  public:
+  static constexpr std::int32_t kMostNodes = 0x7FFFFFFE;
+
   explicit NodeReader(const qjVarList& itsColumns, const Transcoder& itsEncoding)
       : columns(itsColumns), encoding(itsEncoding) {}
 
@@ -217,9 +219,15 @@ class NodeReader {
     if (column) std::memcpy(&value, row + column->offset, sizeof value);
     return value;
   }
-  std::int32_t Integer(TextView name) {
+  // A missing one may stand for any.
+  double NumberNotBelow0(TextView name) {
     const double value = Number(name);
-    const bool fits = value >= -1 && value <= 0x7FFFFFFF;
+    isWhole &= !(value < 0);
+    return value;
+  }
+  std::int32_t Integer(TextView name, std::int32_t least = 0, std::int32_t most = kMostNodes) {
+    const double value = Number(name);
+    const bool fits = value >= least && value <= most;
     isWhole &= fits;
     return fits ? static_cast<std::int32_t>(value) : 0;
   }
@@ -240,8 +248,8 @@ class NodeReader {
   std::vector<double> Numbers(TextView name, std::int32_t count) {
     return List(name, count, [this](TextView each) { return Number(each); });
   }
-  std::vector<std::int32_t> Integers(TextView name, std::int32_t count) {
-    return List(name, count, [this](TextView each) { return Integer(each); });
+  std::vector<std::int32_t> Integers(TextView name, std::int32_t count, std::int32_t most = kMostNodes) {
+    return List(name, count, [=, this](TextView each) { return Integer(each, 0, most); });
   }
 
  private:
@@ -272,10 +280,11 @@ LoadedNode LoadNode(NodeReader& row, bool hasTexts, Kept kind, std::shared_ptr<c
   if (kind == Kept::Forest) loaded.tree = row.Integer(U"_TreeID_");
   loaded.number = row.Integer(U"_NodeID_");
   loaded.target = row.Name(U"_Target_");
-  loaded.textWidth = row.Integer(U"_MaxLevelNameL_");
-  const std::int32_t levels = row.Integer(U"_NumClassLevel_"), values = row.Integer(U"_NumBranches_");
+  loaded.textWidth = row.Integer(U"_MaxLevelNameL_", 1);
+  const std::int32_t levels = row.Integer(U"_NumClassLevel_", 1),
+                     values = row.Integer(U"_NumBranches_", 0, row.Integer(U"_MaxNumBranches_"));
   node.level = row.Integer(U"_TreeLevel_");
-  node.parent = row.Integer(U"_Parent_");
+  node.parent = row.Integer(U"_Parent_", -1);
   node.children = row.Integers(U"_ID", row.Integer(U"_NumChild_"));
   node.name = row.Name(U"_NodeName_");
   node.isNominal = row.Integer(U"_DTreeVarType_") == 1;
@@ -288,17 +297,17 @@ LoadedNode LoadNode(NodeReader& row, bool hasTexts, Kept kind, std::shared_ptr<c
   node.mean = row.Number(U"_Mean_");
   node.deviation = row.Number(U"_Std_");
   node.missingRows = row.Number(U"_NMiss_");
-  node.gain = row.Number(U"_Gain_");
-  node.rows = row.Number(U"_NumObs_");
-  const std::vector<std::int32_t> lengths = row.Integers(U"_NameL", values);
+  node.gain = row.NumberNotBelow0(U"_Gain_");
+  node.rows = row.NumberNotBelow0(U"_NumObs_");
+  const std::vector<std::int32_t> lengths = row.Integers(U"_NameL", values, loaded.textWidth);
   node.texts = row.List(U"_Val", values, [&](TextView name) { return row.Bytes(name); });
   for (std::size_t i = 0; i < node.texts.size() && i < lengths.size(); ++i) {
-    node.texts[i].resize(std::min(node.texts[i].size(), static_cast<std::size_t>(std::max(lengths[i], 0))));
+    node.texts[i].resize(std::min(node.texts[i].size(), static_cast<std::size_t>(lengths[i])));
   }
   TargetLevels target;
   if (hasTexts) {
     node.text = row.Bytes(U"_TargetValue_");
-    target.width = static_cast<std::size_t>(std::max(row.Integer(U"_TargetFmtNameL_"), 0));
+    target.width = static_cast<std::size_t>(row.Integer(U"_TargetFmtNameL_"));
     target.texts = row.List(U"_TargetVal", levels, [&](TextView name) { return row.Bytes(name); });
   } else {
     target.lower = row.Numbers(U"_TargetL", levels);
@@ -353,7 +362,7 @@ bool Assemble(std::vector<LoadedNode>& nodes, Forest& forest) {
     TreeModel& tree = forest.trees.back();
     if (std::cmp_not_equal(node.number, tree.nodes.size())) return false;
     tree.target = std::move(node.target);
-    tree.textWidth = static_cast<std::size_t>(std::max(node.textWidth, 1));
+    tree.textWidth = static_cast<std::size_t>(node.textWidth);
     tree.nodes.push_back(std::move(node.node));
     tree.targetBins = static_cast<std::int32_t>(tree.nodes.back().target->lower.size());
   }

@@ -102,10 +102,9 @@ struct ForestPass {
     const bool fillsMissing = scoring.question.Has(RandomForestOptions::kKeepTarget);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       ++score.read;
-      if (KeepsTarget(scoring, walker, i)) {
-        ++score.answered;
-        continue;
-      }
+      const RowPart part = scoring.PartOf(rows, i, walker);
+      score.answered += part == RowPart::Kept;
+      if (part != RowPart::Scored) continue;
       votes.Take(walker, i);
       if (!votes.isJudged) continue;
       ++score.answered;
@@ -134,9 +133,9 @@ class ForestRowWriter {
   explicit ForestRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), forest(scoring.forest), votes(forest) {}
 
-  void operator()(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin) {
+  void operator()(TreeWalker& walker, std::size_t row, bool isKept,
+                  const std::function<RowWriter&()>& begin) {
     const TreeQuestion& question = scoring.question;
-    const bool isKept = KeepsTarget(scoring, walker, row);
     isKept ? votes.Clear() : votes.Take(walker, row);
     const bool hasShares = question.Has(RandomForestOptions::kShares);
     const std::size_t shownTrees = question.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;

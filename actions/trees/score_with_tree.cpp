@@ -40,6 +40,13 @@ struct TreePass {
   void Add(const SelectedRows& rows) {
     walker->Read(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const RowPart part = scoring.PartOf(rows, i, *walker);
+      if (part == RowPart::Kept) {  // nothing is wrong about it
+        ++score.scored;
+        ++score.judged;
+        score.sum += !scoring.forest.HasMeans();
+      }
+      if (part != RowPart::Scored) continue;
       const TreeWalker::End end = walker->Walk(0, i);
       const double before = score.scored;
       const std::int32_t fit = Judge(scoring, *walker, end, i, score);
@@ -99,10 +106,10 @@ class TreeRowWriter {
   explicit TreeRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {}
 
-  void operator()(TreeWalker& walker, std::size_t row, const std::function<RowWriter&()>& begin) {
+  void operator()(TreeWalker& walker, std::size_t row, bool isKept,
+                  const std::function<RowWriter&()>& begin) {
     const Forest& forest = scoring.forest;
-    const bool isKept = KeepsTarget(scoring, walker, row),
-               hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
+    const bool hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
     const TreeNode* node = nullptr;
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
     if (!isKept) {

@@ -1,12 +1,14 @@
 #include "actions/trees/scored_rows.h"
 
 #include "groups/group_by.h"
+#include "scan/present_rows.h"
 
 namespace zolt {
 
 Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx, question.carriedNames, carried));
+    places = PlacesOf(carried);
     std::vector<KeyColumn> keys;
     for (const TreeColumn& column : design.columns) {
       GroupBy groupBy;
@@ -17,6 +19,21 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
     walks.emplace(forest, std::move(keys), design.target, question.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
     return {};
   });
+}
+
+RowPart Scoring::PartOf(const SelectedRows& rows, std::size_t i, const TreeWalker& walker) const {
+  using Tree = QJPLIM_DTREE_PARMS;
+  const bool isForest = question.isForest;
+  if (!isForest && !question.Has(Tree::kAsTable)) return RowPart::Scored;
+  const auto isThere = [&](const WhereColumn& place) {
+    return HasValue(place, rows.Row(i), rows.Computed(i));
+  };
+  const bool isLeftOut = question.Has(Tree::kSkipMissing) && !std::ranges::all_of(places, isThere);
+  if (isLeftOut && !isForest) return RowPart::LeftOut;
+  const bool keepsTargets =
+      isForest ? question.Has(RandomForestOptions::kKeepTarget) : question.Has(Tree::kKeepTarget);
+  if (keepsTargets && walker.HasTarget(i)) return RowPart::Kept;
+  return isLeftOut ? RowPart::LeftOut : RowPart::Scored;
 }
 
 }  // namespace zolt

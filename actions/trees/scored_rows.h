@@ -10,11 +10,22 @@
 
 namespace zolt {
 
+// What becomes of a row.
+enum class RowPart {
+  Scored,
+  Kept,     // as it is: the client asks for missing targets alone, and it has one
+  LeftOut,  // it lacks a value to be carried into a table, where missing values are unwanted
+};
+
 struct Scoring {
   const TreeQuestion& question;
   const Forest& forest;
   std::vector<const qjVar*> carried{};  // into a table
+  std::vector<WhereColumn> places{};    // of these
   std::optional<TreeWalks> walks{};
+
+  // Of a row among those that `walker` has read.
+  RowPart PartOf(const SelectedRows& rows, std::size_t i, const TreeWalker& walker) const;
 
   // Finds the columns of the trees, and those that are carried, in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);

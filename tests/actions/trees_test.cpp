@@ -364,6 +364,37 @@ TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
   EXPECT_EQ(AskNumRows(address, {tree.scored, U"_TargetName_ = ' b'"}), 2);
 }
 
+TEST_P(TreesTest, SummariesTellOfTheRowsInTheTable) {
+  const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
+  ServiceTest::AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
+  ServiceTest::AddTable("OTHER", {{U"x", x},
+                                  {U"y", {1, 0, 0, kMissing, 1, 1, 1, 1}},  // the first is wrong
+                                  {U"c", {kMissing, 1, 1, kMissing, 1, 1, 1, 1}}});
+  TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  wish.inputs = {U"x"};
+  TreeWish scoring{.target = U"y", .carried = {U"c"}, .model = AskTree(address, {"T"}, wish).model};
+  struct Case {
+    std::uint32_t flags;
+    int rows;
+  };
+  for (const auto& [flags, rows] : {Case{Parms::kSkipMissing, 6}, Case{Parms::kKeepTarget, 8},
+                                    Case{Parms::kSkipMissing | Parms::kKeepTarget, 6}}) {
+    scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable | flags;
+    const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
+    EXPECT_EQ(AskNumRows(address, {scored.scored}), rows) << flags;
+    EXPECT_EQ(scored.score->nRowsScored, rows) << flags;
+    EXPECT_EQ(scored.score->scoreError, 0) << flags;
+  }
+  wish.parameters.treeFlag = 0;
+  wish.forest.nTree = 3;
+  scoring.model = AskForest(address, {"T"}, wish, true).made;
+  scoring.parameters.treeFlag = Parms::kSkipMissing;
+  scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kKeepTarget;
+  // Whoever keeps its target may lack what it likes.
+  EXPECT_EQ(AskNumRows(address, {AskForest(address, {"OTHER"}, scoring, true).made}), 7);
+  EXPECT_THAT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value"), ElementsAre(8, 7, 0));
+}
+
 TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
   std::vector<std::string> known, other;
   std::vector<double> y, truth;
@@ -476,6 +507,54 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
   noModel.parameters.treeFlag = Parms::kScore;
   EXPECT_EQ(Failure([&] { AskTree(address, {"T"}, noModel); }).status, ZOLT_E_MODEL_TABLE_LAYOUT);
   ExpectService();
+}
+
+TEST_P(TreesTest, RefusesKeptTreesThatAreNone) {
+  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
+  TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  wish.inputs = {U"x"};
+  const QJTable kept = AskRows(address, {.rows = {AskTree(address, {"T"}, wish).model}});
+  // With another value in the last node.
+  const auto score = [&](const Text& name, double value) {
+    std::vector<TextColumn> texts;
+    std::vector<Column> numbers;
+    for (const QJTabColumn& column : kept.Columns()) {
+      if (column.IsNumeric()) {
+        numbers.push_back({column.Name(), {column.Numbers().begin(), column.Numbers().end()}});
+        if (column.Name() == name) numbers.back().values.back() = value;
+        continue;
+      }
+      texts.push_back({column.Name(), {}});
+      for (std::size_t i = 0; i < kept.Rows(); ++i) texts.back().values.emplace_back(column.TextAt(i));
+    }
+    AddTable("CHANGED", texts, numbers);
+    TreeWish scoring{.target = U"y", .model = "CHANGED"};
+    scoring.parameters.treeFlag = Parms::kScore;
+    const Status status =
+        FailureOf([&] { EXPECT_EQ(AskTree(address, {"T"}, scoring).score->scoreError, 0); });
+    AskDrop(address, "CHANGED");
+    return status;
+  };
+  EXPECT_TRUE(score(U"", 0).Ok());
+  struct Change {
+    std::string name;
+    double value;
+  };
+  for (const auto& [name, value] : std::vector<Change>{{"_NumBranches_", -1},
+                                                       {"_NumBranches_", 2},
+                                                       {"_NumClassLevel_", 0},
+                                                       {"_NumChild_", -1},
+                                                       {"_VarType_", -1},
+                                                       {"_TargetLevel_", kMissing},
+                                                       {"_BL0_", -1},
+                                                       {"_NameL0_", 999},
+                                                       {"_MaxLevelNameL_", 0},
+                                                       {"_Parent_", -2},
+                                                       {"_Gain_", -0.5},
+                                                       {"_NumObs_", -1},
+                                                       {"_NodeID_", 0x7FFFFFFF}}) {
+    EXPECT_EQ(score(FromAscii(name), value), ZOLT_E_MODEL_TABLE_LAYOUT) << name << ' ' << value;
+  }
 }
 
 TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
