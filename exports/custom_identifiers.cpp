@@ -24,7 +24,7 @@ double Align(const CustomInterval& interval, QJChar alignment) {
 }
 
 // What is known after a pass over the values.
-struct Pass {
+struct MappedValues {
   std::int64_t smallest = -1;  // identifiers; -1 when no value was mapped
   std::int64_t largest = -1;
   std::int32_t orderFlags = 0;
@@ -37,33 +37,33 @@ struct Pass {
   std::int32_t Status() const { return anyLost ? kNotMapped : anyMissing ? kSomeMissing : kAllMapped; }
 };
 
-Pass MapValues(const QJIntervalIdRequest& request, QJChar alignment, std::int64_t errorLimit,
-               std::int64_t* identifiers, std::int32_t* flags) {
-  Pass pass;
-  pass.reference = request.reference;
+MappedValues MapValues(const QJIntervalIdRequest& request, QJChar alignment, std::int64_t errorLimit,
+                       std::int64_t* identifiers, std::int32_t* flags) {
+  MappedValues mapped;
+  mapped.reference = request.reference;
   std::int64_t previous = -1, errors = 0;
-  for (std::int64_t i = 0; i < request.count && !pass.isStopped; ++i) {
+  for (std::int64_t i = 0; i < request.count && !mapped.isStopped; ++i) {
     double& value = request.values[i];
-    if (!IsCustomValue(pass.reference)) pass.reference = value;
+    if (!IsCustomValue(mapped.reference)) mapped.reference = value;
     const auto interval = IsCustomValue(value) ? findIndexC(request.interval, value) : std::nullopt;
     const std::int32_t valueFlags = interval ? FlagsOf(*interval) : kBeginMissing | kEndMissing;
-    pass.allFlags |= valueFlags;
+    mapped.allFlags |= valueFlags;
     if (flags) flags[i] = valueFlags;
     if (!interval) {
-      (IsCustomValue(value) ? pass.anyLost : pass.anyMissing) = true;
-      pass.isStopped = ++errors == errorLimit;
+      (IsCustomValue(value) ? mapped.anyLost : mapped.anyMissing) = true;
+      mapped.isStopped = ++errors == errorLimit;
       continue;
     }
     const auto identifier = static_cast<std::int64_t>(interval->identifier);
     if (identifiers) identifiers[i] = identifier;
-    if (identifier == previous) pass.orderFlags |= kSameInterval;
-    if (identifier < previous) pass.orderFlags |= kEarlierInterval;
+    if (identifier == previous) mapped.orderFlags |= kSameInterval;
+    if (identifier < previous) mapped.orderFlags |= kEarlierInterval;
     previous = identifier;
-    pass.smallest = pass.smallest < 0 ? identifier : std::min(pass.smallest, identifier);
-    pass.largest = std::max(pass.largest, identifier);
+    mapped.smallest = mapped.smallest < 0 ? identifier : std::min(mapped.smallest, identifier);
+    mapped.largest = std::max(mapped.largest, identifier);
     if (alignment == U'B' || alignment == U'E' || alignment == U'M') value = Align(*interval, alignment);
   }
-  return pass;
+  return mapped;
 }
 
 // How far the interval's beginning is from an identifier that was met; -1 when it can't be told.
@@ -107,27 +107,27 @@ std::int32_t qjzintctid(QJIntervalIdRequest* request, const QJChar* alignment, s
   // Relative identifiers are made of the others, which take their place until then.
   std::int64_t* const found = identifiers ? identifiers : relativeIdentifiers;
   const QJChar letter = alignment ? *alignment : U'\0';
-  Pass pass = MapValues(*request, letter, errorLimit, found, flags);
-  Store(orderFlags, pass.orderFlags);
-  Store(allFlags, pass.allFlags);
-  if (pass.isStopped) {
+  MappedValues mapped = MapValues(*request, letter, errorLimit, found, flags);
+  Store(orderFlags, mapped.orderFlags);
+  Store(allFlags, mapped.allFlags);
+  if (mapped.isStopped) {
     if (!identifiers && relativeIdentifiers) std::fill_n(relativeIdentifiers, request->count, -1);
-    return pass.Status();
+    return mapped.Status();
   }
-  if (relativeIdentifiers && IsCustomValue(pass.reference) &&
-      !Relate(*request, pass.reference, found, relativeIdentifiers)) {
-    pass.anyLost = true;
+  if (relativeIdentifiers && IsCustomValue(mapped.reference) &&
+      !Relate(*request, mapped.reference, found, relativeIdentifiers)) {
+    mapped.anyLost = true;
   }
 
-  Store(firstOffset, OffsetOf(getIndexC(interval, interval.shiftIndex + 1), interval, pass.smallest));
-  Store(lastOffset, OffsetOf(StepCustom(interval, kAfterIntervals, -1), interval, pass.largest));
+  Store(firstOffset, OffsetOf(getIndexC(interval, interval.shiftIndex + 1), interval, mapped.smallest));
+  Store(lastOffset, OffsetOf(StepCustom(interval, kAfterIntervals, -1), interval, mapped.largest));
   const auto position = [&](std::int64_t identifier) {
     const auto place = getIndexC(interval, static_cast<double>(identifier));
     return place ? Align(*place, letter) : kMissing;
   };
-  Store(lowest, position(pass.smallest));
-  Store(highest, position(pass.largest));
-  return pass.Status();
+  Store(lowest, position(mapped.smallest));
+  Store(highest, position(mapped.largest));
+  return mapped.Status();
 }
 
 std::int32_t qjzintctidL(QJIntervalIdRequest* request, const QJChar* alignment, std::int64_t errorLimit,

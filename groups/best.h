@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "groups/group_scores.h"
 #include "groups/scan_groups.h"
-#include "groups/scores.h"
 
 namespace zolt {
 

@@ -61,7 +61,7 @@ Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
 }
 
 Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, GroupBy& groupBy) {
-  std::vector<WhereColumn> divided;
+  std::vector<ValuePlace> divided;
   for (std::size_t i = 0; i < crowded.size(); ++i) {
     if (crowded[i]) divided.push_back(groupBy.keys[i].place);
   }

@@ -48,8 +48,8 @@ Status AddKeys(RequestContext& ccx, const DistinctQuestion& question, std::size_
 
 }  // namespace
 
-std::vector<WhereColumn> DistinctQuestion::Places() const {
-  std::vector<WhereColumn> places;
+std::vector<ValuePlace> DistinctQuestion::Places() const {
+  std::vector<ValuePlace> places;
   if (!partitionBy.empty()) places.push_back({.isText = true});  // without a byte that could miss
   for (const FormattedColumn& column : columns) places.push_back(PlaceOf(*column.column));
   return places;
@@ -142,7 +142,7 @@ Status CountAlone(RequestContext& ccx, const DistinctQuestion& question, std::si
 }  // namespace
 
 Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
-                     const std::vector<WhereColumn>& places, GroupBy& groupBy, DistinctGroups& groups,
+                     const std::vector<ValuePlace>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place) {
   constexpr std::int64_t kMostGroups = 130'000;  // of which each worker can have a copy
   const ColumnsPerGroup<ValueCounts> fresh(places);

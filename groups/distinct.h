@@ -20,12 +20,12 @@ struct DistinctQuestion {
   std::vector<FormattedColumn> partitionBy{};
 
   // Where rows have what is counted.
-  std::vector<WhereColumn> Places() const;
+  std::vector<ValuePlace> Places() const;
 };
 
 // `places` are those of the question; `groupBy` is as before in the end. Collective.
 Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
-                     const std::vector<WhereColumn>& places, GroupBy& groupBy, DistinctGroups& groups,
+                     const std::vector<ValuePlace>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place = GroupsAt::General);
 
 }  // namespace zolt

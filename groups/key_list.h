@@ -34,39 +34,39 @@ class KeyRoom {
   std::size_t left = 0;
 };
 
-inline constexpr std::size_t kKeysInPiece = 256;  // of a list
+inline constexpr std::size_t kKeysInChunk = 256;  // of a list
 
 template <typename Key>
 class KeyList {
  public:
   void Add(const Key& key, KeyRoom& room) {
-    if (next == end) AddPiece(room);
+    if (next == end) AddChunk(room);
     *next++ = key;
   }
-  // Visits them in pieces, the last ones first.
+  // Visits them in chunks, the last ones first.
   template <typename Visit>
   void ForEach(Visit visit) const {
     const Key* last = next;
-    for (const Piece* piece = pieces; piece; piece = piece->before) {
-      visit(std::span(piece->keys.data(), last));
-      if (piece->before) last = piece->before->keys.data() + kKeysInPiece;
+    for (const Chunk* chunk = chunks; chunk; chunk = chunk->before) {
+      visit(std::span(chunk->keys.data(), last));
+      if (chunk->before) last = chunk->before->keys.data() + kKeysInChunk;
     }
   }
 
  private:
-  struct Piece {
-    Piece* before;
-    std::array<Key, kKeysInPiece> keys;
+  struct Chunk {
+    Chunk* before;
+    std::array<Key, kKeysInChunk> keys;
   };
 
-  void AddPiece(KeyRoom& room) {
-    Piece* const piece = new (room.Take(sizeof(Piece))) Piece;
-    piece->before = std::exchange(pieces, piece);
-    next = piece->keys.data();
-    end = next + kKeysInPiece;
+  void AddChunk(KeyRoom& room) {
+    Chunk* const chunk = new (room.Take(sizeof(Chunk))) Chunk;
+    chunk->before = std::exchange(chunks, chunk);
+    next = chunk->keys.data();
+    end = next + kKeysInChunk;
   }
 
-  Piece* pieces = nullptr;  // the last one
+  Chunk* chunks = nullptr;  // the last one
   Key* next = nullptr;
   Key* end = nullptr;
 };

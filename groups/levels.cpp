@@ -20,7 +20,7 @@ double NumberAt(const char* value) {
 }
 
 // There is one zero, and one missing value of each kind.
-void GatherNumbers(const SelectedRows& rows, const WhereColumn& place, double* values) {
+void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* values) {
   rows.Gather(place, values);
   for (double& value : std::span(values, rows.Size())) {
     value = IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0;

@@ -27,7 +27,7 @@ struct LabelledBins : Bins {
 
 // A column by which rows are grouped.
 struct KeyColumn {
-  WhereColumn place;
+  ValuePlace place;
   std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group

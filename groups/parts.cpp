@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values) {
+void GatherValues(const SelectedRows& rows, const ValuePlace& column, double* values) {
   if (!column.isText) return rows.Gather(column, values);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const char* const text = (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
@@ -17,7 +17,7 @@ void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* v
   }
 }
 
-void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* const* places) {
+void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places) {
   double values[SelectedRows::kMost];
   for (std::size_t column = 0; column < columns.size(); ++column) {
     GatherValues(rows, columns[column], values);

@@ -3,7 +3,7 @@
 // Usually that is one small object a group, a Part:
 //
 //   struct Largest {
-//     WhereColumn column;
+//     ValuePlace column;
 //     double value = kMissing;
 //     void AddRow(const SelectedRows& rows, std::size_t i);
 //     void Merge(const Largest& other);
@@ -109,14 +109,14 @@ class KeysAlone {
 };
 
 // Texts have no number that could be added; they are 0 or missing.
-void GatherValues(const SelectedRows& rows, const WhereColumn& column, double* values);
+void GatherValues(const SelectedRows& rows, const ValuePlace& column, double* values);
 // Those of a row side by side, from a place of its own on.
-void KeepValues(const SelectedRows& rows, std::span<const WhereColumn> columns, char* const* places);
+void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places);
 
 template <typename Statistic>
 class ColumnsPerGroup {
  public:
-  ColumnsPerGroup(std::span<const WhereColumn> itsColumns) : columns(itsColumns) {}  // the caller's
+  ColumnsPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
 
   std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }
   void Grow(std::size_t groups) {
@@ -179,7 +179,7 @@ class ColumnsPerGroup {
   }
 
  private:
-  std::span<const WhereColumn> columns;
+  std::span<const ValuePlace> columns;
   std::vector<Statistic> statistics;
 };
 

@@ -82,7 +82,7 @@ class GroupPass {
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
 
-  struct Piece {
+  struct FinishedPiece {
     WorkerGroups* worker;
     PieceGroups groups;
     Parts parts;
@@ -156,7 +156,7 @@ class GroupPass {
       waiting += bytes;
       if (bytes >= kMuch) CheckInterruption(bytes);  // the next one will take as much
       found[i - first].emplace(
-          Piece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
+          FinishedPiece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
     }
     return {};
   }
@@ -168,7 +168,7 @@ class GroupPass {
   }
 
   void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
-    for (std::optional<Piece>& piece : found) {
+    for (std::optional<FinishedPiece>& piece : found) {
       if (!piece) return;
       if constexpr (!KeepsAllRows<Parts>) {
         for (const std::uint32_t number : piece->groups.Of(partition)) {
@@ -205,7 +205,7 @@ class GroupPass {
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
-  std::vector<std::optional<Piece>> found;
+  std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes
 };

@@ -58,7 +58,7 @@ class SmallestValues {
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     std::size_t offset = 0;
     for (const KeyColumn& column : columns) {
-      const WhereColumn& place = column.place;
+      const ValuePlace& place = column.place;
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         if (groups[i] == kNoGroup) continue;
         Lower(column, (place.isComputed ? rows.Computed(i) : rows.Row(i)) + place.offset,

@@ -196,7 +196,7 @@ Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& r
     // As many columns at once as have room. Each worker has lists for them, and counts of all groups.
     const std::size_t words = WordsOfValue(wanted.columns[begin], isGrouped);
     const std::size_t ofWorker =
-        PartitionCount(grid) * kKeysInPiece * words * 8 + wanted.groups.Size() * sizeof(ValueCounts);
+        PartitionCount(grid) * kKeysInChunk * words * 8 + wanted.groups.Size() * sizeof(ValueCounts);
     const std::size_t bytes = rowCount * words * 8 + workers * ofWorker;
     const std::size_t most = std::max<std::size_t>(wanted.mostWaiting / bytes, 1);
     end = begin + 1;

@@ -107,7 +107,7 @@ bool HasLevels(const ServerTable& table) {
   return std::any_of(table.columns->begin(), table.columns->end(), IsClass);
 }
 
-WhereColumn PlaceOf(const qjVar& column) {
+ValuePlace PlaceOf(const qjVar& column) {
   const bool isText = column.type != qjVar::kNumeric;
   const auto length = static_cast<std::int32_t>(column.length);
   // Computed values have 8-byte slots, counted from -1 downwards.
@@ -115,8 +115,8 @@ WhereColumn PlaceOf(const qjVar& column) {
   return {isText, false, column.offset, length};
 }
 
-std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns) {
-  std::vector<WhereColumn> places;
+std::vector<ValuePlace> PlacesOf(const std::vector<const qjVar*>& columns) {
+  std::vector<ValuePlace> places;
   for (const qjVar* column : columns) places.push_back(PlaceOf(*column));
   return places;
 }
@@ -210,7 +210,7 @@ Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
     catalogs = FormatCatalogs(*work.table);
     catalogs.emplace_back(ccx.body.formatCatalog);
   }
-  const auto find = [&](TextView name) -> std::optional<WhereColumn> {
+  const auto find = [&](TextView name) -> std::optional<ValuePlace> {
     const qjVar* const column = ColumnsOf(work).FindName(name);
     if (!column || (visible == Visible::Granted && !IsGranted(work, *column))) return {};
     return PlaceOf(*column);

@@ -56,8 +56,8 @@ std::vector<const qjVar*> ColumnsWithLevels(const Work& work);
 bool HasLevels(const ServerTable& table);
 
 // Where rows keep its values.
-WhereColumn PlaceOf(const qjVar& column);
-std::vector<WhereColumn> PlacesOf(const std::vector<const qjVar*>& columns);
+ValuePlace PlaceOf(const qjVar& column);
+std::vector<ValuePlace> PlacesOf(const std::vector<const qjVar*>& columns);
 
 // Reads a list of names from the client, each ended by a NUL, and finds their columns. Collective.
 Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);

@@ -110,7 +110,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
 }
 
 ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
-  const WhereColumn place = PlaceOf(column);
+  const ValuePlace place = PlaceOf(column);
   const std::size_t area = place.isComputed;
   return place.isText ? compiler->BindString(area, column.name, place.offset, place.length)
                       : compiler->BindNumeric(area, column.name, place.offset);
@@ -188,7 +188,7 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
   if (symbol->isInput) {
     const qjVar& column = *columns->FindName(symbol->name);
     RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
-    const WhereColumn from = PlaceOf(column);
+    const ValuePlace from = PlaceOf(column);
     const qjVar& copy = made.layout.AddRawVar(column);
     made.copies.push_back({from.isComputed, from.offset, copy.offset, static_cast<std::size_t>(from.length)});
   } else if (!symbol->isSpecial) {

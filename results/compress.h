@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/copy_rows.h"
+#include "engines/new_tables/copy.h"
 #include "host/api/results.h"
 #include "request/request.h"
 

@@ -10,7 +10,7 @@
 #pragma once
 
 #include "request/request.h"
-#include "results/row_records.h"
+#include "results/table_records.h"
 #include "tables/table.h"
 
 namespace zolt {

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "results/row_records.h"
+#include "results/table_records.h"
 
 namespace zolt {
 namespace {

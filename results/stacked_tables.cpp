@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "results/row_records.h"
+#include "results/table_records.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "results/layout.h"
-#include "runtime/util/order.h"
+#include "runtime/util/number_order.h"
 #include "tables/table.h"
 
 namespace zolt {

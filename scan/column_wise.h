@@ -13,8 +13,8 @@ namespace zolt {
 // A statistic adds a span of doubles, missing values among them, and merges with others of its kind.
 template <typename Statistic>
 struct ColumnWise {
-  std::span<const WhereColumn> columns;  // the caller's
-  std::vector<Statistic> results;        // a fresh one for each column, at first
+  std::span<const ValuePlace> columns;  // the caller's
+  std::vector<Statistic> results;       // a fresh one for each column, at first
 
   void Add(const SelectedRows& rows) {
     double values[SelectedRows::kMost];

@@ -40,7 +40,7 @@ struct DenseColumns {
     std::function<void(const SelectedRows& rows, double* numbers, std::uint32_t* levels)> find{};
   };
 
-  std::vector<WhereColumn> numbers;   // a weight is a number like the others
+  std::vector<ValuePlace> numbers;    // a weight is a number like the others
   std::vector<LevelFinder> levels{};  // each worker has copies of its own, and of the finder
   bool onlyComplete = false;          // without rows that lack a number or a level
   Finder further{};                   // behind the others

@@ -23,7 +23,7 @@ bool HasText(const char* at, std::int32_t length) {
 
 class PresentRows final : public WhereClause {
  public:
-  PresentRows(std::shared_ptr<const WhereClause> itsClause, std::vector<WhereColumn> itsColumns,
+  PresentRows(std::shared_ptr<const WhereClause> itsClause, std::vector<ValuePlace> itsColumns,
               ValuesIn itsWish)
       : clause(std::move(itsClause)), columns(std::move(itsColumns)), wanted(itsWish) {}
 
@@ -34,14 +34,14 @@ class PresentRows final : public WhereClause {
  private:
   class Program final : public WhereProgram {
    public:
-    Program(std::unique_ptr<WhereProgram> itsWhere, std::vector<WhereColumn> itsColumns, ValuesIn itsWish)
+    Program(std::unique_ptr<WhereProgram> itsWhere, std::vector<ValuePlace> itsColumns, ValuesIn itsWish)
         : where(std::move(itsWhere)), columns(std::move(itsColumns)), wanted(itsWish) {
       std::iota(all.begin(), all.end(), std::uint16_t{0});
     }
 
     bool Evaluate(const char* row, const char* computed) override {
       if (where && !where->Evaluate(row, computed)) return false;
-      const auto hasValue = [&](const WhereColumn& column) { return HasValue(column, row, computed); };
+      const auto hasValue = [&](const ValuePlace& column) { return HasValue(column, row, computed); };
       return wanted == ValuesIn::AllColumns ? std::ranges::all_of(columns, hasValue)
                                             : std::ranges::any_of(columns, hasValue);
     }
@@ -51,7 +51,7 @@ class PresentRows final : public WhereClause {
           where ? where->Select(batch) : std::span(all).first(batch.count);
       const bool areAll = wanted == ValuesIn::AllColumns;
       std::fill_n(counts.begin(), rows.size(), areAll);
-      for (const WhereColumn& column : columns) {
+      for (const ValuePlace& column : columns) {
         const char* const first = (column.isComputed ? batch.computed : batch.first) + column.offset;
         const std::size_t step = column.isComputed ? batch.computedLength : batch.rowLength;
         for (std::size_t i = 0; i < rows.size(); ++i) {
@@ -71,26 +71,26 @@ class PresentRows final : public WhereClause {
 
    private:
     const std::unique_ptr<WhereProgram> where;
-    const std::vector<WhereColumn> columns;
+    const std::vector<ValuePlace> columns;
     const ValuesIn wanted;
     std::array<std::uint16_t, kMaxRows> all, places;
     std::array<bool, kMaxRows> counts;
   };
 
   const std::shared_ptr<const WhereClause> clause;
-  const std::vector<WhereColumn> columns;
+  const std::vector<ValuePlace> columns;
   const ValuesIn wanted;
 };
 
 }  // namespace
 
-bool HasValue(const WhereColumn& column, const char* row, const char* computed) {
+bool HasValue(const ValuePlace& column, const char* row, const char* computed) {
   const char* const at = (column.isComputed ? computed : row) + column.offset;
   return column.isText ? HasText(at, column.length) : HasNumber(at);
 }
 
 std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
-                                              std::vector<WhereColumn> columns, ValuesIn wanted) {
+                                              std::vector<ValuePlace> columns, ValuesIn wanted) {
   return std::make_shared<PresentRows>(std::move(clause), std::move(columns), wanted);
 }
 

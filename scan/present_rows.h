@@ -9,13 +9,13 @@
 namespace zolt {
 
 // Whether a row has a value in a column: a number that isn't missing, or a text that isn't blank.
-bool HasValue(const WhereColumn& column, const char* row, const char* computed);
+bool HasValue(const ValuePlace& column, const char* row, const char* computed);
 
 enum class ValuesIn { AllColumns, AnyColumn };
 
 // Of the rows that `clause` selects those that have values in these columns. Without a clause all rows are
 // looked at.
 std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
-                                              std::vector<WhereColumn> columns, ValuesIn wanted);
+                                              std::vector<ValuePlace> columns, ValuesIn wanted);
 
 }  // namespace zolt

@@ -57,7 +57,7 @@ std::byte* SelectedRows::Copy(std::byte* target) const {
   return target;
 }
 
-void SelectedRows::Gather(const WhereColumn& column, std::size_t begin, std::size_t many,
+void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size_t many,
                           double* values) const {
   const char* from = (column.isComputed ? computed : first) + column.offset;
   const std::size_t step = column.isComputed ? computedLength : rowLength;

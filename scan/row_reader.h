@@ -60,9 +60,9 @@ class SelectedRows : public RowBatch {
   std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // from `first` on
 
   // Copies a numeric column to `values`, which has room for kMost numbers.
-  void Gather(const WhereColumn& column, double* values) const { Gather(column, 0, size, values); }
+  void Gather(const ValuePlace& column, double* values) const { Gather(column, 0, size, values); }
   // The same for so many rows from one of them on.
-  void Gather(const WhereColumn& column, std::size_t begin, std::size_t many, double* values) const;
+  void Gather(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
   // Copies whole rows, one behind the other; returns the end of the last one.
   std::byte* Copy(std::byte* target) const;
 

@@ -22,7 +22,7 @@ struct RowPlace {
 
 // Some of the rows, which one worker takes to their partitions.
 struct Section {
-  struct Piece {
+  struct BlockRows {
     std::shared_ptr<const FileBlock> block;
     std::size_t begin, end;  // rows
   };
@@ -31,7 +31,7 @@ struct Section {
     RowPlace place{};
   };
 
-  std::vector<Piece> pieces;
+  std::vector<BlockRows> pieces;
   Numbering keys{0};
   std::vector<std::uint32_t> ofRows;   // their numbers
   std::vector<Group> groups;           // by these numbers
@@ -93,7 +93,7 @@ class PartitionMaker {
       if (number == section.groups.size()) section.groups.emplace_back();
       return number;
     });
-    for (const Section::Piece& piece : section.pieces) {
+    for (const Section::BlockRows& piece : section.pieces) {
       const std::size_t done = section.ofRows.size();
       section.ofRows.resize(done + piece.end - piece.begin);
       const auto found = std::span(section.ofRows).subspan(done);
@@ -119,7 +119,7 @@ class PartitionMaker {
 
   void MoveRows(Section& section) {
     const std::uint32_t* number = section.ofRows.data();
-    for (Section::Piece& piece : section.pieces) {
+    for (Section::BlockRows& piece : section.pieces) {
       CheckInterruption();
       const std::byte* row = piece.block->stored.data() + piece.begin * rowLength;
       for (std::size_t left = piece.end - piece.begin; left > 0; --left, row += rowLength) {

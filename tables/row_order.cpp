@@ -36,7 +36,7 @@ RowOrder::RowOrder(const qjVarList& all, TextView names, std::shared_ptr<const C
 }
 
 bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
-  for (const Column& column : columns) {
+  for (const Criterion& column : columns) {
     const auto textAt = [&](const std::byte* row) {
       return std::string_view(reinterpret_cast<const char*>(row) + column.offset, column.length);
     };

@@ -28,13 +28,13 @@ class RowOrder {
   bool operator()(const std::byte* a, const std::byte* b) const;
 
  private:
-  struct Column {
+  struct Criterion {
     bool isNumeric;
     bool isDescending;
     std::int32_t offset;
     std::size_t length;
   };
-  std::vector<Column> columns;
+  std::vector<Criterion> columns;
   std::shared_ptr<const Collator> collator;
 };
 

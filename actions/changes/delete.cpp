@@ -5,7 +5,7 @@
 
 #include "actions/changes/actions.h"
 #include "actions/changes/wire.h"
-#include "engines/change_rows.h"
+#include "engines/new_tables/change.h"
 #include "request/reply.h"
 #include "scan/computed.h"
 

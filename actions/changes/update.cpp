@@ -9,7 +9,7 @@
 
 #include "actions/changes/actions.h"
 #include "actions/changes/client_rows.h"
-#include "engines/change_rows.h"
+#include "engines/new_tables/change.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/program_log.h"

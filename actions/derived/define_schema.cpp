@@ -4,7 +4,7 @@
 
 #include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
-#include "engines/join_rows.h"
+#include "engines/join/join.h"
 #include "host/api/interruption.h"
 #include "request/columns.h"
 #include "request/parameters.h"

@@ -1,9 +1,9 @@
 // Tables that are parts of another one, have the rows of a second one too, or those that a program writes.
 #include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
-#include "engines/copy_rows.h"
-#include "engines/derive_rows.h"
-#include "engines/spread_rows.h"
+#include "engines/new_tables/copy.h"
+#include "engines/new_tables/derive.h"
+#include "engines/spread/spread.h"
 #include "request/access.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"

@@ -7,8 +7,8 @@
 
 #include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
-#include "engines/percentiles.h"
-#include "engines/series.h"
+#include "engines/values/percentiles.h"
+#include "engines/values/series.h"
 #include "groups/answer.h"
 #include "groups/bytes.h"
 #include "groups/wanted_groups.h"
@@ -204,7 +204,7 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPl
     const Whiskers fences = whiskers.of.emplace_back(FencesOf(&found.values[3 * i]));
     isAnyBeyond |= found.stats[i].min < fences.lowFence || found.stats[i].max > fences.highFence;
   }
-  const std::vector<WhereColumn> places = PlacesOf(question.columns);
+  const std::vector<ValuePlace> places = PlacesOf(question.columns);
   SeriesScan scan(ccx, ccx.work, found.groups, places);
   if (isAnyBeyond) {
     RETURN_IF_FAILED(scan.Run(whiskers));

@@ -5,7 +5,7 @@
 
 #include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
-#include "engines/percentiles.h"
+#include "engines/values/percentiles.h"
 #include "numeric/distributions/kernel_density.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -59,7 +59,7 @@ struct Curve {
 
 // Shares each value between its two neighbours on the grid.
 struct GridMasses {
-  WhereColumn column;
+  ValuePlace column;
   DensityGrid grid;
   std::vector<double> masses;
 

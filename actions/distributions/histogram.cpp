@@ -7,8 +7,8 @@
 
 #include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
-#include "engines/min_max.h"
-#include "engines/percentiles.h"
+#include "engines/values/min_max.h"
+#include "engines/values/percentiles.h"
 #include "groups/bytes.h"
 #include "host/api/formats.h"
 #include "numeric/precision.h"
@@ -62,7 +62,7 @@ struct HistogramAnswer {
 struct UnitValues {
   static constexpr std::size_t kMost = 16;
 
-  WhereColumn column;
+  ValuePlace column;
   double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
   std::vector<double> seen{};
   std::set<std::string> texts{};
@@ -107,7 +107,7 @@ struct UnitValues {
 };
 
 struct BinCounts {
-  WhereColumn column;
+  ValuePlace column;
   const HistogramAnswer& answer;
   std::vector<double> counts;
 

@@ -4,7 +4,7 @@
 
 #include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
-#include "engines/percentiles.h"
+#include "engines/values/percentiles.h"
 #include "groups/answer.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"

@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "engines/deal_rows.h"
 #include "engines/hadoop/blocks.h"
-#include "engines/new_rows.h"
+#include "engines/new_tables/choose.h"
+#include "engines/spread/dealer.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/portion.h"

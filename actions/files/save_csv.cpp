@@ -6,7 +6,7 @@
 
 #include "actions/files/save_rows.h"
 #include "actions/files/storage.h"
-#include "engines/hadoop/parts.h"
+#include "engines/hadoop/table_part.h"
 #include "scan/computed.h"
 #include "tables/saved/csv_lines.h"
 #include "tables/table.h"

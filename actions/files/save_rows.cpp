@@ -10,7 +10,7 @@
 
 #include "actions/files/places.h"
 #include "actions/files/storage.h"
-#include "engines/hadoop/parts.h"
+#include "engines/hadoop/table_part.h"
 #include "host/api/compression.h"
 #include "request/columns.h"
 #include "request/tables.h"

@@ -3,7 +3,7 @@
 
 #include "actions/groups/actions.h"
 #include "actions/groups/wire.h"
-#include "engines/class_levels.h"
+#include "engines/values/class_levels.h"
 #include "groups/answer.h"
 #include "groups/distinct.h"
 #include "groups/result_table.h"
@@ -25,7 +25,7 @@ struct DistinctCountQuestion : QJPLIM_DISTINCT_COUNT_PARMS {
 struct DistinctAnswer {
   std::vector<const qjVar*> columns;
   std::vector<QJPLIM_DISTINCT_COUNT> ofAll;  // rows together, when there are no groups
-  std::vector<WhereColumn> places;
+  std::vector<ValuePlace> places;
   GroupBy groupBy;
   DistinctGroups groups;
   std::vector<GroupPlace> order;

@@ -29,7 +29,7 @@ struct PartDistinctQuestion : QJPLIM_PART_DISTINCT_PARMS {
 struct PartDistinctAnswer {
   qjVar partition;  // stands for them where columns are named
   std::vector<const qjVar*> counted;
-  std::vector<WhereColumn> places;
+  std::vector<ValuePlace> places;
   double limit = 0;  // of different values; 0: none
   bool tellsLimit = false;
   GroupBy groupBy;

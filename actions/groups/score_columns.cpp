@@ -7,7 +7,7 @@
 namespace zolt {
 
 Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
-                       std::optional<WhereColumn>& column) {
+                       std::optional<ValuePlace>& column) {
   if (name.empty()) return {};
   const qjVar* found;
   RETURN_IF_FAILED(FindColumn(ccx, name, found));

@@ -3,14 +3,14 @@
 
 #include <initializer_list>
 
-#include "groups/scores.h"
+#include "groups/group_scores.h"
 #include "request/columns.h"
 
 namespace zolt {
 
 // Finds a numeric column by its name; an empty name stands for none. `notNumeric` is what a text fails with.
 Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
-                       std::optional<WhereColumn>& column);
+                       std::optional<ValuePlace>& column);
 
 // The first of the statistics that the flags of a client name, the usual one for 0. Fails with
 // ZOLT_E_UNKNOWN_KEYWORD_825 when there is none among them.

@@ -6,8 +6,8 @@
 
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
-#include "engines/percentiles.h"
-#include "engines/value_counts.h"
+#include "engines/values/percentiles.h"
+#include "engines/values/value_counts.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/assessment.h"
@@ -52,7 +52,7 @@ struct Assessment {
   GroupBy groupBy;
   GroupBy target;  // its levels; none when it is a number
   const qjVar* y = nullptr;
-  std::vector<WhereColumn> places;  // of the predictions
+  std::vector<ValuePlace> places;  // of the predictions
   std::int32_t bins = 0;
   std::vector<double> cutOffs;
   Dividers intervals;  // between them

@@ -4,8 +4,8 @@
 #include <optional>
 #include <unordered_map>
 
-#include "engines/group_table.h"
 #include "engines/models/stored_model.h"
+#include "engines/new_tables/group_table.h"
 #include "numeric/random/hash.h"
 #include "results/stacked_tables.h"
 

@@ -6,7 +6,7 @@
 
 #include "actions/models/actions.h"
 #include "actions/models/fit_question.h"
-#include "engines/objective.h"
+#include "engines/search/objective.h"
 #include "engines/search/shared_search.h"
 #include "request/reply.h"
 #include "request/tables.h"

@@ -3,8 +3,8 @@
 
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
-#include "engines/curves.h"
-#include "engines/min_max.h"
+#include "engines/values/curves.h"
+#include "engines/values/min_max.h"
 #include "numeric/splines/smoother.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -59,7 +59,7 @@ struct CurvePair : ColumnPair {
 };
 
 struct CurveSums {
-  std::span<const WhereColumn> columns;
+  std::span<const ValuePlace> columns;
   std::span<const CurvePair> pairs;
   std::vector<SplineSums> sums{};
 
@@ -135,7 +135,7 @@ Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<
   const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
                              question.stepGrowth,   question.tolerance,     question.flatTolerance,
                              question.maxIterations};
-  const std::vector<WhereColumn> columns = PlacesOf(question.columns);
+  const std::vector<ValuePlace> columns = PlacesOf(question.columns);
   RowScan scan(ccx, Cut{.mostPieces = 32});
   for (int pass = 0; pass < 2; ++pass) {
     CurveSums sums{columns, pairs};

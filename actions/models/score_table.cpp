@@ -3,8 +3,8 @@
 #include <cstring>
 #include <memory>
 
-#include "engines/copy_rows.h"
-#include "engines/models/scores.h"
+#include "engines/models/row_scores.h"
+#include "engines/new_tables/copy.h"
 #include "request/columns.h"
 #include "runtime/text/strings.h"
 #include "tables/partitions.h"
@@ -13,7 +13,7 @@ namespace zolt {
 namespace {
 
 struct CopiedColumn {
-  WhereColumn from;
+  ValuePlace from;
   std::int32_t to;
 };
 struct ScoreColumn {
@@ -85,7 +85,7 @@ class ScoreLayout {
 
 class RowScorer final : public RowMaker {
  public:
-  RowScorer(const ScoreLayout& itsLayout, Scores itsScores)
+  RowScorer(const ScoreLayout& itsLayout, RowScores itsScores)
       : layout(itsLayout), scores(std::move(itsScores)) {}
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
@@ -99,7 +99,7 @@ class RowScorer final : public RowMaker {
         const char* const source = (from.isComputed ? rows.Computed(i) : rows.Row(i)) + from.offset;
         std::memcpy(target + to, source, static_cast<std::size_t>(from.length));
       }
-      const Scores::Values values = scores.Of(i);
+      const RowScores::Values values = scores.Of(i);
       for (const auto& [statistic, to] : layout.scores) {
         std::memcpy(target + to, &values[statistic], sizeof(double));
       }
@@ -109,7 +109,7 @@ class RowScorer final : public RowMaker {
 
  private:
   const ScoreLayout& layout;
-  Scores scores;
+  RowScores scores;
 };
 
 }  // namespace
@@ -125,7 +125,7 @@ Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDe
   const int process = ccx.Grid().Rank();
   return MakeRows(ccx, *made.table, [&](Worker&) {
     return std::make_unique<RowScorer>(
-        layout, Scores(design, fitted, process, question.scoreVarFlags, question.alpha));
+        layout, RowScores(design, fitted, process, question.scoreVarFlags, question.alpha));
   });
 }
 

@@ -7,7 +7,7 @@
 #include "actions/rows/description.h"
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
-#include "engines/ordered_rows.h"
+#include "engines/sort/ordered_rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/parameters.h"
@@ -83,7 +83,7 @@ Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
 
 // A column as the client wants to see it.
 struct ShownColumn {
-  WhereColumn place;
+  ValuePlace place;
   std::int64_t values;                     // in each row
   std::shared_ptr<const Format> format{};  // none: as it is
   std::size_t width = 0;
@@ -99,7 +99,7 @@ struct ShownColumn {
       }
       return records.Add(missing);
     }
-    WhereColumn from = place;
+    ValuePlace from = place;
     if (values > 1) from.offset += element * place.length;
     format ? records.Add(from, format, width) : records.Add(from);
   }

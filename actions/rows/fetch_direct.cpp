@@ -5,7 +5,7 @@
 
 #include "actions/rows/actions.h"
 #include "actions/rows/description.h"
-#include "engines/ordered_rows.h"
+#include "engines/sort/ordered_rows.h"
 #include "request/action_codes.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -32,7 +32,7 @@ void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& descri
   const std::size_t rowLength = work.file->RowLength();
   records.AddRow(rowLength, computed ? computed->RowLength() : 0);
   for (const qjVar& column : ColumnsOf(work)) {
-    const WhereColumn place = PlaceOf(column);
+    const ValuePlace place = PlaceOf(column);
     const std::size_t offset = static_cast<std::size_t>(place.offset) + (place.isComputed ? rowLength : 0);
     description.Add(column, offset, static_cast<std::size_t>(place.length), place.isText);
   }
@@ -43,7 +43,7 @@ void LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, Reco
   const bool isSigned = ccx.header.flags & flag::isSigned;  // then there may be columns to leave out
   if (question.nameCount == 0 && !isSigned) return LayOutWhole(ccx.work, records, description);
   for (const qjVar* const column : question.nameCount == 0 ? AllColumns(ccx) : question.columns) {
-    const WhereColumn place = PlaceOf(*column);
+    const ValuePlace place = PlaceOf(*column);
     records.Add(place);
     description.Add(*column, records.Fields().back().offset, records.Fields().back().width, place.isText);
   }

@@ -44,9 +44,9 @@ std::string PartitionOf(const RequestContext& ccx) {
 Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_ptr<const SortKey>& key) {
   const bool byText = ccx.header.flags & flag::sortByText || !order.formats.empty();
   const std::vector<FormattedColumn> formatted = FormatColumns(order.columns, order.formats, true);
-  std::vector<SortKey::Column> columns;
+  std::vector<SortKey::Criterion> columns;
   for (std::size_t i = 0; i < formatted.size(); ++i) {
-    SortKey::Column& column = columns.emplace_back();
+    SortKey::Criterion& column = columns.emplace_back();
     column.value = PlaceOf(*order.columns[i]);
     column.isDescending = order.directions[i] != 0;
     const FormatRecord& format = formatted[i].format;

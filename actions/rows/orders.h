@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engines/sort_rows.h"
+#include "engines/sort/sort.h"
 #include "request/columns.h"
 
 namespace zolt {

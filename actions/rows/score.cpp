@@ -1,8 +1,8 @@
 // The rows that a client's program makes of those of a table: as they come, or as a table of their own.
 #include "actions/rows/actions.h"
 #include "actions/rows/wire.h"
-#include "engines/derive_rows.h"
-#include "engines/ordered_rows.h"
+#include "engines/new_tables/derive.h"
+#include "engines/sort/ordered_rows.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 

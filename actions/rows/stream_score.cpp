@@ -9,7 +9,7 @@
 
 #include "actions/rows/actions.h"
 #include "actions/rows/wire.h"
-#include "engines/keyed_rows.h"
+#include "engines/join/keyed_rows.h"
 #include "host/api/missing.h"
 #include "request/parameters.h"
 #include "request/program_log.h"
@@ -24,7 +24,7 @@ constexpr std::size_t Padded(std::int64_t length) { return (static_cast<std::siz
 
 struct Field {
   Text name;
-  WhereColumn place;
+  ValuePlace place;
 };
 
 // What follows the request: the fields of the records, what is wanted of them, and the program.
@@ -71,7 +71,7 @@ Status ReadFields(const StreamScoreQuestion& question, std::vector<Field>& field
 // A table of the request, and the field of the records that says which of its rows is meant.
 struct State {
   const Work& work;
-  WhereColumn field{};
+  ValuePlace field{};
   KeyedRows rows;
 };
 
@@ -93,7 +93,7 @@ class KeyFinder {
       if (column.offset < 0) continue;  // new rows can't be given its value
       key = &*field;
       used.push_back(key);
-      const WhereColumn place = PlaceOf(column);
+      const ValuePlace place = PlaceOf(column);
       if (place.isText != key->place.isText) {
         ccx.journal->Message(StatusLevel::Error, U"Field \"" + key->name + U"\" and column \"" + column.name +
                                                      U"\" are of different types.");
@@ -155,7 +155,7 @@ class Scorer {
  private:
   struct Place {
     std::size_t area;
-    WhereColumn column;
+    ValuePlace column;
   };
   // Of a value that lies in a record or a row, or that is wanted twice.
   struct Copy {
@@ -164,7 +164,7 @@ class Scorer {
   };
 
   Status MakeProgram(const StreamScoreQuestion& question);
-  void Bind(std::size_t area, TextView name, const WhereColumn& column) {
+  void Bind(std::size_t area, TextView name, const ValuePlace& column) {
     const ProgramSymbol* const symbol = column.isText
                                             ? compiler->BindString(area, name, column.offset, column.length)
                                             : compiler->BindNumeric(area, name, column.offset);
@@ -179,7 +179,7 @@ class Scorer {
   const std::unique_ptr<ProgramCompiler> compiler;
   std::unique_ptr<RowProgram> program;
   std::map<const ProgramSymbol*, Place> places;
-  std::vector<WhereColumn> results;
+  std::vector<ValuePlace> results;
   std::vector<Copy> copies;
   std::string newResult;  // without values
 };
@@ -195,7 +195,7 @@ Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
     const std::size_t row = compiler->DeclareArray(), computed = compiler->DeclareArray();
     for (const qjVar& column : ColumnsOf(state.work)) {
       if (compiler->FindSymbol(column.name)) continue;
-      const WhereColumn place = PlaceOf(column);
+      const ValuePlace place = PlaceOf(column);
       if (IsGranted(state.work, column)) {
         Bind(place.isComputed ? computed : row, column.name, place);
       } else {
@@ -224,7 +224,7 @@ void Scorer::AddResult(std::size_t area, TextView name) {
   const ProgramSymbol* const symbol = compiler->FindSymbol(name);
   const bool isText = symbol && symbol->isText;
   const std::int32_t length = isText ? symbol->length : std::int32_t{sizeof(double)};
-  const WhereColumn place{isText, false, std::ssize(newResult), length};
+  const ValuePlace place{isText, false, std::ssize(newResult), length};
   results.push_back(place);
   newResult.resize(newResult.size() + Padded(length), isText ? ' ' : '\0');
   if (!isText) std::memcpy(newResult.data() + place.offset, &kMissing, sizeof kMissing);
@@ -248,7 +248,7 @@ bool Scorer::NeedsComputed(std::size_t table) const {
 
 void Scorer::WriteDescription(ClientLink& client) const {
   std::vector<std::int32_t> offsets, lengths, types;
-  for (const WhereColumn& result : results) {
+  for (const ValuePlace& result : results) {
     offsets.push_back(static_cast<std::int32_t>(result.offset));
     lengths.push_back(result.length);
     types.push_back(!result.isText);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "actions/stats/wire.h"
-#include "engines/class_levels.h"
+#include "engines/values/class_levels.h"
 #include "numeric/statistics/polynomial_fit.h"
 #include "numeric/statistics/summary_stats.h"
 #include "numeric/statistics/twelve_bins.h"

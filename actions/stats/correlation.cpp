@@ -29,13 +29,13 @@ struct CorrelationQuestion : QJPLIM_CORR_PARMS {
 
 // Columns that lie side by side in their rows.
 struct Neighbours {
-  WhereColumn first;
+  ValuePlace first;
   std::size_t count;
 };
 
-std::vector<Neighbours> FindNeighbours(std::span<const WhereColumn> columns) {
+std::vector<Neighbours> FindNeighbours(std::span<const ValuePlace> columns) {
   std::vector<Neighbours> found;
-  for (const WhereColumn& column : columns) {
+  for (const ValuePlace& column : columns) {
     if (!found.empty()) {
       auto& [first, count] = found.back();
       const std::int64_t end = first.offset + static_cast<std::int64_t>(count * sizeof(double));
@@ -93,7 +93,7 @@ struct Products {
 };
 
 // The sums and numbers of values in some rows here and there.
-Status Sample(RequestContext& ccx, std::span<const WhereColumn> columns, std::vector<double>& totals) {
+Status Sample(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<double>& totals) {
   constexpr Cut kPlaces{.leastRows = 4096, .mostPieces = 16};
   constexpr std::int64_t kRowsOfAPlace = SelectedRows::kMost;
   RowSource rows;
@@ -113,8 +113,7 @@ Status Sample(RequestContext& ccx, std::span<const WhereColumn> columns, std::ve
 }
 
 // Usually near the means of all rows. Collective.
-Status ChooseCentres(RequestContext& ccx, std::span<const WhereColumn> columns,
-                     std::vector<double>& centres) {
+Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<double>& centres) {
   std::vector<double> totals;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Sample(ccx, columns, totals); }));
   AddOverGrid(ccx.Grid(), totals);
@@ -160,7 +159,7 @@ double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
 Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
                std::vector<double>& correlations) {
   RETURN_IF_FAILED(question.Read());
-  const std::vector<WhereColumn> places = PlacesOf(question.columns);
+  const std::vector<ValuePlace> places = PlacesOf(question.columns);
   const double pairs = static_cast<double>(places.size()) * static_cast<double>(places.size());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckForResults(ccx, pairs * sizeof(PairSums::Pair)); }));
   const std::vector<Neighbours> neighbours = FindNeighbours(places);

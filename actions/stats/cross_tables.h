@@ -51,7 +51,7 @@ class CrossTabCells {
   }
 
  private:
-  std::optional<WhereColumn> weight;
+  std::optional<ValuePlace> weight;
   std::vector<SummaryStats> stats;
   std::vector<double> counts;  // of rows, instead of the statistics
 };

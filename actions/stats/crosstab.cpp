@@ -7,7 +7,7 @@
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
 #include "actions/stats/wire.h"
-#include "engines/min_max.h"
+#include "engines/values/min_max.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
 #include "request/parameters.h"

@@ -10,7 +10,7 @@
 namespace zolt {
 
 struct GroupSummary {
-  std::vector<WhereColumn> places;  // of the columns
+  std::vector<ValuePlace> places;  // of the columns
   GroupBy groupBy;
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   std::vector<GroupPlace> order;  // of those that the client gets

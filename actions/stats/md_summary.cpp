@@ -50,7 +50,7 @@ struct MDSummaryQuestion : QJPLIM_MDSUMMARY_PARMS {
 };
 
 struct MDSummaryAnswer {
-  std::vector<WhereColumn> places;  // of the columns, as long as the groups are needed
+  std::vector<ValuePlace> places;  // of the columns, as long as the groups are needed
   std::vector<GroupSummary> sets;
   TemporaryTable table;
 };

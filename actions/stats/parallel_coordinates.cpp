@@ -6,7 +6,7 @@
 
 #include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
-#include "engines/min_max.h"
+#include "engines/values/min_max.h"
 #include "groups/list_levels.h"
 #include "groups/scan_groups.h"
 #include "request/parameters.h"

@@ -6,7 +6,7 @@
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/wire.h"
-#include "engines/curves.h"
+#include "engines/values/curves.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 

@@ -80,7 +80,7 @@ Status Compute(RequestContext& ccx, Parameters<SummaryQuestion>& question, Resul
     const bool byText = question.summaryFlags & question.kOrderByText;
     return SummarizeGroups(ccx, question.columns, byText, *results.groups);
   }
-  const std::vector<WhereColumn> places = PlacesOf(question.columns);
+  const std::vector<ValuePlace> places = PlacesOf(question.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanRows(ccx, stats));
 

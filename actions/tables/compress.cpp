@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "actions/tables/actions.h"
-#include "engines/copy_rows.h"
+#include "engines/new_tables/copy.h"
 #include "request/action_codes.h"
 #include "request/reply.h"
 #include "request/temporary.h"

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "actions/tables/wire.h"
-#include "engines/new_rows.h"
-#include "engines/receive_rows.h"
+#include "engines/new_tables/choose.h"
+#include "engines/spread/receiver.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"

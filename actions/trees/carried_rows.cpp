@@ -18,7 +18,7 @@ class ScoredRowMaker final : public RowMaker {
     walker.Read(rows);
     std::size_t i = 0;
     const std::function<RowWriter&()> begin = [&]() -> RowWriter& {
-      for (const WhereColumn& place : scoring.places) Carry(rows, i, place);
+      for (const ValuePlace& place : scoring.places) Carry(rows, i, place);
       return writer;
     };
     for (; i < rows.Size(); ++i) {
@@ -34,7 +34,7 @@ class ScoredRowMaker final : public RowMaker {
   }
 
  private:
-  void Carry(const SelectedRows& rows, std::size_t i, const WhereColumn& place) {
+  void Carry(const SelectedRows& rows, std::size_t i, const ValuePlace& place) {
     const char* const value = (place.isComputed ? rows.Computed(i) : rows.Row(i)) + place.offset;
     if (place.isText) {
       writer.Add(std::string_view(value, static_cast<std::size_t>(place.length)));

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "actions/trees/scored_rows.h"
-#include "engines/copy_rows.h"
+#include "engines/new_tables/copy.h"
 #include "request/columns.h"
 
 namespace zolt {

@@ -25,7 +25,7 @@ RowPart Scoring::PartOf(const SelectedRows& rows, std::size_t i, const TreeWalke
   using Tree = QJPLIM_DTREE_PARMS;
   const bool isForest = question.isForest;
   if (!isForest && !question.Has(Tree::kAsTable)) return RowPart::Scored;
-  const auto isThere = [&](const WhereColumn& place) {
+  const auto isThere = [&](const ValuePlace& place) {
     return HasValue(place, rows.Row(i), rows.Computed(i));
   };
   const bool isLeftOut = question.Has(Tree::kSkipMissing) && !std::ranges::all_of(places, isThere);

@@ -21,7 +21,7 @@ struct Scoring {
   const TreeQuestion& question;
   const Forest& forest;
   std::vector<const qjVar*> carried{};  // into a table
-  std::vector<WhereColumn> places{};    // of these
+  std::vector<ValuePlace> places{};     // of these
   std::optional<TreeWalks> walks{};
 
   // Of a row among those that `walker` has read.

@@ -133,7 +133,7 @@ namespace {
 void ChooseRows(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
   design.rows = ccx.work;
   if (!question.Has(question.kSkipMissing)) return;
-  std::vector<WhereColumn> places;
+  std::vector<ValuePlace> places;
   for (const TreeColumn& column : design.columns) places.push_back(column.key.place);
   design.rows.clause = WithValues(ccx.work.clause, std::move(places), ValuesIn::AllColumns);
 }

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "engines/class_levels.h"
+#include "engines/values/class_levels.h"
 
 namespace zolt {
 namespace {

@@ -14,8 +14,8 @@ namespace {
 constexpr std::size_t kColumns = 10;
 constexpr std::size_t kRowLength = 16 + 8 * (1 + kColumns);
 constexpr std::size_t kRows = 4'000'000;
-constexpr WhereColumn kText{.isText = true, .offset = 0, .length = 12};
-constexpr WhereColumn kNumber{.offset = 16};
+constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 12};
+constexpr ValuePlace kNumber{.offset = 16};
 
 // Of so many different texts and numbers.
 std::unique_ptr<TableFile> MakeRows(std::size_t different) {
@@ -72,7 +72,7 @@ void MergeGroups(benchmark::State& state, const std::vector<KeyColumn>& columns)
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads(*host);
   WorkerPool pool(threads, 8);
-  std::vector<WhereColumn> places;
+  std::vector<ValuePlace> places;
   for (std::size_t i = 0; i < kColumns; ++i)
     places.push_back({.offset = static_cast<std::int64_t>(24 + 8 * i)});
   const ColumnsPerGroup<SummaryStats> fresh(places);

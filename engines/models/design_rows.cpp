@@ -61,16 +61,16 @@ void DesignRows::FillMissing(const SelectedRows& rows) {
   }
 }
 
-void DesignRows::Multiply(const ModelEffect& effect, bool isIndicator, Column& product) const {
+void DesignRows::Multiply(const ModelEffect& effect, bool isIndicator, Numbers& product) const {
   const std::size_t count = values.Size();
-  const auto factor = [&](std::size_t var) -> const Column& {
+  const auto factor = [&](std::size_t var) -> const Numbers& {
     return values.Continuous(static_cast<std::size_t>(effect.contIndex[var]));
   };
   const std::size_t factors = effect.contIndex.size();
   if (isIndicator) {
     std::fill_n(product.begin(), count, 0);
     for (std::size_t var = 0; var < factors; ++var) {
-      const Column& its = factor(var);
+      const Numbers& its = factor(var);
       for (std::size_t i = 0; i < count; ++i) product[i] = IsMissing(its[i]) ? 1 : product[i];
     }
     return;
@@ -81,7 +81,7 @@ void DesignRows::Multiply(const ModelEffect& effect, bool isIndicator, Column& p
     std::copy_n(factor(0).begin(), count, product.begin());
   }
   for (std::size_t var = 1; var < factors; ++var) {
-    const Column& its = factor(var);
+    const Numbers& its = factor(var);
     for (std::size_t i = 0; i < count; ++i) product[i] *= its[i];
   }
 }

@@ -14,7 +14,7 @@ namespace zolt {
 // Serves one thread.
 class DesignRows {
  public:
-  using Column = RowValues::Column;
+  using Numbers = RowValues::Numbers;
   using Places = std::array<std::uint32_t, SelectedRows::kMost>;
 
   DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns, int process);
@@ -26,21 +26,21 @@ class DesignRows {
   RowValues values;
 
   // Of the effects without class variables, which have a column each.
-  std::span<const Column> Plain() const { return plain; }
+  std::span<const Numbers> Plain() const { return plain; }
   // Of the others, in the order of ClassColumns: values, and columns counted from the first one of a group's
   // class columns. kNoGroup stands for levels that aren't in the design.
-  std::span<const Column> Classes() const { return classes; }
+  std::span<const Numbers> Classes() const { return classes; }
   std::span<const Places> ClassPlaces() const { return places; }
 
  private:
-  void Multiply(const ModelEffect& effect, bool isIndicator, Column& product) const;
+  void Multiply(const ModelEffect& effect, bool isIndicator, Numbers& product) const;
   void FillMissing(const SelectedRows& rows);
 
   const ModelDesign& design;
   const ClassColumns& columns;
   std::vector<GroupKeys> cells;     // of the class effects
   std::optional<GroupKeys> groups;  // of the means that stand for missing numbers
-  std::vector<Column> plain, classes;
+  std::vector<Numbers> plain, classes;
   std::vector<Places> places;
 };
 

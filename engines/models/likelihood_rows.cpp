@@ -13,7 +13,7 @@ namespace zolt {
 namespace {
 
 using Layout = LikelihoodRows::Layout;
-using Column = RowValues::Column;
+using Numbers = RowValues::Numbers;
 
 // Reads rows for one worker.
 class DesignFinder {
@@ -34,11 +34,11 @@ class DesignFinder {
     for (std::size_t i = 0; i < count; ++i) {
       if (levels[i] >= models || values.flags[i] != 0) levels[i] = DenseColumns::kNoLevel;
     }
-    const auto put = [&](std::size_t place, const Column& column, double shift) {
+    const auto put = [&](std::size_t place, const Numbers& column, double shift) {
       double* const to = numbers + place * SelectedRows::kMost;
       for (std::size_t i = 0; i < count; ++i) to[i] = column[i] - shift;
     };
-    const auto putIf = [&](std::size_t place, const Column& column) {
+    const auto putIf = [&](std::size_t place, const Numbers& column) {
       if (place != Layout::kNone) put(place, column, 0);
     };
     put(layout.response, values.response, 0);
@@ -124,7 +124,7 @@ class Evaluator {
   std::span<const double> ParametersOf(std::size_t i) const { return question.points[models[i]].parameters; }
   double ScaleOf(std::size_t i) const { return question.points[models[i]].scale; }
   const double* Number(std::size_t place) const { return numbers + place * stride; }
-  const double* NumberOr(std::size_t place, const Column& usual) const {
+  const double* NumberOr(std::size_t place, const Numbers& usual) const {
     return place == Layout::kNone ? usual.data() : Number(place);
   }
   const std::uint32_t* ClassPlaces(std::size_t effect) const { return models + (effect + 1) * stride; }
@@ -140,7 +140,7 @@ class Evaluator {
 
   const Question question;
   const Layout layout;
-  Column zeros, ones;
+  Numbers zeros, ones;
   // The rows in work, column by column.
   const double* numbers = nullptr;
   const std::uint32_t* models = nullptr;
@@ -149,7 +149,7 @@ class Evaluator {
   std::vector<double> chosenNumbers;
   std::vector<std::uint32_t> chosenLevels;
 
-  Column predictors, values, slopes, curvatures, scaleSlopes, scaleCurvatures, mixed;
+  Numbers predictors, values, slopes, curvatures, scaleSlopes, scaleCurvatures, mixed;
   std::vector<double> line;
   ColumnProducts products;
 };
@@ -236,8 +236,8 @@ void Evaluator::FindAll() {
 }
 
 void Evaluator::Multiply(const double* times) {
-  const auto multiply = [&](std::initializer_list<Column*> columns) {
-    for (Column* const column : columns) {
+  const auto multiply = [&](std::initializer_list<Numbers*> columns) {
+    for (Numbers* const column : columns) {
       for (std::size_t i = 0; i < count; ++i) (*column)[i] *= times[i];
     }
   };

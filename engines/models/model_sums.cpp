@@ -81,9 +81,9 @@ class ModelSums::Reader {
   std::size_t count = 0;
   std::array<std::uint16_t, SelectedRows::kMost> taken;
   std::array<std::uint32_t, SelectedRows::kMost> groupOfRow;
-  std::vector<DesignRows::Column> columns, classes;
+  std::vector<DesignRows::Numbers> columns, classes;
   std::vector<DesignRows::Places> places;
-  DesignRows::Column weights;
+  DesignRows::Numbers weights;
   std::vector<double> line;
 };
 
@@ -293,8 +293,8 @@ struct FirstRows {
       auto mean = means.begin();
       const auto add = [&](double value) { (mean++)->Merge({value, 1}); };
       add(rows.values.response[i] - rows.values.offset[i]);
-      for (const DesignRows::Column& column : rows.Plain()) add(column[i]);
-      for (const DesignRows::Column& column : rows.Classes()) add(column[i]);
+      for (const DesignRows::Numbers& column : rows.Plain()) add(column[i]);
+      for (const DesignRows::Numbers& column : rows.Classes()) add(column[i]);
     }
   }
 };

@@ -21,7 +21,7 @@ class Predictions {
   // The place of each row's model in FittedModels, or kNoGroup.
   std::array<std::uint32_t, SelectedRows::kMost> models;
   // Missing where the design has no place for a row.
-  DesignRows::Column values;
+  DesignRows::Numbers values;
 
   // The variance of a prediction, to be multiplied with that of the errors.
   double Leverage(std::size_t row);

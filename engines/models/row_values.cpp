@@ -25,12 +25,12 @@ ZOLT_CLONES bool HasMissing(const double* values, std::size_t count) {
 }
 
 // Flags rows without a value.
-void Flag(const RowValues::Column& values, std::size_t count, std::uint8_t flag, std::uint8_t* flags) {
+void Flag(const RowValues::Numbers& values, std::size_t count, std::uint8_t flag, std::uint8_t* flags) {
   if (!HasMissing(values.data(), count)) return;
   for (std::size_t i = 0; i < count; ++i) flags[i] |= IsMissing(values[i]) ? flag : 0;
 }
 
-const char* BytesOf(const SelectedRows& rows, std::size_t i, const WhereColumn& column) {
+const char* BytesOf(const SelectedRows& rows, std::size_t i, const ValuePlace& column) {
   return (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
 }
 
@@ -69,7 +69,7 @@ void RowValues::Read(const SelectedRows& rows) {
     rows.Gather(places[var], continuous[var].data());
     if (!design.usesMissing) Flag(continuous[var], size, row_flag::noValue, flags.data());
   }
-  for (const WhereColumn& column : idleClasses) CheckClass(rows, column);
+  for (const ValuePlace& column : idleClasses) CheckClass(rows, column);
   ReadResponse(rows);
   ReadWeights(rows);
   if (design.validation.IsOn()) Split(rows);
@@ -90,7 +90,7 @@ void RowValues::ReadResponse(const SelectedRows& rows) {
 }
 
 void RowValues::ReadWeights(const SelectedRows& rows) {
-  const auto read = [&](const qjVar* var, Column& values) {
+  const auto read = [&](const qjVar* var, Numbers& values) {
     if (var) rows.Gather(PlaceOf(*var), values.data());
   };
   read(design.weight, weight);
@@ -112,9 +112,9 @@ void RowValues::CheckClasses(const SelectedRows& rows) {
   }
 }
 
-void RowValues::CheckClass(const SelectedRows& rows, const WhereColumn& column) {
+void RowValues::CheckClass(const SelectedRows& rows, const ValuePlace& column) {
   if (!column.isText) {
-    Column numbers;
+    Numbers numbers;
     rows.Gather(column, numbers.data());
     return Flag(numbers, size, row_flag::noLevel, flags.data());
   }
@@ -134,8 +134,8 @@ void RowValues::Split(const SelectedRows& rows) {
     }
     return;
   }
-  const WhereColumn column = PlaceOf(*split.role);
-  Column roles;
+  const ValuePlace column = PlaceOf(*split.role);
+  Numbers roles;
   if (!column.isText) rows.Gather(column, roles.data());
   for (std::size_t i = 0; i < size; ++i) {
     flags[i] |= column.isText ? RoleOf({BytesOf(rows, i, column), static_cast<std::size_t>(column.length)})

@@ -23,7 +23,7 @@ inline constexpr std::uint8_t validation = 0x80;
 // Serves one thread.
 class RowValues {
  public:
-  using Column = std::array<double, SelectedRows::kMost>;
+  using Numbers = std::array<double, SelectedRows::kMost>;
 
   // `process` tells rows of the same number apart.
   RowValues(const ModelDesign& itsDesign, int process);
@@ -33,24 +33,24 @@ class RowValues {
   void CheckClasses(const SelectedRows& rows);
 
   std::size_t Size() const { return size; }
-  const Column& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
+  const Numbers& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
 
   // Those that the model doesn't have are 1, an offset 0.
-  Column response, weight, frequency, trials, offset;
+  Numbers response, weight, frequency, trials, offset;
   std::array<std::uint8_t, SelectedRows::kMost> flags;
 
  private:
   void ReadResponse(const SelectedRows& rows);
   void ReadWeights(const SelectedRows& rows);
-  void CheckClass(const SelectedRows& rows, const WhereColumn& column);
+  void CheckClass(const SelectedRows& rows, const ValuePlace& column);
   void Split(const SelectedRows& rows);
 
   const ModelDesign& design;
   const std::uint64_t seed;
-  std::vector<WhereColumn> places;  // of continuous variables
-  std::vector<WhereColumn> classes, idleClasses;
+  std::vector<ValuePlace> places;  // of continuous variables
+  std::vector<ValuePlace> classes, idleClasses;
   std::size_t size = 0;
-  std::vector<Column> continuous;
+  std::vector<Numbers> continuous;
   std::optional<GroupKeys> levels;  // of the response
 };
 

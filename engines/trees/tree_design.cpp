@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engines/min_max.h"
+#include "engines/values/min_max.h"
 #include "groups/scan_groups.h"
 
 namespace zolt {
@@ -35,7 +35,7 @@ Status FindTexts(RequestContext& ccx, const Work& rows, TreeColumn& column) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, column.source); }));
   groupBy.keys.front().keepsMissing = true;
   column.key = groupBy.keys.front();
-  const std::vector<WhereColumn> places{column.key.place};
+  const std::vector<ValuePlace> places{column.key.place};
   using Numbers = ColumnsPerGroup<LevelNumbers>;
   Groups<Numbers> found;
   RETURN_IF_FAILED(ScanGroups(ccx, rows, groupBy, Numbers(places), found, GroupsAt::General));

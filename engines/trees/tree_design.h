@@ -8,7 +8,7 @@
 
 #include "groups/levels.h"
 #include "request/columns.h"
-#include "runtime/util/order.h"
+#include "runtime/util/number_order.h"
 
 namespace zolt {
 

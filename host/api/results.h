@@ -162,7 +162,7 @@ class TableBlob {
 
  private:
   // Bytes that lie somewhere, or a bitmap that tells which of some numbers aren't missing.
-  struct Piece {
+  struct Buffer {
     std::span<const std::byte> bytes{};
     std::span<const double> numbers{};
 
@@ -170,7 +170,7 @@ class TableBlob {
   };
 
   std::string head;  // both messages without the rows
-  std::vector<Piece> body;
+  std::vector<Buffer> body;
 };
 
 // Nothing when the bytes, which begin at a multiple of 8, are no such stream.

@@ -19,7 +19,7 @@ namespace zolt {
 
 // Where a row keeps the value of a column: `offset` bytes from the beginning of the row, or of the row's
 // computed values. Numbers are doubles at any address, texts are padded with blanks to `length` bytes.
-struct WhereColumn {
+struct ValuePlace {
   bool isText = false;
   bool isComputed = false;
   std::int64_t offset = 0;
@@ -62,7 +62,7 @@ struct WhereOptions {
 };
 
 // Asked once for each name in the clause, whatever its case. Nothing refuses the name.
-using WhereResolver = std::function<std::optional<WhereColumn>(TextView name)>;
+using WhereResolver = std::function<std::optional<ValuePlace>(TextView name)>;
 
 // The whole text must be one expression, so that a clause put in parentheses stays inside them. Fails with
 // ZOLT_E_WHERE_INVALID, or with QJ_E_803FE808 for an unknown column or function.

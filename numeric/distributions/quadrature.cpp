@@ -11,11 +11,11 @@ namespace {
 
 constexpr double kHuge = 1.3407807929943e+154;
 
-// The sum of one pass. The walk goes along t by equal steps. u is t when the interval is all numbers, else
+// The sum of one terms. The walk goes along t by equal steps. u is t when the interval is all numbers, else
 // e^t.
-class Pass {
+class TermSum {
  public:
-  explicit Pass(QuadratureState& state) : s(state) {}
+  explicit TermSum(QuadratureState& state) : s(state) {}
 
   bool AddCentre() {
     double u = s.centre;
@@ -39,7 +39,7 @@ class Pass {
 };
 
 // Adds the term at u and moves u on. Returns false when the integration fails.
-bool Pass::Add(double& u, double step, bool* atEnd) {
+bool TermSum::Add(double& u, double step, bool* atEnd) {
   double x = u, weight = 1;
   if (s.mode == 2) {
     x = s.lower + u;
@@ -68,7 +68,7 @@ bool Pass::Add(double& u, double step, bool* atEnd) {
 }
 
 // Brings what was summed so far to the exponent of the newest term.
-bool Pass::Rescale() {
+bool TermSum::Rescale() {
   if (s.scaled == 0 || s.termExponent == s.sumExponent) return true;
   const double exponent = (static_cast<double>(s.sumExponent) - s.termExponent) * std::log(s.base);
   if (exponent > kLargestLog) return false;
@@ -80,7 +80,7 @@ bool Pass::Rescale() {
   return true;
 }
 
-bool Pass::Walk(double first, double step, std::int32_t& count, bool adaptive) {
+bool TermSum::Walk(double first, double step, std::int32_t& count, bool adaptive) {
   std::ranges::fill(last, kHuge);
   double u = Move(s.centre, StepOf(first));
   const double by = StepOf(step);
@@ -112,23 +112,24 @@ bool FirstPass(QuadratureState& s, bool adaptive) {
   s.step = s.offset;
   if (adaptive) TransformCentre(s);
   s.result = 0;
-  Pass centre(s);
+  TermSum centre(s);
   if (!centre.AddCentre()) return false;
   s.result = centre.sum;
   if (!(std::fabs(s.result) >= 1 / s.eps / std::numeric_limits<double>::max())) return false;
-  Pass pass(s);
-  if (!pass.Walk(s.step, s.step, s.nRight, adaptive)) return false;
-  if (!pass.Walk(-s.step, -s.step, s.nLeft, adaptive)) return false;
-  s.result = (pass.sum + s.result) * s.step * Width(s);
+  TermSum terms(s);
+  if (!terms.Walk(s.step, s.step, s.nRight, adaptive)) return false;
+  if (!terms.Walk(-s.step, -s.step, s.nLeft, adaptive)) return false;
+  s.result = (terms.sum + s.result) * s.step * Width(s);
   return true;
 }
 
 // Adds the points between those of all passes before.
 bool Halve(QuadratureState& s, std::int32_t left, std::int32_t right) {
   s.offset = s.step * 0.5;
-  Pass pass(s);
-  if (!pass.Walk(s.offset, s.step, right, false) || !pass.Walk(-s.offset, -s.step, left, false)) return false;
-  s.result = (pass.sum * s.step * Width(s) + s.result) * 0.5;
+  TermSum terms(s);
+  if (!terms.Walk(s.offset, s.step, right, false) || !terms.Walk(-s.offset, -s.step, left, false))
+    return false;
+  s.result = (terms.sum * s.step * Width(s) + s.result) * 0.5;
   s.step = s.offset;
   return true;
 }

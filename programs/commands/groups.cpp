@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "client/tables.h"
-#include "groups/scores.h"
+#include "groups/group_scores.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 

@@ -41,12 +41,12 @@ class BlockWriter {
     std::function<Status(std::int64_t place, std::size_t offset, std::span<const std::byte> rows)> write{};
   };
   // Bytes that lie in one block, and the rows in them.
-  struct Piece {
+  struct Stretch {
     std::span<const std::byte> bytes;
     std::int64_t rows;
   };
   struct Rows {
-    std::vector<Piece> pieces{};
+    std::vector<Stretch> pieces{};
     std::size_t together = 0;               // so many bytes should lie in one block, if they fit into one
     std::unique_ptr<std::byte[]> memory{};  // that has the pieces, unless they last longer than the writer
   };

@@ -15,7 +15,7 @@
 #include "client/frequencies.h"
 #include "client/rows.h"
 #include "client/statistics.h"
-#include "groups/scores.h"
+#include "groups/group_scores.h"
 #include "host/api/missing.h"
 #include "tests/service_fixture.h"
 

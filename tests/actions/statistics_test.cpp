@@ -6,7 +6,7 @@
 #include <limits>
 #include <random>
 
-#include "engines/min_max.h"
+#include "engines/values/min_max.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/columns.h"

@@ -40,12 +40,12 @@ const std::string& Rows() {
   return rows;
 }
 
-std::optional<WhereColumn> Resolve(TextView name) {
+std::optional<ValuePlace> Resolve(TextView name) {
   switch (name.size() == 1 ? name[0] | 0x20 : 0) {
-    case 'x': return WhereColumn{.offset = 1};
-    case 'y': return WhereColumn{.isComputed = true, .offset = 9};
-    case 'a': return WhereColumn{.isText = true, .offset = 17, .length = 6};
-    case 'b': return WhereColumn{.isText = true, .isComputed = true, .offset = 23, .length = 3};
+    case 'x': return ValuePlace{.offset = 1};
+    case 'y': return ValuePlace{.isComputed = true, .offset = 9};
+    case 'a': return ValuePlace{.isText = true, .offset = 17, .length = 6};
+    case 'b': return ValuePlace{.isText = true, .isComputed = true, .offset = 23, .length = 3};
     default: return {};
   }
 }

@@ -64,7 +64,7 @@ struct Rows {
   RowLayout layout;
   std::unique_ptr<TableFile> file;
 };
-constexpr WhereColumn kText{.isText = true, .offset = 0, .length = 11}, kX{.offset = 16}, kY{.offset = 24};
+constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 11}, kX{.offset = 16}, kY{.offset = 24};
 
 class GroupsTest : public testing::Test {
  protected:
@@ -131,7 +131,7 @@ TEST_F(GroupsTest, AreThoseOfAPlainLoopWhereTheyAreMany) {
   Rows rows = Rows::Random(200'000, 50'000, 60'000);
   for (std::size_t i = 0; i < rows.rows.size(); i += 4) rows.rows[i].text = rows.rows[i].y > 9000 ? "" : "t0";
   rows = Rows(rows.rows);
-  const std::vector<WhereColumn> columns{kX, kY};
+  const std::vector<ValuePlace> columns{kX, kY};
   const ColumnsPerGroup<SummaryStats> fresh(columns);
   const auto check = [&](const KeyColumn& key, auto keyOf) {
     std::map<std::string, std::array<SummaryStats, 2>> expected;

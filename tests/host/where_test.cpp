@@ -31,10 +31,10 @@ class WhereTest : public testing::Test {
     values.push_back(computed);
   }
 
-  static std::optional<WhereColumn> Resolve(TextView name) {
-    if (name == U"x" || name == U"X") return WhereColumn{.offset = 1};
-    if (name == U"name") return WhereColumn{.isText = true, .offset = 9, .length = 6};
-    if (name == U"c") return WhereColumn{.isComputed = true};
+  static std::optional<ValuePlace> Resolve(TextView name) {
+    if (name == U"x" || name == U"X") return ValuePlace{.offset = 1};
+    if (name == U"name") return ValuePlace{.isText = true, .offset = 9, .length = 6};
+    if (name == U"c") return ValuePlace{.isComputed = true};
     return {};
   }
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <limits>
 
-#include "runtime/util/order.h"
+#include "runtime/util/number_order.h"
 
 namespace zolt {
 namespace {

@@ -109,9 +109,9 @@ TableBlob::TableBlob(const QJTable& table, Part part) {
 
   std::vector<arrow::Buffer> buffers;
   std::size_t length = 0;
-  for (const Piece& piece : body) {
-    buffers.emplace_back(static_cast<std::int64_t>(length), static_cast<std::int64_t>(piece.Length()));
-    length += Padded(piece.Length());
+  for (const Buffer& buffer : body) {
+    buffers.emplace_back(static_cast<std::int64_t>(length), static_cast<std::int64_t>(buffer.Length()));
+    length += Padded(buffer.Length());
   }
   FlatBufferBuilder builder;
   const auto batch =
@@ -122,16 +122,16 @@ TableBlob::TableBlob(const QJTable& table, Part part) {
 
 std::size_t TableBlob::Length() const {
   std::size_t length = head.size() + sizeof(MessagePrefix);
-  for (const Piece& piece : body) length += Padded(piece.Length());
+  for (const Buffer& buffer : body) length += Padded(buffer.Length());
   return length;
 }
 
 void TableBlob::Write(const Writer& write) const {
   write(std::as_bytes(std::span(head)));
-  for (const Piece& piece : body) {
-    if (!piece.bytes.empty()) write(piece.bytes);
-    WriteBitmap(piece.numbers, write);
-    WriteZeros(Padded(piece.Length()) - piece.Length(), write);
+  for (const Buffer& buffer : body) {
+    if (!buffer.bytes.empty()) write(buffer.bytes);
+    WriteBitmap(buffer.numbers, write);
+    WriteZeros(Padded(buffer.Length()) - buffer.Length(), write);
   }
   const MessagePrefix end{.length = 0};
   write(std::as_bytes(std::span(&end, 1)));

@@ -65,7 +65,7 @@ class CompiledClause : public WhereClause {
 
 void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Code& code) {
   for (Symbol& symbol : symbols.InOrder()) {
-    const std::optional<WhereColumn> column = resolver(symbol.name);
+    const std::optional<ValuePlace> column = resolver(symbol.name);
     if (!column) {
       throw CompileError{U"unknown column \"" + symbol.name + U"\"", symbol.position, QJ_E_803FE808};
     }

@@ -1,0 +1,186 @@
+#include "engines/join/dimension.h"
+
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "engines/new_tables/copy.h"
+#include "engines/spread/exchange.h"
+#include "engines/spread/spread.h"
+#include "request/columns.h"
+#include "request/tables.h"
+#include "scan/computed.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+using Asker = std::uint32_t;  // behind a question and the answer to it
+
+// Whether each worker gets all rows: of a large dimension that would take too much of its memory, unless its
+// facts are far more. The same in all processes.
+bool IsForAll(RequestContext& ccx, const Work& table) {
+  constexpr std::int64_t kLarge = std::int64_t{100} << 20;  // bytes
+  const std::int64_t workers = ccx.Grid().Size() - 1;
+  const std::int64_t rows = ccx.Grid().Sum(table.file->LocalLiveRows());
+  const std::int64_t facts = ccx.Grid().Sum(ccx.work.file->LocalLiveRows());
+  const bool isLarge = rows >= kLarge / static_cast<std::int64_t>(table.file->RowLength());
+  return workers < 2 || !isLarge || facts / workers > 2 * rows;
+}
+
+}  // namespace
+
+// Those of the facts here.
+struct DimensionRows::WantedKeys {
+  const DimensionRows* dimension;
+  Numbering found;
+
+  void Add(const SelectedRows& facts) {
+    for (std::size_t i = 0; i < facts.Size(); ++i) {
+      Key number = 0;
+      const char* const key = dimension->BytesOf(dimension->KeyOf(facts, i), number);
+      if (!std::isnan(number)) found.FindOrAdd(key);
+    }
+  }
+  void Merge(const WantedKeys& others) {
+    for (std::uint32_t i = 0; i < others.found.Size(); ++i) found.FindOrAdd(others.found[i].data());
+  }
+};
+
+DimensionRows::Key DimensionRows::NumberAt(const char* place) {
+  Key number;
+  std::memcpy(&number, place, sizeof number);
+  return number + 0.0;  // there are two zeros
+}
+
+Status DimensionRows::Find(RequestContext& ccx, const Dimension& dimension) {
+  const Work& table = *dimension.table;
+  CopiedColumns copied(ccx);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(dimension, copied); }));
+  factKey = PlaceOf(*dimension.factKey);
+  const RowMap map = copied.Map();
+  RETURN_IF_FAILED(IsForAll(ccx, table) ? GatherRows(ccx, table, map, rows) : FetchRows(ccx, table, map));
+  return Agreed(ccx, [&] { return Index(); });
+}
+
+void DimensionRows::Find(const SelectedRows& facts,
+                         std::array<const char*, SelectedRows::kMost>& values) const {
+  std::array<std::uint64_t, SelectedRows::kMost> words;
+  std::array<Key, SelectedRows::kMost> numbers;
+  const auto valueOf = [&](std::size_t i) {
+    return factKey.isText ? KeyOf(facts, i) : reinterpret_cast<const char*>(&numbers[i]);
+  };
+  for (std::size_t i = 0; i < facts.Size(); ++i) {
+    if (!factKey.isText) numbers[i] = NumberAt(KeyOf(facts, i));
+    words[i] = keys.Word(valueOf(i));
+    keys.Fetch(words[i]);
+  }
+  for (std::size_t i = 0; i < facts.Size(); ++i) {
+    const std::uint32_t row = keys.Find(words[i], valueOf(i));
+    const bool isMissing = !factKey.isText && std::isnan(numbers[i]);
+    values[i] = row == Numbering::kNone || isMissing ? nullptr : firstRows[row] + begin;
+  }
+}
+
+Status DimensionRows::LayOut(const Dimension& dimension, CopiedColumns& copied) {
+  RETURN_IF_FAILED(copied.Add(*dimension.table, *dimension.key));
+  begin = copied.Layout().RowLength();
+  for (const qjVar* const column : dimension.columns) {
+    RETURN_IF_FAILED(copied.AddAnyway(*dimension.table, *column));
+  }
+  length = copied.Layout().RowLength() - begin;
+  return {};
+}
+
+Status DimensionRows::Index() {
+  keys = Numbering(KeyLength());
+  firstRows.clear();
+  for (const TableFile::Place& place : rows->Blocks()) {
+    const char* row = reinterpret_cast<const char*>(place.block->stored.data());
+    for (std::int64_t i = 0; i < place.block->rows; ++i, row += rows->RowLength()) {
+      Key number;
+      if (keys.FindOrAdd(BytesOf(row, number)) == firstRows.size()) firstRows.push_back(row);
+    }
+  }
+  return {};
+}
+
+// Rows and questions for them meet where the hash of their key sends both.
+Status DimensionRows::FetchRows(RequestContext& ccx, const Work& table, const RowMap& map) {
+  std::shared_ptr<TableFile> questions, answers;
+  const Status collected = Agreed(ccx, [&] {
+    rows = std::make_shared<TableFile>(map.RowLength(), TablesOf(ccx).Limit());
+    const Status status = CollectRows(ccx, table, map, *rows);
+    return status.Ok() ? Ask(ccx, questions) : status;
+  });
+  RETURN_IF_FAILED(collected);
+  RETURN_IF_FAILED(SendToKeys(ccx, rows));
+  RETURN_IF_FAILED(SendToKeys(ccx, questions));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Answer(*questions, answers); }));
+  rows = std::move(answers);
+  const std::size_t rowLength = rows->RowLength();
+  const ChooseWorkers choose = [rowLength](std::int64_t, const std::byte* row, std::span<Asker> workers) {
+    for (Asker& worker : workers) {
+      row += rowLength;
+      std::memcpy(&worker, row - sizeof worker, sizeof worker);
+    }
+  };
+  return ExchangeRows(
+      ccx, [&] { return choose; }, rows);
+}
+
+Status DimensionRows::Ask(RequestContext& ccx, std::shared_ptr<TableFile>& questions) const {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  WantedKeys wanted{this, Numbering(KeyLength())};
+  RETURN_IF_FAILED(ScanRows(ccx.Workers(), source, wanted));
+  questions = std::make_shared<TableFile>(KeyLength() + sizeof(Asker), rows->Limit());
+  NewRows made(*questions);
+  const auto me = static_cast<Asker>(ccx.Grid().Rank());
+  for (std::uint32_t i = 0; i < wanted.found.Size(); ++i) {
+    std::byte* target;
+    RETURN_IF_FAILED(made.Add(1, target));
+    std::memcpy(target, wanted.found[i].data(), KeyLength());
+    std::memcpy(target + KeyLength(), &me, sizeof me);
+  }
+  return questions->AddBufToFile(made.Bytes());
+}
+
+Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const {
+  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+  const std::size_t rowLength = some->RowLength();
+  const ChooseWorkers choose = [&](std::int64_t, const std::byte* row, std::span<std::uint32_t> chosen) {
+    for (std::uint32_t& worker : chosen) {
+      Key number;
+      const std::string_view key(BytesOf(reinterpret_cast<const char*>(row), number), KeyLength());
+      worker = static_cast<std::uint32_t>(HashOfKey(key, 0) % workers);
+      row += rowLength;
+    }
+  };
+  return ExchangeRows(
+      ccx, [&] { return choose; }, some);
+}
+
+Status DimensionRows::Answer(const TableFile& questions, std::shared_ptr<TableFile>& answers) {
+  constexpr std::size_t kEnough = std::size_t{4} << 20;  // bytes of a block
+  RETURN_IF_FAILED(Index());
+  answers = std::make_shared<TableFile>(rows->RowLength() + sizeof(Asker), rows->Limit());
+  NewRows made(*answers);
+  for (const TableFile::Place& place : questions.Blocks()) {
+    const char* question = reinterpret_cast<const char*>(place.block->stored.data());
+    for (std::int64_t i = 0; i < place.block->rows; ++i, question += questions.RowLength()) {
+      const std::uint32_t row = keys.Find({question, KeyLength()});
+      if (row == Numbering::kNone) continue;
+      std::byte* target;
+      RETURN_IF_FAILED(made.Add(1, target));
+      std::memcpy(target, firstRows[row], rows->RowLength());
+      std::memcpy(target + rows->RowLength(), question + KeyLength(), sizeof(Asker));
+      if (made.Bytes().size() < kEnough) continue;
+      RETURN_IF_FAILED(answers->AddBufToFile(made.Bytes()));
+      made.Clear();
+    }
+  }
+  return answers->AddBufToFile(made.Bytes());
+}
+
+}  // namespace zolt

@@ -1,0 +1,139 @@
+#include "engines/join/join.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "engines/join/dimension.h"
+#include "engines/new_tables/copy.h"
+#include "engines/spread/spread.h"
+#include "request/columns.h"
+
+namespace zolt {
+namespace {
+
+// A fact and the values that the dimensions have for it: null where one has none.
+class Joiner {
+ public:
+  Joiner(RowMap itsFacts, std::vector<DimensionRows> itsDimensions, std::size_t itsFactLength)
+      : facts(std::move(itsFacts)), dimensions(std::move(itsDimensions)), factLength(itsFactLength) {}
+
+  const std::vector<DimensionRows>& Dimensions() const { return dimensions; }
+  std::size_t RowLength() const { return facts.RowLength(); }
+  std::size_t References() const { return dimensions.size() + 1; }
+
+  void Join(const char* const* references, char* row) const {
+    facts.MakeRow(references[0], nullptr, row);
+    row += factLength;
+    for (const DimensionRows& dimension : dimensions) {
+      if (*++references) std::memcpy(row, *references, dimension.Length());
+      row += dimension.Length();
+    }
+  }
+
+ private:
+  const RowMap facts;
+  const std::vector<DimensionRows> dimensions;
+  const std::size_t factLength;  // of their columns in the new rows
+};
+
+// Finds what belongs together, and joins it unless that is for later.
+class JoinedRows final : public RowMaker {
+ public:
+  JoinedRows(const Joiner& itsJoiner, bool forLater)
+      : joiner(itsJoiner), onlyRefers(forLater), references(SelectedRows::kMost * joiner.References()) {}
+
+  Status Make(const SelectedRows& rows, NewRows& made) override {
+    const std::size_t count = joiner.References();
+    for (std::size_t i = 0; i < rows.Size(); ++i) references[i * count] = rows.Row(i);
+    for (std::size_t next = 1; const DimensionRows& dimension : joiner.Dimensions()) {
+      dimension.Find(rows, found);
+      for (std::size_t i = 0; i < rows.Size(); ++i) references[i * count + next] = found[i];
+      ++next;
+    }
+    std::byte* target;
+    RETURN_IF_FAILED(made.Add(rows.Size(), target));
+    if (onlyRefers) {
+      std::memcpy(target, references.data(), rows.Size() * count * sizeof(char*));
+      return {};
+    }
+    for (std::size_t i = 0; i < rows.Size(); ++i, target += joiner.RowLength()) {
+      joiner.Join(&references[i * count], reinterpret_cast<char*>(target));
+    }
+    return {};
+  }
+
+ private:
+  const Joiner& joiner;
+  const bool onlyRefers;
+  std::vector<const char*> references;
+  std::array<const char*, SelectedRows::kMost> found;
+};
+
+class StarRows final : public ViewRows {
+ public:
+  StarRows(std::shared_ptr<const Joiner> itsJoiner, std::shared_ptr<const TableFile> itsFacts)
+      : joiner(std::move(itsJoiner)), facts(std::move(itsFacts)) {}
+
+  void Fill(const FileBlock& block, std::byte* rows) const override {
+    for (const TableFile::Place& place : facts->Blocks()) (void)place.block->stored.data();  // still there?
+    const auto* references = reinterpret_cast<const char* const*>(block.stored.data());
+    for (std::int64_t i = 0; i < block.rows; ++i, references += joiner->References()) {
+      joiner->Join(references, reinterpret_cast<char*>(rows));
+      rows += joiner->RowLength();
+    }
+  }
+
+ private:
+  const std::shared_ptr<const Joiner> joiner;
+  const std::shared_ptr<const TableFile> facts;  // keeps their memory
+};
+
+Status MakeView(RequestContext& ccx, const std::shared_ptr<const Joiner>& joiner, ServerTable& table) {
+  ServerTable references = table;
+  references.file = std::make_shared<TableFile>(joiner->References() * sizeof(char*), table.file->Limit());
+  RETURN_IF_FAILED(
+      MakeRows(ccx, references, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, true); }));
+  return Agreed(ccx, [&] {
+    const auto view = std::make_shared<const StarRows>(joiner, ccx.work.file);
+    for (const TableFile::Place& place : references.file->Blocks()) {
+      const std::size_t bytes = static_cast<std::size_t>(place.block->rows) * joiner->RowLength();
+      table.file->ShareBlock(std::make_shared<const FileBlock>(
+          FileBlock{place.block->stored, place.block->rows, bytes, true, view}));
+    }
+    table.partitions = references.partitions;
+    return Status();
+  });
+}
+
+Status AddStored(RequestContext& ccx, CopiedColumns& facts) {
+  for (const qjVar& column : *ccx.work.table->columns) {
+    if (column.offset >= 0) RETURN_IF_FAILED(facts.AddAnyway(ccx.work, column));
+  }
+  return {};
+}
+
+}  // namespace
+
+bool IsView(const TableFile& file) {
+  return std::ranges::any_of(file.Blocks(),
+                             [](const TableFile::Place& place) { return place.block->view != nullptr; });
+}
+
+Status JoinRows(RequestContext& ccx, const std::vector<Dimension>& dimensions, bool asView,
+                TemporaryTable& made) {
+  std::vector<DimensionRows> found(dimensions.size());
+  for (std::size_t i = 0; i < dimensions.size(); ++i) RETURN_IF_FAILED(found[i].Find(ccx, dimensions[i]));
+  CopiedColumns facts(ccx);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(ccx, facts); }));
+
+  ServerTable& table = *made.table;
+  const auto joiner =
+      std::make_shared<const Joiner>(RowMap(*table.columns, table.file->RowLength(), facts.Moves()),
+                                     std::move(found), facts.Layout().RowLength());
+  if (asView) return MakeView(ccx, joiner, table);
+  return MakeRows(ccx, table, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, false); });
+}
+
+}  // namespace zolt

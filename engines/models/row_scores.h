@@ -1,0 +1,53 @@
+// What a model says of each row, beside its prediction: how far off it is, how sure, and how much the row has
+// moved the model.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "engines/models/predictions.h"
+
+namespace zolt {
+
+struct ScoreStatistic {
+  TextView column;
+  std::uint32_t flag;  // by which clients ask for it
+};
+inline constexpr std::array<ScoreStatistic, 24> kScoreStatistics{{
+    {U"_PRED_", 0x1},         {U"_RESID_", 0x2},         {U"_STUDENT_", 0x4},     {U"_RSTUDENT_", 0x8},
+    {U"_STDP_", 0x10},        {U"_STDI_", 0x20},         {U"_STDR_", 0x40},       {U"_ILINK_", 0x80},
+    {U"_LCLM_", 0x100},       {U"_UCLM_", 0x200},        {U"_LCL_", 0x400},       {U"_UCL_", 0x800},
+    {U"_LEVERAGE_", 0x1000},  {U"_PRESS_", 0x2000},      {U"_COOKD_", 0x4000},    {U"_DFFITS_", 0x8000},
+    {U"_COVRATIO_", 0x10000}, {U"_LIKEDIST_", 0x20000},  {U"_PEARSON_", 0x40000}, {U"_DEVRESID_", 0x80000},
+    {U"_DIFDEV_", 0x100000},  {U"_DIFCHISQ_", 0x200000}, {U"_CBAR_", 0x400000},   {U"_STDRESCHI_", 0x800000},
+}};
+
+// Serves one thread.
+class RowScores {
+ public:
+  using Values = std::array<double, kScoreStatistics.size()>;  // missing where there is none
+
+  // `wanted` has the flags of the statistics that count; others may be missing.
+  RowScores(const ModelDesign& design, const FittedModels& itsModels, int process, std::uint32_t itsWanted,
+            double itsAlpha);
+
+  void Read(const SelectedRows& rows) { predictions.Read(rows); }
+  Values Of(std::size_t row);
+
+ private:
+  double Quantile(std::size_t model);  // of t, for limits
+  void ScoreLinear(std::size_t row, Values& scores);
+  void ScoreLogistic(std::size_t row, Values& scores);
+  void ScoreGeneralized(std::size_t row, Values& scores);
+  Observation ObservationOf(std::size_t row) const;  // its response is a share of the trials
+
+  const ModelKind kind;
+  const FittedModels& fitted;
+  const std::uint32_t wanted;
+  const double alpha;
+  Predictions predictions;
+  std::vector<double> quantiles;  // of the models, once they are known
+};
+
+}  // namespace zolt

@@ -1,0 +1,162 @@
+#include "engines/new_tables/derive.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ranges>
+#include <string>
+
+#include "engines/new_tables/copy.h"
+#include "engines/spread/spread.h"
+#include "request/columns.h"
+#include "request/program_log.h"
+
+namespace zolt {
+namespace {
+
+class DerivedRows final : public RowMaker {
+ public:
+  DerivedRows(RequestContext& request, const DeriveProgram& itsDerived, const RowMap& itsMap,
+              Worker& itsWorker)
+      : ccx(request),
+        derived(itsDerived),
+        map(itsMap),
+        worker(itsWorker),
+        journal(ccx.instance.host.CreateJournal("cmpJnl")),
+        program(derived.program->CreateProgram({journal.get(), [this] { return Write(); }})),
+        writesRow(Find(U"__zolt_output")),
+        isFirst(Find(U"__first_in_partition")),
+        isLast(Find(U"__last_in_partition")),
+        newRow(map.RowLength(), '\0') {}
+
+  Status Begin(const RowSource& source, const Share& rows) override {
+    program->StartPass();
+    isAtStart = true;
+    last = derived.readsPartitions && isLast ? FindLast(source, rows) : -1;
+    return {};
+  }
+
+  Status Make(const SelectedRows& rows, NewRows& made) override {
+    target = &made;
+    for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
+    dumpLogToTempTable(ccx, *journal, worker.Index());
+    return {};
+  }
+
+ private:
+  double* Find(TextView name) { return FindAutomatic(*derived.program, *program, name); }
+
+  static std::int64_t FindLast(const RowSource& source, const Share& rows) {
+    RowReader reader(source);
+    std::int64_t found = -1;
+    for (auto run = rows.rbegin(); run != rows.rend(); ++run) {
+      if (reader.Open(*run).Failed()) break;  // so will the pass
+      while (const SelectedRows* some = reader.Next()) {
+        if (some->Size() > 0) found = some->Number(some->Size() - 1);
+      }
+      if (found >= 0) break;
+    }
+    return found;
+  }
+
+  Status Run(const SelectedRows& rows, std::size_t i) {
+    char* const row = const_cast<char*>(rows.Row(i));  // programs leave inputs alone
+    char* const computed = rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr;
+    if (isAtStart || derived.clearsRows) {
+      map.MakeRow(row, computed, newRow.data());
+    } else {
+      map.SetValues(row, computed, newRow.data());
+    }
+    if (writesRow) *writesRow = 0;
+    if (isFirst) *isFirst = derived.readsPartitions && isAtStart;
+    if (isLast) *isLast = rows.Number(i) == last;
+    isAtStart = false;
+
+    char* const areas[] = {row, computed, newRow.data()};
+    const RowProgram::Result result = program->Run(areas);
+    RETURN_IF_FAILED(failure);
+    if (result == RowProgram::Result::Error) {
+      PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
+      return ZOLT_E_INVALID_OPTION;
+    }
+    if (result == RowProgram::Result::Normal && IsWanted()) (void)Write();
+    return failure;
+  }
+
+  // Whether there is a row when the program has come to its end.
+  bool IsWanted() const {
+    if (writesRow) return *writesRow == 1;
+    if (derived.program->HasOutputStatement()) return false;
+    return !isLast || !derived.isPartitioned || *isLast == 1;
+  }
+
+  bool Write() {
+    std::byte* place;
+    KeepFirst(failure, target->Add(1, place));
+    if (failure.Ok()) std::memcpy(place, newRow.data(), newRow.size());
+    return failure.Ok();
+  }
+
+  RequestContext& ccx;
+  const DeriveProgram& derived;
+  const RowMap& map;
+  Worker& worker;
+  const std::unique_ptr<QJJournal> journal;
+  const std::unique_ptr<RowProgram> program;
+  double* const writesRow;  // automatic variables; null when the program doesn't use them
+  double* const isFirst;
+  double* const isLast;
+  std::string newRow;
+  NewRows* target = nullptr;
+  Status failure;
+  bool isAtStart = true;
+  std::int64_t last = -1;  // row of the partition
+};
+
+// Values that go from row to row need all rows in their order. What arrays are used for seldom does.
+Together OrderFor(const DeriveProgram& derived) {
+  if (derived.readsPartitions || derived.isPartitioned) {
+    return derived.program->HasOrder() ? Together::Partition : Together::Some;
+  }
+  const auto isRetained = [](const ProgramSymbol* symbol) { return symbol->isRetained; };
+  return std::ranges::any_of(derived.program->Symbols(), isRetained) ? Together::All : Together::Some;
+}
+
+// Keeps the rows that the program looks up: signed requests find what they may see.
+Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFile>& rows,
+                 LinkedTable& linked) {
+  CopiedColumns copied(ccx);
+  for (const qjVar* const column : AllColumns(work)) RETURN_IF_FAILED(copied.Add(work, *column));
+  RETURN_IF_FAILED(GatherRows(ccx, work, copied.Map(), rows));
+  linked = {.name = work.table->wideName, .rowLength = rows->RowLength(), .columns = {}, .chunks = {}};
+  for (const qjVar& column : *copied.Layout().Columns()) {
+    const ValuePlace place = PlaceOf(column);
+    linked.columns.push_back({column.name, place.isText, place.offset, place.length});
+  }
+  for (const TableFile::Place& place : rows->Blocks()) {
+    linked.chunks.push_back({reinterpret_cast<const char*>(place.block->stored.data()),
+                             static_cast<std::size_t>(place.block->rows)});
+  }
+  return {};
+}
+
+}  // namespace
+
+Status DeriveRows(RequestContext& ccx, DeriveQuestion question, TemporaryTable& made,
+                  const std::function<void()>& begin) {
+  std::vector<std::shared_ptr<TableFile>> linkedRows;
+  for (const Work& further : ccx.furtherTables) {
+    RETURN_IF_FAILED(LinkTable(ccx, further, linkedRows.emplace_back(), question.linked.emplace_back()));
+  }
+  DeriveProgram derived;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, question, derived); }));
+  RETURN_IF_FAILED(AddTempTable(ccx, derived.layout, made));
+  begin();
+  if (derived.isPartitioned) made.table->partitionBy = ccx.work.table->partitionBy;
+  const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);
+  const auto newMaker = [&](Worker& worker) {
+    return std::make_unique<DerivedRows>(ccx, derived, map, worker);
+  };
+  return MakeRows(ccx, *made.table, newMaker, OrderFor(derived));
+}
+
+}  // namespace zolt

@@ -1,0 +1,101 @@
+#include "engines/sort/ordered_rows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+#include <string_view>
+
+namespace zolt {
+namespace {
+
+constexpr int kOrderTag = 0;
+constexpr std::size_t kWindowBytes = std::size_t{4} << 20;
+
+// What has come from one process, and how much of it has found its place.
+struct Source {
+  RecordBatch batch;
+  std::size_t length;  // of a record
+  std::size_t next = 0;
+
+  std::size_t Rows() const { return batch.records.size() / length; }
+  std::string_view Key() const {
+    if (batch.keyEnds.empty()) return {};
+    const std::size_t begin = next == 0 ? 0 : batch.keyEnds[next - 1];
+    return std::string_view(batch.keys).substr(begin, batch.keyEnds[next] - begin);
+  }
+};
+
+template <typename Container>
+void Receive(Communicator& grid, int from, Container& elements) {
+  elements.resize(grid.Probe(from, kOrderTag).bytes / sizeof(typename Container::value_type));
+  grid.Receive(std::as_writable_bytes(std::span(elements)), from, kOrderTag);
+}
+
+void Merge(std::vector<Source*> sources, std::vector<char>& records) {
+  records.clear();
+  while (!sources.empty()) {
+    const auto first = std::ranges::min_element(sources, {}, &Source::Key);
+    Source& source = **first;
+    const char* const from = source.batch.records.data() + source.next * source.length;
+    records.insert(records.end(), from, from + source.length);
+    if (++source.next == source.Rows()) sources.erase(first);
+  }
+}
+
+// The records of a window in their order, for the process that talks to the client; nothing for the others.
+std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, std::vector<char>& merged) {
+  const int general = grid.Size() - 1;
+  RecordBatch& mine = sources[static_cast<std::size_t>(grid.Rank())].batch;
+  if (grid.Rank() != general) {
+    grid.Send(std::as_bytes(std::span(mine.records)), general, kOrderTag);
+    grid.Send(std::as_bytes(std::span(mine.keys)), general, kOrderTag);
+    grid.Send(std::as_bytes(std::span(mine.keyEnds)), general, kOrderTag);
+    return {};
+  }
+  std::vector<Source*> withRows;
+  for (int rank = 0; rank <= general; ++rank) {
+    Source& source = sources[static_cast<std::size_t>(rank)];
+    if (rank != general) {
+      Receive(grid, rank, source.batch.records);
+      Receive(grid, rank, source.batch.keys);
+      Receive(grid, rank, source.batch.keyEnds);
+    }
+    source.next = 0;
+    if (source.Rows() > 0) withRows.push_back(&source);
+  }
+  if (withRows.size() == 1) return withRows[0]->batch.records;
+  Merge(std::move(withRows), merged);
+  return merged;
+}
+
+}  // namespace
+
+void OrderedRows::Join(Communicator& processes, std::int64_t mine) {
+  here = mine;
+  counts = GatherOverGrid(processes, mine);
+  total = std::accumulate(counts.begin(), counts.end(), std::int64_t{0});
+}
+
+// While the client takes one window, the workers read the next.
+Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
+                const RecordLayout& records) {
+  const auto step = static_cast<std::int64_t>(std::max(kWindowBytes / records.Length(), std::size_t{1}));
+  std::vector<Source> sources(static_cast<std::size_t>(ccx.Grid().Size()), Source{{}, records.Length()});
+  std::vector<char> merged;
+  if (begin >= end) return {};
+  std::int64_t first = rows.CountAmong(begin);
+  while (begin < end) {
+    begin = std::min(begin + step, end);
+    const std::int64_t last = rows.CountAmong(begin);
+    const Status status = Agreed(ccx, [&] {
+      RETURN_IF_FAILED(ccx.client.Flush());
+      return rows.Read(first, last, records, sources[static_cast<std::size_t>(ccx.Grid().Rank())].batch);
+    });
+    RETURN_IF_FAILED(status);
+    ccx.client.Write(std::as_bytes(Gather(ccx.Grid(), sources, merged)));
+    first = last;
+  }
+  return {};
+}
+
+}  // namespace zolt

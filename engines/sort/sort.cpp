@@ -1,0 +1,215 @@
+#include "engines/sort/sort.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <memory_resource>
+#include <string>
+#include <utility>
+
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// The beginning of a key as a number, which decides most comparisons.
+std::uint64_t BeginningOf(std::string_view key) {
+  std::uint64_t bytes = 0;
+  std::memcpy(&bytes, key.data(), std::min(key.size(), sizeof bytes));
+  return __builtin_bswap64(bytes);
+}
+
+// A row whose key has 8 bytes at most.
+struct ShortEntry {
+  ShortEntry(std::string_view key, std::int64_t number) : beginning(BeginningOf(key)), row(number) {}
+
+  std::uint64_t beginning;
+  std::int64_t row;
+
+  auto operator<=>(const ShortEntry&) const = default;
+  void Keep(std::pmr::memory_resource&) {}
+};
+
+// One with a key of any length, which lies elsewhere, behind its length.
+struct LongEntry {
+  LongEntry(std::string_view key, std::int64_t number)
+      : beginning(BeginningOf(key)), row(number), bytes(key.data()), length(key.size()) {}
+
+  std::uint64_t beginning;
+  std::int64_t row;
+  const char* bytes;
+  std::size_t length;
+
+  std::string_view Key() const { return {bytes, length}; }
+  bool operator<(const LongEntry& other) const {
+    if (beginning != other.beginning) return beginning < other.beginning;
+    const int order = Key().compare(other.Key());
+    return order != 0 ? order < 0 : row < other.row;
+  }
+  // Moves the key to where it stays.
+  void Keep(std::pmr::memory_resource& memory) {
+    char* const kept = static_cast<char*>(memory.allocate(length, 1));
+    std::memcpy(kept, bytes, length);
+    bytes = kept;
+  }
+};
+
+// What one worker finds: all rows, or those that may be among the first.
+template <typename Entry>
+class Found {
+ public:
+  // Of the room that is reserved only what is used takes memory.
+  Found(const SortKey& sortKey, std::int64_t mostRows, const MemoryLimit& memoryLimit, std::size_t room)
+      : sortBy(sortKey), most(static_cast<std::size_t>(mostRows)), limit(memoryLimit) {
+    entries.reserve(std::min(room, std::max(2 * most, kWorthCutting)));
+  }
+
+  Status Add(const SelectedRows& rows) {
+    if (entries.size() >= nextCheck) RETURN_IF_FAILED(CheckMemory());
+    std::uint64_t beginnings[SelectedRows::kMost];
+    const bool areBound = isFull && sortBy.Bound(rows, beginnings);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (areBound && beginnings[i] > entries[most - 1].beginning) continue;
+      key.clear();
+      sortBy.Write(rows.Row(i), rows.Computed(i), key);
+      Entry entry(key, rows.Number(i));
+      if (isFull && !(entry < entries[most - 1])) continue;
+      entry.Keep(*memory);
+      entries.push_back(entry);
+      if (entries.size() / 2 >= most && entries.size() >= kWorthCutting) Cut();
+    }
+    return {};
+  }
+
+  void Sort() {
+    std::sort(entries.begin(), entries.end());
+    if (entries.size() > most)
+      entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(most), entries.end());
+  }
+  std::span<const Entry> Entries() const { return entries; }
+
+ private:
+  static constexpr std::size_t kWorthCutting = 1024;
+  static constexpr std::size_t kWorthACheck = std::size_t{1} << 20;  // entries
+
+  // Whoever comes behind the last of those that are left needn't be kept any more.
+  void Cut() {
+    const auto end = entries.begin() + static_cast<std::ptrdiff_t>(most);
+    std::nth_element(entries.begin(), end - 1, entries.end());
+    entries.erase(end, entries.end());
+    isFull = true;
+    auto others = std::exchange(memory, std::make_unique<std::pmr::monotonic_buffer_resource>());
+    for (Entry& entry : entries) entry.Keep(*memory);
+  }
+  Status CheckMemory() {
+    nextCheck += kWorthACheck;
+    const std::size_t bytes = kWorthACheck * (2 * sizeof(Entry) + key.size());
+    return limit.CheckForWork(static_cast<double>(bytes));
+  }
+
+  const SortKey& sortBy;
+  const std::size_t most;
+  const MemoryLimit limit;
+  std::size_t nextCheck = kWorthACheck;
+  std::string key;
+  bool isFull = false;  // the last of the first `most` entries is the greatest of them
+  std::vector<Entry> entries;
+  std::unique_ptr<std::pmr::monotonic_buffer_resource> memory =
+      std::make_unique<std::pmr::monotonic_buffer_resource>();
+};
+
+// Merges sorted runs: workers take ranges of the result, which end at the same entries in all runs.
+template <typename Entry>
+class RunMerger {
+ public:
+  RunMerger(std::vector<std::span<const Entry>> sorted, std::size_t ranges) : runs(std::move(sorted)) {
+    std::vector<Entry> samples;
+    constexpr std::size_t kSamples = 32;  // of a run for each range
+    for (const auto& run : runs) {
+      const std::size_t step = run.size() / (ranges * kSamples) + 1;
+      for (std::size_t i = step / 2; i < run.size(); i += step) samples.push_back(run[i]);
+    }
+    std::ranges::sort(samples, std::less<>());
+    ends.emplace_back(runs.size(), 0);
+    for (std::size_t range = 1; range < ranges && !samples.empty(); ++range) {
+      const Entry& end = samples[samples.size() * range / ranges];
+      std::vector<std::size_t>& places = ends.emplace_back();
+      for (const auto& run : runs) {
+        places.push_back(
+            static_cast<std::size_t>(std::lower_bound(run.begin(), run.end(), end) - run.begin()));
+      }
+    }
+    std::vector<std::size_t>& last = ends.emplace_back();
+    for (const auto& run : runs) last.push_back(run.size());
+  }
+
+  std::size_t Ranges() const { return ends.size() - 1; }
+
+  // Stops at the end of `rows`, which has room for the first of all runs together.
+  void Merge(std::size_t range, RowNumbers& rows) const {
+    std::vector<std::span<const Entry>> left;
+    std::size_t place = 0;
+    for (std::size_t run = 0; run < runs.size(); ++run) {
+      const std::size_t begin = ends[range][run], end = ends[range + 1][run];
+      place += begin;
+      if (begin < end) left.push_back(runs[run].subspan(begin, end - begin));
+    }
+    const auto isFirst = [](const auto& a, const auto& b) { return a.front() < b.front(); };
+    for (; !left.empty() && place < rows.size(); ++place) {
+      const auto first = std::min_element(left.begin(), left.end(), isFirst);
+      rows[place] = first->front().row;
+      *first = first->subspan(1);
+      if (first->empty()) left.erase(first);
+    }
+  }
+
+ private:
+  const std::vector<std::span<const Entry>> runs;
+  std::vector<std::vector<std::size_t>> ends;  // of each range in each run, after the beginnings of the first
+};
+
+template <typename Entry>
+Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
+            const MemoryLimit& limit, RowNumbers& rows) {
+  const std::vector<Share> pieces = CutRows(source);
+  const std::size_t workers = std::min(pieces.size(), pool.Size());
+  // Workers seldom come to more than a little over their share.
+  const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / workers / 4 * 5;
+  PerWorker<Found<Entry>> found(pool);
+  std::atomic<std::size_t> next = 0;
+  const Status read = pool.Run(workers, [&](Worker& worker) -> Status {
+    RowReader reader(source);
+    Found<Entry>& mine = found.Of(worker, key, most, limit, room);
+    for (std::size_t piece; (piece = next++) < pieces.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(AddRows(worker, reader, pieces[piece], mine));
+    }
+    mine.Sort();
+    return {};
+  });
+  RETURN_IF_FAILED(read);
+
+  std::vector<std::span<const Entry>> runs;
+  std::size_t count = 0;
+  found.ForEach([&](Found<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
+  RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count * sizeof(std::int64_t))));
+  rows.resize(std::min(count, static_cast<std::size_t>(most)));
+  constexpr std::size_t kWorthARange = 16 * 1024;
+  const RunMerger<Entry> merger(std::move(runs), std::min(count / kWorthARange + 1, 4 * workers));
+  return RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
+    merger.Merge(range, rows);
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
+                const MemoryLimit& limit, RowNumbers& rows) {
+  rows.clear();
+  if (!source.file || most <= 0) return {};
+  const bool isShort = key.Length() > 0 && key.Length() <= sizeof(std::uint64_t);
+  return isShort ? Sort<ShortEntry>(pool, source, key, most, limit, rows)
+                 : Sort<LongEntry>(pool, source, key, most, limit, rows);
+}
+
+}  // namespace zolt

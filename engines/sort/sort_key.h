@@ -1,0 +1,47 @@
+// What rows are ordered by, as bytes.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "host/api/formats.h"
+#include "host/api/language.h"
+#include "host/api/where.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+
+class SortKey {
+ public:
+  struct Criterion {
+    ValuePlace value;
+    bool isDescending = false;
+    std::shared_ptr<const Format> format{};  // rows are ordered by its texts; none: by the values
+    std::size_t width = 0;                   // of the texts
+  };
+
+  // Texts are ordered by `collator`, which must order them as CompareBytes does where there is none.
+  explicit SortKey(std::vector<Criterion> sortColumns, std::shared_ptr<const Collator> collator = {});
+
+  // Adds bytes that are less than those of rows that come later, and the same for rows that may stand in any
+  // order. No key is the beginning of another one. From any thread.
+  void Write(const char* row, const char* computed, std::string& key) const;
+
+  // Tells of some rows at once what the first 8 bytes of their keys are at least, as numbers. False when that
+  // would take as long as the keys.
+  bool Bound(const SelectedRows& rows, std::uint64_t* beginnings) const;
+
+  // The most that a key takes; 0 when nobody knows.
+  std::size_t Length() const { return length; }
+
+ private:
+  void WriteText(std::string_view text, std::string& key) const;
+
+  std::vector<Criterion> columns;
+  std::shared_ptr<const Collator> textOrder;
+  std::size_t length = 0;
+};
+
+}  // namespace zolt

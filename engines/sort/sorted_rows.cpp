@@ -1,0 +1,161 @@
+// An order over several processes needs no exchange of rows or keys: each keeps its own rows sorted, and
+// where a window begins and ends in each of them is found by comparing a few keys.
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+#include <string>
+
+#include "engines/sort/sort.h"
+#include "scan/row_lookup.h"
+
+namespace zolt {
+namespace {
+
+class SortedRows final : public OrderedRows {
+ public:
+  SortedRows(RequestContext& request, const RowSource& rowSource, const RowSource& itsKeySource,
+             std::shared_ptr<const SortKey> sortKey, std::shared_ptr<const RowNumbers> sorted)
+      : grid(request.Grid()),
+        pool(request.Workers()),
+        source(rowSource),
+        keySource(itsKeySource),
+        key(std::move(sortKey)),
+        rows(std::move(sorted)),
+        keyLookup(keySource),
+        lookups(pool),
+        known(static_cast<std::size_t>(grid.Size())) {
+    Join(grid, std::ssize(*rows));
+  }
+
+  std::int64_t CountAmong(std::int64_t count) override;
+  Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
+
+ private:
+  using Counts = std::vector<std::int64_t>;  // a number of rows for each process
+
+  std::string KeyAt(std::int64_t place);
+  std::int64_t CountBefore(const std::string& other, bool orSame, std::int64_t low, std::int64_t high);
+
+  Communicator& grid;
+  WorkerPool& pool;
+  const RowSource source, keySource;
+  const std::shared_ptr<const SortKey> key;
+  const std::shared_ptr<const RowNumbers> rows;
+  RowLookup keyLookup;
+  struct Lookups {
+    Lookups(const RowSource& source, const RowSource& keySource) : row(source), key(keySource) {}
+    RowLookup row, key;
+  };
+  PerWorker<Lookups> lookups;
+  std::vector<std::string> keys;
+  Status failure;  // of a step between two collectives, for the next one that has a status
+  Counts known;    // how the first rows are shared out, as it was last asked for
+};
+
+std::string SortedRows::KeyAt(std::int64_t place) {
+  std::string found;
+  const char *row, *computed;
+  const Status status = keyLookup.Find((*rows)[static_cast<std::size_t>(place)], row, computed);
+  KeepFirst(failure, status);
+  if (status.Ok()) key->Write(row, computed, found);
+  return found;
+}
+
+std::int64_t SortedRows::CountBefore(const std::string& other, bool orSame, std::int64_t low,
+                                     std::int64_t high) {
+  while (low < high) {
+    const std::int64_t middle = std::midpoint(low, high);
+    const int order = KeyAt(middle).compare(other);
+    if (order < 0 || (order == 0 && orSame)) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low;
+}
+
+// Narrows down which rows of each process are among them: some row in the middle either is or isn't, and all
+// processes know which of theirs are in front of it.
+std::int64_t SortedRows::CountAmong(std::int64_t count) {
+  if (grid.Size() == 1) return count;
+  const auto self = static_cast<std::size_t>(grid.Rank());
+  count = std::min(count, Total());
+  const std::int64_t more = count - std::accumulate(known.begin(), known.end(), std::int64_t{0});
+  Counts low = more >= 0 ? known : Counts(known.size()), high = counts;
+  if (more >= 0) {
+    for (std::size_t i = 0; i < high.size(); ++i) high[i] = std::min(high[i], low[i] + more);
+  }
+  for (;;) {
+    std::size_t widest = 0;
+    for (std::size_t i = 1; i < low.size(); ++i) {
+      if (high[i] - low[i] > high[widest] - low[widest]) widest = i;
+    }
+    if (low[widest] == high[widest]) break;
+    const std::int64_t middle = std::midpoint(low[widest], high[widest]);
+    std::string pivot = self == widest ? KeyAt(middle) : std::string();
+    BroadcastWhole(grid, static_cast<int>(widest), pivot);
+    const std::int64_t mine =
+        self == widest ? middle : CountBefore(pivot, self < widest, low[self], high[self]);
+    const Counts before = GatherOverGrid(grid, mine);
+    if (std::accumulate(before.begin(), before.end(), std::int64_t{0}) < count) {
+      low = before;
+      ++low[widest];
+    } else {
+      high = before;
+    }
+  }
+  known = low;
+  return known[self];
+}
+
+Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
+                        RecordBatch& batch) {
+  RETURN_IF_FAILED(failure);
+  const std::span wanted =
+      std::span(*rows).subspan(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
+  std::vector<std::uint32_t> places(wanted.size());
+  std::iota(places.begin(), places.end(), 0u);
+  if (source.file && source.file->IsCompressed()) {  // each block is to be unpacked once
+    std::ranges::sort(places, {}, [&](std::uint32_t place) { return wanted[place]; });
+  }
+  const bool needsKeys = grid.Size() > 1;
+  batch.records.resize(wanted.size() * records.Length());
+  keys.resize(needsKeys ? wanted.size() : 0);
+
+  constexpr std::size_t kStep = 512;
+  std::atomic<std::size_t> next = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    Lookups& find = lookups.Of(worker, source, keySource);
+    for (std::size_t i; (i = next.fetch_add(kStep)) < places.size() && !worker.MustStop();) {
+      for (const std::uint32_t place : std::span(places).subspan(i, std::min(kStep, places.size() - i))) {
+        const char *row, *computed;
+        RETURN_IF_FAILED(find.row.Find(wanted[place], row, computed));
+        records.Write(row, computed, batch.records.data() + place * records.Length());
+        if (!needsKeys) continue;
+        RETURN_IF_FAILED(find.key.Find(wanted[place], row, computed));
+        keys[place].clear();
+        key->Write(row, computed, keys[place]);
+      }
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(pool.Run(std::clamp(places.size() / kStep, std::size_t{1}, pool.Size()), task));
+  batch.keys.clear();
+  batch.keyEnds.clear();
+  for (const std::string& each : keys) {
+    batch.keys += each;
+    batch.keyEnds.push_back(static_cast<std::uint32_t>(batch.keys.size()));
+  }
+  return {};
+}
+
+}  // namespace
+
+std::unique_ptr<OrderedRows> JoinSortedRows(RequestContext& ccx, const RowSource& source,
+                                            const RowSource& keySource, std::shared_ptr<const SortKey> key,
+                                            std::shared_ptr<const RowNumbers> rows) {
+  return std::make_unique<SortedRows>(ccx, source, keySource, std::move(key), std::move(rows));
+}
+
+}  // namespace zolt

@@ -1,0 +1,151 @@
+// The order of the table is that of its processes, blocks and rows.
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+#include <optional>
+
+#include "engines/sort/ordered_rows.h"
+#include "scan/computed.h"
+#include "scan/row_reader.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int64_t kMostRows = 4096;
+
+// Some rows of a block, and those of them that the request sees.
+struct OrderedPiece {
+  RowRun run;
+  std::int64_t first = 0;  // its number among all that the process holds
+  std::int64_t count = 0;
+
+  bool IsWhole() const { return count == run.end - run.begin; }
+};
+
+class TableOrder final : public OrderedRows {
+ public:
+  TableOrder(RequestContext& request, const RowSource& rows)
+      : pool(request.Workers()), rank(request.Grid().Rank()), source(rows), readers(pool) {
+    if (!source.file) return;
+    for (const TableFile::Place& place : source.file->Blocks()) {
+      for (std::int64_t begin = 0; begin < place.block->rows; begin += kMostRows) {
+        pieces.push_back({{&place, begin, std::min(begin + kMostRows, place.block->rows)}});
+      }
+    }
+  }
+
+  Status CountRows(std::int64_t most);
+  void Join(Communicator& grid) { OrderedRows::Join(grid, mine); }
+
+  std::int64_t CountAmong(std::int64_t count) override;
+  Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
+
+ private:
+  template <typename Visit>
+  Status ForEach(std::span<OrderedPiece> some, Visit visit);
+  Status Count(Worker& worker, OrderedPiece& piece);
+  Status ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin, std::int64_t end,
+                   const RecordLayout& records, char* target) const;
+
+  WorkerPool& pool;
+  const int rank;
+  const RowSource source;
+  PerWorker<RowReader> readers;
+  std::vector<OrderedPiece> pieces;
+  std::int64_t mine = 0;  // how many rows this process holds
+};
+
+template <typename Visit>
+Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
+  std::atomic<std::size_t> next = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    for (std::size_t i; (i = next++) < some.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(visit(worker, some[i]));
+    }
+    return {};
+  };
+  return some.empty() ? Status() : pool.Run(std::min(some.size(), pool.Size()), task);
+}
+
+// Many requests want the first rows only: the pass looks at one piece, then at twice as many each time.
+Status TableOrder::CountRows(std::int64_t most) {
+  std::size_t done = 0;
+  for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
+    const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
+    RETURN_IF_FAILED(
+        ForEach(some, [&](Worker& worker, OrderedPiece& piece) { return Count(worker, piece); }));
+    for (OrderedPiece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
+    done += some.size();
+  }
+  pieces.resize(done);
+  return {};
+}
+
+Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
+  if (!source.where && !piece.run.place->marks) {
+    piece.count = piece.run.end - piece.run.begin;
+    return {};
+  }
+  RowReader& reader = readers.Of(worker, source);
+  RETURN_IF_FAILED(reader.Open(piece.run));
+  while (const SelectedRows* rows = reader.Next()) piece.count += static_cast<std::int64_t>(rows->Size());
+  return {};
+}
+
+std::int64_t TableOrder::CountAmong(std::int64_t count) {
+  const auto before = std::accumulate(counts.begin(), counts.begin() + rank, std::int64_t{0});
+  return std::clamp(count - before, std::int64_t{0}, mine);
+}
+
+Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
+                        RecordBatch& batch) {
+  batch.records.resize(static_cast<std::size_t>(end - begin) * records.Length());
+  if (begin == end) return {};
+  const auto first = std::ranges::upper_bound(pieces, begin, {}, &OrderedPiece::first) - 1;
+  const auto last = std::ranges::lower_bound(pieces, end, {}, &OrderedPiece::first);
+  return ForEach({first, last}, [&](Worker& worker, const OrderedPiece& piece) {
+    return ReadPiece(readers.Of(worker, source), piece, begin, end, records, batch.records.data());
+  });
+}
+
+Status TableOrder::ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin,
+                             std::int64_t end, const RecordLayout& records, char* target) const {
+  RowRun run = piece.run;
+  std::int64_t at = piece.first;
+  if (piece.IsWhole() && at < begin) {
+    run.begin += begin - at;
+    at = begin;
+  }
+  RETURN_IF_FAILED(reader.Open(run));
+  while (at < end) {
+    const SelectedRows* const rows = reader.Next();
+    if (!rows) break;
+    const auto size = static_cast<std::int64_t>(rows->Size());
+    for (std::int64_t i = std::max(begin - at, std::int64_t{0}); i < std::min(size, end - at); ++i) {
+      const auto row = static_cast<std::size_t>(i), place = static_cast<std::size_t>(at + i - begin);
+      records.Write(rows->Row(row), rows->Computed(row), target + place * records.Length());
+    }
+    at += size;
+  }
+  return {};
+}
+
+}  // namespace
+
+Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
+                      std::unique_ptr<OrderedRows>& rows) {
+  std::unique_ptr<TableOrder> found;
+  const Status status = Agreed(ccx, [&] {
+    RowSource source;
+    RETURN_IF_FAILED(FindRows(ccx, work, source));
+    found = std::make_unique<TableOrder>(ccx, source);
+    return found->CountRows(most);
+  });
+  RETURN_IF_FAILED(status);
+  found->Join(ccx.Grid());
+  rows = std::move(found);
+  return {};
+}
+
+}  // namespace zolt

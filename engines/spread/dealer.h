@@ -1,0 +1,62 @@
+// Rows of an upload on their way to the processes that keep them. In a grid the process that talks to the
+// client has none of its own: it deals them out, one to each worker in turn. Of a partitioned table all rows
+// of a partition go to the same one.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "engines/spread/exchange.h"
+#include "host/api/grid.h"
+#include "request/request.h"
+#include "tables/partitions.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// Partitions whose keys would send them to other workers than the one that has them, because a client has put
+// them there itself.
+using StrayPartitions = std::unordered_map<std::string, std::uint32_t>;
+StrayPartitions FindStrays(Communicator& processes, const ServerTable& table);  // collective
+
+// Which worker the rows of a partition belong to.
+OfPartitions FindOwners(const ServerTable& table, std::size_t workers, StrayPartitions strays);
+
+class RowDealer {
+ public:
+  // Rows that are to keep their order go to the first worker, unless their table is partitioned.
+  enum class Order { Any, Kept };
+
+  RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays = {},
+            Order itsOrder = Order::Any);
+  ~RowDealer();  // tells the workers that there are no more rows
+  RowDealer(const RowDealer&) = delete;
+  RowDealer& operator=(const RowDealer&) = delete;
+
+  bool KeepsRows() const { return workers == 0; }
+  std::size_t Workers() const { return workers; }
+  Status Add(RowMemory rows, std::size_t bytes);
+  Status Add(std::span<const std::byte> rows);  // copies them, wherever they go
+
+ private:
+  void Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen);
+  Status Deal();
+
+  Communicator& grid;
+  const std::size_t workers;
+  TableFile& file;
+  const Order order;
+  RowsByWorker hands;
+  std::size_t next = 0;
+  std::optional<OfPartitions> owners;  // of a partitioned table
+};
+
+// What a worker does meanwhile.
+Status TakeDealtRows(Communicator& grid, TableFile& file);
+
+// Brings new rows of a partitioned table from the workers that have them to those they belong to. Collective.
+Status SendHome(RequestContext& ccx, const ServerTable& table, std::shared_ptr<TableFile>& rows);
+
+}  // namespace zolt

@@ -1,0 +1,249 @@
+#include "engines/spread/exchange.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+// Blocks that go together, so that messages are long and few.
+using Shipment = std::vector<TableFile::Place>;
+
+std::vector<Shipment> Pack(const TableFile& rows) {
+  constexpr std::size_t kEnough = std::size_t{16} << 20;  // bytes
+  std::vector<Shipment> shipments;
+  std::size_t bytes = 0;
+  for (const TableFile::Place& place : rows.Blocks()) {
+    if (shipments.empty() || bytes >= kEnough) {
+      shipments.emplace_back();
+      bytes = 0;
+    }
+    shipments.back().push_back(place);
+    bytes += place.block->bytes;
+  }
+  return shipments;
+}
+
+class Exchange {
+ public:
+  explicit Exchange(RequestContext& request, std::shared_ptr<TableFile>& itsRows)
+      : ccx(request),
+        grid(ccx.Grid()),
+        rows(itsRows),
+        limit(rows->Limit()),
+        rowLength(rows->RowLength()),
+        workers(static_cast<std::size_t>(grid.Size() - 1)),
+        me(static_cast<std::size_t>(grid.Rank())),
+        home(std::make_shared<TableFile>(rowLength, limit)),
+        received(workers) {}
+
+  Status SendChosen(const std::function<ChooseWorkers()>& begin) {
+    std::vector<Shipment> shipments;
+    std::vector<Sorter> sorters(ccx.Workers().Size(), Sorter(workers));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      shipments = Pack(*rows);
+      rows.reset();  // memory goes from the old rows to the new ones as these are made
+      return Status();
+    }));
+    const std::int64_t turns = grid.Maximum(std::ssize(shipments));
+    for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
+      const std::span left = std::span(shipments).subspan(std::min(turn, shipments.size()));
+      std::vector<Communicator::Bytes> out(workers + 1);
+      const Status sorted = Agreed(ccx, [&] {
+        if (turn % sorters.size() == 0) RETURN_IF_FAILED(SortNext(begin, left, sorters));
+        if (!left.empty()) Offer(left.front(), sorters[turn % sorters.size()].sorted, out);
+        return Status();
+      });
+      RETURN_IF_FAILED(sorted);
+      RETURN_IF_FAILED(Send(out));
+    }
+    return Agreed(ccx, [this] { return Finish(); });
+  }
+
+  Status SendAll() {
+    for (const TableFile::Place& place : rows->Blocks()) kept.push_back(place.block);
+    const std::int64_t turns = grid.Maximum(std::ssize(kept));
+    for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
+      std::vector<Communicator::Bytes> out(workers + 1);
+      for (std::size_t i = 0; i < workers && turn < kept.size(); ++i) {
+        if (i != me) out[i] = {kept[turn]->stored.data(), kept[turn]->bytes};
+      }
+      RETURN_IF_FAILED(Send(out));
+    }
+    return Agreed(ccx, [this] { return Finish(); });
+  }
+
+ private:
+  struct Sorter {
+    explicit Sorter(std::size_t workers) : sorted(workers) {}
+
+    ChooseWorkers choose;
+    RowsByWorker sorted;
+  };
+
+  Status SortNext(const std::function<ChooseWorkers()>& begin, std::span<Shipment> shipments,
+                  std::vector<Sorter>& sorters) {
+    const std::size_t count = std::min(shipments.size(), sorters.size());
+    return RunJobs(ccx.Workers(), count, count, [&](std::size_t i) {
+      if (!sorters[i].choose) sorters[i].choose = begin();
+      return Sort(shipments[i], sorters[i]);
+    });
+  }
+
+  // Blocks whose rows all stay here aren't sorted.
+  Status Sort(Shipment& shipment, Sorter& sorter) const {
+    std::vector<std::span<const std::byte>> pieces;
+    std::vector<std::uint32_t> chosen;
+    for (const TableFile::Place& place : shipment) {
+      const std::size_t done = chosen.size();
+      chosen.resize(done + static_cast<std::size_t>(place.block->rows));
+      sorter.choose(place.firstRow, place.block->stored.data(), std::span(chosen).subspan(done));
+      pieces.emplace_back(place.block->stored.data(), place.block->bytes);
+    }
+    if (std::ranges::all_of(chosen, [this](std::uint32_t worker) { return worker == me; })) return {};
+    RETURN_IF_FAILED(sorter.sorted.Sort(pieces, rowLength, chosen, limit));
+    shipment.clear();
+    return {};
+  }
+
+  // What stays here isn't offered.
+  void Offer(const Shipment& shipment, RowsByWorker& sorted, std::span<Communicator::Bytes> out) {
+    for (const TableFile::Place& place : shipment) kept.push_back(place.block);
+    if (!shipment.empty()) return;
+    for (std::size_t worker = 0; worker < workers; ++worker) {
+      if (worker != me) out[worker] = sorted.Of(worker);
+    }
+    const std::size_t bytes = sorted.Of(me).size();
+    if (auto block = home->MakeBlock(sorted.Take(me), bytes)) kept.push_back(std::move(block));
+  }
+
+  Status Send(std::vector<Communicator::Bytes>& out) {
+    std::vector<std::int64_t> sizes, incoming(workers + 1);
+    for (const Communicator::Bytes part : out) sizes.push_back(static_cast<std::int64_t>(part.size()));
+    std::vector<Communicator::Bytes> outSizes;
+    std::vector<Communicator::Room> in;
+    for (std::size_t i = 0; i <= workers; ++i) {
+      outSizes.push_back(std::as_bytes(std::span(&sizes[i], 1)));
+      in.push_back(std::as_writable_bytes(std::span(&incoming[i], 1)));
+    }
+    grid.AllToAll(outSizes, in);
+    in.back() = {};
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeRoom(incoming, in); }));
+    grid.AllToAll(out, in);
+    return {};
+  }
+
+  Status MakeRoom(const std::vector<std::int64_t>& sizes, std::vector<Communicator::Room>& in) {
+    for (std::size_t i = 0; i < workers; ++i) {
+      RowMemory room;
+      RETURN_IF_FAILED(limit.Take(static_cast<std::size_t>(sizes[i]), room));
+      in[i] = {room.data(), room.size()};
+      if (room) received[i].push_back(std::move(room));
+    }
+    return {};
+  }
+
+  Status Finish() {
+    for (std::size_t worker = 0; worker < workers; ++worker) {
+      if (worker == me) {
+        for (auto& block : kept) home->ShareBlock(std::move(block));
+      }
+      for (RowMemory& part : received[worker]) {
+        const std::size_t bytes = part.size();
+        RETURN_IF_FAILED(home->AddBlockToFile(std::move(part), bytes));
+      }
+    }
+    rows = home;
+    return {};
+  }
+
+  RequestContext& ccx;
+  Communicator& grid;
+  std::shared_ptr<TableFile>& rows;
+  const MemoryLimit limit;
+  const std::size_t rowLength;
+  const std::size_t workers;
+  const std::size_t me;
+  const std::shared_ptr<TableFile> home;               // the rows for this worker
+  std::vector<std::shared_ptr<const FileBlock>> kept;  // that stay here
+  std::vector<std::vector<RowMemory>> received;        // by the worker that has sent them
+};
+
+// How many rows go from this worker to each of the others, so that all have about the same number. All
+// workers find the same.
+std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, std::size_t me) {
+  const auto workers = static_cast<std::int64_t>(counts.size());
+  const std::int64_t total = std::reduce(counts.begin(), counts.end());
+  std::vector<std::int64_t> missing, given(counts.size());
+  for (std::int64_t i = 0; i < workers; ++i) {
+    missing.push_back(total / workers + (i < total % workers) - counts[static_cast<std::size_t>(i)]);
+  }
+  for (std::size_t i = 0; i < missing.size(); ++i) {
+    for (std::size_t j = 0; j < missing.size() && missing[i] != 0; ++j) {
+      if ((missing[i] > 0) == (missing[j] > 0) || missing[j] == 0) continue;
+      const std::size_t giver = missing[i] < 0 ? i : j, taker = missing[i] < 0 ? j : i;
+      const std::int64_t rows = std::min(-missing[giver], missing[taker]);
+      missing[giver] += rows;
+      missing[taker] -= rows;
+      if (giver == me) given[taker] += rows;
+    }
+  }
+  return given;
+}
+
+}  // namespace
+
+Status RowsByWorker::Sort(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
+                          std::span<const std::uint32_t> chosen, const MemoryLimit& limit) {
+  for (Part& part : parts) part.bytes = 0;
+  for (const std::uint32_t worker : chosen) parts[worker].bytes += rowLength;
+  std::vector<std::byte*> ends;
+  for (auto& [memory, bytes] : parts) {
+    RETURN_IF_FAILED(limit.Enlarge(memory, bytes));
+    ends.push_back(memory.data());
+  }
+  auto worker = chosen.begin();
+  for (const std::span<const std::byte> piece : pieces) {
+    for (std::size_t at = 0; at < piece.size(); at += rowLength) {
+      std::byte*& end = ends[*worker++];
+      end = std::copy_n(&piece[at], rowLength, end);
+    }
+  }
+  return {};
+}
+
+Status ExchangeRows(RequestContext& ccx, const std::function<ChooseWorkers()>& begin,
+                    std::shared_ptr<TableFile>& rows) {
+  return ccx.Grid().Size() < 3 ? Status() : Exchange(ccx, rows).SendChosen(begin);
+}
+
+Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
+  return ccx.Grid().Size() < 3 ? Status() : Exchange(ccx, rows).SendAll();
+}
+
+Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
+  Communicator& grid = ccx.Grid();
+  if (grid.Size() < 3) return {};
+  const std::int64_t mine = rows->LocalRows();
+  std::vector<std::int64_t> counts = GatherOverGrid(grid, mine);
+  counts.pop_back();  // who talks to clients has none
+  const auto me = static_cast<std::size_t>(grid.Rank());
+  // The first rows stay, the last ones go to one worker after the other.
+  std::vector<std::int64_t> ends = FindSurplus(counts, me);
+  const std::int64_t kept = mine - std::reduce(ends.begin(), ends.end());
+  std::inclusive_scan(ends.begin(), ends.end(), ends.begin(), std::plus(), kept);
+  const auto choose = [&](std::int64_t row, const std::byte*, std::span<std::uint32_t> workers) {
+    for (std::uint32_t& worker : workers) {
+      const auto next = std::ranges::upper_bound(ends, row);
+      worker = static_cast<std::uint32_t>(row < kept ? me : static_cast<std::size_t>(next - ends.begin()));
+      ++row;
+    }
+  };
+  return ExchangeRows(
+      ccx, [&] { return choose; }, rows);
+}
+
+}  // namespace zolt

@@ -1,0 +1,143 @@
+#include "engines/values/class_levels.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+#include "host/api/missing.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+Status CountLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+                   std::shared_ptr<const CountedLevels>& levels) {
+  GroupBy groupBy;
+  Groups<PartPerGroup<RowCount>> found;
+  const FormattedColumn asItIs = FormatColumns({&column}, {}, true).front();
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, asItIs); }));
+  groupBy.keys.front().keepsMissing = true;
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, PartPerGroup<RowCount>(), found, GroupsAt::General));
+  return Agreed(ccx, [&] {
+    const auto counted = std::make_shared<CountedLevels>();
+    levels = counted;
+    return CollectLevels(found, {}, TablesOf(ccx).Limit(), *counted);
+  });
+}
+
+// Null when other rows are asked about than those that were counted.
+std::shared_ptr<const CountedLevels> FindKept(const Work& work, const qjVar& column) {
+  const KeptLevels* const kept = work.table->levels.get();
+  if (!kept || work.clause || kept->file.lock() != work.file) return nullptr;
+  const std::vector<const qjVar*> columns = ColumnsWithLevels(WholeTable(work.table));
+  const auto place = std::ranges::find(columns, column.tag, &qjVar::tag) - columns.begin();
+  return kept->columns[static_cast<std::size_t>(place)];
+}
+
+Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+                  std::shared_ptr<const CountedLevels>& levels) {
+  levels = FindKept(work, column);
+  const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
+  return isKept ? Status() : CountLevels(ccx, work, column, levels);
+}
+
+}  // namespace
+
+Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrder& order,
+                     const MemoryLimit& limit, CountedLevels& levels) {
+  const std::size_t count = found.Size();
+  if (count == 0) return {};
+  const Levels& any = found.partitions.front().keys.Column(0);
+  RETURN_IF_FAILED(
+      limit.CheckForWork(static_cast<double>(count * (sizeof(double) + any.RawLength() + any.Width()))));
+  levels.rows.reserve(count);
+  levels.values.reserve(count * any.RawLength());
+  levels.texts.reserve(count * any.Width());
+  for (const GroupPlace group : OrderGroups(found, {{order}})) {
+    const Levels& all = found.Keys(group).Column(0);
+    levels.Add(found[group].rows, all.Raw(group.number), all.Text(group.number));
+  }
+  if (levels.texts == levels.values) levels.texts = {};
+  return {};
+}
+
+Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
+  if (!HasLevels(*table)) return {};
+  ccx.work = WholeTable(table);
+  const auto kept = std::make_shared<KeptLevels>();
+  kept->file = table->file;
+  for (const qjVar* const column : ColumnsWithLevels(ccx.work)) {
+    RETURN_IF_FAILED(CountLevels(ccx, ccx.work, *column, kept->columns.emplace_back()));
+  }
+  table->levels = kept;
+  return {};
+}
+
+bool IsLevelled(const FormattedColumn& column) {
+  const auto& [variable, format] = column;
+  return variable->measure == 1 && format.name == variable->format && format.w == variable->formatW &&
+         format.d == variable->formatD;
+}
+
+std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const FormattedColumn& column) {
+  if (!IsLevelled(column)) return nullptr;
+  const std::shared_ptr<const CountedLevels> levels = FindKept(ccx.work, *column.column);
+  const bool areValues = levels && levels->texts.empty();
+  return ccx.Grid().Minimum(areValues) != 0 ? levels : nullptr;
+}
+
+Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
+  return FindLevels(ccx, ccx.work, column, levels);
+}
+
+namespace {
+
+// In which order clients number them: that of their texts, or of plain numbers that of their values.
+std::vector<std::size_t> NumberLevels(const qjVar& column, const CountedLevels& levels) {
+  constexpr std::int32_t kWithoutFormat = 0x80;
+  std::vector<std::size_t> order(levels.rows.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  const bool isPlainNumber =
+      column.type == qjVar::kNumeric && (column.format.empty() || column.attrC & kWithoutFormat);
+  if (!isPlainNumber) return order;
+  const auto valueOf = [&](std::size_t level) {
+    double value;
+    std::memcpy(&value, &levels.values[level * sizeof value], sizeof value);
+    return value;
+  };
+  std::ranges::sort(
+      order, [](double a, double b) { return CompareNumbers(a, b) < 0; }, valueOf);
+  return order;
+}
+
+}  // namespace
+
+Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
+                       LevelList& levels) {
+  Work all = ccx.work;
+  GroupBy groupBy;
+  all.file = all.table->file;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const Status status = ChooseRows(ccx, all, {});
+    return status.Ok() ? groupBy.Add(ccx, column) : status;
+  }));
+  KeyColumn& key = groupBy.keys.front();
+  key.keepsMissing |= keepsMissing;
+  std::shared_ptr<const CountedLevels> counted;
+  RETURN_IF_FAILED(FindLevels(ccx, all, *column.column, counted));
+  std::vector<std::byte> saved;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const Levels none(key);
+    const auto add = [&](const std::string& from, std::size_t level, std::size_t stride, std::size_t length) {
+      Append(saved, std::string_view(from).substr(level * stride, length));
+    };
+    for (const std::size_t i : NumberLevels(*column.column, *counted)) {
+      add(counted->Texts(), i, none.Width(), none.IdentityLength());
+      add(counted->values, i, none.RawLength(), none.RawLength());
+    }
+    return Status();
+  }));
+  return ShareLevels(ccx, key, saved, levels);
+}
+
+}  // namespace zolt

@@ -1,0 +1,91 @@
+#include "engines/values/curves.h"
+
+#include <algorithm>
+
+#include "numeric/statistics/summary_stats.h"
+#include "request/columns.h"
+#include "request/tables.h"
+#include "scan/column_wise.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+void LeaveOut(const CurveRows::Range& range, std::span<double> values) {
+  for (double& value : values) {
+    if (value < range.lowest || value > range.highest) value = kMissing;
+  }
+}
+
+struct PairPass {
+  std::span<const ValuePlace> columns;  // the caller's, like the next two
+  std::span<const ValueScale> scales;
+  std::span<const ColumnPair> pairs;
+  const CurveRows* wanted;
+  std::vector<PolynomialSums> results;
+
+  void Add(const SelectedRows& rows) {
+    std::vector<double> values(columns.size() * SelectedRows::kMost);
+    const auto of = [&](std::size_t column) {
+      return std::span(values).subspan(column * SelectedRows::kMost, rows.Size());
+    };
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      rows.Gather(columns[i], of(i).data());
+      if (!wanted->ranges.empty()) LeaveOut(wanted->ranges[i], of(i));
+      for (double& value : of(i)) value = scales[i](value);
+    }
+    if (wanted->weight) {
+      double weights[SelectedRows::kMost];
+      rows.Gather(PlaceOf(*wanted->weight), weights);
+      for (std::size_t row = 0; row < rows.Size(); ++row) {
+        for (std::size_t i = 0; IsMissing(weights[row]) && i < columns.size(); ++i) of(i)[row] = kMissing;
+      }
+    }
+    for (std::size_t i = 0; i < pairs.size(); ++i) results[i].Add(of(pairs[i].x), of(pairs[i].y));
+  }
+  void Merge(const PairPass& other) {
+    for (std::size_t i = 0; i < results.size(); ++i) results[i].Merge(other.results[i]);
+  }
+  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(results)); }
+};
+
+ValueScale ScaleOf(const SummaryStats& column) {
+  if (column.n == 0) return {};
+  const double middle = column.sum / column.n;
+  const double reach = std::max(column.max - middle, middle - column.min);
+  return {middle, reach > 0 ? reach : 1};
+}
+
+}  // namespace
+
+Status PairColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
+                   std::vector<ColumnPair>& pairs) {
+  const std::size_t responses = onlyFirst ? std::min<std::size_t>(columns, 1) : columns;
+  const double most = static_cast<double>(responses) * static_cast<double>(columns);
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * (sizeof(ColumnPair) + bytesOfPair)));
+  for (std::size_t y = 0; y < responses; ++y) {
+    for (std::size_t x = y + 1; x < columns; ++x) pairs.push_back({y, x});
+  }
+  return {};
+}
+
+Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+                 const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
+                 std::vector<PolynomialFit>& fits, const CurveRows& rows) {
+  RETURN_IF_FAILED(Agreed(
+      ccx, [&] { return CheckForResults(ccx, static_cast<double>(pairs.size() * sizeof(PolynomialSums))); }));
+  const std::vector<ValuePlace> places = PlacesOf(columns);
+  ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
+  RETURN_IF_FAILED(ScanRows(ccx, stats));
+  std::vector<ValueScale> scales;
+  for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
+
+  PairPass pass{places, scales, pairs, &rows, std::vector(pairs.size(), PolynomialSums(order))};
+  RETURN_IF_FAILED(ScanRows(ccx, pass));
+  for (std::size_t i = 0; i < pairs.size(); ++i) {
+    fits.push_back(FitPolynomial(pass.results[i], scales[pairs[i].x], scales[pairs[i].y], selection));
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,520 @@
+#include "engines/values/percentiles.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <numeric>
+
+#include "engines/values/series.h"
+#include "engines/values/wanted_places.h"
+#include "groups/scan_groups.h"
+#include "request/columns.h"
+#include "request/tables.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+// Tells at a glance of most words that they are in none of some intervals.
+class Sieve {
+ public:
+  Sieve() = default;
+  Sieve(std::uint64_t low, std::uint64_t high)
+      : first(low),
+        shift(std::max(static_cast<int>(std::bit_width(high - low)) - kBits, 0)),
+        marks(1 << kBits) {}
+
+  void Mark(std::uint64_t low, std::uint64_t high) {
+    std::fill(marks.begin() + static_cast<std::ptrdiff_t>((low - first) >> shift),
+              marks.begin() + static_cast<std::ptrdiff_t>((high - first) >> shift) + 1, char{1});
+  }
+  bool MayHold(std::uint64_t word) const {
+    const std::uint64_t place = (word - first) >> shift;
+    return place < marks.size() && marks[place] != 0;
+  }
+
+ private:
+  static constexpr int kBits = 14;
+
+  std::uint64_t first = 0;
+  int shift = 0;
+  std::vector<char> marks;
+};
+
+// Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
+// from pass to pass, by what is counted in their cells; the values of those that have few are kept and
+// sorted.
+class PlaceSearch {
+ public:
+  PlaceSearch(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
+              const Cuts& wanted, Percentiles& percentiles)
+      : ccx(request), places(wanted), found(percentiles), scan(request, work, found.groups, columns) {}
+
+  Status Run() {
+    const std::size_t slots = places.Slots();
+    const auto begin = [&]() -> Status {
+      const std::size_t bytes = found.stats.size() * slots * sizeof(double);
+      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * static_cast<double>(bytes)));
+      ends.assign(found.stats.size() * slots, kMissing);
+      for (std::size_t series = 0; series < found.stats.size(); ++series) {
+        const SummaryStats& stats = found.stats[series];
+        if (stats.n > 0)
+          Open({.series = series,
+                .low = OrderWord(stats.min),
+                .high = OrderWord(stats.max),
+                .below = 0,
+                .count = static_cast<std::int64_t>(stats.n)});
+      }
+      return {};
+    };
+    RETURN_IF_FAILED(Agreed(ccx, begin));
+    while (!waiting.empty()) RETURN_IF_FAILED(Narrow());
+    Communicator& grid = ccx.Grid();
+    if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
+    for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(places.Between(&ends[i]));
+    return {};
+  }
+
+ private:
+  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that are kept
+  static constexpr std::size_t kMostKept = 1 << 24;   // of all intervals, in one pass
+  static constexpr std::size_t kMostCells = 1 << 20;  // in one pass
+  static constexpr std::size_t kMostCellsOfOne = 1 << 16;
+
+  // The words from `low` to `high`, in which places are wanted.
+  struct Interval {
+    std::size_t series;
+    std::uint64_t low, high;
+    std::int64_t below;  // values of the series before it
+    std::int64_t count;
+    bool isCounted = false;  // in cells; otherwise its values are kept
+    std::size_t cells = 0;
+    int shift = 0;          // of 2^shift words each,
+    double perUnit = 0;     // or of the same width: so many where values differ by 1
+    std::size_t first = 0;  // cell, or place of the kept values
+
+    std::size_t CellOf(double value, std::uint64_t word) const {
+      if (perUnit == 0) return (word - low) >> shift;
+      return std::min(static_cast<std::size_t>((value - NumberOfWord(low)) * perUnit), cells - 1);
+    }
+    std::uint64_t BeginOf(std::size_t cell) const {
+      if (perUnit == 0) return low + (std::uint64_t{cell} << shift);
+      std::uint64_t begin = low, end = high;
+      while (begin < end) {
+        const std::uint64_t middle = std::midpoint(begin, end);
+        CellOf(NumberOfWord(middle), middle) < cell ? begin = middle + 1 : end = middle;
+      }
+      return begin;
+    }
+  };
+
+  struct Cells {
+    PlaceSearch& search;
+    std::vector<std::uint64_t> counts;
+
+    void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
+    void Add(std::size_t series, double value) {
+      const std::uint64_t word = OrderWord(value);
+      if (!search.sieves.empty() && !search.sieves[series].MayHold(word)) return;
+      for (std::size_t i = search.firstOf[series]; i < search.firstOf[series + 1]; ++i) {
+        const Interval& interval = search.open[i];
+        if (word < interval.low) return;
+        if (word > interval.high) continue;
+        if (interval.isCounted) {
+          ++counts[interval.first + interval.CellOf(value, word)];
+        } else {
+          search.Keep(i, value);
+        }
+        return;
+      }
+    }
+    void Merge(const Cells& other) {
+      std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+    }
+  };
+
+  // For the kept values of an interval.
+  struct Room {
+    std::atomic<std::uint32_t> next = 0;
+    std::uint32_t end = 0;
+  };
+  std::span<double> KeptOf(std::size_t interval) {
+    const std::size_t first = open[interval].first,
+                      end = std::min(rooms[interval].next.load(), rooms[interval].end);
+    return std::span(kept).subspan(first, end - first);
+  }
+  void Keep(std::size_t room, double value) {
+    const std::uint32_t place = rooms[room].next.fetch_add(1, std::memory_order_relaxed);
+    if (place < rooms[room].end) kept[place] = value;  // a clause may choose other rows each time
+  }
+
+  double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
+  std::int64_t CountOf(std::size_t series) const { return static_cast<std::int64_t>(found.stats[series].n); }
+
+  bool IsWanted(std::size_t series, std::int64_t begin, std::int64_t end) const {
+    bool isWanted = false;
+    places.ForEach(CountOf(series), begin, end, [&](std::size_t, std::int64_t) { isWanted = true; });
+    return isWanted;
+  }
+
+  void Open(const Interval& interval) {
+    bool isWanted = false;
+    const bool isKnown = interval.low == interval.high;
+    places.ForEach(CountOf(interval.series), interval.below, interval.below + interval.count,
+                   [&](std::size_t slot, std::int64_t) {
+                     isWanted = true;
+                     if (isKnown) EndsOf(interval.series)[slot] = NumberOfWord(interval.low);
+                   });
+    if (isWanted && !isKnown) waiting.push_back(interval);
+  }
+
+  // Words have most cells near 0, where few values lie as a rule. Cells of the same width suit those that
+  // fill their range, and can be few.
+  void ChooseCells(std::size_t most, Interval& interval) const {
+    constexpr double kMostDeviations = 32;
+    const SummaryStats& stats = found.stats[interval.series];
+    const double range = stats.max - stats.min;
+    const auto enough = std::bit_ceil(static_cast<std::size_t>(8 * interval.count / kFew));
+    interval.cells = std::min(enough, most);
+    interval.perUnit = static_cast<double>(interval.cells) / range;
+    const bool fillsRange = interval.count == CountOf(interval.series) && std::isfinite(interval.perUnit) &&
+                            range <= kMostDeviations * FinishSimpleStats(stats).std;
+    if (fillsRange) return;
+    interval.cells = most;
+    interval.perUnit = 0;
+    const auto bits = static_cast<int>(std::bit_width(interval.high - interval.low));
+    interval.shift = std::max(bits - static_cast<int>(std::bit_width(most)) + 1, 0);
+  }
+
+  // Chooses intervals for the next pass, in the order of their series, and gives them room.
+  Status Plan() {
+    const auto isLarge = [](const Interval& interval) { return interval.count > kFew; };
+    const auto large = static_cast<std::size_t>(std::ranges::count_if(waiting, isLarge));
+    const std::size_t cellsOfOne = std::bit_floor(
+        std::clamp<std::size_t>(kMostCells / std::max<std::size_t>(large, 1), 64, kMostCellsOfOne));
+    std::size_t cells = 0, values = 0;
+    std::vector<Interval> later;
+    open.clear();
+    for (Interval& interval : waiting) {
+      interval.isCounted = isLarge(interval);
+      std::size_t& used = interval.isCounted ? cells : values;
+      if (used >= (interval.isCounted ? kMostCells : kMostKept)) {
+        later.push_back(interval);
+        continue;
+      }
+      if (interval.isCounted) ChooseCells(cellsOfOne, interval);
+      interval.first = std::exchange(
+          used, used + (interval.isCounted ? cellsOfOne : static_cast<std::size_t>(interval.count)));
+      open.push_back(interval);
+    }
+    waiting = std::move(later);
+    cellCount = cells;
+    firstOf.assign(found.stats.size() + 1, 0);
+    for (const Interval& interval : open) ++firstOf[interval.series + 1];
+    std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
+    MakeSieves();
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(values * sizeof(double))));
+    kept.assign(values, kMissing);
+    rooms = std::vector<Room>(open.size());
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      if (open[i].isCounted) continue;
+      rooms[i].next = static_cast<std::uint32_t>(open[i].first);
+      rooms[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
+    }
+    return {};
+  }
+
+  // Where a few series have many intervals each, most values are in none.
+  void MakeSieves() {
+    constexpr std::size_t kMostSeries = 64, kManyIntervals = 4;
+    const std::size_t series = found.stats.size();
+    sieves.clear();
+    if (series > kMostSeries || open.size() < kManyIntervals * series) return;
+    for (std::size_t i = 0; i < series; ++i) {
+      const auto mine = std::span(open).subspan(firstOf[i], firstOf[i + 1] - firstOf[i]);
+      Sieve& sieve = sieves.emplace_back();
+      if (mine.empty()) continue;
+      sieve = Sieve(mine.front().low, mine.back().high);
+      for (const Interval& interval : mine) sieve.Mark(interval.low, interval.high);
+    }
+  }
+
+  Status Narrow() {
+    Cells cells{*this, {}};
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      const Status status = Plan();
+      cells.counts.resize(cellCount);
+      return status;
+    }));
+    RETURN_IF_FAILED(scan.Run(cells));
+    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(SendKept());
+    std::vector<double> counts(cells.counts.begin(), cells.counts.end());
+    AddOverGrid(ccx.Grid(), counts);
+    return Agreed(ccx, [&] {
+      for (const Interval& interval : open) {
+        if (interval.isCounted) Divide(interval, counts);
+      }
+      std::ranges::sort(waiting, {}, [](const Interval& each) { return std::pair(each.series, each.low); });
+      return SortKept();
+    });
+  }
+
+  void Divide(const Interval& interval, const std::vector<double>& counts) {
+    std::int64_t below = interval.below;
+    const std::int64_t end = interval.below + interval.count;
+    for (std::size_t cell = 0; below < end && cell < interval.cells; ++cell) {
+      const auto count = static_cast<std::int64_t>(counts[interval.first + cell]);
+      const std::int64_t before = std::exchange(below, below + count);
+      if (count == 0 || !IsWanted(interval.series, before, below)) continue;
+      const std::uint64_t high = cell + 1 < interval.cells ? interval.BeginOf(cell + 1) - 1 : interval.high;
+      Open({interval.series, interval.BeginOf(cell), std::min(high, interval.high), before, count});
+    }
+  }
+
+  // To the General, which looks at them.
+  Status SendKept() {
+    PartitionMail mail;
+    Communicator& grid = ccx.Grid();
+    const int general = grid.Size() - 1;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      mail.out.resize(static_cast<std::size_t>(grid.Size()));
+      if (grid.Rank() == general) return Status();
+      std::vector<std::byte> bytes;
+      for (std::size_t i = 0; i < open.size(); ++i) {
+        if (open[i].isCounted) continue;
+        const auto values = std::as_bytes(KeptOf(i));
+        Append(bytes, std::uint64_t{values.size() / sizeof(double)});
+        bytes.insert(bytes.end(), values.begin(), values.end());
+      }
+      mail.out[static_cast<std::size_t>(general)].push_back({0, std::move(bytes)});
+      return Status();
+    }));
+    RETURN_IF_FAILED(mail.Exchange(grid, 1));
+    return Agreed(ccx, [&]() -> Status {
+      for (std::span<const std::byte> bytes : mail.in[0]) {
+        for (std::size_t i = 0; i < open.size(); ++i) {
+          if (open[i].isCounted) continue;
+          std::uint64_t count;
+          if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+          for (double value; count > 0; --count) {
+            if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
+            Keep(i, value);
+          }
+        }
+      }
+      return {};
+    });
+  }
+
+  Status SortKept() {
+    constexpr std::size_t kWorthAWorker = 4096;  // values
+    if (kept.empty() || !ccx.instance.TalksToClients()) return {};
+    return RunJobs(ccx.Workers(), open.size(), kept.size() / kWorthAWorker, [&](std::size_t i) {
+      const Interval& interval = open[i];
+      if (interval.isCounted) return Status();
+      places.Fill(CountOf(interval.series), interval.below, KeptOf(i), EndsOf(interval.series));
+      return Status();
+    });
+  }
+
+  RequestContext& ccx;
+  const WantedPlaces places;
+  Percentiles& found;
+  SeriesScan scan;
+  std::vector<double> ends;  // the two values of each percentile, by series
+
+  std::vector<Interval> waiting;
+  std::vector<Interval> open;        // those of a series in their order, like the next ones for one pass
+  std::vector<std::size_t> firstOf;  // open interval of each series
+  std::vector<Sieve> sieves;         // by series, or none
+  std::size_t cellCount = 0;
+  std::vector<double> kept;
+  std::vector<Room> rooms;  // by open interval
+};
+
+// All values that groups have in some columns.
+class ValuesPerGroup {
+ public:
+  static constexpr bool kKeepsAllRows = true;
+
+  explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
+
+  std::size_t BytesPerGroup() const { return 0; }
+  void Grow(std::size_t) {}
+  ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
+  std::size_t KeptLength() const { return columns.size() * sizeof(double); }
+  void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+    AskForRoom(groupOf, groupOf.size() + groups.size());
+    AskForRoom(values, values.size() + groups.size() * columns.size());
+    groupOf.insert(groupOf.end(), groups.begin(), groups.end());
+    for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
+      for (std::size_t column = 0; column < columns.size(); ++column) {
+        double& value = values.emplace_back();
+        std::memcpy(&value, rows + column * sizeof value, sizeof value);
+      }
+    }
+  }
+
+  std::size_t Rows() const { return groupOf.size(); }
+  // Calls visit(group, values, missing) for so many groups, with the values that are there in the order of
+  // the rows and the number of those that miss.
+  template <typename Visit>
+  void ForEach(std::size_t column, std::size_t groups, Visit visit) const {
+    std::vector<std::size_t> begins(groups + 1);
+    for (const std::uint32_t group : groupOf) ++begins[group + 1];
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    std::vector<std::size_t> ends = begins;
+    std::vector<double> sorted(groupOf.size());
+    for (std::size_t i = 0; i < groupOf.size(); ++i) {
+      const double value = values[i * columns.size() + column];
+      std::size_t& end = ends[groupOf[i]];
+      sorted[end] = value;
+      end += !IsMissing(value);
+    }
+    for (std::size_t group = 0; group < groups; ++group) {
+      const std::size_t count = ends[group] - begins[group];
+      visit(group, std::span(sorted).subspan(begins[group], count),
+            begins[group + 1] - begins[group] - count);
+    }
+  }
+
+ private:
+  std::span<const ValuePlace> columns;
+  std::vector<std::uint32_t> groupOf;  // the rows
+  std::vector<double> values;          // of one row after the other
+};
+
+// The groups of the General, for all processes.
+struct KnownSeries {
+  Percentiles& found;
+  std::size_t columnCount;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::uint32_t group = 0; group < found.groups.Size(); ++group) {
+      found.groups.Save(group, bytes);
+      for (std::size_t i = 0; i < columnCount; ++i) Append(bytes, found.stats[group * columnCount + i]);
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    while (!bytes.empty()) {
+      if (found.groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+      for (std::size_t i = 0; i < columnCount; ++i) {
+        if (!TakeValue(bytes, found.stats.emplace_back())) return ZOLT_E_INVALID_OPTION;
+      }
+    }
+    return {};
+  }
+};
+
+constexpr std::int64_t kMostSorted = 1 << 24;  // values in the memory of one request
+
+// What is found in the columns of each group of a partition.
+struct Series {
+  std::vector<SummaryStats> stats;
+  std::vector<double> values;
+};
+
+Series FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t columns, const Cuts& cuts) {
+  Series found{std::vector<SummaryStats>(groups * columns),
+               std::vector<double>(groups * columns * cuts.Count(), kMissing)};
+  const WantedPlaces places(cuts);
+  std::vector<double> slots(places.Slots());
+  for (std::size_t column = 0; column < columns; ++column) {
+    const auto choose = [&](std::size_t group, std::span<double> present, std::size_t missing) {
+      const std::size_t series = group * columns + column;
+      found.stats[series].Add(present);
+      found.stats[series].nMiss = static_cast<double>(missing);
+      if (present.empty()) return;
+      places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
+      double* value = &found.values[series * cuts.Count()];
+      for (std::size_t slot = 0; slot < slots.size(); slot += 2) *value++ = places.Between(&slots[slot]);
+    };
+    parts.ForEach(column, groups, choose);
+  }
+  return found;
+}
+
+// All values at once: a single pass, where groups are many and small.
+Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                  std::span<const ValuePlace> columns, const Cuts& cuts, Percentiles& found) {
+  Groups<ValuesPerGroup> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::General));
+  const std::size_t bytesOfSeries = sizeof(SummaryStats) + cuts.Count() * sizeof(double);
+  const auto bytes = static_cast<double>(groups.Size() * columns.size() * bytesOfSeries);
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * bytes));  // by partition, then in order
+  std::vector<Series> ofPartition(groups.partitions.size());
+  RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {
+    auto& [keys, parts] = groups.partitions[i];
+    ofPartition[i] = FindSeries(parts, keys.Size(), columns.size(), cuts);
+    parts = parts.Fresh();
+    return Status();
+  }));
+  const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
+  found.groups = GroupKeys(groupBy.keys);
+  found.stats.resize(order.size() * columns.size());
+  found.values.resize(found.stats.size() * cuts.Count());
+  const auto copy = [&](std::size_t i) {
+    const Series& all = ofPartition[order[i].partition];
+    const auto copyOf = [&](const auto& from, auto& to, std::size_t count) {
+      std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
+    };
+    copyOf(all.stats, found.stats, columns.size());
+    copyOf(all.values, found.values, columns.size() * cuts.Count());
+  };
+  constexpr std::size_t kOfAJob = 4096;  // groups whose results are copied; their keys are numbered meanwhile
+  const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
+  return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+    if (job == 0) {
+      for (const GroupPlace group : order) (void)found.groups.Take(groups.Keys(group), group.number);
+    } else {
+      for (std::size_t i = (job - 1) * kOfAJob; i < std::min(job * kOfAJob, order.size()); ++i) copy(i);
+    }
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found) {
+  const std::vector<ValuePlace> places = PlacesOf(columns);
+  const std::int64_t rows = work.file ? work.file->LocalRows() : 0;
+  const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(places), 1);
+  if (!groupBy.keys.empty() && areFew && ccx.Grid().Size() == 1) {
+    return SortGroups(ccx, work, groupBy, places, cuts, found);
+  }
+  Groups<ColumnsPerGroup<SummaryStats>> groups;
+  RETURN_IF_FAILED(
+      ScanGroups(ccx, work, groupBy, ColumnsPerGroup<SummaryStats>(places), groups, GroupsAt::General));
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    found.groups = GroupKeys(groupBy.keys);
+    for (const GroupPlace group : OrderGroups(groups, groupBy.orders)) {
+      (void)found.groups.Take(groups.Keys(group), group.number);
+      const std::span<const SummaryStats> stats = std::as_const(groups)[group];
+      found.stats.insert(found.stats.end(), stats.begin(), stats.end());
+    }
+    if (groupBy.keys.empty() && found.groups.Size() == 0 && ccx.instance.TalksToClients()) {
+      std::span<const std::byte> noKeys;
+      (void)found.groups.Load(noKeys);
+      found.stats.resize(columns.size());
+    }
+    return Status();
+  }));
+  groups = {};
+  KnownSeries known{found, columns.size()};
+  RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
+  return PlaceSearch(ccx, work, places, cuts, found).Run();
+}
+
+OwnGroups::OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all) : keys(groupBy.keys) {
+  const auto writers = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1));
+  const std::size_t partitions = PartitionCount(ccx.Grid());
+  for (std::uint32_t group = 0; group < all.Size(); ++group) {
+    if (all.PartitionOf(group, partitions) % writers != static_cast<std::size_t>(ccx.Grid().Rank())) continue;
+    (void)keys.Take(all, group);
+    numbers.push_back(group);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,434 @@
+#include "engines/values/value_counts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <optional>
+#include <random>
+
+#include "engines/values/wanted_places.h"
+#include "groups/bytes.h"
+#include "request/tables.h"
+#include "scan/computed.h"
+#include "scan/merge_objects.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kInfinity = std::numeric_limits<double>::infinity();
+constexpr std::int64_t kFewRows = 1 << 16;     // whose values can all be kept
+constexpr std::size_t kMostCuts = 40;          // of more rows: too much lies close to one of many cuts
+constexpr std::size_t kMostKept = 1 << 24;     // values
+constexpr std::size_t kMostCounted = 1 << 18;  // ranges, of all columns and for all kinds
+
+// Short runs of rows from everywhere, without a rhythm that the table may have, too.
+struct Sample {
+  std::int64_t mostRuns, runLength;
+
+  std::int64_t RunsOf(std::int64_t allRows) const { return std::min(mostRuns, allRows / (8 * runLength)); }
+  std::vector<Share> From(const TableFile* file, std::int64_t allRows) const {
+    constexpr std::ptrdiff_t kRunsOfAPiece = 64;
+    const std::int64_t rows = file ? file->LocalRows() : 0, count = RunsOf(allRows) * rows / allRows;
+    std::vector<Share> pieces(1);
+    std::minstd_rand random;
+    std::size_t block = 0;
+    for (std::int64_t i = 0; i < count; ++i) {
+      const std::int64_t first = rows * i / count, room = rows * (i + 1) / count - first - runLength;
+      const std::int64_t row = first + static_cast<std::int64_t>(random()) % std::max(room, std::int64_t{1});
+      while (file->Blocks()[block].firstRow + file->Blocks()[block].block->rows <= row) ++block;
+      const TableFile::Place& place = file->Blocks()[block];
+      const std::int64_t begin = row - place.firstRow;
+      if (std::ssize(pieces.back()) == kRunsOfAPiece) pieces.emplace_back();
+      pieces.back().push_back({&place, begin, std::min(begin + runLength, place.block->rows)});
+    }
+    return pieces;
+  }
+};
+constexpr Sample kCoarse{512, 2}, kFine{8192, 16};
+
+// Values for several purposes, which all processes get from each other.
+struct ValueLists {
+  std::vector<std::vector<double>> lists;
+
+  void Append(const ValueLists& others) {
+    for (std::size_t i = 0; i < lists.size(); ++i) {
+      lists[i].insert(lists[i].end(), others.lists[i].begin(), others.lists[i].end());
+    }
+  }
+  void Save(std::vector<std::byte>& bytes) const {
+    for (const std::vector<double>& list : lists) zolt::Append(bytes, list);
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    for (std::vector<double>& list : lists) {
+      std::vector<double> more;
+      if (!TakeValue(bytes, more)) return ZOLT_E_INVALID_OPTION;
+      list.insert(list.end(), more.begin(), more.end());
+    }
+    return {};
+  }
+  Status Exchange(Communicator& grid) {
+    if (grid.Size() == 1) return {};
+    RETURN_IF_FAILED(MergeObjects(grid, *this));
+    if (grid.Rank() + 1 < grid.Size()) lists.assign(lists.size(), {});
+    return ShareObject(grid, *this);
+  }
+};
+
+struct CountedColumn {
+  ValuePlace place;
+  Dividers ranges;
+  std::vector<char> isKept;  // by range: whether a pass keeps its values
+  std::vector<double> rows;  // of the last pass, range by range, one number a kind
+
+  void Divide(std::vector<double> numbers) {
+    ranges = Dividers(std::move(numbers));
+    isKept.assign(ranges.Ranges(), false);
+  }
+  bool IsOneValue(std::size_t range) const { return ranges.First(range) == ranges.Last(range); }
+};
+
+// What one worker finds in one column.
+struct FoundValues {
+  struct Value {
+    double value;
+    std::uint32_t range, kind;
+  };
+  std::vector<std::uint64_t> rows;
+  std::vector<Value> kept;
+
+  // Keeps as many values as there is `room` for.
+  void Add(const SelectedRows& batch, const std::uint32_t* kindOf, std::size_t kinds,
+           const CountedColumn& column, std::size_t& room) {
+    double values[SelectedRows::kMost];
+    std::uint32_t ranges[SelectedRows::kMost];
+    std::uint16_t chosen[SelectedRows::kMost];
+    batch.Gather(column.place, values);
+    column.ranges.Find({values, batch.Size()}, ranges);
+    std::uint64_t* const counts = rows.data();
+    const char* const isKept = column.isKept.data();
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < batch.Size(); ++i) {
+      ++counts[ranges[i] * kinds + kindOf[i]];
+      chosen[count] = static_cast<std::uint16_t>(i);
+      count += isKept[ranges[i]];
+    }
+    count = std::min(count, room);
+    room -= count;
+    for (const std::uint16_t i : std::span(chosen, count)) kept.push_back({values[i], ranges[i], kindOf[i]});
+  }
+};
+
+class ValueCounter {
+ public:
+  ValueCounter(RequestContext& request, const Work& itsWork, std::span<const ValuePlace> itsColumns,
+               const Cuts& wanted, std::span<const double> itsLimits, const RowKinds& itsKinds)
+      : ccx(request), work(itsWork), cuts(wanted), limits(itsLimits), kinds(itsKinds) {
+    for (const ValuePlace& place : itsColumns) {
+      CountedColumn& column = columns.emplace_back();
+      column.place = place;
+      column.Divide({limits.begin(), limits.end()});
+      std::ranges::fill(column.isKept, true);
+    }
+  }
+
+  Status Run(std::vector<ColumnCounts>& found) {
+    constexpr int kMostPasses = 2;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
+    bool isWorthIt = true;
+    RETURN_IF_FAILED(Prepare(isWorthIt));
+    for (int pass = 0; isWorthIt && pass < kMostPasses; ++pass) {
+      RETURN_IF_FAILED(Count(CutRows(source)));
+      FindNeighbours();
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return CollectKept(); }));
+      RETURN_IF_FAILED(collected.Exchange(ccx.Grid()));
+      if (AreAllKept()) return Agreed(ccx, [&] { return Report(found); });
+      for (CountedColumn& column : columns) std::ranges::fill(column.isKept, false);
+      for (const auto& [column, range, begin, end] : neighbours) {
+        columns[column].isKept[range] = !columns[column].IsOneValue(range);
+      }
+    }
+    return {};
+  }
+
+ private:
+  using FindKinds = std::function<void(const SelectedRows&, std::uint32_t*)>;
+
+  // What one worker finds.
+  struct Part {
+    std::vector<FoundValues> columns;
+    std::size_t room;
+
+    explicit Part(const ValueCounter& counter) : room(kMostKept / counter.ccx.Workers().Size()) {
+      for (const CountedColumn& column : counter.columns) {
+        columns.emplace_back().rows.resize(column.ranges.Ranges() * counter.kinds.count);
+      }
+    }
+  };
+
+  struct Pass {
+    ValueCounter& counter;
+    Part* part = nullptr;
+    const FindKinds* findKinds = nullptr;
+
+    void Begin(Worker& worker) {
+      part = &counter.parts->Of(worker, counter);
+      findKinds = &counter.finders.Of(worker, counter.kinds.find);
+    }
+    void Add(const SelectedRows& rows) {
+      std::uint32_t kindOf[SelectedRows::kMost];
+      (*findKinds)(rows, kindOf);
+      for (std::size_t i = 0; i < part->columns.size(); ++i) {
+        part->columns[i].Add(rows, kindOf, counter.kinds.count, counter.columns[i], part->room);
+      }
+    }
+    void Merge(const Pass&) {}
+  };
+
+  // The values of a range that has the smallest one or some next to a cut.
+  struct Neighbours {
+    std::size_t column, range;
+    std::int64_t begin, end;  // their places among the values of the column
+  };
+
+  Status Count(std::vector<Share> pieces) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      parts.emplace(ccx.Workers());
+      Pass pass{*this};
+      return RowScan(ccx.Workers(), source, std::move(pieces)).Run(pass);
+    }));
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      std::vector<double>& rows = columns[i].rows;
+      rows.assign(columns[i].ranges.Ranges() * kinds.count, 0);
+      parts->ForEach([&](const Part& part) {
+        std::ranges::transform(rows, part.columns[i].rows, rows.begin(), std::plus());
+      });
+      AddOverGrid(ccx.Grid(), rows);
+    }
+    return {};
+  }
+
+  // Chooses ranges, and those whose values are going to be needed.
+  Status Prepare(bool& isWorthIt) {
+    const auto isPacked = [](const TableFile::Place& place) { return place.block->compressed; };
+    const bool isPlain = !source.file || std::ranges::none_of(source.file->Blocks(), isPacked);
+    const std::int64_t rows = ccx.Grid().Sum(source.file ? source.file->LocalRows() : 0);
+    const auto most = limits.size() + static_cast<std::size_t>(2 * kCoarse.mostRuns * kCoarse.runLength);
+    isWorthIt = !columns.empty() && ccx.Grid().Minimum(isPlain) &&
+                most * columns.size() * kinds.count <= kMostCounted &&
+                (rows <= kFewRows || cuts.Count() <= kMostCuts);
+    if (!isWorthIt || rows <= kFewRows) return {};
+
+    RETURN_IF_FAILED(Count(kCoarse.From(source.file, rows)));
+    ValueLists sample{std::vector<std::vector<double>>(columns.size())};
+    parts->ForEach([&](const Part& part) {
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        for (const FoundValues::Value& each : part.columns[i].kept) sample.lists[i].push_back(each.value);
+      }
+    });
+    RETURN_IF_FAILED(sample.Exchange(ccx.Grid()));
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].Divide(ChooseDividers(sample.lists[i]));
+
+    RETURN_IF_FAILED(Count(kFine.From(source.file, rows)));
+    double kept = 0;
+    for (CountedColumn& column : columns) kept += KeepLikelyNeighbours(column, rows);
+    kept *= static_cast<double>(rows) / static_cast<double>(kFine.RunsOf(rows) * kFine.runLength);
+    const Status room =
+        Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckForWork(kept * sizeof(FoundValues::Value)); });
+    isWorthIt = kept <= static_cast<double>(kMostKept) && room.Ok();
+    return {};
+  }
+
+  std::vector<double> ChooseDividers(std::vector<double> sample) const {
+    std::ranges::sort(sample);
+    // What comes twice may come often, and needn't be kept where it has a range of its own.
+    for (std::size_t i = 1, count = sample.size(); i < count; ++i) {
+      if (sample[i] == sample[i - 1]) sample.push_back(std::nextafter(sample[i], kInfinity));
+    }
+    sample.insert(sample.end(), limits.begin(), limits.end());
+    return sample;
+  }
+
+  // By what a sample has in each range. Returns how many of its values are in those that will be kept.
+  double KeepLikelyNeighbours(CountedColumn& column, std::int64_t rows) const {
+    constexpr double kSurely = 4.5;  // deviations
+    const double count = std::max(std::accumulate(column.rows.begin(), column.rows.end(), 0.0), 1.0);
+    const auto placeOf = [&](double below, int direction) {
+      const double share = below / count;
+      const double error = kSurely * std::sqrt(share * (1 - share) / count) + kSurely * kSurely / count;
+      return std::clamp(share + direction * error, 0.0, 1.0) * static_cast<double>(rows);
+    };
+    double below = 0, kept = 0;
+    for (std::size_t range = 0; range < column.isKept.size(); ++range) {
+      const double found = RowsIn(column, range);
+      const auto begin = static_cast<std::int64_t>(placeOf(below, -1));
+      below += found;
+      const auto end = static_cast<std::int64_t>(std::ceil(placeOf(below, 1)));
+      if (column.IsOneValue(range) || !IsWanted(rows, begin, end)) continue;
+      column.isKept[range] = true;
+      kept += found;
+    }
+    return kept;
+  }
+
+  double RowsIn(const CountedColumn& column, std::size_t range) const {
+    const double* const first = &column.rows[range * kinds.count];
+    return std::accumulate(first, first + kinds.count, 0.0);
+  }
+  bool IsWanted(std::int64_t rows, std::int64_t begin, std::int64_t end) const {
+    bool isWanted = begin == 0 && end > 0;
+    places.ForEach(rows, begin, end, [&](std::size_t, std::int64_t) { isWanted = true; });
+    return isWanted;
+  }
+
+  void FindNeighbours() {
+    counts.clear();
+    neighbours.clear();
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const std::vector<double>& rows = columns[i].rows;
+      counts.push_back(static_cast<std::int64_t>(std::accumulate(rows.begin(), rows.end(), 0.0)));
+      std::int64_t begin = 0, end = 0;
+      for (std::size_t range = 0; range < columns[i].isKept.size(); ++range, begin = end) {
+        end += static_cast<std::int64_t>(RowsIn(columns[i], range));
+        if (IsWanted(counts[i], begin, end)) neighbours.push_back({i, range, begin, end});
+      }
+    }
+  }
+
+  // The neighbours' values that workers have kept.
+  Status CollectKept() {
+    std::vector<std::vector<std::uint32_t>> numbers;  // of the neighbours, from 1 on, by column and range
+    for (const CountedColumn& column : columns) numbers.emplace_back(column.isKept.size());
+    std::uint32_t number = 0;
+    for (const Neighbours& each : neighbours) numbers[each.column][each.range] = ++number;
+    const ValueLists none{std::vector<std::vector<double>>(neighbours.size() * kinds.count)};
+    std::vector<const Part*> all;
+    parts->ForEach([&](const Part& part) { all.push_back(&part); });
+    std::vector<ValueLists> found(all.size(), none);
+    RETURN_IF_FAILED(ForEach(all.size(), [&](std::size_t i) {
+      ValueLists mine = none;
+      for (std::size_t column = 0; column < columns.size(); ++column) {
+        const std::uint32_t* const ofRange = numbers[column].data();
+        for (const auto& [value, range, kind] : all[i]->columns[column].kept) {
+          if (ofRange[range] > 0) mine.lists[(ofRange[range] - 1) * kinds.count + kind].push_back(value);
+        }
+      }
+      found[i] = std::move(mine);
+    }));
+    collected = none;
+    for (const ValueLists& each : found) collected.Append(each);
+    return {};
+  }
+  std::span<const std::vector<double>> KeptOf(std::size_t neighbour) const {
+    return std::span(collected.lists).subspan(neighbour * kinds.count, kinds.count);
+  }
+  bool AreAllKept() const {
+    for (std::size_t i = 0; i < neighbours.size(); ++i) {
+      const auto [column, range, begin, end] = neighbours[i];
+      std::int64_t found = 0;
+      for (const std::vector<double>& values : KeptOf(i)) found += std::ssize(values);
+      if (found != end - begin && !columns[column].IsOneValue(range)) return false;
+    }
+    return true;
+  }
+
+  Status Report(std::vector<ColumnCounts>& found) {
+    mins.assign(columns.size(), std::numeric_limits<double>::max());
+    ends.assign(columns.size() * places.Slots(), kMissing);
+    RETURN_IF_FAILED(ForEach(neighbours.size(), [&](std::size_t i) { FindCutsAmong(i); }));
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      found.push_back({.min = mins[i], .percentiles = {}, .ranges = {}, .rows = {}});
+      for (std::size_t slot = i * places.Slots(); slot < (i + 1) * places.Slots(); slot += 2) {
+        found[i].percentiles.push_back(places.Between(&ends[slot]));
+      }
+      TakeCounts(columns[i], found[i]);
+    }
+    return ForEach(neighbours.size(), [&](std::size_t i) { CountAgain(i, found[neighbours[i].column]); });
+  }
+  void FindCutsAmong(std::size_t neighbour) {
+    const auto [column, range, begin, end] = neighbours[neighbour];
+    double* const slots = &ends[column * places.Slots()];
+    if (columns[column].IsOneValue(range)) {
+      const double value = columns[column].ranges.First(range) + 0.0;  // never -0
+      places.ForEach(counts[column], begin, end,
+                     [&](std::size_t slot, std::int64_t) { slots[slot] = value; });
+      if (begin == 0) mins[column] = value;
+      return;
+    }
+    std::vector<double> values;
+    for (const std::vector<double>& each : KeptOf(neighbour)) {
+      values.insert(values.end(), each.begin(), each.end());
+    }
+    places.Fill(counts[column], begin, values, slots);
+    if (begin == 0) mins[column] = std::ranges::min(values);
+  }
+
+  // Divides the ranges by the percentiles, too. The values of those that this changes have been kept.
+  void TakeCounts(const CountedColumn& column, ColumnCounts& counted) const {
+    std::vector<double> numbers;
+    for (const double percentile : counted.percentiles) {
+      numbers.insert(numbers.end(), {percentile, std::nextafter(percentile, kInfinity)});
+    }
+    for (std::size_t range = 1; range < column.isKept.size(); ++range) {
+      numbers.push_back(column.ranges.First(range));
+    }
+    counted.ranges = Dividers(std::move(numbers));
+    counted.rows.resize(counted.ranges.Ranges() * kinds.count);
+    for (std::size_t range = 0; range < column.isKept.size(); ++range) {
+      if (IsDivided(column, range, counted)) continue;
+      const std::size_t same = counted.ranges.Find(column.ranges.First(range));
+      std::copy_n(&column.rows[range * kinds.count], kinds.count, &counted.rows[same * kinds.count]);
+    }
+  }
+  static bool IsDivided(const CountedColumn& column, std::size_t range, const ColumnCounts& counted) {
+    return counted.ranges.Find(column.ranges.First(range)) != counted.ranges.Find(column.ranges.Last(range));
+  }
+  void CountAgain(std::size_t neighbour, ColumnCounts& counted) const {
+    const Neighbours& here = neighbours[neighbour];
+    if (!IsDivided(columns[here.column], here.range, counted)) return;
+    for (std::size_t kind = 0; kind < kinds.count; ++kind) {
+      const std::vector<double>& values = KeptOf(neighbour)[kind];
+      std::vector<std::uint32_t> ranges(values.size());
+      counted.ranges.Find(values, ranges.data());
+      for (const std::uint32_t range : ranges) ++counted.rows[range * kinds.count + kind];
+    }
+  }
+
+  template <typename Job>
+  Status ForEach(std::size_t count, Job job) {
+    constexpr std::int64_t kWorthAWorker = 4096;  // rows
+    return RunJobs(ccx.Workers(), count, static_cast<std::size_t>(counts.front() / kWorthAWorker),
+                   [&](std::size_t i) {
+                     job(i);
+                     return Status();
+                   });
+  }
+
+  RequestContext& ccx;
+  const Work& work;
+  const Cuts& cuts;
+  const std::span<const double> limits;
+  const RowKinds& kinds;
+  const WantedPlaces places{cuts};
+  RowSource source;
+  std::vector<CountedColumn> columns;
+  PerWorker<FindKinds> finders{ccx.Workers()};
+  std::optional<PerWorker<Part>> parts;  // of the last pass
+
+  std::vector<std::int64_t> counts;  // of all values, by column
+  std::vector<Neighbours> neighbours;
+  ValueLists collected;      // one list a kind, for each of them
+  std::vector<double> mins;  // by column
+  std::vector<double> ends;  // the two values of each percentile, column by column
+};
+
+}  // namespace
+
+Status CountValues(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
+                   const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
+                   std::vector<ColumnCounts>& found) {
+  return ValueCounter(ccx, work, columns, cuts, limits, kinds).Run(found);
+}
+
+}  // namespace zolt

@@ -1,0 +1,65 @@
+// What makes a group matter: how many rows it has, or a statistic of a column.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "groups/parts.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+
+struct Score {
+  double rows = kMissing;  // or the sum of their weights; missing when no row has counted
+  double statistic = kMissing;
+};
+
+// Rows count once, or as often as a column says. Those that miss a value or have a weight below 0 don't
+// count.
+struct ScoreRule {
+  enum Statistic : std::int32_t { Rows = 0x1, Sum = 0x8, Mean = 0x10, Minimum = 0x8000, Maximum = 0x10000 };
+  enum Kind : std::int32_t { None = 0, ByRows = 1, ByStatistic = 2 };
+
+  std::optional<ValuePlace> weight{};
+  std::optional<ValuePlace> value{};
+  std::int32_t statistic = Sum;
+  std::int32_t kind = None;
+
+  void Add(double rows, double value, Score& score) const;
+  void Merge(const Score& other, Score& score) const;
+  // By which groups are compared; a mean is the sum divided by the rows.
+  double Of(const Score& score) const;
+};
+
+class ScorePerGroup {
+ public:
+  explicit ScorePerGroup(const ScoreRule& itsRule) : rule(&itsRule) {}  // the caller's
+
+  std::size_t BytesPerGroup() const { return sizeof(Score); }
+  void Grow(std::size_t groups) {
+    AskForRoom(scores, groups);
+    scores.resize(groups);
+  }
+  ScorePerGroup Fresh() const { return ScorePerGroup(*rule); }
+  void Add(const SelectedRows& rows, const std::uint32_t* groups);
+  void Merge(std::uint32_t mine, const ScorePerGroup& other, std::uint32_t theirs) {
+    rule->Merge(other.scores[theirs], scores[mine]);
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const { Append(bytes, scores[group]); }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
+  const Score& operator[](std::uint32_t group) const { return scores[group]; }
+
+  // Rows that wait: their weight and their value, which need no room when there are none.
+  std::size_t KeptLength() const {
+    return (rule->weight.has_value() + rule->value.has_value()) * sizeof(double);
+  }
+  void Keep(const SelectedRows& rows, char* const* places) const;
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
+
+ private:
+  const ScoreRule* rule;
+  std::vector<Score> scores;
+};
+
+}  // namespace zolt
