@@ -16,6 +16,7 @@
 #include <span>
 #include <vector>
 
+#include "host/api/interruption.h"
 #include "numeric/precision.h"
 #include "runtime/util/banker.h"
 
@@ -90,6 +91,7 @@ class GroupingSearch {
   }
   // The gain where it counts.
   double Try(std::size_t count) {
+    effort.Spend(count * sums.width);
     const std::optional<Merit> merit = judge(std::span<const double>(branches).first(count * sums.width));
     if (!merit || std::abs(merit->gain) < kRounding) return 0;
     best.Offer(*merit, count, branchOf);
@@ -173,6 +175,7 @@ class GroupingSearch {
   std::vector<std::int32_t> branchOf;
   std::vector<double> branches, saved;
   std::size_t most = 0;
+  Effort effort;
   Branching best;
 };
 

@@ -3,6 +3,7 @@
 #include <numeric>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "numeric/distributions/beta_distribution.h"
 #include "numeric/distributions/chi_square.h"
 
@@ -89,20 +90,39 @@ std::vector<std::int32_t> FindPresent(const SplitColumn& column, bool hasClasses
   return present;
 }
 
-// At random, or by the number of their rows, those with as many by their texts from the last one on.
-std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses,
-                                      std::vector<std::int32_t> levels) {
-  if (column.random) {
-    std::vector<double> places(column.rows.Size());
-    std::ranges::generate(places, column.random);
-    std::ranges::stable_sort(levels, {}, [&](std::int32_t i) { return places[static_cast<std::size_t>(i)]; });
-    return levels;
+// The classic one. Where it leaves equal elements is part of how trees look.
+template <typename IsLess>
+void HeapSort(std::span<std::int32_t> elements, IsLess isLess) {
+  const auto sift = [&](std::size_t at, std::size_t size) {
+    const std::int32_t element = elements[at];
+    for (std::size_t child; (child = 2 * at + 1) < size; at = child) {
+      if (child + 1 < size && isLess(elements[child], elements[child + 1])) ++child;
+      if (!isLess(element, elements[child])) break;
+      elements[at] = elements[child];
+    }
+    elements[at] = element;
+  };
+  for (std::size_t i = elements.size() / 2; i-- > 0;) sift(i, elements.size());
+  for (std::size_t last = elements.size(); last-- > 1;) {
+    std::swap(elements[0], elements[last]);
+    sift(0, last);
   }
-  std::ranges::stable_sort(levels, [&](std::int32_t a, std::int32_t b) {
+}
+
+// The levels that have rows: at random, or by the number of these, those with as many by their texts from the
+// last one on.
+std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses) {
+  std::vector<double> rows(column.rows.Size());
+  for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = RowsOf(column, hasClasses, i);
+  std::vector<double> places = rows;
+  if (column.random) std::ranges::generate(places, column.random);
+  std::vector<std::int32_t> levels(rows.size());
+  std::iota(levels.begin(), levels.end(), 0);
+  HeapSort(levels, [&](std::int32_t a, std::int32_t b) {
     const auto i = static_cast<std::size_t>(a), j = static_cast<std::size_t>(b);
-    const double mine = RowsOf(column, hasClasses, i), other = RowsOf(column, hasClasses, j);
-    return mine != other ? mine < other : column.text && column.text(i) > column.text(j);
+    return places[i] != places[j] ? places[i] < places[j] : column.text && column.text(i) > column.text(j);
   });
+  std::erase_if(levels, [&](std::int32_t level) { return rows[static_cast<std::size_t>(level)] == 0; });
   return levels;
 }
 
@@ -110,7 +130,7 @@ Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool 
                        const auto& judge) {
   const std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
   return GroupingSearch(column.rows, present, judge).Find(rules.mostBranches, [&] {
-    return column.isOrdered ? present : OrderByRows(column, hasClasses, present);
+    return column.isOrdered ? present : OrderByRows(column, hasClasses);
   });
 }
 
@@ -120,7 +140,8 @@ class ClassClusters {
   ClassClusters(const SplitColumn& itsColumn, const SplitRules& itsRules)
       : column(itsColumn), rules(itsRules), classes(column.rows.width), judge(column.rows, rules) {
     present = FindPresent(column, true, false);
-    order = OrderByRows(column, true, present);
+    order = OrderByRows(column, true);
+    AskForRoom(shares, column.rows.numbers.size());
     shares.resize(column.rows.numbers.size());
     for (const std::int32_t level : present) {
       const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
@@ -155,7 +176,8 @@ class ClassClusters {
     return std::span(shares).subspan(static_cast<std::size_t>(level) * classes, classes);
   }
   std::int32_t& Of(std::int32_t level) { return clusterOf[static_cast<std::size_t>(level)]; }
-  static double Distance(std::span<const double> a, std::span<const double> b) {
+  double Distance(std::span<const double> a, std::span<const double> b) {
+    effort.Spend(a.size());
     double sum = 0;
     for (std::size_t i = 0; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
     return sum;
@@ -209,7 +231,7 @@ class ClassClusters {
     }
     for (std::size_t i = 0; i < centers.size(); ++i) centers[i] /= std::max(sizes[i / classes], 1.0);
   }
-  std::int32_t Nearest(std::span<const double> share, std::size_t count) const {
+  std::int32_t Nearest(std::span<const double> share, std::size_t count) {
     std::int32_t nearest = 0;
     double least = Distance(share, Center(0));
     for (std::int32_t i = 1; std::cmp_less(i, count); ++i) {
@@ -225,6 +247,7 @@ class ClassClusters {
   const ClassJudge judge;
   std::vector<std::int32_t> present, order, clusterOf;
   std::vector<double> shares, centers;
+  Effort effort;
 };
 
 double LogWorth(double pValue) {

@@ -12,6 +12,7 @@
 #include "numeric/linear/sweep.h"
 #include "numeric/optimize/constrained.h"
 #include "numeric/splines/smoother.h"
+#include "numeric/trees/splits.h"
 
 namespace zolt {
 namespace {
@@ -62,6 +63,16 @@ TEST(LargeSystems, CanBeLeft) {
         const double x[] = {0, 0.3, 0.5, 1}, y[] = {1, 3, 2, 5};
         sums.Add(x, y, 4);
         (void)FindCurve(sums, {});
+      },
+      [] {
+        std::vector<double> rows(kColumns * kColumns);
+        for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = static_cast<double>(i * i % 97);
+        (void)FindClassSplit({.rows = {kColumns, rows}}, {});
+      },
+      [] {
+        std::vector<double> rows(3 * 12);
+        for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = static_cast<double>(i * i % 97 + 1);
+        (void)FindMeanSplit({.rows = {3, rows}, .isOrdered = true}, {.mostBranches = 12});
       },
   };
   for (const auto& step : steps) {
