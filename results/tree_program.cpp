@@ -39,12 +39,8 @@ class TreeProgram {
 
  private:
   std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
-  // Of what is predicted: as much of the target's name as leaves room for the longest ending.
   std::string Result(TextView ending = {}) const {
-    const TextView target = forest.First().target;
-    const std::size_t room = forest.HasClasses() ? 3 : forest.HasMeans() ? 8 : 11;
-    const std::size_t kept = target.size() + room >= 32 ? target.size() - room : target.size();
-    return NameInProgram((isForest ? U"RF_" : U"DT_") + Text(target.substr(0, kept)) + Text(ending));
+    return NameInProgram(forest.NameOfAnswer(isForest ? U"RF_" : U"DT_") + Text(ending));
   }
   std::string Labelled(const char* name) const { return name + id + "_"; }
 

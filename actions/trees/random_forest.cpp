@@ -23,7 +23,10 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
   CodedRows rows;
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
-  const TreeRules rules = question.Rules();
+  const bool isKept = ccx.header.flags2 & flag2::resultAsTable,
+             hasProgram = question.Has(question.forest.kScoreCode);
+  TreeRules rules = question.Rules();
+  rules.keepsLastGains = isKept && !design.isRegression;
   const ForestRules forestRules = question.RulesOfForest(ccx, design);
   std::vector<GrownTree> trees;
   std::vector<DrawnRows> drawn;
@@ -33,8 +36,6 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
     RETURN_IF_FAILED(FindOutOfBagErrors(ccx, design, rows, trees, drawn, errors));
   }
   rows = {};
-  const bool isKept = ccx.header.flags2 & flag2::resultAsTable,
-             hasProgram = question.Has(question.forest.kScoreCode);
   Forest forest;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (isKept || hasProgram) {

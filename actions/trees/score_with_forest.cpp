@@ -213,7 +213,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     for (const TextView name : names) layout.AddNumVar(name);
   };
   if (forest.HasClasses()) {
-    layout.AddChrVar(U"RF_" + forest.First().target, static_cast<std::int64_t>(width));
+    layout.AddChrVar(forest.NameOfAnswer(U"RF_"), static_cast<std::int64_t>(width));
     add({U"_TargetLevel_", U"_Status_"});
   } else if (forest.HasMeans()) {
     add({U"_Vote_Min_", U"_Vote_Max_", U"_Vote_Std_", U"_Resid_"});

@@ -91,7 +91,7 @@ TreeRules TreeQuestion::Rules() const {
   rules.confidence = confidence;
   rules.pruneThreshold = pruneThreshold;
   rules.keepsSmallBranches = Has(kKeepSmall);
-  rules.keepsStatistics = !isForest;
+  rules.keepsStatistics = rules.keepsLastGains = !isForest;
   return rules;
 }
 

@@ -167,8 +167,7 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
 
 std::size_t TreeGrower::LayOut() {
   std::size_t next = 0;
-  // What a last level could still gain matters to those who look at a single tree.
-  const bool isSplit = !IsLastLevel() || !forest;
+  const bool isSplit = !IsLastLevel() || rules.keepsLastGains;
   for (OpenNode& place : open) {
     place.counts = next;
     next += 1 + design.TargetLevels() + kSums;

@@ -23,6 +23,7 @@ struct TreeRules {
   double pruneThreshold = kMissing;  // what a split must take from the errors, or from their squares
   bool keepsSmallBranches = false;   // after pruning
   bool keepsStatistics = false;      // of all columns in each node
+  bool keepsLastGains = false;       // what splits could still gain where no more levels may come
 };
 
 struct ForestRules {

@@ -120,6 +120,12 @@ std::vector<std::int32_t> TreeModel::PathTo(std::int32_t node) const {
   return path;
 }
 
+Text Forest::NameOfAnswer(TextView prefix) const {
+  const TextView target = First().target;
+  const std::size_t room = HasClasses() ? 3 : HasMeans() ? 8 : 11;
+  return Text(prefix) + Text(target.substr(0, target.size() - (target.size() + room >= 32 ? room : 0)));
+}
+
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design) {
   const TreeColumn& target = design.Target();
   if (target.isNominal) {

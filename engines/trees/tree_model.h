@@ -75,6 +75,9 @@ struct Forest {
   const TreeModel& First() const { return trees.front(); }
   bool HasClasses() const { return First().targetBins == 0; }
   bool HasMeans() const { return First().targetBins == 1; }
+  // The name of the column with what is predicted: behind the prefix as much of the target's name as leaves
+  // room for the longest ending.
+  Text NameOfAnswer(TextView prefix) const;
 };
 
 // Levels of the target stand in their own order where many trees share them, otherwise the most frequent one

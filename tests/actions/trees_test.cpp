@@ -476,6 +476,38 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
   }
 }
 
+TEST_P(TreesTest, KeptForestsTellWhatTheirLastLeavesCouldGain) {
+  Column a{U"a", {}}, b{U"b", {}}, y{U"y", {}};
+  for (int i = 0; i < 40; ++i) {
+    a.values.push_back(i % 2);
+    b.values.push_back(i / 2 % 2);
+    y.values.push_back(i % 2 + i / 2 % 2 + i % 5 > 2);
+  }
+  ServiceTest::AddTable("T", {a, b, y});
+  TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}};
+  wish.forest.m = 2;
+  wish.parameters.maxLevel = 2;
+  wish.parameters.pruneThreshold = kMissing;
+  wish.forest.nTree = 1;
+  wish.forest.flags = RandomForestOptions::kAllRows;
+  const std::string forest = AskForest(address, {"T"}, wish, true).made;
+  EXPECT_GT(AskNumRows(address, {forest, U"_NodeType_ = 'LEAF' and _Gain_ > 0"}), 0);
+}
+
+TEST_P(TreesTest, ForestsCutLongNamesInTablesAsInPrograms) {
+  const Text name = U"a_target_with_31_letters_in_all", cut = U"RF_a_target_with_31_letters_in_";
+  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {name, {0, 0, 1, 1}}});
+  TreeWish wish{.target = name, .inputs = {U"x"}};
+  wish.forest.nTree = 1;
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ForestReply forest = AskForest(address, {"T"}, wish, true);
+  EXPECT_NE(ProgramOf(forest.tables[2]).find(cut + U" = "), Text::npos);
+  TreeWish scoring{.target = name, .model = forest.made};
+  scoring.forest.flags = RandomForestOptions::kScore;
+  const QJTable scored = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
+  EXPECT_EQ(scored.Columns()[0].Name(), cut);
+}
+
 TEST_P(TreesTest, RefusesTreesThatAreNone) {
   ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeWish wish = Growing(U"y");
