@@ -29,11 +29,11 @@ Status FinishDebugTempTable(RequestContext& ccx) {
   TemporaryTable log;
   Status status = AddTempTable(ccx, layout, log);
   if (status.Ok()) status = Agreed(ccx, [&] { return Fill(ccx, layout, *log.table); });
-  status = CheckTempTablePreSend(ccx, status, log);
+  status = CheckTempTablePreSend(ccx, status, {&log, 1});
   const std::string_view name = log.table ? std::string_view(log.table->name) : std::string_view();
   ccx.client.Write(static_cast<std::int32_t>(name.size()));
   ccx.client.WriteBytes(name);
-  return CheckTempTablePostSend(ccx, ccx.client.Flush(), log);
+  return CheckTempTablePostSend(ccx, ccx.client.Flush(), {&log, 1});
 }
 
 }  // namespace zolt

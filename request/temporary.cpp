@@ -1,5 +1,6 @@
 #include "request/temporary.h"
 
+#include <algorithm>
 #include <array>
 
 #include "request/reply.h"
@@ -44,13 +45,15 @@ Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable
   });
 }
 
-Status CheckTempTablePreSend(RequestContext& ccx, Status status, TemporaryTable& made) {
+Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made) {
   if (status.Ok()) status = checkSocketConnection(ccx);
-  if (status.Failed()) {
-    made = {};
-  } else if (made.table) {
-    FinishFile(ccx, *made.table->file);
-    ShowTable(ccx, std::move(made.name), made.table);
+  for (TemporaryTable& each : made) {
+    if (status.Failed()) {
+      each = {};
+    } else if (each.table) {
+      FinishFile(ccx, *each.table->file);
+      ShowTable(ccx, std::move(each.name), each.table);
+    }
   }
   return status;
 }
@@ -62,23 +65,25 @@ void SendOneTempTable(RequestContext& ccx, const TemporaryTable& made) {
   if (ccx.header.flags2 & flag2::replyWithTableInfo) WriteTableInfo(ccx.client, *made.table);
 }
 
-Status CheckTempTablePostSend(RequestContext& ccx, Status status, TemporaryTable& made) {
-  if (!made.table) return status;
+Status CheckTempTablePostSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made) {
+  const auto isThere = [](const TemporaryTable& each) { return each.table != nullptr; };
+  if (std::ranges::none_of(made, isThere)) return status;
   status = ReconcileStatus(ccx, status);
-  if (status.Failed()) {
-    const auto tables = LockTables(ccx);
-    (void)tables->Remove(*made.table);  // its rows go with `made`
+  if (status.Ok()) return status;
+  const auto tables = LockTables(ccx);
+  for (const TemporaryTable& each : made) {
+    if (each.table) (void)tables->Remove(*each.table);  // its rows go with `made`
   }
   return status;
 }
 
 Status SendTempTableResult(RequestContext& ccx, Status status, TemporaryTable& made) {
-  status = CheckTempTablePreSend(ccx, status, made);
+  status = CheckTempTablePreSend(ccx, status, {&made, 1});
   if (status.Failed()) return status;
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::int32_t{made.table != nullptr});
   if (made.table) SendOneTempTable(ccx, made);
-  return CheckTempTablePostSend(ccx, ccx.client.Flush(), made);
+  return CheckTempTablePostSend(ccx, ccx.client.Flush(), {&made, 1});
 }
 
 }  // namespace zolt

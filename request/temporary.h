@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
@@ -27,14 +28,14 @@ enum class Rows { Plain, Compressed };
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made,
                     Rows rows = Rows::Plain);
 
-// For answers that name the table beside other results. Before the answer the table is finished and shown to
-// other requests, or forgotten when the action has failed or its client has gone; the status is the one to
-// answer.
-Status CheckTempTablePreSend(RequestContext& ccx, Status status, TemporaryTable& made);
+// For answers that name tables beside other results; see results/answer.h. Before the answer they are
+// finished and shown to other requests, or forgotten when the action has failed or its client has gone; the
+// status is the one to answer. Collective, as what follows the answer is.
+Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
 // The name, and what TableInfo tells if the client asks for it; 0 without a table.
 void SendOneTempTable(RequestContext& ccx, const TemporaryTable& made);
-// After the answer: a table whose name didn't reach the client goes in all processes.
-Status CheckTempTablePostSend(RequestContext& ccx, Status status, TemporaryTable& made);
+// After the answer: tables whose names didn't reach the client go in all processes.
+Status CheckTempTablePostSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
 
 // The whole answer of an action whose result is the table.
 Status SendTempTableResult(RequestContext& ccx, Status status, TemporaryTable& made);

@@ -9,9 +9,8 @@
 #include "groups/distinct.h"
 #include "groups/result_table.h"
 #include "request/parameters.h"
-#include "request/reply.h"
+#include "results/answer.h"
 #include "results/layout.h"
-#include "results/send.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -34,8 +33,7 @@ struct PartDistinctAnswer {
   bool tellsLimit = false;
   GroupBy groupBy;
   DistinctGroups groups;
-  std::optional<QJTable> result;
-  TemporaryTable table;  // instead
+  TableAnswer tables;
 
   double CountOf(const ValueCounts& counts) const {
     return limit > 0 ? std::min(counts.distinct, limit) : counts.distinct;
@@ -92,7 +90,8 @@ Status Tabulate(RequestContext& ccx, PartDistinctAnswer& answer) {
       if (answer.tellsLimit) row.Add(answer.IsCut(counts));
     }
   };
-  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write, answer.table);
+  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write,
+                        answer.tables.kept.emplace_back());
 }
 
 Status ReadQuestion(RequestContext& ccx, Parameters<PartDistinctQuestion>& question,
@@ -127,7 +126,7 @@ Status Compute(RequestContext& ccx, Parameters<PartDistinctQuestion>& question, 
   const bool hasOnlyGroup = ccx.Grid().Rank() == (isTable ? 0 : ccx.Grid().Size() - 1);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (answer.groupBy.keys.empty() && hasOnlyGroup) AddOnlyGroup(answer.groups);
-    if (!isTable) answer.result = MakeResult(ccx, answer);
+    if (!isTable) answer.tables.tables.push_back(MakeResult(ccx, answer));
     return Status();
   }));
   return isTable ? Tabulate(ccx, answer) : Status();
@@ -138,14 +137,8 @@ Status Compute(RequestContext& ccx, Parameters<PartDistinctQuestion>& question, 
 Status PartDistinct(RequestContext& ccx) {
   Parameters<PartDistinctQuestion> question(ccx);
   PartDistinctAnswer answer;
-  const Status status = CheckTempTablePreSend(ccx, Compute(ccx, question, answer), answer.table);
-  if (status.Failed()) return status;
-  SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::array<std::int32_t, 5>{1, answer.result.has_value(), 0, 0, 0});
-  if (answer.result) SendQJTabTable(ccx, &*answer.result);
-  ccx.client.Write(std::int32_t{answer.table.table != nullptr});
-  if (answer.table.table) SendOneTempTable(ccx, answer.table);
-  return CheckTempTablePostSend(ccx, ccx.client.Flush(), answer.table);
+  const Status status = Compute(ccx, question, answer);
+  return SendAnswer(ccx, status, answer.tables, AfterFailure::Nothing);
 }
 
 }  // namespace zolt

@@ -13,11 +13,10 @@
 #include "numeric/statistics/assessment.h"
 #include "numeric/statistics/dividers.h"
 #include "request/parameters.h"
-#include "request/reply.h"
 #include "request/tables.h"
+#include "results/answer.h"
 #include "results/layout.h"
 #include "results/model_tables.h"
-#include "results/send.h"
 #include "scan/present_rows.h"
 #include "scan/scan.h"
 
@@ -423,11 +422,6 @@ Status KeepTable(RequestContext& ccx, const AssessQuestion& question, const Asse
   return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, made);
 }
 
-struct AssessAnswer {
-  std::vector<QJTable> tables;
-  std::vector<TemporaryTable> kept;
-};
-
 // The boundaries of a single group, and what is to be counted of its events, where one pass can find both.
 Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& counts) {
   RowKinds kinds{1,
@@ -464,7 +458,7 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
   return {};
 }
 
-Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, AssessAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   Assessment assessment;
   RETURN_IF_FAILED(SetupGroupBy(ccx, assessment.groupBy));
@@ -511,21 +505,9 @@ Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, Assess
 
 Status Assess(RequestContext& ccx) {
   Parameters<AssessQuestion> question(ccx);
-  AssessAnswer answer;
-  Status status = Compute(ccx, question, answer);
-  for (TemporaryTable& table : answer.kept) status = CheckTempTablePreSend(ccx, status, table);
-  status = Answer(ccx, status);
-  ccx.client.Write(std::int32_t{status.Ok()});
-  if (status.Ok()) {
-    ccx.client.Write(std::array<std::int32_t, 4>{static_cast<std::int32_t>(answer.tables.size())});
-    for (const QJTable& table : answer.tables) SendQJTabTable(ccx, &table);
-    ccx.client.Write(static_cast<std::int32_t>(answer.kept.size()));
-    for (const TemporaryTable& table : answer.kept) SendOneTempTable(ccx, table);
-  }
-  if (answer.kept.empty()) return status;
-  KeepFirst(status, ccx.client.Flush());
-  for (TemporaryTable& table : answer.kept) status = CheckTempTablePostSend(ccx, status, table);
-  return status;
+  TableAnswer answer;
+  const Status status = Compute(ccx, question, answer);
+  return SendAnswer(ccx, status, answer, AfterFailure::Zero);
 }
 
 }  // namespace zolt

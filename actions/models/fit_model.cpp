@@ -14,7 +14,7 @@
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
 #include "groups/wanted_groups.h"
-#include "request/reply.h"
+#include "results/answer.h"
 #include "results/model_tables.h"
 #include "results/send.h"
 
@@ -110,15 +110,6 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   return {};
 }
 
-// All of them are shown to other requests, or none.
-Status ShowTables(RequestContext& ccx, Status status, std::vector<TemporaryTable>& kept) {
-  for (TemporaryTable& table : kept) status = CheckTempTablePreSend(ccx, status, table);
-  if (status.Failed()) {
-    for (TemporaryTable& table : kept) (void)CheckTempTablePostSend(ccx, status, table);
-  }
-  return status;
-}
-
 template <typename Make>
 void SendTable(RequestContext& ccx, Make make) {
   std::optional<QJTable> table;
@@ -128,8 +119,8 @@ void SendTable(RequestContext& ccx, Make make) {
 }
 
 // Tables that can't be made leave an empty place, so that the client finds the others.
-void SendTables(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
-                const ModelDesign& design, const FittedModels& fitted) {
+void SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
+             const ModelDesign& design, const FittedModels& fitted) {
   const std::uint32_t selected = question.selectTables;
   const std::int32_t code = question.Has(question.kScoreCode) ? question.scoreCode.flags : 0;
   using Code = QJPLIM_CODEGEN_PARMS;
@@ -167,19 +158,15 @@ Status FitModel(RequestContext& ccx) {
   ModelDesign design;
   std::optional<FittedModels> fitted;
   std::vector<TemporaryTable> kept;
-  RETURN_IF_FAILED(ShowTables(ccx, Compute(ccx, question, design, fitted, kept), kept));
-
-  SendRCAndMessages(ccx, {});
-  if (ccx.header.flags2 & flag2::resultAsTable) {
-    ccx.client.Write(std::array<std::int32_t, 5>{1, 0, 0, 0, 0});
-  } else if (ccx.instance.TalksToClients()) {
-    SendTables(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), question, design, *fitted);
-  }
-  ccx.client.Write(static_cast<std::int32_t>(kept.size()));
-  for (const TemporaryTable& table : kept) SendOneTempTable(ccx, table);
-  Status status = ccx.client.Flush();
-  for (TemporaryTable& table : kept) status = CheckTempTablePostSend(ccx, status, table);
-  return status;
+  const Status status = Compute(ccx, question, design, fitted, kept);
+  return SendAnswer(ccx, status, kept, AfterFailure::Nothing, [&] {
+    if (ccx.header.flags2 & flag2::resultAsTable) {
+      SendTables(ccx, {});
+    } else if (ccx.instance.TalksToClients()) {
+      SendFit(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), question, design, *fitted);
+    }
+    SendKept(ccx, kept);
+  });
 }
 
 }  // namespace zolt

@@ -1,14 +1,9 @@
 // Copies of tables whose rows are compressed or plain, and how much that saves.
-#include <array>
-#include <optional>
-
+#include "results/compress.h"
 #include "actions/tables/actions.h"
 #include "engines/new_tables/copy.h"
 #include "request/action_codes.h"
-#include "request/reply.h"
-#include "request/temporary.h"
-#include "results/compress.h"
-#include "results/send.h"
+#include "results/answer.h"
 
 namespace zolt {
 namespace {
@@ -33,16 +28,18 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
 }
 
 // Copies the table unless it is as wanted already.
-Status Compute(RequestContext& ccx, TemporaryTable& made, std::optional<QJTable>& report) {
+Status Compute(RequestContext& ccx, TableAnswer& answer) {
   const bool compress = ccx.header.action == action::compress;
   TableSize size;
   if (ccx.work.file->IsCompressed() == compress || ccx.header.actionCount & kOnlyTellSizes) {
     size = MeasureTable(ccx);
   } else {
-    RETURN_IF_FAILED(CopyTable(ccx, compress ? Rows::Compressed : Rows::Plain, made, size));
+    const Rows rows = compress ? Rows::Compressed : Rows::Plain;
+    RETURN_IF_FAILED(CopyTable(ccx, rows, answer.kept.emplace_back(), size));
   }
   return Agreed(ccx, [&] {
-    report = CompressTable(ccx, made.table ? made.table->wideName : ccx.work.table->wideName, size);
+    const ServerTable& table = *(answer.kept.empty() ? ccx.work.table : answer.kept.front().table);
+    answer.tables.push_back(CompressTable(ccx, table.wideName, size));
     return Status();
   });
 }
@@ -50,17 +47,9 @@ Status Compute(RequestContext& ccx, TemporaryTable& made, std::optional<QJTable>
 }  // namespace
 
 Status CompressUncompress(RequestContext& ccx) {
-  TemporaryTable made;
-  std::optional<QJTable> report;
-  const Status status = CheckTempTablePreSend(ccx, Compute(ccx, made, report), made);
-  if (status.Failed()) return status;
-
-  SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::array<std::int32_t, 5>{1, 1, 0, 0, 0});
-  SendQJTabTable(ccx, &*report);
-  ccx.client.Write(std::int32_t{made.table != nullptr});
-  if (made.table) SendOneTempTable(ccx, made);
-  return CheckTempTablePostSend(ccx, ccx.client.Flush(), made);
+  TableAnswer answer;
+  const Status status = Compute(ccx, answer);
+  return SendAnswer(ccx, status, answer, AfterFailure::Nothing);
 }
 
 }  // namespace zolt

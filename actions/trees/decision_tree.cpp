@@ -1,11 +1,12 @@
 // Grows a tree, or sends the rows of a table down one.
+#include <array>
 #include <limits>
 
 #include "actions/trees/actions.h"
 #include "actions/trees/model_table.h"
 #include "actions/trees/node_records.h"
 #include "actions/trees/scored_rows.h"
-#include "request/reply.h"
+#include "results/answer.h"
 #include "results/send.h"
 #include "results/tree_program.h"
 #include "results/tree_tables.h"
@@ -20,7 +21,8 @@ struct TreeAnswer {
   TreeScore score;
   bool isScored = false;
   std::vector<QJTable> tables;
-  TemporaryTable model, scored;
+  std::array<TemporaryTable, 2> kept;
+  TemporaryTable &model = kept[0], &scored = kept[1];
 };
 
 Status ScoreRowsOf(RequestContext& ccx, const TreeQuestion& question, TreeAnswer& answer) {
@@ -160,7 +162,7 @@ void SendScore(RequestContext& ccx, const TreeAnswer& answer, std::int32_t kind)
   SendRows(ccx, answer);
 }
 
-void SendAnswer(RequestContext& ccx, const TreeQuestion& question, const TreeAnswer& answer) {
+void WriteAnswer(RequestContext& ccx, const TreeQuestion& question, const TreeAnswer& answer) {
   if (question.IsScoring()) {
     SendScore(ccx, answer, question.Has(question.kAsTable));
     if (question.Has(question.kAsTable)) SendOneTempTable(ccx, answer.scored);
@@ -190,13 +192,8 @@ Status DecisionTree(RequestContext& ccx) {
   const bool hasNothingToDo = status.Ok() && !question.Has(question.kGrow) && !question.Has(question.kScore);
   if (hasNothingToDo) return {};
   if (status.Ok()) status = ReconcileStatus(ccx, AreTooLong(answer) ? ZOLT_E_NO_MEMORY : Status());
-  status = CheckTempTablePreSend(ccx, status, answer.model);
-  status = CheckTempTablePreSend(ccx, status, answer.scored);
-  status = Answer(ccx, status);
-  status.Ok() ? SendAnswer(ccx, question, answer) : ccx.client.Write(std::int32_t{0});
-  KeepFirst(status, ccx.client.Flush());
-  status = CheckTempTablePostSend(ccx, status, answer.model);
-  return CheckTempTablePostSend(ccx, status, answer.scored);
+  return SendAnswer(ccx, status, answer.kept, AfterFailure::Zero,
+                    [&] { WriteAnswer(ccx, question, answer); });
 }
 
 }  // namespace zolt

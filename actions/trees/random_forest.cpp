@@ -4,7 +4,7 @@
 #include "actions/trees/actions.h"
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
-#include "request/reply.h"
+#include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"
 #include "results/tree_program.h"
@@ -13,13 +13,8 @@
 namespace zolt {
 namespace {
 
-struct ForestAnswer {
-  std::vector<QJTable> tables;
-  TemporaryTable made;  // the forest, or the rows with its answers
-};
-
 Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design,
-                  ForestAnswer& answer) {
+                  TableAnswer& answer) {
   CodedRows rows;
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
@@ -54,7 +49,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
     }
     return Status();
   }));
-  return isKept ? SaveTrees(ccx, forest, Kept::Forest, answer.made) : Status();
+  return isKept ? SaveTrees(ccx, forest, Kept::Forest, answer.kept.front()) : Status();
 }
 
 QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMeans,
@@ -74,10 +69,10 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
 }
 
 Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDesign& design,
-                 const Forest& forest, ForestAnswer& answer) {
+                 const Forest& forest, TableAnswer& answer) {
   Scoring scoring{question, forest};
   RETURN_IF_FAILED(scoring.Prepare(ccx, design));
-  if (ccx.header.flags2 & flag2::resultAsTable) return MakeForestTable(ccx, scoring, answer.made);
+  if (ccx.header.flags2 & flag2::resultAsTable) return MakeForestTable(ccx, scoring, answer.kept.front());
   ForestScore score;
   RETURN_IF_FAILED(ScoreWithForest(ccx, scoring, score));
   return Agreed(ccx, [&] {
@@ -87,7 +82,7 @@ Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDe
   });
 }
 
-Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, ForestAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   Forest forest;
   const bool isScoring = question.IsScoring();
@@ -109,23 +104,19 @@ Status RandomForest(RequestContext& ccx) {
   known.isForest = true;
   known.hasModelTable = !ccx.furtherTables.empty();
   Parameters<TreeQuestion> question(ccx, std::move(known));
-  ForestAnswer answer;
-  Status status = Compute(ccx, question, answer);
-  status = CheckTempTablePreSend(ccx, status, answer.made);
-  status = Answer(ccx, status);
-  ccx.client.Write(std::int32_t{status.Ok()});
-  if (status.Ok()) {
-    // One table is announced for scored rows even where a table of the server takes its place.
-    const bool hasNone = question.IsScoring() && answer.tables.empty();
-    const auto count = hasNone ? 1 : static_cast<std::int32_t>(answer.tables.size());
-    ccx.client.Write(std::array<std::int32_t, 4>{count, 0, 0, 0});
-    if (hasNone) SendQJTabTable(ccx, nullptr);
-    for (const QJTable& table : answer.tables) SendQJTabTable(ccx, &table);
-    ccx.client.Write(std::int32_t{answer.made.table != nullptr});
-    SendOneTempTable(ccx, answer.made);
-  }
-  KeepFirst(status, ccx.client.Flush());
-  return CheckTempTablePostSend(ccx, status, answer.made);
+  TableAnswer answer;
+  answer.kept.resize(1);  // the forest, or the rows with its answers; clients expect a name in any case
+  const Status status = Compute(ccx, question, answer);
+  return SendAnswer(ccx, status, answer.kept, AfterFailure::Zero, [&] {
+    if (question.IsScoring() && answer.tables.empty()) {
+      // One table is announced for scored rows even where a table of the server takes its place.
+      ccx.client.Write(std::array<std::int32_t, 5>{1, 1});
+      SendQJTabTable(ccx, nullptr);
+    } else {
+      SendTables(ccx, answer.tables);
+    }
+    SendKept(ccx, answer.kept);
+  });
 }
 
 }  // namespace zolt
