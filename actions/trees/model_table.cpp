@@ -1,362 +1,137 @@
 #include "actions/trees/model_table.h"
 
 #include <algorithm>
-#include <cstring>
 
-#include "request/columns.h"
-#include "scan/row_reader.h"
+#include "engines/new_tables/model_rows.h"
 
 namespace zolt {
 namespace {
 
-// How many columns of each kind the nodes need.
-struct ModelLayout {
-  std::size_t targetLevels = 0, children = 0, branchValues = 0;
-  std::size_t branchText = 0, predictedText = 0;
-  std::size_t target = 1, split = 1, parent = 1, type = 1;  // widths of names
+// What all nodes of a table have in common.
+struct TableForm {
   bool isForest = false;
-
-  bool HasTexts() const { return predictedText > 0; }
+  bool hasTexts = false;  // what is predicted
+  std::size_t branches = 0;
 };
 
-ModelLayout Measure(const Forest& forest, Kept kind, const Transcoder& encoding) {
-  ModelLayout layout{.children = kind == Kept::Tree, .isForest = kind == Kept::Forest};
-  const auto grow = [](std::size_t& width, std::size_t size) { width = std::max(width, size); };
-  for (const TreeModel& tree : forest.trees) {
-    grow(layout.target, encoding.Encode(tree.target).size());
-    for (const TreeNode& node : tree.nodes) {
-      layout.targetLevels = node.shares.size();
-      grow(layout.children, node.children.size());
-      grow(layout.branchValues, node.levels.size());
-      grow(layout.predictedText, node.text.size());
-      grow(layout.type, node.Type().size());
-      const std::size_t name = encoding.Encode(node.name).size();
-      grow(layout.split, name);
-      if (!node.IsLeaf()) grow(layout.parent, name);
-      grow(layout.branchText, node.levels.empty() ? 0 : 1);  // of an interval: "N"
-      for (const std::string& text : node.texts) grow(layout.branchText, text.size());
-    }
-  }
-  return layout;
-}
-
-// What a column is: a number, or a text of some width.
-struct ModelColumn {
-  TextView name;
-  std::size_t count = 0;  // numbered columns of that name; 0: one without a number
-  std::size_t width = 0;
-  bool isNumbered = false;
-};
-
-// In the order of the table, which readers of old tables rely on.
-std::vector<ModelColumn> ColumnsOf(const ModelLayout& of) {
-  const std::size_t levels = of.targetLevels, values = of.branchValues;
-  std::vector<ModelColumn> columns{{U"_Target_", 0, of.target},
-                                   {U"_NumClassLevel_"},
-                                   {U"_CI", levels, 0, true},
-                                   {U"_VarType_"},
-                                   {U"_DTreeVarType_"},
-                                   {U"_TargetLevel_"},
-                                   {U"_VarID_"},
-                                   {U"_NumChild_"},
-                                   {U"_ID", of.children, 0, true},
-                                   {U"_MaxNumBranches_"},
-                                   {U"_NumBranches_"},
-                                   {U"_BL", values, 0, true},
-                                   {U"_NameL", values, 0, true},
-                                   {U"_Val", values, of.branchText, true},
-                                   {U"_Lower", values, 0, true},
-                                   {U"_Upper", values, 0, true},
-                                   {U"_Mean_"},
-                                   {U"_Std_"},
-                                   {U"_NMiss_"},
-                                   {U"_MaxLevelNameL_"}};
-  const auto add = [&](std::initializer_list<ModelColumn> more) { columns.insert(columns.end(), more); };
-  if (of.HasTexts()) {
-    add({{U"_TargetFmtNameL_"}, {U"_TargetVal", levels, of.predictedText, true}});
-  } else {
-    add({{U"_TargetL", levels, 0, true}, {U"_TargetU", levels, 0, true}});
-  }
-  add({{U"_NodeID_"},
-       {U"_TreeLevel_"},
-       {U"_Parent_"},
-       {U"_ParentName_", 0, of.parent},
-       {U"_NodeType_", 0, of.type},
-       {U"_NodeName_", 0, of.split},
-       {U"_Gain_"},
-       {U"_NumObs_"}});
-  if (of.HasTexts()) {
-    add({{U"_TargetValue_", 0, of.predictedText}});
-  } else if (levels == 1) {
-    add({{U"_TargetMean_"}, {U"_TargetStd_"}});
-  } else {
-    add({{U"_TargetLowerbd_"}, {U"_TargetUpperbd_"}});
-  }
-  if (of.isForest) add({{U"_TreeID_"}});
-  return columns;
-}
-
-Text Numbered(TextView name, std::size_t number) {
-  return Text(name) + FromAscii(std::to_string(number)) + U'_';
-}
-
-RowLayout LayOut(const ModelLayout& of) {
-  RowLayout layout;
-  const auto add = [&](TextView name, std::size_t width) {
-    width > 0 ? layout.AddChrVar(name, static_cast<std::int64_t>(width)) : layout.AddNumVar(name);
-  };
-  for (const ModelColumn& column : ColumnsOf(of)) {
-    if (!column.isNumbered) add(column.name, column.width);
-    for (std::size_t i = 0; i < column.count; ++i) add(Numbered(column.name, i), column.width);
-  }
-  return layout;
-}
-
-class NodeWriter {
- public:
-  NodeWriter(const ModelLayout& itsLayout, const RowLayout& columns, const Transcoder& itsEncoding)
-      : of(itsLayout), encoding(itsEncoding), row(columns) {}
-
-  void Add(const TreeModel& tree, std::size_t number, std::size_t treeNumber) {
-    const TreeNode& node = tree.nodes[number];
-    Put(encoding.Encode(tree.target)).Put(node.shares.size());
-    List(node.shares, of.targetLevels);
-    Put(node.isNumeric).Put(node.isNominal ? 1 : 2).Put(node.predicted).Put(node.column);
-    Put(node.children.size());
-    List(node.children, of.children, -1.0);
-    Put(of.branchValues).Put(node.levels.size());
-    List(node.levels, of.branchValues, -1.0);
-    std::vector<double> lengths;
-    std::vector<std::string> texts = node.texts;
-    texts.resize(node.levels.size(), "N");
-    for (const std::string& text : texts)
-      lengths.push_back(static_cast<double>(std::max(text.size(), std::size_t{1})));
-    List(lengths, of.branchValues, -1.0);
-    List(texts, of.branchValues, std::string());
-    const std::vector<double> none(node.levels.size());
-    List(node.texts.empty() ? node.lower : none, of.branchValues);
-    List(node.texts.empty() ? node.upper : none, of.branchValues);
-    Put(node.mean).Put(node.deviation).Put(node.missingRows).Put(tree.textWidth);
-    if (of.HasTexts()) {
-      Put(node.target->width);
-      List(node.target->texts, of.targetLevels, std::string());
-    } else {
-      List(node.target->lower, of.targetLevels);
-      List(node.target->upper, of.targetLevels);
-    }
-    const TreeNode* const parent =
-        node.parent < 0 ? nullptr : &tree.nodes[static_cast<std::size_t>(node.parent)];
-    Put(number).Put(node.level).Put(node.parent);
-    Put(parent ? encoding.Encode(parent->name) : "").Put(std::string(node.Type()));
-    Put(encoding.Encode(node.name)).Put(node.gain).Put(node.rows);
-    of.HasTexts() ? Put(node.text) : Put(node.low).Put(node.high);
-    if (of.isForest) Put(treeNumber);
-  }
-  std::vector<std::byte> Take() { return row.Take(); }
-
- private:
-  NodeWriter& Put(const std::string& text) { return row.Add(std::string_view(text)), *this; }
-  template <typename Value>
-  requires std::is_arithmetic_v<Value> NodeWriter& Put(Value value) {
-    return row.Add(static_cast<double>(value)), *this;
-  }
-  template <typename Element, typename Other = double>
-  void List(const std::vector<Element>& elements, std::size_t count, const Other& otherwise = kMissing) {
-    for (std::size_t i = 0; i < count; ++i) i < elements.size() ? Put(elements[i]) : Put(otherwise);
-  }
-
-  const ModelLayout& of;
-  const Transcoder& encoding;
-  RowWriter row;
-};
-
-}  // namespace
-
-Status SaveTrees(RequestContext& ccx, const Forest& forest, Kept kind, TemporaryTable& made) {
-  const Transcoder& encoding = *ccx.work.table->encoding;
-  const ModelLayout sizes = Measure(forest, kind, encoding);
-  const RowLayout layout = LayOut(sizes);
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return Agreed(ccx, [&]() -> Status {
-    constexpr std::size_t kRowsOfABlock = 4096;
-    const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
-               mine = static_cast<std::size_t>(ccx.Grid().Rank());
-    if (mine == holders) return {};
-    NodeWriter writer(sizes, layout, encoding);
-    std::size_t next = 0, waiting = 0;
-    for (std::size_t tree = 0; tree < forest.trees.size(); ++tree) {
-      for (std::size_t node = 0; node < forest.trees[tree].nodes.size(); ++node) {
-        if (next++ % holders != mine) continue;
-        writer.Add(forest.trees[tree], node, tree);
-        if (++waiting < kRowsOfABlock) continue;
-        RETURN_IF_FAILED(made.table->file->AddBufToFile(writer.Take()));
-        waiting = 0;
-      }
-    }
-    return waiting > 0 ? made.table->file->AddBufToFile(writer.Take()) : Status();
-  });
-}
-
-namespace {
-
-// One row of such a table.
-class NodeReader {
- public:
-  static constexpr std::int32_t kMostNodes = 0x7FFFFFFE;
-
-  explicit NodeReader(const qjVarList& itsColumns, const Transcoder& itsEncoding)
-      : columns(itsColumns), encoding(itsEncoding) {}
-
-  void Read(const char* itsRow) {
-    row = itsRow;
-    isWhole = true;
-  }
-  bool IsWhole() const { return isWhole; }
-
-  double Number(TextView name) {
-    const qjVar* const column = Find(name, true);
-    double value = kMissing;
-    if (column) std::memcpy(&value, row + column->offset, sizeof value);
-    return value;
-  }
-  // A missing one may stand for any.
-  double NumberNotBelow0(TextView name) {
-    const double value = Number(name);
-    isWhole &= !(value < 0);
-    return value;
-  }
-  std::int32_t Integer(TextView name, std::int32_t least = 0, std::int32_t most = kMostNodes) {
-    const double value = Number(name);
-    const bool fits = value >= least && value <= most;
-    isWhole &= fits;
-    return fits ? static_cast<std::int32_t>(value) : 0;
-  }
-  std::string Bytes(TextView name) {
-    const qjVar* const column = Find(name, false);
-    return column ? std::string(row + column->offset, static_cast<std::size_t>(column->length)) : "";
-  }
-  Text Name(TextView name) { return encoding.Decode(TrimRight(Bytes(name))); }
-
-  template <typename Read>
-  auto List(TextView name, std::int32_t count, Read read) {
-    std::vector<decltype(read(name))> values;
-    for (std::int32_t i = 0; i < count && isWhole; ++i) {
-      values.push_back(read(Numbered(name, static_cast<std::size_t>(i))));
-    }
-    return values;
-  }
-  std::vector<double> Numbers(TextView name, std::int32_t count) {
-    return List(name, count, [this](TextView each) { return Number(each); });
-  }
-  std::vector<std::int32_t> Integers(TextView name, std::int32_t count, std::int32_t most = kMostNodes) {
-    return List(name, count, [=, this](TextView each) { return Integer(each, 0, most); });
-  }
-
- private:
-  const qjVar* Find(TextView name, bool isNumeric) {
-    const qjVar* const column = columns.FindName(name);
-    const bool fits =
-        column && (column->type == qjVar::kNumeric) == isNumeric && !PlaceOf(*column).isComputed;
-    isWhole &= fits;
-    return fits ? column : nullptr;
-  }
-
-  const qjVarList& columns;
-  const Transcoder& encoding;
-  const char* row = nullptr;
-  bool isWhole = true;
-};
-
-struct LoadedNode {
+// A node as its row has it.
+struct NodeRow {
   std::int32_t tree = 0, number = 0;
-  TreeNode node{};
-  Text target{};
+  Text target{}, parent{};
   std::int32_t textWidth = 1;
+  TargetLevels levels{};
+  TreeNode node{};
+
+  void Describe(ModelRow& row, const TableForm& form);
 };
 
-LoadedNode LoadNode(NodeReader& row, bool hasTexts, Kept kind, std::shared_ptr<const TargetLevels>& known) {
-  LoadedNode loaded;
-  TreeNode& node = loaded.node;
-  if (kind == Kept::Forest) loaded.tree = row.Integer(U"_TreeID_");
-  loaded.number = row.Integer(U"_NodeID_");
-  loaded.target = row.Name(U"_Target_");
-  loaded.textWidth = row.Integer(U"_MaxLevelNameL_", 1);
-  const std::int32_t levels = row.Integer(U"_NumClassLevel_", 1),
-                     values = row.Integer(U"_NumBranches_", 0, row.Integer(U"_MaxNumBranches_"));
-  node.level = row.Integer(U"_TreeLevel_");
-  node.parent = row.Integer(U"_Parent_", -1);
-  node.children = row.Integers(U"_ID", row.Integer(U"_NumChild_"));
-  node.name = row.Name(U"_NodeName_");
-  node.isNominal = row.Integer(U"_DTreeVarType_") == 1;
-  node.isNumeric = row.Integer(U"_VarType_") == 1;
-  node.shares = row.Numbers(U"_CI", levels);
-  node.predicted = row.Integer(U"_TargetLevel_");
-  node.levels = row.Integers(U"_BL", values);
-  node.lower = row.Numbers(U"_Lower", values);
-  node.upper = row.Numbers(U"_Upper", values);
-  node.mean = row.Number(U"_Mean_");
-  node.deviation = row.Number(U"_Std_");
-  node.missingRows = row.Number(U"_NMiss_");
-  node.gain = row.NumberNotBelow0(U"_Gain_");
-  node.rows = row.NumberNotBelow0(U"_NumObs_");
-  const std::vector<std::int32_t> lengths = row.Integers(U"_NameL", values, loaded.textWidth);
-  node.texts = row.List(U"_Val", values, [&](TextView name) { return row.Bytes(name); });
+// Clients rely on the order of the columns.
+void NodeRow::Describe(ModelRow& row, const TableForm& form) {
+  std::int32_t isNumeric = node.isNumeric, kind = node.isNominal ? 1 : 2;
+  row.Value(U"_Target_", target);
+  const std::size_t classes = row.Count(U"_NumClassLevel_", node.shares.size());
+  row.Check(classes > 0);
+  row.List(U"_CI", node.shares, classes);
+  row.Value(U"_VarType_", isNumeric);
+  row.Value(U"_DTreeVarType_", kind);
+  row.Value(U"_TargetLevel_", node.predicted);
+  row.Note(U"_VarID_", node.column);
+  const std::size_t children = row.Count(U"_NumChild_", node.children.size());
+  const bool hasPlace = !form.isForest && node.IsLeaf() && !row.IsRead();  // for a child in any case
+  if (hasPlace) node.children = {-1};
+  row.List(U"_ID", node.children, children);
+  if (hasPlace) node.children.clear();
+  const std::size_t most = row.Count(U"_MaxNumBranches_", form.branches);
+  const std::size_t branches = row.Count(U"_NumBranches_", node.levels.size());
+  row.Check(branches <= most);
+  row.List(U"_BL", node.levels, branches);
+  std::vector<std::int32_t> lengths;
+  for (const std::string& text : node.texts) lengths.push_back(std::max(static_cast<int>(text.size()), 1));
+  row.List(U"_NameL", lengths, branches);
+  row.List(U"_Val", node.texts, branches);
+  row.List(U"_Lower", node.lower, branches);
+  row.List(U"_Upper", node.upper, branches);
+  row.Value(U"_Mean_", node.mean);
+  row.Value(U"_Std_", node.deviation);
+  row.Value(U"_NMiss_", node.missingRows);
+  row.Value(U"_MaxLevelNameL_", textWidth, 1);
+  row.Check(std::ranges::all_of(lengths, [&](std::int32_t length) { return length <= textWidth; }));
+  if (form.hasTexts) {
+    levels.width = row.Count(U"_TargetFmtNameL_", levels.width);
+    row.List(U"_TargetVal", levels.texts, classes);
+  } else {
+    row.List(U"_TargetL", levels.lower, classes);
+    row.List(U"_TargetU", levels.upper, classes);
+  }
+  row.Value(U"_NodeID_", number);
+  row.Value(U"_TreeLevel_", node.level);
+  row.Value(U"_Parent_", node.parent, -1);
+  row.Note(U"_ParentName_", parent);
+  row.Note(U"_NodeType_", std::string(node.Type()));
+  row.Value(U"_NodeName_", node.name);
+  row.Value(U"_Gain_", node.gain);
+  row.Value(U"_NumObs_", node.rows);
+  row.Check(!(node.gain < 0 || node.rows < 0));  // missing ones may stand for any
+  if (form.hasTexts) {
+    row.Value(U"_TargetValue_", node.text);
+  } else {
+    row.Value(classes == 1 ? U"_TargetMean_" : U"_TargetLowerbd_", node.low);
+    row.Value(classes == 1 ? U"_TargetStd_" : U"_TargetUpperbd_", node.high);
+  }
+  if (form.isForest) row.Value(U"_TreeID_", tree);
+  if (!row.IsRead()) return;
+  node.isNumeric = isNumeric == 1;
+  node.isNominal = kind == 1;
   for (std::size_t i = 0; i < node.texts.size() && i < lengths.size(); ++i) {
     node.texts[i].resize(std::min(node.texts[i].size(), static_cast<std::size_t>(lengths[i])));
   }
-  TargetLevels target;
-  if (hasTexts) {
-    node.text = row.Bytes(U"_TargetValue_");
-    target.width = static_cast<std::size_t>(row.Integer(U"_TargetFmtNameL_"));
-    target.texts = row.List(U"_TargetVal", levels, [&](TextView name) { return row.Bytes(name); });
-  } else {
-    target.lower = row.Numbers(U"_TargetL", levels);
-    target.upper = row.Numbers(U"_TargetU", levels);
-    node.low = row.Number(levels == 1 ? U"_TargetMean_" : U"_TargetLowerbd_");
-    node.high = row.Number(levels == 1 ? U"_TargetStd_" : U"_TargetUpperbd_");
-  }
-  if (!known || *known != target) known = std::make_shared<const TargetLevels>(std::move(target));
-  node.target = known;
-  return loaded;
 }
 
-Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
-  RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, work, source));
-  if (!source.file) return {};
-  const std::size_t length = source.file->RowLength();
-  const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
-  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // nodes take more than their rows
-  RowReader reader(source);
-  for (const Share& share : CutRows(source)) {
-    for (const RowRun& run : share) {
-      RETURN_IF_FAILED(reader.Open(run));
-      while (const SelectedRows* batch = reader.Next()) {
-        const std::size_t before = rows.size();
-        rows.resize(before + batch->Size() * length);
-        batch->Copy(reinterpret_cast<std::byte*>(rows.data() + before));
+// Fills rows with the nodes of a forest, one after the other.
+class NodeRows {
+ public:
+  explicit NodeRows(const Forest& itsForest) : forest(itsForest) {
+    for (std::int32_t tree = 0; std::cmp_less(tree, forest.trees.size()); ++tree) {
+      for (std::int32_t node = 0; std::cmp_less(node, TreeAt(tree).nodes.size()); ++node) {
+        places.push_back({tree, node});
       }
     }
   }
-  return {};
-}
 
-// All rows of a table, in all processes.
-Status ShareRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
-  std::vector<char> mine;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, work, mine); }));
-  for (int rank = 0; rank < ccx.Grid().Size(); ++rank) {
-    std::vector<char> part = rank == ccx.Grid().Rank() ? mine : std::vector<char>();
-    BroadcastWhole(ccx.Grid(), rank, part);
-    rows.insert(rows.end(), part.begin(), part.end());
+  std::size_t Size() const { return places.size(); }
+
+  NodeRow& Find(std::size_t i) {
+    std::tie(row.tree, row.number) = places[i];
+    const TreeModel& tree = TreeAt(row.tree);
+    row.target = tree.target;
+    row.textWidth = static_cast<std::int32_t>(tree.textWidth);
+    row.node = tree.nodes[static_cast<std::size_t>(row.number)];
+    TreeNode& node = row.node;
+    row.parent = node.parent < 0 ? Text() : tree.nodes[static_cast<std::size_t>(node.parent)].name;
+    if (levels != node.target) row.levels = *(levels = node.target);
+    // Branches of texts and of numbers have the same columns.
+    if (node.texts.empty()) {
+      node.texts.assign(node.levels.size(), "N");
+    } else {
+      node.lower.assign(node.levels.size(), 0);
+      node.upper = node.lower;
+    }
+    return row;
   }
-  return {};
-}
+
+ private:
+  const TreeModel& TreeAt(std::int32_t tree) const { return forest.trees[static_cast<std::size_t>(tree)]; }
+
+  const Forest& forest;
+  std::vector<std::pair<std::int32_t, std::int32_t>> places;  // trees and their nodes
+  std::shared_ptr<const TargetLevels> levels;                 // that the row has
+  NodeRow row;
+};
 
 // Puts each node into its place. False when there is one too many or too few.
-bool Assemble(std::vector<LoadedNode>& nodes, Forest& forest) {
-  std::ranges::sort(nodes, {}, [](const LoadedNode& node) { return std::pair(node.tree, node.number); });
-  for (LoadedNode& node : nodes) {
+bool Assemble(std::vector<NodeRow>& nodes, Forest& forest) {
+  std::ranges::sort(nodes, {}, [](const NodeRow& node) { return std::pair(node.tree, node.number); });
+  for (NodeRow& node : nodes) {
     if (node.number == 0) forest.trees.emplace_back();
     if (forest.trees.empty() || std::cmp_not_equal(node.tree + 1, forest.trees.size())) return false;
     TreeModel& tree = forest.trees.back();
@@ -381,31 +156,34 @@ bool Assemble(std::vector<LoadedNode>& nodes, Forest& forest) {
 
 }  // namespace
 
+Status SaveTrees(RequestContext& ccx, const Forest& forest, Kept kind, TemporaryTable& made) {
+  TableForm form{kind == Kept::Forest, forest.HasClasses()};
+  for (const TreeModel& tree : forest.trees) {
+    for (const TreeNode& node : tree.nodes) form.branches = std::max(form.branches, node.levels.size());
+  }
+  NodeRows nodes(forest);
+  const auto describe = [&](std::size_t i, ModelRow& row) { nodes.Find(i).Describe(row, form); };
+  return SaveModel(ccx, nodes.Size(), describe, made);
+}
+
 Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest) {
   if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
   const Work& work = ccx.furtherTables.front();
-  const ServerTable& table = *work.table;
-  const auto refuse = [&] {
-    return ccx.journal->Report(ZOLT_E_MODEL_TABLE_LAYOUT,
-                               {TextView(table.wideName), TextView(ccx.work.table->wideName)});
-  };
-  for (const TextView name : {U"_MaxLevelNameL_", U"_NumChild_", U"_NodeID_"}) {
-    if (!table.columns->FindName(name)) return refuse();
-  }
-  std::vector<char> rows;
-  RETURN_IF_FAILED(ShareRows(ccx, work, rows));
-  return Agreed(ccx, [&]() -> Status {
-    NodeReader reader(*table.columns, *table.encoding);
-    std::vector<LoadedNode> nodes;
-    std::shared_ptr<const TargetLevels> known;
-    const bool hasTexts = table.columns->FindName(U"_TargetValue_") != nullptr;
-    for (std::size_t i = 0; i < rows.size(); i += table.file->RowLength()) {
-      reader.Read(&rows[i]);
-      nodes.push_back(LoadNode(reader, hasTexts, kind, known));
-      if (!reader.IsWhole()) return refuse();
+  const TableForm form{kind == Kept::Forest, work.table->columns->FindName(U"_TargetValue_") != nullptr};
+  std::vector<NodeRow> nodes;
+  std::shared_ptr<const TargetLevels> levels;
+  RETURN_IF_FAILED(LoadModel(ccx, work, [&](ModelRow& row) {
+    NodeRow& loaded = nodes.emplace_back();
+    loaded.Describe(row, form);
+    if (!levels || *levels != loaded.levels) {
+      levels = std::make_shared<const TargetLevels>(std::move(loaded.levels));
     }
-    if (nodes.empty() || !Assemble(nodes, forest) || CheckTrees(forest.trees).Failed()) return refuse();
-    return {};
+    loaded.levels = {};
+    loaded.node.target = levels;
+  }));
+  return Agreed(ccx, [&] {
+    const bool isWhole = !nodes.empty() && Assemble(nodes, forest) && CheckTrees(forest.trees).Ok();
+    return isWhole ? Status() : RefuseModel(ccx, work);
   });
 }
 

@@ -1,0 +1,214 @@
+#include "engines/new_tables/model_rows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "request/columns.h"
+#include "runtime/text/strings.h"
+#include "scan/computed.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+namespace {
+
+Text Numbered(TextView name, std::size_t number) {
+  return Text(name) + FromAscii(std::to_string(number)) + U'_';
+}
+
+}  // namespace
+
+ModelRow::Column& ModelRow::Next(TextView name, bool isText, bool isNumbered) {
+  if (next == columns.size()) {
+    columns.push_back({Text(name), isText, isNumbered});
+    if (IsRead()) Find(columns.back());
+  }
+  isWhole &= columns[next].name == name;  // or the rows of a foreign table don't belong together
+  return columns[next++];
+}
+
+void ModelRow::Find(Column& column) const {
+  for (std::size_t i = 0; i == 0 || column.isNumbered; ++i) {
+    const qjVar* const found = table->FindName(column.isNumbered ? Numbered(column.name, i) : column.name);
+    if (!found || (found->type != qjVar::kNumeric) != column.isText) return;
+    const ValuePlace place = zolt::PlaceOf(*found);
+    if (place.isComputed) return;
+    column.places.push_back(place);
+  }
+}
+
+const char* ModelRow::PlaceOf(const Column& column, std::size_t i) {
+  isWhole &= i < column.places.size();
+  return isWhole ? bytes + column.places[i].offset : nullptr;
+}
+
+void ModelRow::Handle(Column& column, std::size_t i, double& number) {
+  if (writer) {
+    writer->Add(number);
+  } else if (!IsRead()) {
+    column.count = std::max(column.count, i + 1);
+  } else if (const char* const place = PlaceOf(column, i)) {
+    std::memcpy(&number, place, sizeof number);
+  }
+}
+
+void ModelRow::Handle(Column& column, std::size_t i, std::int32_t& number, std::int32_t least) {
+  double value = number;
+  Handle(column, i, value);
+  const bool fits = value >= least && value < std::numeric_limits<std::int32_t>::max();
+  isWhole &= fits || !IsRead();
+  if (IsRead()) number = fits ? static_cast<std::int32_t>(value) : 0;
+}
+
+void ModelRow::Handle(Column& column, std::size_t i, std::string& text) {
+  if (writer) {
+    writer->Add(std::string_view(text));
+  } else if (!IsRead()) {
+    column.count = std::max(column.count, i + 1);
+    column.width = std::max(column.width, text.size());
+  } else if (const char* const place = PlaceOf(column, i)) {
+    text.assign(place, static_cast<std::size_t>(column.places[i].length));
+  }
+}
+
+void ModelRow::Handle(Column& column, std::size_t i, Text& text) {
+  std::string encoded = IsRead() ? std::string() : encoding.Encode(text);
+  Handle(column, i, encoded);
+  if (IsRead()) text = encoding.Decode(TrimRight(encoded));
+}
+
+void ModelRow::Fill(const Column& column, std::size_t from, double number) {
+  for (std::size_t i = from; writer && i < column.count; ++i) {
+    column.isText ? writer->Add(std::string_view()) : writer->Add(number);
+  }
+}
+
+class ModelWriter {
+ public:
+  using Describe = std::function<void(std::size_t i, ModelRow& row)>;
+
+  ModelWriter(const Transcoder& encoding, std::size_t itsCount, const Describe& itsDescribe)
+      : row(encoding, nullptr), count(itsCount), describe(itsDescribe) {}
+
+  RowLayout Measure() {
+    for (std::size_t i = 0; i < count; ++i) Visit(i);
+    RowLayout layout;
+    for (const ModelRow::Column& column : row.columns) {
+      for (std::size_t i = 0; i < column.count; ++i) {
+        const Text name = column.isNumbered ? Numbered(column.name, i) : column.name;
+        column.isText ? layout.AddChrVar(name, static_cast<std::int64_t>(column.width))
+                      : layout.AddNumVar(name);
+      }
+    }
+    return layout;
+  }
+
+  // One row in `holders`, beginning with `first`.
+  Status Write(const RowLayout& layout, std::size_t first, std::size_t holders, TableFile& file) {
+    constexpr std::size_t kRowsOfABlock = 4096;
+    RowWriter writer(layout);
+    row.writer = &writer;
+    std::size_t waiting = 0;
+    for (std::size_t i = first; i < count; i += holders) {
+      Visit(i);
+      if (++waiting < kRowsOfABlock) continue;
+      RETURN_IF_FAILED(file.AddBufToFile(writer.Take()));
+      waiting = 0;
+    }
+    return waiting > 0 ? file.AddBufToFile(writer.Take()) : Status();
+  }
+
+ private:
+  void Visit(std::size_t i) {
+    row.next = 0;
+    describe(i, row);
+  }
+
+  ModelRow row;
+  const std::size_t count;
+  const Describe& describe;
+};
+
+class ModelReader {
+ public:
+  explicit ModelReader(const ServerTable& table) : row(*table.encoding, table.columns.get()) {}
+
+  bool Read(const char* bytes, const std::function<void(ModelRow& row)>& describe) {
+    row.next = 0;
+    row.bytes = bytes;
+    describe(row);
+    return row.isWhole;
+  }
+
+ private:
+  ModelRow row;
+};
+
+Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Describe& describe,
+                 TemporaryTable& made) {
+  ModelWriter writer(*ccx.work.table->encoding, count, describe);
+  RowLayout layout;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return layout = writer.Measure(), Status(); }));
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
+  return Agreed(ccx, [&] {
+    const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
+               mine = static_cast<std::size_t>(ccx.Grid().Rank());
+    return mine < holders ? writer.Write(layout, mine, holders, *made.table->file) : Status();
+  });
+}
+
+namespace {
+
+Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, work, source));
+  if (!source.file) return {};
+  const std::size_t length = source.file->RowLength();
+  const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
+  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // models take more than their rows
+  RowReader reader(source);
+  for (const Share& share : CutRows(source)) {
+    for (const RowRun& run : share) {
+      RETURN_IF_FAILED(reader.Open(run));
+      while (const SelectedRows* batch = reader.Next()) {
+        const std::size_t before = rows.size();
+        rows.resize(before + batch->Size() * length);
+        batch->Copy(reinterpret_cast<std::byte*>(rows.data() + before));
+      }
+    }
+  }
+  return {};
+}
+
+// All rows of a table, in all processes.
+Status ShareRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
+  std::vector<char> mine;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, work, mine); }));
+  for (int rank = 0; rank < ccx.Grid().Size(); ++rank) {
+    std::vector<char> part = rank == ccx.Grid().Rank() ? mine : std::vector<char>();
+    BroadcastWhole(ccx.Grid(), rank, part);
+    rows.insert(rows.end(), part.begin(), part.end());
+  }
+  return {};
+}
+
+}  // namespace
+
+Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void(ModelRow& row)>& describe) {
+  std::vector<char> rows;
+  RETURN_IF_FAILED(ShareRows(ccx, work, rows));
+  return Agreed(ccx, [&]() -> Status {
+    ModelReader reader(*work.table);
+    for (std::size_t i = 0; i < rows.size(); i += work.table->file->RowLength()) {
+      if (!reader.Read(&rows[i], describe)) return RefuseModel(ccx, work);
+    }
+    return {};
+  });
+}
+
+Status RefuseModel(RequestContext& ccx, const Work& work) {
+  return ccx.journal->Report(ZOLT_E_MODEL_TABLE_LAYOUT,
+                             {TextView(work.table->wideName), TextView(ccx.work.table->wideName)});
+}
+
+}  // namespace zolt

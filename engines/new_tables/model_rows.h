@@ -1,0 +1,126 @@
+// Models that the server keeps as tables: for later requests, which get them back, and for people who look at
+// them. What a row holds, such as a node of a tree, is described once for both ways:
+//
+//   struct Node {
+//     std::int32_t number = 0;
+//     Text name{};
+//     std::vector<double> weights{};
+//
+//     void Describe(ModelRow& row) {
+//       row.Value(U"_NodeID_", number);
+//       row.Value(U"_VarName_", name);
+//       row.List(U"_Weight", weights);  // _Weight0_, _Weight1_ and so on
+//     }
+//   };
+//
+//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, made);
+//   LoadModel(ccx, work, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "host/api/missing.h"
+#include "host/api/where.h"
+#include "request/temporary.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+
+// Goes through the descriptions of all rows: to measure them, to write them, or to read them. They have the
+// same columns in the same order. Values are numbers, texts (Text) or bytes (std::string).
+class ModelRow {
+ public:
+  static constexpr std::size_t kAll = std::numeric_limits<std::size_t>::max();
+
+  template <typename Type>
+  void Value(TextView name, Type& value) {
+    Handle(Next(name, kIsText<Type>, false), 0, value);
+  }
+  // Whole numbers are at least 0, unless it is said otherwise; the largest one of 32 bits is refused.
+  void Value(TextView name, std::int32_t& value, std::int32_t least) {
+    Handle(Next(name, false, false), 0, value, least);
+  }
+  // In numbered columns, as many as the longest list needs. Behind a shorter one there are missing values,
+  // blanks, or -1 among whole numbers; so a list is read as long as its row says, or else with all columns.
+  template <typename Type>
+  void List(TextView name, std::vector<Type>& values, std::size_t count = kAll) {
+    Column& column = Next(name, kIsText<Type>, true);
+    if (IsRead()) Resize(column, count, values);
+    for (std::size_t i = 0; i < values.size(); ++i) Handle(column, i, values[i]);
+    Fill(column, values.size(), std::is_same_v<Type, std::int32_t> ? -1 : kMissing);
+  }
+  // Of lists: the one that is given, or the one that is read.
+  std::size_t Count(TextView name, std::size_t count) {
+    auto number = static_cast<std::int32_t>(count);
+    Value(name, number);
+    return static_cast<std::size_t>(number);
+  }
+  // Refuses rows that can't be.
+  void Check(bool isPossible) { isWhole &= isPossible || !IsRead(); }
+  // For people alone: older tables may lack it.
+  template <typename Type>
+  void Note(TextView name, Type value) {
+    if (!IsRead()) Value(name, value);
+  }
+
+  bool IsRead() const { return table != nullptr; }
+
+ private:
+  friend class ModelWriter;
+  friend class ModelReader;
+
+  template <typename Type>
+  static constexpr bool kIsText = std::is_same_v<Type, Text> || std::is_same_v<Type, std::string>;
+
+  struct Column {
+    Text name;
+    bool isText, isNumbered;
+    std::size_t count = 0, width = 1;   // as measured
+    std::vector<ValuePlace> places{};  // in the rows that are read
+  };
+
+  ModelRow(const Transcoder& itsEncoding, const qjVarList* itsTable)
+      : encoding(itsEncoding), table(itsTable) {}
+
+  Column& Next(TextView name, bool isText, bool isNumbered);
+  void Find(Column& column) const;
+  const char* PlaceOf(const Column& column, std::size_t i);
+
+  void Handle(Column& column, std::size_t i, double& number);
+  void Handle(Column& column, std::size_t i, std::int32_t& number, std::int32_t least = 0);
+  void Handle(Column& column, std::size_t i, std::string& bytes);
+  void Handle(Column& column, std::size_t i, Text& text);
+  void Fill(const Column& column, std::size_t from, double number);
+
+  template <typename Type>
+  void Resize(const Column& column, std::size_t count, std::vector<Type>& values) {
+    if (count == kAll) count = column.places.size();
+    isWhole &= count <= column.places.size();
+    values.resize(isWhole ? count : 0);
+  }
+
+  const Transcoder& encoding;
+  const qjVarList* const table;  // that is read
+  std::vector<Column> columns;
+  std::size_t next = 0;
+  RowWriter* writer = nullptr;  // once all rows are measured
+  const char* bytes = nullptr;  // of the row that is read
+  bool isWhole = true;
+};
+
+// All processes have the same rows and keep some each. Collective.
+Status SaveModel(RequestContext& ccx, std::size_t count,
+                 const std::function<void(std::size_t i, ModelRow& row)>& describe, TemporaryTable& made);
+// All processes get all rows. Fails as RefuseModel does for a table that lacks something. Collective.
+Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void(ModelRow& row)>& describe);
+
+// Fails with ZOLT_E_MODEL_TABLE_LAYOUT, journaled with the name of the table.
+Status RefuseModel(RequestContext& ccx, const Work& work);
+
+}  // namespace zolt
