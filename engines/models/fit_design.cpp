@@ -23,11 +23,11 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 }  // namespace
 
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
-                  Shifts& shifts) {
+                  Shifts& shifts, SearchStart* start) {
   RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
   RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
   if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
-  RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts));
+  RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts, start));
   // Selection may take away what makes up for them.
   if (options.stayLevel) std::ranges::fill(shifts.classes, 0);
   return {};

@@ -276,8 +276,8 @@ class LikelihoodFitter {
   }
 
   Status Run() {
-    RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
-    const SearchStart start{likelihood.family, 0.1 * shifts.plain[0]};
+    SearchStart start{likelihood.family};
+    RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts, &start));
     shifts.plain[0] = 0;  // it isn't the response that is explained
     Groups<ModelSums> sums;
     const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank(), &start);

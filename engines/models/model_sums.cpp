@@ -48,6 +48,23 @@ void RowCounts::Merge(const RowCounts& other) {
   observationsUsed = std::min(observationsUsed + other.observationsUsed, kMostObservations);
 }
 
+namespace {
+
+Observation ObservationOf(const RowValues& values, std::size_t row) {
+  return {values.response[row], values.trials[row], values.weight[row], values.offset[row]};
+}
+
+// With the weight of the row itself. Weighs nothing where a search can't start from.
+WorkingResponse StartOf(const Family& family, const RowValues& values, std::size_t row) {
+  WorkingResponse working{0, 0};
+  const Observation its = ObservationOf(values, row);
+  if (!CheckResponseValue(family.kind, its.response).Ok() || !GetPseudoData(family, its, working))
+    return {0, 0};
+  return {working.response, working.weight * its.weight * values.frequency[row]};
+}
+
+}  // namespace
+
 // Reads rows for one thread and adds them to groups.
 class ModelSums::Reader {
  public:
@@ -194,15 +211,14 @@ void ModelSums::Reader::FindStart(ModelSums& sums) {
   const RowValues& values = rows.values;
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t row = taken[i];
-    const Observation its{values.response[row], values.trials[row], values.weight[row], values.offset[row]};
+    const Observation its = ObservationOf(values, row);
     const double frequency = values.frequency[row], weight = its.weight * frequency;
     LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
     const bool isPossible = CheckResponseValue(start->family.kind, its.response).Ok();
     if (!isPossible) ++totals.impossible;
-    WorkingResponse working{0, 0};
-    if (!isPossible || !GetPseudoData(start->family, its, start->leastMean, working)) working = {0, 0};
+    const WorkingResponse working = StartOf(start->family, values, row);
     columns[0][i] = working.response;
-    weights[i] = working.weight * weight;
+    weights[i] = std::min(working.weight, start->mostWeight);
     totals.Merge({.constant = isPossible ? LikelihoodConstant(start->family, its) * frequency : 0,
                   .weights = weight,
                   .responses = its.response * weight,
@@ -284,14 +300,20 @@ struct Mean {
 
 struct FirstRows {
   DesignRows rows;
+  const SearchStart* start;
+  Mean logWeight{};
   std::vector<Mean> means{1 + rows.Plain().size() + rows.Classes().size()};  // the response comes first
 
   void Add(const SelectedRows& some) {
     rows.Read(some);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (rows.values.flags[i] != 0) continue;
+      const double weight = start ? StartOf(start->family, rows.values, i).weight
+                                  : rows.values.weight[i] * rows.values.frequency[i];
+      if (!(weight > 0)) continue;
+      logWeight.Merge({std::log(weight), 1});
       auto mean = means.begin();
-      const auto add = [&](double value) { (mean++)->Merge({value, 1}); };
+      const auto add = [&](double value) { (mean++)->Merge({value * weight, weight}); };
       add(rows.values.response[i] - rows.values.offset[i]);
       for (const DesignRows::Numbers& column : rows.Plain()) add(column[i]);
       for (const DesignRows::Numbers& column : rows.Classes()) add(column[i]);
@@ -314,11 +336,17 @@ Status ReadFirstRows(RequestContext& ccx, FirstRows& first) {
 
 }  // namespace
 
-Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns,
-                  Shifts& shifts) {
-  FirstRows first{{design, columns, ccx.Grid().Rank()}};
+Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns, Shifts& shifts,
+                  SearchStart* start) {
+  constexpr double kMuch = 1000;  // beside what a row usually weighs
+  FirstRows first{{design, columns, ccx.Grid().Rank()}, start};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadFirstRows(ccx, first); }));
   MergeOverGrid(ccx.Grid(), std::span(first.means));
+  if (start) {
+    MergeOverGrid(ccx.Grid(), std::span(&first.logWeight, 1));
+    const auto& [sum, count] = first.logWeight;
+    if (count > 0) start->mostWeight = kMuch * std::exp(sum / count);
+  }
   const auto meanIf = [&](bool isWanted, std::size_t place) {
     const auto& [sum, count] = first.means[place];
     return isWanted && count > 0 && std::isfinite(sum) ? sum / count : 0;

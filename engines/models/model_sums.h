@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <span>
 #include <vector>
@@ -36,7 +37,8 @@ struct Shifts {
 
 struct SearchStart {
   Family family;
-  double leastMean = 0;
+  // Of a row: near 0, or far above all others, one would hide what these have to say.
+  double mostWeight = std::numeric_limits<double>::infinity();
 };
 
 // What groups have, as parts.h describes it.
@@ -89,9 +91,9 @@ class ModelSums {
   std::vector<LikelihoodTotals> likelihoods;
 };
 
-// About the means of the columns, as far as the design can make up for them. The same in all processes.
-// Collective.
-Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns,
-                  Shifts& shifts);
+// About the means of the columns, as far as the design can make up for them, and the largest weight for the
+// `start`, if there is one. The same in all processes. Collective.
+Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns, Shifts& shifts,
+                  SearchStart* start);
 
 }  // namespace zolt

@@ -265,7 +265,7 @@ double LikelihoodConstant(const Family& family, const Observation& row) {
   }
 }
 
-bool GetPseudoData(const Family& family, const Observation& row, double leastMean, WorkingResponse& working) {
+bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse& working) {
   constexpr double kNear0 = 1e-13, kNear1 = 0.9999999999999;
   const double n = row.trials;
   if (family.kind == Family::kWeibull && family.link.kind == Link::kLog) {  // least squares of logarithms
@@ -287,8 +287,6 @@ bool GetPseudoData(const Family& family, const Observation& row, double leastMea
   } else if (!isAnything || family.link.kind != Link::kIdentity) {
     if ((isPositive ? mean : std::abs(mean)) <= kNear0)
       start = (row.response + adjustment) / (n + adjustment);
-    const bool isSteep = family.link.kind == Link::kIdentity || family.link.kind == Link::kPower;
-    if (isSteep && !isAnything && leastMean > 0) start = std::max(start, leastMean);
     if (isPositive && start <= kNear0) return false;
   }
   const double eta = LinpFromInverseLink(family.link, start);

@@ -66,12 +66,11 @@ RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double 
 double LikelihoodConstant(const Family& family, const Observation& row);
 
 // A response on the scale of the linear predictor, and its weight there: least squares of these are a good
-// start. False for a row that has none. Means below `leastMean` are taken for that: rows near 0 would weigh
-// more than all others.
+// start. False for a row that has none.
 struct WorkingResponse {
   double response, weight;
 };
-bool GetPseudoData(const Family& family, const Observation& row, double leastMean, WorkingResponse& working);
+bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse& working);
 // Of such a fit, by its error sum of squares, the number of rows, their mean response and their weights.
 double DetermineScale(const Family& family, double errorSS, double observations, double meanResponse);
 

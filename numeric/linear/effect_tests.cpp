@@ -138,8 +138,10 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
     const double size = std::abs(diagonal[static_cast<std::size_t>(i)]);
     qjzsweep(matrix.data(), i, count + 1, flags.data(), work.data(), kUntestable * (size > 0 ? size : 1));
   }
+  if (std::ranges::any_of(diagonal, IsMissing)) return {kMissing, kMissing};
   const auto df = static_cast<double>(std::ranges::count(flags, '1'));
-  if (df > 0) return {df, std::max(-matrix.back(), 0.0)};
+  const bool isKnown = std::isfinite(matrix.back()) && !IsMissing(fit.errorSS);
+  if (df > 0) return {df, isKnown ? std::max(0.0, -matrix.back()) : kMissing};
   const bool isSurelyWrong =
       std::ranges::all_of(values, [](double value) { return std::abs(value) >= kUntestable; });
   return {0, isSurelyWrong ? skMissVal('I') : kMissing};

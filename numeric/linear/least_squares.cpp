@@ -12,6 +12,7 @@ namespace zolt {
 namespace {
 
 constexpr double kSumRounding = 1e-15;  // of a sum of squares, at best
+constexpr double kLeastSum = 1e-292;    // of squares that have all their digits
 
 double& At(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
   return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
@@ -158,6 +159,9 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   std::vector<double> diagonal;
   for (std::int32_t i = 0; i < n; ++i) diagonal.push_back(At(fit.matrix, i, i));
   const double uncorrected = fit.matrix.back();
+  const bool isLost =
+      uncorrected < kLeastSum &&
+      std::any_of(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), [](double x) { return x != 0; });
   fit.totalSS = uncorrected;
   for (ColumnRange range : wanted) {
     if (problem.hasIntercept && range.first == 0 && range.count > 0) {
@@ -172,6 +176,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   const double rounding = std::max(kNoError * std::min(uncorrected, 1.0), kSumRounding * uncorrected);
   const bool isPerfect = fit.matrix.back() < rounding;
   if (isPerfect) fit.matrix.back() = 0;
+  if (isLost) fit.matrix.back() = fit.totalSS = kMissing;
   fit.errorSS = fit.matrix.back();
 
   for (const ColumnRange& range : wanted) {

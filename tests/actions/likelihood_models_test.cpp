@@ -185,6 +185,25 @@ TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideResponsesNear0) {
   EXPECT_EQ(Cell(answer, U"Dimensions", "Rank of the design", U"Value"), 3);
 }
 
+// Compared with R's glm.
+TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideOneLargeCount) {
+  std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"y", {}}};
+  for (int i = 0; i < 60; ++i) {
+    const double x = i * 37 % 23 / 4.0;
+    const double row[] = {x, i * 53 % 17 - 8.0,
+                          i == 20 ? 1e12 : std::floor(std::exp(0.6 + 0.2 * x) * (i * 29 % 13) / 6)};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("M", columns);
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  question.parameters.distribution = Family::kPoisson;
+  const ModelAnswer answer = Fit(question);
+  EXPECT_EQ(StatusOf(answer), 0);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.783480803332852, 1e-9);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 9.0942942217677e-07, 1e-12);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "z", U"Estimate"), -0.060475042822626, 1e-9);
+}
+
 // Whether something was measured in metres or in micrometres.
 TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   std::vector<double> x, amounts;
