@@ -183,7 +183,6 @@ function(zolt_program name)
 endfunction()
 
 enable_testing()  # in a function it would have no effect
-include(GoogleTest)
 
 function(zolt_tests)
   add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
@@ -199,8 +198,11 @@ function(zolt_tests)
     add_executable(test_${name} ${sources})
     zolt_compile_together(test_${name})
     target_link_libraries(test_${name} PRIVATE zolt_all GTest::gtest_main GTest::gmock)
-    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
+    list(APPEND programs ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/test_${name})
   endforeach()
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/suites.cmake @ONLY CONTENT
+    "set(PROGRAMS \"${programs}\")\nset(REPORTS ${PROJECT_BINARY_DIR}/reports)\ninclude(${PROJECT_SOURCE_DIR}/cmake/list_suites.cmake)\n")
+  set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/suites.cmake)
 
   if(ZOLT_FUZZ)
     file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/*.cpp)
