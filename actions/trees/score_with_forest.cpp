@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "actions/trees/carried_rows.h"
+#include "actions/trees/scored_rows.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -133,15 +133,14 @@ class ForestRowWriter {
   explicit ForestRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), forest(scoring.forest), votes(forest) {}
 
-  void operator()(TreeWalker& walker, std::size_t row, bool isKept,
-                  const std::function<RowWriter&()>& begin) {
+  void operator()(TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& to) {
     const TreeQuestion& question = scoring.question;
     isKept ? votes.Clear() : votes.Take(walker, row);
     const bool hasShares = question.Has(RandomForestOptions::kShares);
     const std::size_t shownTrees = question.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
     const std::size_t levels = forest.First().nodes.front().shares.size();
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
-      RowWriter& target = begin();
+      ScoredRows& target = to.Begin(row);
       forest.HasMeans() ? AddMean(walker, row, isKept, target) : AddWinner(walker, row, isKept, target);
       for (std::size_t tree = 0; tree < shownTrees; ++tree) {
         target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
@@ -162,7 +161,7 @@ class ForestRowWriter {
   bool IsCompared(const TreeWalker& walker, std::size_t row) const {
     return votes.isJudged && walker.HasTarget(row) && !scoring.question.Has(RandomForestOptions::kKeepTarget);
   }
-  void AddMean(const TreeWalker& walker, std::size_t row, bool isKept, RowWriter& target) const {
+  void AddMean(const TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& target) const {
     const double mean = votes.Mean();
     const double rest = IsMissing(mean) ? kMissing : mean - walker.Target(row);
     const bool hasAnswer = votes.isJudged;
@@ -172,7 +171,7 @@ class ForestRowWriter {
     target.Add(isKept ? 0 : IsCompared(walker, row) ? rest : kNotCompared);
     target.Add(isKept ? walker.Target(row) : mean);
   }
-  void AddWinner(const TreeWalker& walker, std::size_t row, bool isKept, RowWriter& target) const {
+  void AddWinner(const TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& target) const {
     if (forest.HasClasses()) {
       target.Add(isKept ? walker.TargetText(row) : votes.isJudged ? votes.WinnersText() : std::string_view());
     } else {
@@ -207,8 +206,9 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
   for (const TreeModel& tree : forest.trees) {
     for (const TreeNode& node : tree.nodes) width = std::max(width, node.text.size());
   }
-  RowLayout layout;
-  AddCarried(scoring, layout);
+  ScoredTable scored(ccx.work);
+  for (const qjVar* const column : scoring.carried) scored.Carry(*column);
+  RowLayout& layout = scored.layout;
   const auto add = [&](std::initializer_list<TextView> names) {
     for (const TextView name : names) layout.AddNumVar(name);
   };
@@ -232,8 +232,12 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     add({U"_RF_P_"});
     if (forest.First().targetBins > 1) add({U"_BinID_"});
   }
-  return MakeScoredTable(
-      ccx, scoring, layout, [&]() -> WriteScores { return ForestRowWriter(scoring); }, made);
+  return scored.Make(
+      ccx,
+      [&](Worker&) {
+        return TreeScorer{scoring, ForestRowWriter(scoring)};
+      },
+      made);
 }
 
 }  // namespace zolt

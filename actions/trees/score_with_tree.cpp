@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "actions/trees/carried_rows.h"
+#include "actions/trees/scored_rows.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -106,8 +106,7 @@ class TreeRowWriter {
   explicit TreeRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {}
 
-  void operator()(TreeWalker& walker, std::size_t row, bool isKept,
-                  const std::function<RowWriter&()>& begin) {
+  void operator()(TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& to) {
     const Forest& forest = scoring.forest;
     const bool hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
     const TreeNode* node = nullptr;
@@ -123,7 +122,7 @@ class TreeRowWriter {
     if (leaf >= 0) node = &tree.nodes[static_cast<std::size_t>(leaf)];
     const std::size_t count = hasShares ? tree.nodes.front().target->Size() : 1;
     for (std::size_t level = 0; level < count; ++level) {
-      RowWriter& target = begin();
+      ScoredRows& target = to.Begin(row);
       if (forest.HasClasses()) {
         isKept ? target.Add(walker.TargetText(row)) : target.Add(std::string_view(node->text));
       } else {
@@ -148,12 +147,12 @@ class TreeRowWriter {
     const auto found = std::ranges::find_if(tree.nodes, holds);
     return found == tree.nodes.end() ? -1 : static_cast<std::int32_t>(found - tree.nodes.begin());
   }
-  void AddPath(std::int32_t leaf, RowWriter& target) const {
+  void AddPath(std::int32_t leaf, ScoredRows& target) const {
     const std::vector<std::int32_t> path = tree.PathTo(leaf);
     target.Add(static_cast<double>(path.size()));
     for (std::size_t i = 0; i < levels; ++i) target.Add(i < path.size() ? path[i] : kMissing);
   }
-  void AddShare(const TreeNode* node, std::size_t level, double kept, RowWriter& target) const {
+  void AddShare(const TreeNode* node, std::size_t level, double kept, ScoredRows& target) const {
     const TargetLevels& of = *(node ? *node : tree.nodes.front()).target;
     if (scoring.forest.HasClasses()) {
       target.Add(std::string_view(of.texts[level]));
@@ -193,8 +192,9 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
   for (const TreeNode& node : forest.First().nodes) width = std::max(width, node.text.size());
-  RowLayout layout;
-  AddCarried(scoring, layout);
+  ScoredTable scored(ccx.work);
+  for (const qjVar* const column : scoring.carried) scored.Carry(*column);
+  RowLayout& layout = scored.layout;
   AddPredictionColumns(forest, width, layout);
   for (const TextView name : {U"_TargetLevel_", U"_MissIt_", U"_NumNodes_"}) layout.AddNumVar(name);
   for (std::int32_t i = 0; i < forest.First().Levels(); ++i) {
@@ -207,8 +207,12 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_DT_P_");
     if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
   }
-  return MakeScoredTable(
-      ccx, scoring, layout, [&]() -> WriteScores { return TreeRowWriter(scoring); }, made);
+  return scored.Make(
+      ccx,
+      [&](Worker&) {
+        return TreeScorer{scoring, TreeRowWriter(scoring)};
+      },
+      made);
 }
 
 }  // namespace zolt

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "actions/trees/tree_question.h"
+#include "engines/new_tables/scored_table.h"
 #include "engines/trees/tree_walks.h"
-#include "request/temporary.h"
 
 namespace zolt {
 
@@ -29,6 +29,22 @@ struct Scoring {
 
   // Finds the columns of the trees, and those that are carried, in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
+};
+
+// Writes what trees say about rows, or the targets that these keep, into a table. `Say` does that for one
+// row, in which it may begin one or several of the table.
+template <typename Say>
+struct TreeScorer {
+  const Scoring& scoring;
+  Say say;
+  TreeWalker walker{*scoring.walks};
+  const SelectedRows* rows = nullptr;
+
+  void Read(const SelectedRows& some) { walker.Read(*(rows = &some)); }
+  void Write(std::size_t i, ScoredRows& to) {
+    const RowPart part = scoring.PartOf(*rows, i, walker);
+    if (part != RowPart::LeftOut) say(walker, i, part == RowPart::Kept, to);
+  }
 };
 
 // Rows by the node where they end, and how well it fits them.

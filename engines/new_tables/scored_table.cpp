@@ -1,0 +1,73 @@
+#include "engines/new_tables/scored_table.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "request/columns.h"
+#include "runtime/text/strings.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+
+ScoredRows::ScoredRows(const RowLayout& layout, std::size_t carried, std::vector<RowMap::Move> moves)
+    : map(*layout.Columns(), layout.RowLength(), std::move(moves)), nowhere(layout.RowLength()) {
+  for (const qjVar& column : *layout.Columns()) {
+    fields.push_back({static_cast<std::size_t>(column.offset), static_cast<std::size_t>(column.length)});
+  }
+  fields.erase(fields.begin(), fields.begin() + static_cast<std::ptrdiff_t>(carried));
+}
+
+ScoredRows& ScoredRows::Begin(std::size_t row) {
+  KeepFirst(status, made->Add(1, target));
+  if (status.Failed()) target = nowhere.data();
+  const char* const computed = rows->computed ? rows->Computed(row) : nullptr;
+  map.MakeRow(rows->Row(row), computed, reinterpret_cast<char*>(target));
+  next = 0;
+  return *this;
+}
+
+ScoredRows& ScoredRows::Add(double value) {
+  std::memcpy(target + fields[next++].offset, &value, sizeof value);
+  return *this;
+}
+
+ScoredRows& ScoredRows::Add(std::string_view text) {
+  const auto [offset, length] = fields[next++];
+  const std::size_t size = std::min(text.size(), length);
+  std::copy_n(std::as_bytes(std::span(text)).begin(), size, target + offset);
+  std::fill_n(target + offset + size, length - size, std::byte{' '});
+  return *this;
+}
+
+bool ScoredTable::Carry(const qjVar& column) {
+  if (!IsGranted(work, column)) return false;
+  if (layout.Columns()->FindName(column.name)) return true;
+  qjVar copy = column;
+  copy.measure = copy.role = 0;
+  const ValuePlace from = PlaceOf(column);
+  const std::int64_t to = layout.AddVar(std::move(copy)).offset;
+  moves.push_back({from.isComputed, from.offset, to, static_cast<std::size_t>(from.length)});
+  return true;
+}
+
+void ScoredTable::CarryPartitions() {
+  const ServerTable& table = *work.table;
+  if (!table.partitions) return;
+  isPartitioned = true;
+  const auto carry = [&](const qjVar* column) { isPartitioned &= column && Carry(*column); };
+  for (const qjVar* const column : PartitionColumns(table)) carry(column);
+  for (TextView names = table.orderBy; !names.empty();) {
+    carry(table.columns->FindName(TakeOrderedName(names).name));
+  }
+}
+
+Status ScoredTable::Begin(RequestContext& ccx, TemporaryTable& made) const {
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
+  if (isPartitioned) {
+    made.table->partitionBy = work.table->partitionBy;
+    made.table->orderBy = work.table->orderBy;
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,108 @@
+// A new table of what an engine says of the rows that a request sees, beside columns of these rows:
+//
+//   ScoredTable scored(ccx.work);
+//   for (const qjVar* column : question.carried) scored.Carry(*column);
+//   scored.layout.AddNumVar(U"_Cluster_");
+//   return scored.Make(ccx, [&](Worker&) { return ClusterFinder(clusters); }, made);
+//
+// Each worker has a scorer of its own. It is shown some rows at a time, and then says what it has to say of
+// each: usually in one row of the new table, but it may be several or none.
+//
+//   struct ClusterFinder {
+//     void Read(const SelectedRows& rows);
+//     void Write(std::size_t row, ScoredRows& to) { to.Begin(row).Add(clusterOf[row]); }
+//   };
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "engines/new_tables/copy.h"
+#include "request/temporary.h"
+#include "tables/columns/row_layout.h"
+#include "tables/columns/row_map.h"
+
+namespace zolt {
+
+// Writes rows for one worker.
+class ScoredRows {
+ public:
+  ScoredRows(const RowLayout& layout, std::size_t carried, std::vector<RowMap::Move> moves);
+
+  void Open(const SelectedRows& from, NewRows& to) { rows = &from, made = &to; }
+  Status Outcome() const { return status; }
+
+  // Begins a row with the carried values of this one.
+  ScoredRows& Begin(std::size_t row);
+  // The values of the other columns, in their order. Texts are cut or padded with blanks; numbers that don't
+  // come are missing.
+  ScoredRows& Add(double value);
+  ScoredRows& Add(std::string_view text);
+
+ private:
+  struct Field {
+    std::size_t offset, length;
+  };
+
+  const RowMap map;
+  std::vector<Field> fields;
+  std::vector<std::byte> nowhere;  // for rows that find no room
+  const SelectedRows* rows = nullptr;
+  NewRows* made = nullptr;
+  std::byte* target = nullptr;
+  std::size_t next = 0;
+  Status status;
+};
+
+class ScoredTable {
+ public:
+  explicit ScoredTable(const Work& itsWork) : work(itsWork) {}
+
+  // Before any other column. Nothing happens to a name that is there already. False for a column that the
+  // request may not use.
+  bool Carry(const qjVar& column);
+  // Carries the columns by which the rows are partitioned and ordered, and so the new table is, too, if the
+  // request may use all of them.
+  void CarryPartitions();
+
+  RowLayout layout;  // of the carried columns, and behind them those that scorers fill
+
+  // Collective.
+  template <typename NewScorer>
+  Status Make(RequestContext& ccx, NewScorer newScorer, TemporaryTable& made) const {
+    using Scorer = decltype(newScorer(std::declval<Worker&>()));
+    RETURN_IF_FAILED(Begin(ccx, made));
+    return MakeRows(ccx, *made.table, [&](Worker& worker) {
+      return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves.size(), moves));
+    });
+  }
+
+ private:
+  template <typename Scorer>
+  class Maker final : public RowMaker {
+   public:
+    Maker(Scorer itsScorer, ScoredRows itsRows) : scorer(std::move(itsScorer)), to(std::move(itsRows)) {}
+
+    Status Make(const SelectedRows& rows, NewRows& made) override {
+      scorer.Read(rows);
+      to.Open(rows, made);
+      for (std::size_t i = 0; i < rows.Size(); ++i) scorer.Write(i, to);
+      return to.Outcome();
+    }
+
+   private:
+    Scorer scorer;
+    ScoredRows to;
+  };
+
+  Status Begin(RequestContext& ccx, TemporaryTable& made) const;
+
+  const Work& work;
+  std::vector<RowMap::Move> moves;
+  bool isPartitioned = false;
+};
+
+}  // namespace zolt
