@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "host/api/missing.h"
+#include "runtime/util/text_order.h"
 
 namespace zolt {
 namespace {
@@ -17,17 +18,6 @@ struct Entry {
   std::uint32_t partition;
   std::uint32_t level;
 };
-
-std::uint64_t Beginning(double number) { return OrderWord(number); }
-
-// In the order of CompareBytes.
-std::uint64_t Beginning(std::string_view text) {
-  char bytes[9] = "        ";
-  std::copy_n(text.begin(), std::min(text.size(), std::size_t{8}), bytes);
-  std::uint64_t word;
-  std::memcpy(&word, bytes, sizeof word);
-  return __builtin_bswap64(word);
-}
 
 // By their beginnings, byte by byte. Those that begin alike keep their order.
 void SortByBeginning(std::vector<Entry>& entries) {
@@ -97,24 +87,20 @@ class ColumnOrder {
     return order.byValue ? levels.Raw(level) : levels.Text(level);
   }
   std::uint64_t BeginningOf(const Levels& levels, std::uint32_t level) const {
-    if (levels.IsByNumber(order.byValue)) return Beginning(levels.Number(level));
-    return order.collator ? 0 : Beginning(TextOf(levels, level).substr(common));
+    if (levels.IsByNumber(order.byValue)) return OrderWord(levels.Number(level));
+    return order.collator ? 0 : OrderWord(TextOf(levels, level).substr(common));
   }
   // How many bytes all texts begin with.
   std::size_t FindCommon() const {
-    std::string_view shared;
-    bool isFirst = true;
+    CommonBeginning shared;
     for (const GroupKeys* const keys : partitions) {
       const Levels& levels = keys->Column(column);
       if (levels.IsByNumber(order.byValue)) return 0;
       for (std::uint32_t level = 0; level < levels.Size(); ++level) {
-        const std::string_view text = TextOf(levels, level);
-        if (std::exchange(isFirst, false)) shared = text;
-        shared = shared.substr(0, std::ranges::mismatch(shared, text).in1 - shared.begin());
-        if (shared.empty()) return 0;
+        if (shared.Add(TextOf(levels, level)) == 0) return 0;
       }
     }
-    return shared.size();
+    return shared.Size();
   }
 
   const std::span<const GroupKeys* const> partitions;

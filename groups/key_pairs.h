@@ -1,0 +1,165 @@
+// Rows that name two keys each: who rated which item and how, which items lie in a basket, who called whom.
+//
+//   KeyPairs<double> ratings(ccx.Workers());
+//   RETURN_IF_FAILED(ratings.Read(ccx, ccx.work, {user, item, rating}, GroupsAt::TheirOwner));
+//   const auto [items, values] = ratings.matrix[5];
+//   ratings.rows->All()[5].text;              // who that is
+//   ratings.columns->All()[items[0]].text;
+//
+// All processes know all keys. What pairs have is where the client is talked to, or with the owners of the
+// rows of the matrix: each has some that follow each other, and the others are empty there.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "groups/over_grid.h"
+#include "groups/shared_keys.h"
+#include "groups/sparse_matrix.h"
+#include "scan/scan.h"
+
+namespace zolt {
+
+struct PairColumns {
+  KeyColumn row, column;
+  std::optional<ValuePlace> value{};  // otherwise each row of the table counts 1
+  bool shareKeys = false;             // as the vertices at both ends of edges do
+};
+
+template <typename Value = double>
+class KeyPairs {
+ public:
+  explicit KeyPairs(WorkerPool& workers)
+      : rows(std::make_shared<SharedKeys>(workers)), columns(rows), pool(workers) {}
+
+  // Collective. `merge(value, next)` joins what the same two keys have in several rows, in their order.
+  template <typename Merge>
+  Status Read(Communicator& grid, const RowSource& source, const PairColumns& places, GroupsAt where,
+              Merge merge) {
+    if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
+    PerWorker<Finder> finders(pool);
+    Found found{this, &places, &finders};
+    RETURN_IF_FAILED(Agreed(grid, [&] { return RowScan(pool, source).Run(found); }));
+    RETURN_IF_FAILED(rows->Agree(grid));
+    if (!places.shareKeys) RETURN_IF_FAILED(columns->Agree(grid));
+    std::vector<std::vector<Entry>> lists;
+    RETURN_IF_FAILED(Agreed(grid, [&] {
+      for (auto& piece : found.pieces) lists.push_back(std::move(piece.entries));
+      return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
+        const auto ofRows = rows->NumbersOf(found.pieces[i].worker);
+        const auto ofColumns = columns->NumbersOf(found.pieces[i].worker);
+        for (Entry& entry : lists[i]) {
+          entry.row = ofRows[entry.row];
+          entry.column = ofColumns[entry.column];
+        }
+        return Status();
+      });
+    }));
+    const std::uint32_t count = rows->All().Size();
+    if (grid.Size() > 1) RETURN_IF_FAILED(Move(grid, count, where, lists));
+    return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
+  }
+  template <typename Merge>
+  Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {
+    RowSource source;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
+    return Read(ccx.Grid(), source, places, where, merge);
+  }
+  // Adds it.
+  Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where) {
+    return Read(ccx, work, places, where, [](Value& sum, const Value& next) { sum += next; });
+  }
+
+  std::shared_ptr<SharedKeys> rows, columns;
+  SparseMatrix<Value> matrix;
+
+ private:
+  using Entry = SparseEntry<Value>;
+
+  struct Finder {  // of one worker
+    explicit Finder(const PairColumns& places) : rows(places.row), columns(places.column) {}
+    ColumnKeys rows, columns;
+  };
+
+  // What is found in pieces of the table, by the numbers that keys have with the workers there.
+  struct Found {
+    struct Piece {
+      std::size_t worker;
+      std::vector<Entry> entries;
+    };
+    KeyPairs* pairs;
+    const PairColumns* places;
+    PerWorker<Finder>* finders;
+    Finder* finder = nullptr;
+    TextKeys *rowKeys = nullptr, *columnKeys = nullptr;
+    std::vector<Piece> pieces{};
+
+    void Begin(Worker& worker) {
+      finder = &finders->Of(worker, *places);
+      rowKeys = &pairs->rows->Of(worker);
+      columnKeys = &pairs->columns->Of(worker);
+      pieces.assign(1, {worker.Index(), {}});
+    }
+    void Add(const SelectedRows& some) {
+      std::uint32_t row[SelectedRows::kMost], column[SelectedRows::kMost];
+      double values[SelectedRows::kMost];
+      finder->rows.Find(some, *rowKeys, row);
+      finder->columns.Find(some, *columnKeys, column);
+      places->value ? some.Gather(*places->value, values) : void(std::fill_n(values, some.Size(), 1.0));
+      std::vector<Entry>& entries = pieces.back().entries;
+      AskForRoom(entries, entries.size() + some.Size());
+      for (std::size_t i = 0; i < some.Size(); ++i) {
+        if (row[i] == TextKeys::kNone || column[i] == TextKeys::kNone) continue;
+        Entry& entry = entries.emplace_back(Entry{row[i], column[i], {}});
+        if constexpr (!std::is_empty_v<Value>) entry.value = static_cast<Value>(values[i]);
+      }
+    }
+    void Merge(Found& other) {
+      for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
+    }
+  };
+
+  // To the processes that have the rows.
+  static Status Move(Communicator& grid, std::uint64_t count, GroupsAt where,
+                     std::vector<std::vector<Entry>>& lists) {
+    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
+    PartitionMail mail;
+    RETURN_IF_FAILED(Agreed(grid, [&] {
+      std::vector<std::vector<Entry>> out(workers + 1);
+      for (std::vector<Entry>& list : lists) {
+        for (const Entry& entry : std::exchange(list, {})) {
+          const bool isOwned = where == GroupsAt::TheirOwner;
+          std::vector<Entry>& its = out[isOwned ? ((entry.row + 1) * workers - 1) / count : workers];
+          AskForRoom(its, its.size() + 1);
+          its.push_back(entry);
+        }
+      }
+      for (std::vector<Entry>& its : out) {
+        const auto bytes = std::as_bytes(std::span(its));
+        mail.out.emplace_back().push_back({0, {bytes.begin(), bytes.end()}});
+        its = {};
+      }
+      return Status();
+    }));
+    RETURN_IF_FAILED(mail.Exchange(grid, 1));
+    return Agreed(grid, [&]() -> Status {
+      lists.clear();
+      for (const std::span<const std::byte> bytes : mail.in[0]) {
+        if (bytes.size() % sizeof(Entry) != 0) return ZOLT_E_INVALID_OPTION;
+        AskForRoom(lists.emplace_back(), bytes.size() / sizeof(Entry));
+        lists.back().resize(bytes.size() / sizeof(Entry));
+        if (!bytes.empty()) std::memcpy(lists.back().data(), bytes.data(), bytes.size());
+      }
+      return {};
+    });
+  }
+
+  WorkerPool& pool;
+};
+
+}  // namespace zolt

@@ -1,0 +1,163 @@
+#include "groups/shared_keys.h"
+
+#include <algorithm>
+
+#include "groups/bytes.h"
+#include "runtime/process/agree.h"
+#include "runtime/util/text_order.h"
+#include "workers/sort.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kWorthAJob = 4096;  // keys
+
+// All keys of some lists without repetition, in lists by their words: each can be made by another worker.
+Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, std::vector<TextKeys>& parts) {
+  constexpr std::size_t kMostParts = 64;
+  std::size_t count = 0;
+  for (const TextKeys* const keys : lists) count += keys->Size();
+  const std::size_t jobs = std::clamp(count / kWorthAJob, std::size_t{1}, kMostParts);
+  struct Known {
+    std::uint64_t word;
+    std::uint32_t number;
+  };
+  std::vector<std::vector<std::vector<Known>>> byPart(lists.size());  // those of each list
+  RETURN_IF_FAILED(RunJobs(pool, lists.size(), jobs, [&](std::size_t i) {
+    byPart[i].resize(jobs);
+    Effort effort;
+    for (std::uint32_t number = 0; number < lists[i]->Size(); ++number) {
+      effort.Spend(5);
+      const std::uint64_t word = TextKeys::Word((*lists[i])[number]);
+      byPart[i][(word >> 32) * jobs >> 32].push_back({word, number});
+    }
+    return Status();
+  }));
+  parts.assign(jobs, {});
+  return RunJobs(pool, jobs, jobs, [&](std::size_t part) {
+    constexpr std::size_t kAhead = 16;
+    Effort effort;
+    for (std::size_t i = 0; i < lists.size(); ++i) {
+      const std::vector<Known> known = std::move(byPart[i][part]);
+      for (std::size_t k = 0; k < known.size(); ++k) {
+        effort.Spend(10);
+        if (k + kAhead < known.size()) parts[part].Fetch(known[k + kAhead].word);
+        (void)parts[part].FindOrAdd(known[k].word, (*lists[i])[known[k].number]);
+      }
+    }
+    return Status();
+  });
+}
+
+// What each member has, of any length, for all.
+Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
+                   std::vector<std::vector<std::byte>>& all) {
+  const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{mine.size()});
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    all.clear();
+    for (const std::uint64_t size : sizes) {
+      AskForRoom(all.emplace_back(), size);
+      all.back().resize(size);
+    }
+    return Status();
+  }));
+  const std::vector<Communicator::Bytes> out(sizes.size(), mine);
+  const std::vector<Communicator::Room> in(all.begin(), all.end());
+  grid.AllToAll(out, in);
+  return {};
+}
+
+// The same of all processes.
+Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys>& parts) {
+  std::vector<std::byte> mine;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (const TextKeys& part : parts) {
+      std::vector<std::byte> bytes;
+      part.Save(bytes);
+      Append(mine, bytes);
+    }
+    return Status();
+  }));
+  std::vector<std::vector<std::byte>> gathered;
+  RETURN_IF_FAILED(GatherWhole(grid, mine, gathered));
+  return Agreed(grid, [&]() -> Status {
+    std::vector<std::span<const std::byte>> saved;
+    for (std::span<const std::byte> rest : gathered) {
+      std::uint64_t length;
+      while (TakeValue(rest, length) && length <= rest.size()) saved.push_back(TakeBytes(rest, length));
+      if (!rest.empty()) return ZOLT_E_INVALID_OPTION;
+    }
+    std::vector<TextKeys> lists(saved.size());
+    RETURN_IF_FAILED(
+        RunJobs(pool, saved.size(), saved.size(), [&](std::size_t i) { return lists[i].Merge(saved[i]); }));
+    std::vector<const TextKeys*> all;
+    for (const TextKeys& keys : lists) all.push_back(&keys);
+    return FindDistinct(pool, all, parts);
+  });
+}
+
+// How many bytes all texts begin with.
+std::size_t FindCommon(std::span<const TextKeys> parts) {
+  CommonBeginning shared;
+  for (const TextKeys& keys : parts) {
+    for (std::uint32_t i = 0; i < keys.Size(); ++i) {
+      if (shared.Add(keys[i].text) == 0) return 0;
+    }
+  }
+  return shared.Size();
+}
+
+// Numbers the keys of all parts in their order.
+Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& all) {
+  struct Entry {
+    std::uint64_t beginning;  // decides most comparisons
+    std::uint32_t part, number;
+  };
+  const std::size_t common = FindCommon(parts);
+  std::vector<Entry> entries;
+  for (std::uint32_t part = 0; part < parts.size(); ++part) {
+    AskForRoom(entries, entries.size() + parts[part].Size());
+    for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
+      entries.push_back({OrderWord(parts[part][i].text.substr(common)), part, i});
+    }
+  }
+  const auto keyOf = [&](const Entry& entry) { return parts[entry.part][entry.number]; };
+  RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&](const Entry& a, const Entry& b) {
+    return a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
+  }));
+  Effort effort;
+  for (const Entry& entry : entries) {
+    effort.Spend(20);
+    (void)all.Add(TextKeys::Word(keyOf(entry)), keyOf(entry));
+  }
+  return {};
+}
+
+}  // namespace
+
+Status SharedKeys::Agree(Communicator& grid) {
+  std::vector<TextKeys> parts;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    std::vector<const TextKeys*> lists;
+    for (const Found& mine : found) lists.push_back(&mine.keys);
+    return FindDistinct(pool, lists, parts);
+  }));
+  if (grid.Size() > 1) RETURN_IF_FAILED(GatherDistinct(grid, pool, parts));
+  return Agreed(grid, [&]() -> Status {
+    all = {};
+    RETURN_IF_FAILED(PutInOrder(pool, parts, all));
+    return RunJobs(pool, found.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
+      const TextKeys mine = std::exchange(found[i].keys, {});
+      Effort effort;
+      AskForRoom(found[i].numbers, mine.Size());
+      found[i].numbers.resize(mine.Size());
+      for (std::uint32_t number = 0; number < mine.Size(); ++number) {
+        effort.Spend(10);
+        found[i].numbers[number] = all.Find(mine[number]);
+      }
+      return Status();
+    });
+  });
+}
+
+}  // namespace zolt

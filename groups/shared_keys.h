@@ -1,0 +1,86 @@
+// Numbers of keys on which all threads and processes agree.
+//
+// Each worker numbers the keys that it finds; once all are known, they are numbered for good, in their order:
+//
+//   SharedKeys words(pool);
+//   pool.Run([&](Worker& worker) {
+//     TextKeys& mine = words.Of(worker);
+//     for (...) found.Of(worker).push_back(mine.FindOrAdd({word, role}));
+//   });
+//   RETURN_IF_FAILED(words.Agree(grid));
+//   for (std::uint32_t& word : found.Of(worker)) word = words.NumbersOf(worker.Index())[word];
+//   words.All()[17].text;  // the same one in all processes
+//
+// Items, users and vertices stand in columns: ColumnKeys tells which keys rows have there.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "groups/levels.h"
+#include "groups/text_keys.h"
+#include "host/api/grid.h"
+#include "workers/pool.h"
+
+namespace zolt {
+
+class SharedKeys {
+ public:
+  explicit SharedKeys(WorkerPool& workers) : pool(workers), found(workers.Size()) {}
+
+  // Those that a worker has found, until all agree.
+  TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys; }
+
+  // Collective. Every process gets all keys, also one that has found none.
+  Status Agree(Communicator& grid);
+
+  const TextKeys& All() const { return all; }
+  // What the keys that a worker had are called now, by their numbers there.
+  std::span<const std::uint32_t> NumbersOf(std::size_t worker) const { return found[worker].numbers; }
+
+ private:
+  struct alignas(64) Found {  // a cache line of its own
+    TextKeys keys;
+    std::vector<std::uint32_t> numbers;
+  };
+
+  WorkerPool& pool;
+  std::vector<Found> found;
+  TextKeys all;
+};
+
+// Which keys rows have in a column: their texts without the blanks behind them. Values are formatted when
+// they are first seen. Serves one thread, always with the same keys.
+class ColumnKeys {
+ public:
+  explicit ColumnKeys(const KeyColumn& column, std::uint32_t itsKind = 0) : levels(column), kind(itsKind) {}
+
+  // TextKeys::kNone for rows that miss a value.
+  void Find(const SelectedRows& rows, TextKeys& keys, std::uint32_t* numbers) {
+    Find(rows, numbers, [&](const TextKey& key) { return keys.FindOrAdd(key); });
+  }
+  // The same for keys that all agree on: TextKeys::kNone for others, too.
+  void Find(const SelectedRows& rows, const TextKeys& keys, std::uint32_t* numbers) {
+    Find(rows, numbers, [&](const TextKey& key) { return keys.Find(key); });
+  }
+
+ private:
+  template <typename NumberOf>
+  void Find(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
+    levels.Find(rows, numbers);
+    while (known.size() < levels.Size()) {
+      const auto level = static_cast<std::uint32_t>(known.size());
+      known.push_back(numberOf({TrimRight(levels.Text(level)), kind}));
+    }
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (numbers[i] != TextKeys::kNone) numbers[i] = known[numbers[i]];
+    }
+  }
+
+  Levels levels;
+  const std::uint32_t kind;
+  std::vector<std::uint32_t> known;  // by level
+};
+
+}  // namespace zolt

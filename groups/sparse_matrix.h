@@ -1,0 +1,269 @@
+// Numbers for pairs of keys, of which most have none: terms in texts, ratings by users, items in baskets,
+// edges of a graph.
+//
+//   std::vector<std::vector<SparseEntry<double>>> found;  // by pieces of the rows: {user, item, rating}
+//   SparseMatrix<double> ratings, byItem;
+//   RETURN_IF_FAILED(ratings.Make(pool, found, users, items));
+//   RETURN_IF_FAILED(ratings.Transpose(pool, byItem));
+//   const auto [items, values] = ratings[user];
+//
+// Passes over the rows take an accumulator, as scans do:
+//
+//   struct Squares {
+//     double sum = 0;
+//     void Add(std::uint32_t user, const SparseRow<double>& row) {
+//       for (const double rating : row.values) sum += rating * rating;
+//     }
+//     void Merge(const Squares& other) { sum += other.sum; }
+//   };
+//   RETURN_IF_FAILED(ratings.Run(pool, squares));
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <numeric>
+#include <span>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "host/api/interruption.h"
+#include "scan/pieces.h"
+#include "workers/pool.h"
+
+namespace zolt {
+
+// Where it only counts which pairs there are.
+struct NoValue {
+  NoValue& operator+=(const NoValue&) { return *this; }
+};
+
+template <typename Value>
+struct SparseEntry {
+  std::uint32_t row, column;
+  [[no_unique_address]] Value value;
+};
+
+template <typename Value>
+struct SparseRow {
+  std::span<const std::uint32_t> columns;  // ascending
+  std::span<const Value> values;           // of these columns; none for NoValue
+};
+
+template <typename Value = double>
+class SparseMatrix {
+  static_assert(std::is_trivially_copyable_v<Value>);
+
+ public:
+  using Entry = SparseEntry<Value>;
+
+  std::uint32_t Rows() const { return static_cast<std::uint32_t>(begins.size() - 1); }
+  std::uint32_t Columns() const { return columnCount; }
+  std::size_t Entries() const { return begins.back(); }
+  SparseRow<Value> operator[](std::uint32_t row) const {
+    const std::size_t begin = begins[row], size = begins[row + 1] - begin;
+    const std::span<const std::uint32_t> its(columns.get() + begin, size);
+    if constexpr (!kHasValues) return {its, {}};
+    return {its, {values.get() + begin, size}};
+  }
+
+  // From entries in any order; those beyond the rows and columns are left out, such as keys without a number.
+  // `merge(value, next)` joins those of the same place, in the order of the lists.
+  template <typename Merge>
+  Status Make(WorkerPool& pool, std::span<const std::vector<Entry>> lists, std::uint32_t rows,
+              std::uint32_t itsColumns, Merge merge) {
+    const auto visit = [&](std::size_t list, auto use) {
+      for (const Entry& entry : lists[list]) {
+        if (entry.row < rows && entry.column < itsColumns) use(entry);
+      }
+    };
+    return Sort(pool, lists.size(), visit, rows, itsColumns, merge);
+  }
+  // Adds them.
+  Status Make(WorkerPool& pool, std::span<const std::vector<Entry>> lists, std::uint32_t rows,
+              std::uint32_t itsColumns) {
+    return Make(pool, lists, rows, itsColumns, [](Value& sum, const Value& next) { sum += next; });
+  }
+
+  Status Transpose(WorkerPool& pool, SparseMatrix& made) const {
+    const std::vector<std::uint32_t> pieces = Cut();
+    const auto visit = [&](std::size_t piece, auto use) {
+      for (std::uint32_t row = pieces[piece]; row < pieces[piece + 1]; ++row) {
+        for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
+          use(Entry{columns[i], row, ValueAt(i)});
+        }
+      }
+    };
+    return made.Sort(pool, pieces.size() - 1, visit, columnCount, Rows(), [](Value&, const Value&) {});
+  }
+
+  // A pass over the rows. Results don't depend on the number of workers.
+  template <typename Accumulator>
+  Status Run(WorkerPool& pool, Accumulator& total) const {
+    const std::vector<std::uint32_t> pieces = Cut();
+    return RunPieces(pool, pieces.size() - 1, total,
+                     [&](Worker& worker, std::size_t piece, Accumulator& part) -> Status {
+                       for (std::uint32_t row = pieces[piece]; row < pieces[piece + 1]; ++row) {
+                         if (row % kRowsBetweenQuestions == 0 && worker.MustStop()) return {};
+                         part.Add(row, (*this)[row]);
+                       }
+                       return {};
+                     });
+  }
+  // Calls use(number, row) for each, on all workers.
+  template <typename Use>
+  Status ForEachRow(WorkerPool& pool, Use use) const {
+    struct Each {
+      const Use& use;
+      void Add(std::uint32_t number, const SparseRow<Value>& row) { use(number, row); }
+      void Merge(const Each&) {}
+    } each{use};
+    return Run(pool, each);
+  }
+
+  // `product` = this matrix times `factor`, which has a row for each column here. Both are dense, with
+  // `width` numbers in a row.
+  Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product) const {
+    return ForEachRow(pool, [=](std::uint32_t number, const SparseRow<Value>& row) {
+      double* const sums = product + number * width;
+      std::fill_n(sums, width, 0.0);
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        const double* const other = factor + row.columns[i] * width;
+        double value = 1;
+        if constexpr (kHasValues) value = static_cast<double>(row.values[i]);
+        for (std::size_t k = 0; k < width; ++k) sums[k] += value * other[k];
+      }
+    });
+  }
+
+ private:
+  static constexpr bool kHasValues = !std::is_empty_v<Value>;
+  static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
+
+  Value ValueAt(std::size_t entry) const { return kHasValues ? values[entry] : Value(); }
+  // Where pieces of the rows begin that have about as many entries each, then the end.
+  std::vector<std::uint32_t> Cut() const;
+  // `visit(list, use)` shows all entries of a list.
+  template <typename Visit, typename Merge>
+  Status Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows, std::uint32_t itsColumns,
+              Merge merge);
+  // The entries of some rows from `first` on, in order and each place once, at the beginning of `entries`.
+  // The number of those in each row goes into `sizes`.
+  template <typename Merge>
+  static void SortRows(std::span<Entry> entries, std::uint32_t first, std::span<std::size_t> sizes,
+                       Merge merge);
+
+  std::uint32_t columnCount = 0;
+  std::vector<std::size_t> begins{0};  // of the rows, then the end
+  std::unique_ptr<std::uint32_t[]> columns;
+  std::unique_ptr<Value[]> values;
+};
+
+template <typename Value>
+std::vector<std::uint32_t> SparseMatrix<Value>::Cut() const {
+  constexpr std::size_t kMostPieces = 256, kWorthAPiece = 4096;  // entries and rows
+  const std::size_t work = Entries() + Rows();
+  const std::size_t pieces = std::clamp(work / kWorthAPiece, std::size_t{1}, kMostPieces);
+  std::vector<std::uint32_t> cuts{0};
+  for (std::size_t i = 1; i < pieces; ++i) {
+    std::uint32_t begin = cuts.back(), end = Rows();
+    while (begin < end) {
+      const std::uint32_t middle = begin + (end - begin) / 2;
+      begins[middle] + middle < work* i / pieces ? begin = middle + 1 : end = middle;
+    }
+    cuts.push_back(begin);
+  }
+  cuts.push_back(Rows());
+  return cuts;
+}
+
+template <typename Value>
+template <typename Visit, typename Merge>
+Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows,
+                                 std::uint32_t itsColumns, Merge merge) {
+  constexpr int kBitsOfRange = 10;
+  const int shift = std::max(static_cast<int>(std::bit_width(rows)) - kBitsOfRange, 0);
+  const std::size_t ranges = (std::size_t{rows} >> shift) + 1;
+
+  // First into ranges of rows, each of which is one worker's then.
+  std::vector<std::vector<std::size_t>> places(lists);  // where each list has its entries of each range
+  RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
+    places[list].resize(ranges);
+    visit(list, [&, counts = places[list].data()](const Entry& entry) { ++counts[entry.row >> shift]; });
+    return Status();
+  }));
+  std::vector<std::size_t> edges;
+  std::size_t count = 0;
+  for (std::size_t range = 0; range < ranges; ++range) {
+    edges.push_back(count);
+    for (std::vector<std::size_t>& its : places) count += std::exchange(its[range], count);
+  }
+  edges.push_back(count);
+  CheckInterruption(count * (sizeof(Entry) + sizeof(std::uint32_t) + sizeof(Value)));
+  const auto entries = std::make_unique_for_overwrite<Entry[]>(count);
+  RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
+    visit(list, [&, next = places[list].data()](const Entry& entry) {
+      entries[next[entry.row >> shift]++] = entry;
+    });
+    return Status();
+  }));
+
+  std::vector<std::size_t> ends(std::size_t{rows} + 1);
+  const std::size_t jobs = count / 4096;
+  RETURN_IF_FAILED(RunJobs(pool, ranges, jobs, [&](std::size_t range) {
+    const std::size_t first = range << shift, last = std::min<std::size_t>((range + 1) << shift, rows);
+    if (first < last) {
+      SortRows({&entries[edges[range]], edges[range + 1] - edges[range]}, static_cast<std::uint32_t>(first),
+               std::span(ends).subspan(first + 1, last - first), merge);
+    }
+    return Status();
+  }));
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+
+  auto itsColumn = std::make_unique_for_overwrite<std::uint32_t[]>(ends.back());
+  auto itsValue = std::make_unique_for_overwrite<Value[]>(kHasValues ? ends.back() : 0);
+  RETURN_IF_FAILED(RunJobs(pool, ranges, jobs, [&](std::size_t range) {
+    const std::size_t first = range << shift, last = std::min<std::size_t>((range + 1) << shift, rows);
+    const Entry* entry = &entries[edges[range]];
+    for (std::size_t i = ends[std::min<std::size_t>(first, rows)]; i < ends[last]; ++i, ++entry) {
+      itsColumn[i] = entry->column;
+      if constexpr (kHasValues) itsValue[i] = entry->value;
+    }
+    return Status();
+  }));
+  columnCount = itsColumns;
+  begins = std::move(ends);
+  columns = std::move(itsColumn);
+  values = std::move(itsValue);
+  return {};
+}
+
+template <typename Value>
+template <typename Merge>
+void SparseMatrix<Value>::SortRows(std::span<Entry> entries, std::uint32_t first,
+                                   std::span<std::size_t> sizes, Merge merge) {
+  std::vector<std::size_t> ends(sizes.size() + 1);
+  for (const Entry& entry : entries) ++ends[entry.row - first + 1];
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  const auto sorted = std::make_unique_for_overwrite<Entry[]>(entries.size());
+  for (const Entry& entry : entries) sorted[ends[entry.row - first]++] = entry;
+  std::size_t begin = 0, size = 0;
+  for (std::size_t row = 0; row < sizes.size(); begin = ends[row++]) {
+    const std::span<Entry> its(&sorted[begin], ends[row] - begin);
+    if (!std::ranges::is_sorted(its, {}, &Entry::column)) std::ranges::stable_sort(its, {}, &Entry::column);
+    const std::size_t before = size;
+    for (const Entry& entry : its) {
+      if (size > before && entries[size - 1].column == entry.column) {
+        merge(entries[size - 1].value, entry.value);
+      } else {
+        entries[size++] = entry;
+      }
+    }
+    sizes[row] = size - before;
+  }
+}
+
+}  // namespace zolt

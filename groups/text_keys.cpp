@@ -1,0 +1,53 @@
+#include "groups/text_keys.h"
+
+#include <algorithm>
+
+#include "groups/bytes.h"
+#include "host/api/interruption.h"
+#include "host/api/language.h"
+
+namespace zolt {
+
+bool operator<(const TextKey& a, const TextKey& b) {
+  const int difference = CompareBytes(a.text, b.text);
+  if (difference != 0) return difference < 0;
+  return a.text.size() != b.text.size() ? a.text.size() < b.text.size() : a.kind < b.kind;
+}
+
+std::uint32_t TextKeys::Add(std::uint64_t word, const TextKey& key) {
+  const std::uint64_t begin = ends.empty() ? 0 : ends.back();
+  AskForRoom(texts, texts.size() + key.text.size());
+  AskForRoom(ends, ends.size() + 1);
+  texts.resize(begin);
+  texts.insert(texts.end(), key.text.begin(), key.text.end());
+  const std::uint32_t number = slots.Add(word);
+  ends.push_back(texts.size());
+  kinds.push_back(key.kind);
+  return number;
+}
+
+void TextKeys::Save(std::vector<std::byte>& bytes) const {
+  Append(bytes, kinds);
+  Append(bytes, ends);
+  Append(bytes, texts);
+}
+
+Status TextKeys::Merge(std::span<const std::byte> bytes) {
+  std::vector<std::uint32_t> itsKinds;
+  std::vector<std::uint64_t> itsEnds;
+  const bool isWhole = TakeValue(bytes, itsKinds) && TakeValue(bytes, itsEnds) &&
+                       TakeBytes(bytes, 8).size() && itsEnds.size() == itsKinds.size() &&
+                       std::ranges::is_sorted(itsEnds) &&
+                       (itsEnds.empty() ? 0 : itsEnds.back()) == bytes.size();
+  if (!isWhole) return ZOLT_E_INVALID_OPTION;
+  const std::string_view all(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  std::uint64_t begin = 0;
+  Effort effort;
+  for (std::size_t i = 0; i < itsEnds.size(); begin = itsEnds[i++]) {
+    effort.Spend(10);
+    (void)FindOrAdd({all.substr(begin, itsEnds[i] - begin), itsKinds[i]});
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,113 @@
+// What rows say about pairs of keys, against a plain loop over the same rows.
+#include "groups/key_pairs.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "tables/columns/row_layout.h"
+#include "tests/thread_grid.h"
+
+namespace zolt {
+namespace {
+
+constexpr ValuePlace kUser{.isText = true, .offset = 0, .length = 8}, kItem{.offset = 8},
+    kRating{.offset = 16};
+const PairColumns kPairs{{.place = kUser, .width = 8}, {.place = kItem}, kRating};
+
+using Ratings = std::map<std::pair<std::string, std::string>, double>;
+
+std::string UserText(unsigned user) { return user % 50 ? "u" + std::to_string(user) : ""; }  // some are blank
+std::string ItemText(unsigned item) { return std::to_string(item); }
+
+class KeyPairsTest : public testing::Test {
+ protected:
+  // The ratings that processes with so many rows each agree on, from all that have some.
+  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool isShared) {
+    const auto members = static_cast<int>(rowsOf.size());
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
+    std::vector<Ratings> expected(rowsOf.size()), found(rowsOf.size());
+    std::vector<std::vector<std::string>> users(rowsOf.size());
+    std::vector<std::jthread> threads;
+    for (int rank = 0; rank < members; ++rank) {
+      threads.emplace_back([&, rank, place = static_cast<std::size_t>(rank)] {
+        ThreadCommunicator grid(group, rank);
+        WorkerPool pool(cache, workers);
+        const auto file = Write(rowsOf[place], static_cast<unsigned>(rank), expected[place]);
+        PairColumns columns = kPairs;
+        columns.shareKeys = isShared;
+        KeyPairs<double> pairs(pool);
+        const auto add = [](double& sum, double next) { sum += next; };
+        ASSERT_TRUE(pairs.Read(grid, RowSource{file.get()}, columns, where, add).Ok());
+        for (std::uint32_t row = 0; row < pairs.matrix.Rows(); ++row) {
+          const std::string user(pairs.rows->All()[row].text);
+          users[place].push_back(user);
+          const auto [items, values] = pairs.matrix[row];
+          for (std::size_t i = 0; i < items.size(); ++i) {
+            found[place][{user, std::string(TrimLeft(pairs.columns->All()[items[i]].text))}] = values[i];
+          }
+        }
+      });
+    }
+    threads.clear();
+    Ratings all, together;
+    for (const Ratings& its : expected) {
+      for (const auto& [pair, rating] : its) all[pair] += rating;
+    }
+    std::size_t count = 0;
+    for (const Ratings& its : found) {
+      together.insert(its.begin(), its.end());
+      count += its.size();
+    }
+    EXPECT_EQ(together, all);
+    EXPECT_EQ(count, all.size());  // nothing is in two processes
+    if (where == GroupsAt::General) {
+      EXPECT_EQ(found.back(), all);
+    }
+    for (const auto& its : users) EXPECT_EQ(its, users.front());
+  }
+
+ private:
+  static std::string_view TrimLeft(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+  }
+  std::unique_ptr<TableFile> Write(int count, unsigned seed, Ratings& expected) {
+    if (count == 0) return nullptr;
+    RowLayout layout;
+    layout.AddChrVar(U"user", 8);
+    layout.AddNumVar(U"item");
+    layout.AddNumVar(U"rating");
+    static const MemoryLimit noLimit{0, 0};
+    auto file = std::make_unique<TableFile>(layout.RowLength(), noLimit);
+    RowWriter writer(layout);
+    std::mt19937 random(seed);
+    for (int i = 0; i < count; ++i) {
+      const unsigned user = random() % 1000, item = random() % 70, rating = random() % 5;
+      writer.Add(UserText(user)).Add(static_cast<double>(item)).Add(static_cast<double>(rating));
+      if (!UserText(user).empty()) expected[{UserText(user), ItemText(item)}] += rating;
+    }
+    EXPECT_TRUE(file->AddBufToFile(writer.Take()).Ok());
+    return file;
+  }
+
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache cache{*host};
+};
+
+TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
+  for (const bool isShared : {false, true}) {
+    Compare({20'000}, 3, GroupsAt::General, isShared);
+    Compare({0}, 1, GroupsAt::General, isShared);
+    for (const GroupsAt where : {GroupsAt::General, GroupsAt::TheirOwner}) {
+      Compare({9000, 0}, 2, where, isShared);
+      Compare({9000, 0, 3, 5000, 0}, 3, where, isShared);
+      Compare({0, 0, 0}, 1, where, isShared);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,122 @@
+// Sparse matrices against dense ones.
+#include "groups/sparse_matrix.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <random>
+
+#include "host/api/kernel.h"
+
+namespace zolt {
+namespace {
+
+using Dense = std::map<std::pair<std::uint32_t, std::uint32_t>, double>;
+
+Dense ToDense(const SparseMatrix<double>& matrix) {
+  Dense all;
+  for (std::uint32_t row = 0; row < matrix.Rows(); ++row) {
+    const auto [columns, values] = matrix[row];
+    EXPECT_TRUE(std::ranges::is_sorted(columns));
+    for (std::size_t i = 0; i < columns.size(); ++i) all[{row, columns[i]}] = values[i];
+  }
+  EXPECT_EQ(all.size(), matrix.Entries());
+  return all;
+}
+
+class SparseMatrixTest : public testing::Test {
+ protected:
+  // Some entries have no row or no column here.
+  std::vector<std::vector<SparseEntry<double>>> Random(std::uint32_t rows, std::uint32_t columns, int count) {
+    std::mt19937 random(3);
+    std::vector<std::vector<SparseEntry<double>>> lists(7);
+    for (int i = 0; i < count; ++i) {
+      const std::uint32_t row = i % 11 == 5 ? 0xFFFFFFFF : random() % (rows + 1);
+      const std::uint32_t column = i % 13 == 5 ? 0xFFFFFFFF : random() % (columns + 1);
+      lists[static_cast<std::size_t>(i) * 5 / static_cast<std::size_t>(count)].push_back(
+          {row, column, static_cast<double>(i)});
+    }
+    return lists;
+  }
+
+  std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache cache{*host};
+  WorkerPool pool{cache, 4};
+};
+
+TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
+  struct Case {
+    std::uint32_t rows, columns;
+    int count;
+  };
+  for (const auto& [rows, columns, count] : {Case{0, 0, 0}, Case{1, 1, 5}, Case{3, 400, 2000},
+                                             Case{5000, 7, 60'000}, Case{300'000, 90'000, 50'000}}) {
+    const auto lists = Random(rows, columns, count);
+    Dense sums, last, transposed;
+    for (const auto& list : lists) {
+      for (const auto& [row, column, value] : list) {
+        if (row >= rows || column >= columns) continue;
+        sums[{row, column}] += value;
+        last[{row, column}] = value;
+        transposed[{column, row}] += value;
+      }
+    }
+    SparseMatrix<double> matrix, other;
+    ASSERT_TRUE(matrix.Make(pool, lists, rows, columns).Ok());
+    EXPECT_EQ(matrix.Rows(), rows);
+    EXPECT_EQ(matrix.Columns(), columns);
+    EXPECT_EQ(ToDense(matrix), sums);
+    ASSERT_TRUE(matrix.Transpose(pool, other).Ok());
+    EXPECT_EQ(other.Rows(), columns);
+    EXPECT_EQ(ToDense(other), transposed);
+    ASSERT_TRUE(other.Make(pool, lists, rows, columns, [](double& mine, double next) { mine = next; }).Ok());
+    EXPECT_EQ(ToDense(other), last);
+  }
+}
+
+TEST_F(SparseMatrixTest, IsMultipliedByDenseOnes) {
+  constexpr std::uint32_t kRows = 900, kColumns = 500;
+  constexpr std::size_t kWidth = 3;
+  SparseMatrix<double> matrix;
+  ASSERT_TRUE(matrix.Make(pool, Random(kRows, kColumns, 40'000), kRows, kColumns).Ok());
+  std::vector<double> factor, product(kRows * kWidth, 5), expected(kRows * kWidth);
+  for (std::size_t i = 0; i < kColumns * kWidth; ++i) factor.push_back(static_cast<double>(i % 17));
+  for (const auto& [place, value] : ToDense(matrix)) {
+    for (std::size_t k = 0; k < kWidth; ++k) {
+      expected[place.first * kWidth + k] += value * factor[place.second * kWidth + k];
+    }
+  }
+  ASSERT_TRUE(matrix.Multiply(pool, factor.data(), kWidth, product.data()).Ok());
+  EXPECT_EQ(product, expected);  // whole numbers
+}
+
+struct Count {
+  std::size_t entries = 0, last = 0;
+  bool isInOrder = true;
+  void Add(std::uint32_t row, const SparseRow<NoValue>& its) {
+    isInOrder &= row >= last;
+    last = row;
+    entries += its.columns.size();
+  }
+  void Merge(const Count& other) {
+    isInOrder &= other.isInOrder && other.last >= last;
+    last = other.last;
+    entries += other.entries;
+  }
+};
+
+TEST_F(SparseMatrixTest, NeedsNoValues) {
+  std::vector<std::vector<SparseEntry<NoValue>>> edges(2);
+  for (std::uint32_t i = 0; i < 20'000; ++i) edges[i % 2].push_back({i / 2, i / 4 * 4, {}});
+  EXPECT_EQ(sizeof edges[0][0], 8);
+  SparseMatrix<NoValue> matrix;
+  ASSERT_TRUE(matrix.Make(pool, edges, 10'000, 20'000).Ok());
+  EXPECT_THAT(matrix[3].columns, testing::ElementsAre(4));
+  Count count;
+  ASSERT_TRUE(matrix.Run(pool, count).Ok());
+  EXPECT_EQ(count.entries, 10'000u);
+  EXPECT_TRUE(count.isInOrder);
+}
+
+}  // namespace
+}  // namespace zolt

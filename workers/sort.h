@@ -1,0 +1,33 @@
+// Sorts on all workers: each of them a piece, then neighbours are merged.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "workers/pool.h"
+
+namespace zolt {
+
+// Items that are equal come in any order.
+template <typename Item, typename IsBefore>
+Status SortOnWorkers(WorkerPool& pool, std::vector<Item>& items, IsBefore isBefore) {
+  constexpr std::size_t kWorthAWorker = 16384;  // items
+  const std::size_t pieces = std::clamp(items.size() / kWorthAWorker, std::size_t{1}, pool.Size());
+  const auto edge = [&](std::size_t i) {
+    return items.begin() + static_cast<std::ptrdiff_t>(items.size() * std::min(i, pieces) / pieces);
+  };
+  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t i) {
+    std::sort(edge(i), edge(i + 1), isBefore);
+    return Status();
+  }));
+  for (std::size_t step = 1; step < pieces; step *= 2) {
+    RETURN_IF_FAILED(RunJobs(pool, (pieces + 2 * step - 1) / (2 * step), pieces, [&](std::size_t i) {
+      const std::size_t first = 2 * step * i;
+      std::inplace_merge(edge(first), edge(first + step), edge(first + 2 * step), isBefore);
+      return Status();
+    }));
+  }
+  return {};
+}
+
+}  // namespace zolt
