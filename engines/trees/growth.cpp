@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "numeric/random/hash.h"
 #include "numeric/random/stream.h"
 #include "numeric/random/variates.h"
 #include "request/tables.h"
@@ -13,22 +14,65 @@ namespace {
 
 constexpr double kLeastClassGain = 1.110223024625157e-12;
 
-// A stream with a seed of its own, from which all processes draw the same, or each something else.
+// A stream with a seed of its own, from which all processes draw the same.
 class TreeRandom {
  public:
-  TreeRandom(std::uint64_t seed, std::uint64_t key, int thread) {
+  TreeRandom(std::uint64_t seed, std::uint64_t key, std::uint64_t thread) {
     stream.seed = seed;
     stream.key = key;
-    stream.thread = static_cast<std::uint64_t>(thread);
+    stream.thread = thread;
     (void)zmrsrnd(&stream);
   }
   double Next() { return GetOneVariateUNIFORM(&stream); }
   std::size_t Below(std::size_t count) {
     return std::min(static_cast<std::size_t>(Next() * static_cast<double>(count)), count - 1);
   }
+  // How many of `draws` from `all` rows fall among the first `some`.
+  std::size_t Share(std::size_t draws, std::size_t some, std::size_t all) {
+    if (some == all || draws == 0) return draws;
+    const double share = static_cast<double>(some) / static_cast<double>(all);
+    return static_cast<std::size_t>(GetOneVariateBINOMIAL(&stream, static_cast<std::int64_t>(draws), share));
+  }
 
  private:
   MRStruct stream{};
+};
+
+// Rows that are drawn with replacement, from those of all processes. These are drawn from block by block, so
+// that nobody keeps more than a block in mind.
+class RowDraws {
+ public:
+  RowDraws(double fraction, std::size_t rows, std::uint64_t itsSeed)
+      : all(rows), seed(itsSeed), shares(seed, 0, 0) {
+    left = static_cast<std::size_t>(fraction * static_cast<double>(all));
+    if (left == 0) left = all;
+  }
+
+  // How often a row was drawn. Later calls ask for later rows.
+  std::uint8_t Of(std::uint64_t row) {
+    while (row >= begin + times.size()) DrawNext();
+    return times[row - begin];
+  }
+
+ private:
+  static constexpr std::size_t kBlock = 1 << 16;
+
+  void DrawNext() {
+    begin += times.size();
+    times.assign(std::min(kBlock, all - begin), 0);
+    const std::size_t draws = shares.Share(left, times.size(), all - begin);
+    left -= draws;
+    // Each process draws for all of them, so a stream would take too long.
+    const std::uint64_t key = fmix64(seed ^ fmix64(begin + 1));
+    for (std::size_t i = 0; i < draws; ++i) ++times[(fmix64(key + i) >> 32) * times.size() >> 32];
+  }
+
+  const std::size_t all;
+  const std::uint64_t seed;
+  TreeRandom shares;
+  std::size_t left;
+  std::size_t begin = 0;
+  std::vector<std::uint8_t> times{};  // of the rows of a block
 };
 
 // The rows of one piece that are still in open nodes.
@@ -54,7 +98,7 @@ class TreeGrower {
       pieces[i].drawn.assign(pieces[i].rows.size(), 1);
     }
   }
-  void DrawRows(const ForestRules& forest, std::uint64_t seed, int process, DrawnRows& bits);
+  void DrawRows(const ForestRules& forest, std::uint64_t seed, DrawnRows& bits);
   void DrawColumns(const ForestRules& itsForest, std::uint64_t seed) {
     forest = &itsForest;
     random.emplace(seed, 1, 0);
@@ -121,25 +165,23 @@ class TreeGrower {
   std::int32_t level = 1;
 };
 
-void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, int process,
-                          DrawnRows& bits) {
-  const std::size_t count = coded.Size();
-  std::vector<std::uint8_t> times(count);
-  TreeRandom stream(seed, 0, process);
-  const auto wanted = static_cast<std::size_t>(rulesOfForest.fraction * static_cast<double>(count));
-  for (std::size_t left = wanted > 0 ? wanted : count; left > 0; --left) ++times[stream.Below(count)];
-  const std::uint8_t* ofPiece = times.data();
+void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, DrawnRows& bits) {
+  std::vector<std::vector<std::uint8_t>> times;
+  for (const CodedPiece& piece : coded.pieces) times.emplace_back(piece.rows);
+  RowDraws draws(rulesOfForest.fraction, coded.all, seed);
+  for (const std::vector<RowNumber>& rows : coded.numbers) {
+    for (const RowNumber& row : rows) times[row.piece][row.row] = draws.Of(row.number);
+  }
   for (std::size_t i = 0; i < pieces.size(); ++i) {
     const std::size_t size = coded.pieces[i].rows;
     std::vector<std::uint64_t>& known = bits.emplace_back(size / 64 + 1);
     for (std::uint32_t row = 0; row < size; ++row) {
-      if (ofPiece[row] == 0) continue;
+      if (times[i][row] == 0) continue;
       known[row / 64] |= std::uint64_t{1} << row % 64;
       pieces[i].rows.push_back(row);
-      pieces[i].drawn.push_back(ofPiece[row]);
+      pieces[i].drawn.push_back(times[i][row]);
     }
     pieces[i].places.assign(pieces[i].rows.size(), 0);
-    ofPiece += size;
   }
 }
 
@@ -516,7 +558,7 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
   });
 }
 
-Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
                          const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
                          std::vector<DrawnRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
@@ -526,6 +568,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, const Co
   const std::size_t parts = std::max(rows.pieces.size() / count, std::size_t{1});
   trees.resize(count);
   drawn.resize(forest.fraction > 0 ? count : 0);
+  if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
   for (std::size_t begin = 0; begin < count; begin += together) {
     const std::size_t size = std::min(together, count - begin);
     std::vector<TreeGrower> growing;
@@ -536,7 +579,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, const Co
         if (drawn.empty() || rows.Size() == 0) {
           growing[i].TakeAllRows();
         } else {
-          growing[i].DrawRows(forest, seed, ccx.Grid().Rank(), drawn[begin + i]);
+          growing[i].DrawRows(forest, seed, drawn[begin + i]);
         }
         growing[i].DrawColumns(forest, seed);
         return Status();

@@ -68,8 +68,9 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
 // Which rows of each piece a tree was grown from, bit by bit. Without any: from all.
 using DrawnRows = std::vector<std::vector<std::uint64_t>>;
 
-// Grows many trees, each from rows of its own. Collective.
-Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
+// Grows many trees, each from rows of its own. The same seed gives the same forest on any number of
+// processes, for which the rows get numbers. Collective.
+Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
                          const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
                          std::vector<DrawnRows>& drawn);
 

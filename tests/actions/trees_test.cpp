@@ -821,6 +821,40 @@ TEST_P(TreesTest, RowsEndInTheSameLeavesWhereverTheyAre) {
   EXPECT_EQ(leaves[0], leaves[1]);
 }
 
+// Among them rows that are alike, as many as make their draws a matter of several steps.
+TEST_P(TreesTest, ForestsAreTheSameOnAnyNumberOfProcesses) {
+  std::mt19937 random(13);
+  Column a{U"a", {}}, b{U"b", {}}, y{U"y", {}};
+  for (int i = 0; i < 70'000; ++i) {
+    a.values.push_back(static_cast<double>(random() % 20));
+    b.values.push_back(static_cast<double>(random() % 1000));
+    y.values.push_back(std::floor(a.values.back() / 4 + b.values.back() / 250) + random() % 2);
+  }
+  const ServerProgram alone;
+  for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
+    std::vector<double> found[2];
+    for (std::vector<double>& ofServer : found) {
+      const ServerAddress server = &ofServer == found ? address : alone.Address();
+      if (flags == 0) Upload(server, "T", {}, {a, b, y});
+      TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}, .nominal = {U"a"}};
+      wish.parameters.treeFlag = flags;
+      wish.parameters.bins = 10;
+      wish.forest.nTree = 3;
+      wish.forest.seed = 21;
+      wish.forest.flags = RandomForestOptions::kTreeInfo;
+      for (const QJTable& table : AskForest(server, {"T"}, wish).tables) {
+        for (const QJTabColumn& column : table.Columns()) {
+          ofServer.insert(ofServer.end(), column.Numbers().begin(), column.Numbers().end());
+        }
+      }
+    }
+    ASSERT_EQ(found[0].size(), found[1].size());
+    for (std::size_t i = 0; i < found[0].size(); ++i) {
+      EXPECT_NEAR(found[0][i], found[1][i], 1e-12 * std::abs(found[1][i])) << flags << ' ' << i;
+    }
+  }
+}
+
 TEST_P(TreesTest, AnySeedWillDo) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
   std::mt19937 random(2);

@@ -1,0 +1,181 @@
+// Numbers for coded rows that follow from what they have, so that whoever draws by them draws the same rows
+// wherever these are.
+#include <algorithm>
+#include <bit>
+#include <compare>
+#include <numeric>
+
+#include "engines/trees/coded_rows.h"
+#include "groups/bytes.h"
+#include "groups/over_grid.h"
+#include "numeric/random/hash.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+// Hashes of what a row has. Its place follows from the columns that tell about the target, so that trees for
+// another one are grown from the same rows. Rows with the same key can stand for each other.
+struct RowKey {
+  std::uint64_t inputs, target;
+  auto operator<=>(const RowKey&) const = default;
+};
+
+struct KeyedRow {
+  RowKey key;
+  std::uint32_t piece, row;
+};
+
+// How many rows of a process have a key.
+struct KeyCount {
+  RowKey key;
+  std::uint64_t rows;
+};
+
+class RowNumberer {
+ public:
+  RowNumberer(RequestContext& request, std::size_t itsTarget, CodedRows& rows)
+      : ccx(request), target(itsTarget), coded(rows) {}
+
+  Status Run() {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return SortRows(); }));
+    std::vector<double> sizes;
+    for (const std::vector<KeyedRow>& range : ranges) sizes.push_back(static_cast<double>(range.size()));
+    AddOverGrid(ccx.Grid(), sizes);
+    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(FindPlaces());
+    return Agreed(ccx, [&] { return Number(sizes); });
+  }
+
+ private:
+  static constexpr std::size_t kRanges = 256;  // of keys
+  using Ranges = std::vector<std::vector<KeyedRow>>;
+
+  template <typename Code>
+  void FindKeys(const std::vector<Code>& codes, std::uint32_t number, Ranges& found) const {
+    const CodedPiece& piece = coded.pieces[number];
+    std::vector<std::uint32_t> row(coded.columns);
+    const std::string_view bytes(reinterpret_cast<const char*>(row.data()), row.size() * sizeof row[0]);
+    for (std::uint32_t i = 0; i < piece.rows; ++i) {
+      std::copy_n(&codes[i * row.size()], row.size(), row.begin());
+      RowKey key{.inputs = 0, .target = std::exchange(row[target], 0)};
+      if (!piece.target.empty()) key.target = std::bit_cast<std::uint64_t>(piece.target[i]);
+      key.inputs = fmix64(HashOfKey(bytes, 0));
+      found[key.inputs / (~std::uint64_t{0} / kRanges + 1)].push_back({key, number, i});
+    }
+  }
+  Status SortRows() {
+    constexpr std::size_t kBytes = 2 * sizeof(KeyedRow) + sizeof(KeyCount) + sizeof(RowNumber);
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(coded.Size() * kBytes)));
+    std::vector<Ranges> found(coded.pieces.size(), Ranges(kRanges));
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), found.size(), found.size(), [&](std::size_t i) {
+      const auto number = static_cast<std::uint32_t>(i);
+      std::visit([&](const auto& codes) { FindKeys(codes, number, found[i]); }, coded.pieces[i].codes);
+      return Status();
+    }));
+    return RunJobs(ccx.Workers(), kRanges, kRanges, [&](std::size_t i) {
+      for (Ranges& ofPiece : found) {
+        ranges[i].insert(ranges[i].end(), ofPiece[i].begin(), ofPiece[i].end());
+        ofPiece[i] = {};
+      }
+      std::ranges::sort(ranges[i], {}, &KeyedRow::key);
+      return Status();
+    });
+  }
+
+  static std::vector<KeyCount> Count(const std::vector<KeyedRow>& rows) {
+    std::vector<KeyCount> counts;
+    for (const KeyedRow& row : rows) {
+      if (counts.empty() || counts.back().key != row.key) counts.push_back({row.key, 0});
+      ++counts.back().rows;
+    }
+    return counts;
+  }
+
+  // One process finds out for each range where the rows of the others stand in it: those with the same key in
+  // the order of the processes.
+  Status FindPlaces() {
+    Communicator& grid = ccx.Grid();
+    const auto members = static_cast<std::size_t>(grid.Size());
+    PartitionMail questions, answers;
+    questions.out.resize(members);
+    answers.out.resize(members);
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      for (std::size_t i = 0; i < kRanges; ++i) {
+        if (ranges[i].empty()) continue;
+        std::vector<std::byte>& bytes = questions.out[i % members].emplace_back(i).bytes;
+        Append(bytes, grid.Rank());
+        Append(bytes, Count(ranges[i]));
+      }
+      return Status();
+    }));
+    RETURN_IF_FAILED(questions.Exchange(grid, kRanges));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      for (std::size_t i = 0; i < kRanges; ++i) Answer(i, questions.in[i], answers);
+      return Status();
+    }));
+    RETURN_IF_FAILED(answers.Exchange(grid, kRanges));
+    return Agreed(ccx, [&] {
+      places.resize(kRanges);
+      for (std::size_t i = 0; i < kRanges; ++i) {
+        for (std::span<const std::byte> bytes : answers.in[i]) {
+          if (!TakeValue(bytes, places[i])) return ZOLT_E_INVALID_OPTION;
+        }
+      }
+      return Status();
+    });
+  }
+  static void Answer(std::size_t range, std::span<std::span<const std::byte>> questions,
+                     PartitionMail& answers) {
+    struct Asked {
+      KeyCount count;
+      std::uint64_t* place;
+    };
+    std::vector<std::vector<std::uint64_t>> found(questions.size());
+    std::vector<int> askers(questions.size());
+    std::vector<Asked> asked;
+    for (std::size_t i = 0; i < questions.size(); ++i) {
+      std::vector<KeyCount> counts;
+      (void)(TakeValue(questions[i], askers[i]) && TakeValue(questions[i], counts));  // as they were sent
+      found[i].resize(counts.size());
+      for (std::size_t k = 0; k < counts.size(); ++k) asked.push_back({counts[k], &found[i][k]});
+    }
+    std::ranges::stable_sort(asked, {}, [](const Asked& each) { return each.count.key; });
+    std::uint64_t next = 0;
+    for (const Asked& each : asked) *each.place = std::exchange(next, next + each.count.rows);
+    for (std::size_t i = 0; i < questions.size(); ++i) {
+      Append(answers.out[static_cast<std::size_t>(askers[i])].emplace_back(range).bytes, found[i]);
+    }
+  }
+
+  Status Number(std::span<const double> sizes) {
+    std::vector<std::uint64_t> begins{0};
+    for (const double size : sizes) begins.push_back(begins.back() + static_cast<std::uint64_t>(size));
+    coded.all = begins.back();
+    coded.numbers.resize(kRanges);
+    return RunJobs(ccx.Workers(), kRanges, kRanges, [&](std::size_t i) {
+      const std::vector<KeyedRow> rows = std::move(ranges[i]);
+      std::uint64_t next = begins[i];
+      std::size_t key = 0;
+      for (std::size_t row = 0; row < rows.size(); ++row) {
+        const bool isNew = row == 0 || rows[row].key != rows[row - 1].key;
+        if (isNew && !places.empty()) next = begins[i] + places[i][key++];
+        coded.numbers[i].push_back({next++, rows[row].piece, rows[row].row});
+      }
+      return Status();
+    });
+  }
+
+  RequestContext& ccx;
+  const std::size_t target;
+  CodedRows& coded;
+  Ranges ranges{kRanges};
+  std::vector<std::vector<std::uint64_t>> places;  // in their range, of the first row with each key
+};
+
+}  // namespace
+
+Status NumberRows(RequestContext& ccx, const TreeDesign& design, CodedRows& coded) {
+  return RowNumberer(ccx, design.target, coded).Run();
+}
+
+}  // namespace zolt
