@@ -11,6 +11,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kWorthAJob = 4096;  // keys
+constexpr std::uint32_t kAhead = 16;      // keys whose places are fetched before they are looked for
 
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
 Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, std::vector<TextKeys>& parts) {
@@ -28,14 +29,13 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, st
     Effort effort;
     for (std::uint32_t number = 0; number < lists[i]->Size(); ++number) {
       effort.Spend(5);
-      const std::uint64_t word = TextKeys::Word((*lists[i])[number]);
+      const std::uint64_t word = TextKeys::WordOf((*lists[i])[number]);
       byPart[i][(word >> 32) * jobs >> 32].push_back({word, number});
     }
     return Status();
   }));
   parts.assign(jobs, {});
   return RunJobs(pool, jobs, jobs, [&](std::size_t part) {
-    constexpr std::size_t kAhead = 16;
     Effort effort;
     for (std::size_t i = 0; i < lists.size(); ++i) {
       const std::vector<Known> known = std::move(byPart[i][part]);
@@ -126,9 +126,10 @@ Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& a
     return a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
   }));
   Effort effort;
-  for (const Entry& entry : entries) {
+  for (std::size_t i = 0; i < entries.size(); ++i) {
     effort.Spend(20);
-    (void)all.Add(TextKeys::Word(keyOf(entry)), keyOf(entry));
+    if (i + kAhead < entries.size()) all.Fetch(TextKeys::WordOf(keyOf(entries[i + kAhead])));
+    (void)all.FindOrAdd(keyOf(entries[i]));
   }
   return {};
 }
@@ -153,6 +154,7 @@ Status SharedKeys::Agree(Communicator& grid) {
       found[i].numbers.resize(mine.Size());
       for (std::uint32_t number = 0; number < mine.Size(); ++number) {
         effort.Spend(10);
+        if (number + kAhead < mine.Size()) all.Fetch(TextKeys::WordOf(mine[number + kAhead]));
         found[i].numbers[number] = all.Find(mine[number]);
       }
       return Status();

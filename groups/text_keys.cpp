@@ -15,15 +15,16 @@ bool operator<(const TextKey& a, const TextKey& b) {
 }
 
 std::uint32_t TextKeys::Add(std::uint64_t word, const TextKey& key) {
-  const std::uint64_t begin = ends.empty() ? 0 : ends.back();
-  AskForRoom(texts, texts.size() + key.text.size());
-  AskForRoom(ends, ends.size() + 1);
+  const std::size_t number = Size(), begin = number == 0 ? 0 : ends[number - 1];
+  AskForRoom(texts, begin + key.text.size());
+  AskForRoom(ends, number + 1);
   texts.resize(begin);
   texts.insert(texts.end(), key.text.begin(), key.text.end());
-  const std::uint32_t number = slots.Add(word);
+  ends.resize(number);
   ends.push_back(texts.size());
+  kinds.resize(number);
   kinds.push_back(key.kind);
-  return number;
+  return words.Add(word, reinterpret_cast<const char*>(&word));  // only now it is there
 }
 
 void TextKeys::Save(std::vector<std::byte>& bytes) const {

@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "host/api/status.h"
-#include "runtime/util/number_slots.h"
 #include "runtime/util/numbering.h"
 
 namespace zolt {
@@ -30,11 +29,11 @@ struct TextKey {
 
 class TextKeys {
  public:
-  static constexpr std::uint32_t kNone = NumberSlots::kNone;
+  static constexpr std::uint32_t kNone = Numbering::kNone;
 
-  std::uint32_t Size() const { return static_cast<std::uint32_t>(kinds.size()); }
+  std::uint32_t Size() const { return static_cast<std::uint32_t>(words.Size()); }
   std::size_t Bytes() const {
-    return slots.Bytes() + texts.capacity() + ends.capacity() * sizeof ends[0] +
+    return words.Bytes() + texts.capacity() + ends.capacity() * sizeof ends[0] +
            kinds.capacity() * sizeof kinds[0];
   }
   TextKey operator[](std::uint32_t number) const {
@@ -42,29 +41,40 @@ class TextKeys {
     return {{texts.data() + begin, ends[number] - begin}, kinds[number]};
   }
 
-  // The same for all TextKeys of this process, and for no other one.
-  static std::uint64_t Word(const TextKey& key) {
-    return HashOfKey(key.text, NumberSlots::Mix(std::uint64_t{key.kind} + 1));
-  }
-  void Fetch(std::uint64_t word) const { slots.Fetch(word); }
+  std::uint32_t Find(const TextKey& key) const { return Find(WordOf(key), key).number; }
+  std::uint32_t FindOrAdd(const TextKey& key) { return FindOrAdd(WordOf(key), key); }
 
-  std::uint32_t Find(std::uint64_t word, const TextKey& key) const {
-    return slots.Find(word, [&](std::uint32_t number) { return (*this)[number] == key; });
+  // Whoever looks for many keys makes their words first, and fetches some ahead.
+  static std::uint64_t WordOf(const TextKey& key) {
+    return HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1));
   }
-  std::uint32_t Find(const TextKey& key) const { return Find(Word(key), key); }
+  void Fetch(std::uint64_t word) const { words.Fetch(word); }
   std::uint32_t FindOrAdd(std::uint64_t word, const TextKey& key) {
-    const std::uint32_t known = Find(word, key);
-    return known != kNone ? known : Add(word, key);
+    const Place place = Find(word, key);
+    return place.number != kNone ? place.number : Add(place.word, key);
   }
-  std::uint32_t FindOrAdd(const TextKey& key) { return FindOrAdd(Word(key), key); }
-  std::uint32_t Add(std::uint64_t word, const TextKey& key);  // that isn't known yet
 
   // As for MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 
  private:
-  NumberSlots slots;
+  // The word under which a key is known, or could be.
+  struct Place {
+    std::uint64_t word;
+    std::uint32_t number;
+  };
+  Place Find(std::uint64_t word, const TextKey& key) const {
+    for (;; ++word) {
+      const std::uint32_t number = words.Find(word, reinterpret_cast<const char*>(&word));
+      if (number == kNone || (*this)[number] == key) return {word, number};
+    }
+  }
+  std::uint32_t Add(std::uint64_t word, const TextKey& key);
+
+  // Each key has the number of its word. Should another key have the same, it takes the next one that is
+  // free.
+  Numbering words{sizeof(std::uint64_t)};
   std::vector<char> texts;  // one behind the other
   std::vector<std::uint64_t> ends;
   std::vector<std::uint32_t> kinds;
