@@ -15,15 +15,13 @@
 #include "server/serve.h"
 #include "tables/columns/row_layout.h"
 #include "tests/marked_file.h"
+#include "tests/test_rows.h"
 
 namespace zolt {
 
 class ActionsTest : public testing::Test {
  protected:
-  struct Column {
-    TextView name;
-    std::vector<double> values;
-  };
+  using Column = TestColumn;
 
   ActionsTest() { UseThreads(2); }
   ~ActionsTest() override { Stop(); }
@@ -47,20 +45,10 @@ class ActionsTest : public testing::Test {
     serving.join();
   }
 
-  // A table with a text column `kind` in front of the given ones.
+  // A table of one block, behind a column `kind` of empty texts.
   void AddTable(const std::string& name, const std::vector<Column>& columns) {
-    RowLayout layout;
-    layout.AddChrVar(U"kind", 3);
-    for (const Column& column : columns) layout.AddNumVar(column.name);
-    std::vector<std::byte> rows(columns.front().values.size() * layout.RowLength(), std::byte{' '});
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      std::byte* value = rows.data() + (*layout.Columns())[i + 1].offset;
-      for (const double number : columns[i].values) {
-        std::memcpy(value, &number, sizeof number);
-        value += layout.RowLength();
-      }
-    }
-    Publish(name, layout, {rows});
+    const TestRows rows(columns);
+    Publish(name, rows.Layout(), {rows.Bytes(0, rows.Count())});
   }
 
   // Marks rows of a table as deleted, by their numbers.
