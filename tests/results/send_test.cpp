@@ -7,8 +7,8 @@
 #include "request/reply.h"
 #include "request/tables.h"
 #include "results/layout.h"
-#include "results/save.h"
 #include "results/send.h"
+#include "results/table_records.h"
 #include "server/serve.h"
 #include "tests/results/failing_memory.h"
 #include "tests/results/local_request.h"
@@ -201,30 +201,16 @@ TEST(Perform, SurvivesAFailedAllocation) {
   EXPECT_GT(answers, 1);
 }
 
-TEST(SaveResultTables, AsBlocksOfATemporaryTable) {
-  LocalRequest request;
-  ServerTable temporary = NewTable(request.instance, "T");
-  temporary.encoding = CreateTranscoder(kLatin1);
+TEST(TableRecords, AreInTheEncodingOfTheirTable) {
   QJTable table = MakeTable(1);
   const RowLayout layout = LayOutRecords(table);
-  temporary.columns = layout.Columns();
-  temporary.file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(request.ccx).Limit());
-  EXPECT_EQ((*temporary.columns)[0].length, 8);
-
-  EXPECT_TRUE(SaveQJTabToTempTbl(request.ccx, table, temporary, -1).Ok());
-  EXPECT_TRUE(SaveQJTabToTempTbl(request.ccx, MakeTable(0), temporary, -1).Ok());
-  QJTable more = MakeTable(0);
-  more.AddRow("longer than the column", kMissing);
-  EXPECT_TRUE(SaveQJTabToTempTbl(request.ccx, more, temporary, -1).Ok());
-
-  ASSERT_EQ(temporary.file->Blocks().size(), 2u);
-  const auto rowOf = [&](std::size_t block) {
-    const auto* const row =
-        reinterpret_cast<const char*>(temporary.file->Blocks()[block].block->stored.data());
-    return std::string(row, 16);
-  };
-  EXPECT_EQ(rowOf(0), std::string("l\xE4ndler ") + std::string(8, '\0'));
-  EXPECT_EQ(rowOf(1).substr(0, 8), "longer t");
+  EXPECT_EQ((*layout.Columns())[0].length, 8);
+  table.AddRow("longer than the column", kMissing);
+  std::string rows(2 * layout.RowLength(), '?');
+  const RecordFormat format{*layout.Columns(), layout.RowLength(), *CreateTranscoder(kLatin1)};
+  WriteRecords(table, 0, 2, format, reinterpret_cast<std::byte*>(rows.data()));
+  EXPECT_EQ(rows.substr(0, 16), std::string("l\xE4ndler ") + std::string(8, '\0'));
+  EXPECT_EQ(rows.substr(16, 8), "longer t");
 }
 
 TEST(ResultLayout, BeginsWithSourceAndKey) {
