@@ -95,9 +95,9 @@ std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Sele
 }
 
 std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std::string& table,
-                                         const Text& column) {
+                                         const Text& column, const Text& where) {
   Connection connection(server);
-  Ask(connection, action::classLevels, {.table = table, .first = column});
+  Ask(connection, action::classLevels, {.table = table, .where = where, .first = column});
   connection.Expect();
   return ReadLevels(connection);
 }

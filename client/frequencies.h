@@ -29,7 +29,7 @@ std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Sele
 
 // Those of class columns over the whole table: of all, or of one that is named; none when that has no levels.
 std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std::string& table,
-                                         const Text& column = {});
+                                         const Text& column = {}, const Text& where = {});
 
 // Without a column the table has one column, or one row.
 struct CrossTabQuestion {

@@ -28,8 +28,7 @@ struct BoxPlotQuestion : QJPLIM_BOXPLOT_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_BOXPLOT_PARMS>(*this);
-    list.Check(std::min(outlierBins, outlierLimit) >= 0 &&
-               std::max(outlierBins, outlierLimit) <= kMostOutliers);
+    list.Check(std::max(outlierBins, outlierLimit) <= kMostOutliers);
     list.NumericColumns(columns, varNameChars, varNameCount);
     list.Item("OutlierBins=", outlierBins);
     list.Item("OutlierLimit=", outlierLimit);
@@ -191,7 +190,9 @@ Status FindOutliers(RequestContext& ccx, const BoxPlotQuestion& question, Series
 Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPlotAnswer& answer) {
   constexpr std::int32_t kUsualBins = 10;
   RETURN_IF_FAILED(question.Read());
-  if (ccx.header.flags & flag::withOutliers && question.outlierBins == 0) question.outlierBins = kUsualBins;
+  if (ccx.header.flags & flag::withOutliers && question.outlierBins < 1) question.outlierBins = kUsualBins;
+  question.outlierBins = std::max(question.outlierBins, 0);
+  question.outlierLimit = std::max(question.outlierLimit, 0);
   answer.withOutliers = question.outlierBins > 0 || question.outlierLimit > 0;
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   constexpr double kQuartiles[] = {25, 50, 75};

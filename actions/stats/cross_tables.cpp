@@ -1,6 +1,7 @@
 #include "actions/stats/cross_tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "host/api/missing.h"
@@ -104,7 +105,11 @@ class TableMaker {
     table.isSparse = layout.isSparse;
     const std::int64_t count =
         table.isSparse ? static_cast<std::int64_t>(mine.size()) : Count(table.rows) * Count(table.columns);
-    if (count > kMostCells) return ZOLT_E_NO_MEMORY;
+    if (count > kMostCells) {
+      table.isTooLarge = true;
+      table.rows = table.columns = {};
+      return {};
+    }
     RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count) * sizeof(SummaryStats)));
     table.cells.resize(static_cast<std::size_t>(count));
     for (std::size_t i = 0; i < mine.size(); ++i) {
@@ -171,6 +176,16 @@ CrossTable::Place CrossTable::PlaceOf(std::size_t cell) const {
   }
   const std::size_t width = std::max(columns.places.size(), std::size_t{1});
   return {cell / width, cell % width};
+}
+
+SimpleStats FinishCell(const SummaryStats& cell) {
+  SimpleStats finished = FinishSimpleStats(cell);
+  if (cell.n == 0 || !IsMissing(finished.min) || !std::isfinite(cell.sum)) return finished;
+  finished.min = cell.min;
+  finished.max = cell.max;
+  finished.sum = cell.sum;
+  finished.mean = cell.sum / cell.n;
+  return finished;
 }
 
 std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {

@@ -73,6 +73,7 @@ struct CrossTable {
   GroupPlace firstCell{};   // one of those that have rows
   TableSide rows, columns;  // one of them is empty where there is one column only
   bool isSparse = false;
+  bool isTooLarge = false;                          // clients can't count its cells, so it has none
   std::vector<SummaryStats> cells;                  // row by row
   std::vector<std::int32_t> cellRows, cellColumns;  // of a sparse table, which has no empty cells
   std::string key;                                  // texts of the group, each ended by a NUL
@@ -91,7 +92,6 @@ struct CrossTabLayout {
   bool isSparse;
   TableLevels levels;
 };
-// Fails with ZOLT_E_NO_MEMORY when a table has more cells than clients can count.
 Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& found,
                        const CrossTabLayout& layout, const MemoryLimit& limit,
                        std::vector<CrossTable>& tables);
@@ -101,6 +101,9 @@ Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& foun
 Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
                        std::span<const std::int32_t> statistics, const Groups<CrossTabCells>& found,
                        const std::vector<CrossTable>& tables, TemporaryTable& made);
+
+// Of values whose squares pass the range of numbers a cell still has what takes no squares.
+SimpleStats FinishCell(const SummaryStats& cell);
 
 enum class Margin { Rows, Columns, All };
 std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin);

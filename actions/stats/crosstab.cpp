@@ -38,7 +38,7 @@ struct CrossTabQuestion : QJPLIM_CROSSTAB_PARMS {
 // A column whose levels are the rows or the columns of the tables.
 struct Side {
   FormattedColumn column;
-  std::int32_t bins;
+  std::int32_t bins;  // 0: it has levels; fewer: as many as the values need
   double lowest, highest;
 };
 
@@ -66,7 +66,6 @@ Status FindSide(RequestContext& ccx, TextView name, TextView format, std::int32_
   if (name.empty()) return {};
   const qjVar* column;
   RETURN_IF_FAILED(FindColumn(ccx, name, column));
-  if (bins < 0) return ZOLT_E_INVALID_OPTION;
   if (column->type != qjVar::kNumeric) bins = 0;
   side = {FormatColumns({column}, format, true).front(), bins, lowest, highest};
   return {};
@@ -168,7 +167,7 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan
 void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
                      const std::vector<std::int32_t>& codes) {
   std::vector<SimpleStats> finished;
-  for (const SummaryStats& cell : cells) finished.push_back(FinishSimpleStats(cell));
+  for (const SummaryStats& cell : cells) finished.push_back(FinishCell(cell));
   for (const std::int32_t code : codes) {
     for (const SimpleStats& cell : finished) client.Write(StatisticOf(cell, code));
   }
@@ -198,12 +197,13 @@ struct SideFields {
   std::int32_t &nameLength, &type, &valueWidth, &labelWidth, &count;
 };
 
-void Describe(const std::optional<Side>& side, const TableSide& levels, SideFields fields) {
+void Describe(const std::optional<Side>& side, const CrossTable& table, const TableSide& levels,
+              SideFields fields) {
   if (!side) return;
   const auto& [column, format] = side->column;
   fields.nameLength = FillField(fields.name, column->name);
   fields.type = column->type == qjVar::kNumeric ? 1 : 2;
-  fields.valueWidth = static_cast<std::int32_t>(column->length);
+  fields.valueWidth = table.isTooLarge ? 0 : static_cast<std::int32_t>(column->length);
   fields.labelWidth = levels.places.empty() ? format.width : static_cast<std::int32_t>(levels.labelWidth);
   fields.count = static_cast<std::int32_t>(levels.places.size());
 }
@@ -211,10 +211,10 @@ void Describe(const std::optional<Side>& side, const TableSide& levels, SideFiel
 void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, const CrossTable& table) {
   const std::vector<AssociationRecord> measures = Associate(ccx, table);
   QJPLIM_CROSSTAB record{};
-  Describe(plan.rows, table.rows,
+  Describe(plan.rows, table, table.rows,
            {record.rowName, record.rowNameLength, record.rowType, record.rowRawWidth, record.rowLabelWidth,
             record.rowCount});
-  Describe(plan.columns, table.columns,
+  Describe(plan.columns, table, table.columns,
            {record.colName, record.colNameLength, record.colType, record.colRawWidth, record.colLabelWidth,
             record.colCount});
   record.groupKeyLength = static_cast<std::int32_t>(table.key.size());

@@ -120,7 +120,7 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
 Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
   const Work selected = ccx.work;
   Status status = Agreed(ccx, [&] { return ChooseRows(ccx, ccx.work, {}); });
-  if (status.Ok()) status = FindLevels(ccx, column, levels);
+  if (status.Ok()) status = FindLevels(ccx, ccx.work, column, levels);
   ccx.work = selected;
   return status;
 }

@@ -83,7 +83,7 @@ Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossT
         rows.Begin(found.Keys(table.firstCell), table.firstCell.number);
         RowWriter& row = rows.Add();
         AddCell(groupBy, layout, table, cell, row);
-        const SimpleStats stats = FinishSimpleStats(table.cells[cell]);
+        const SimpleStats stats = FinishCell(table.cells[cell]);
         for (const std::int32_t code : statistics) row.Add(StatisticOf(stats, code));
         const std::size_t written = cell + 1;
         if (written % kCellsAtOnce == 0 || written == table.cells.size()) {

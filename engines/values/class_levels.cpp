@@ -34,13 +34,6 @@ std::shared_ptr<const CountedLevels> FindKept(const Work& work, const qjVar& col
   return kept->columns[static_cast<std::size_t>(place)];
 }
 
-Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
-                  std::shared_ptr<const CountedLevels>& levels) {
-  levels = FindKept(work, column);
-  const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
-  return isKept ? Status() : CountLevels(ccx, work, column, levels);
-}
-
 }  // namespace
 
 Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrder& order,
@@ -86,8 +79,17 @@ std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const F
   return ccx.Grid().Minimum(areValues) != 0 ? levels : nullptr;
 }
 
-Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
-  return FindLevels(ccx, ccx.work, column, levels);
+Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+                  std::shared_ptr<const CountedLevels>& levels) {
+  levels = FindKept(work, column);
+  const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
+  return isKept ? Status() : CountLevels(ccx, work, column, levels);
+}
+
+Status ChooseAllRows(RequestContext& ccx, Work& all) {
+  all = ccx.work;
+  all.file = all.table->file;
+  return ChooseRows(ccx, all, {});
 }
 
 namespace {
@@ -114,11 +116,10 @@ std::vector<std::size_t> NumberLevels(const qjVar& column, const CountedLevels& 
 
 Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
                        LevelList& levels) {
-  Work all = ccx.work;
+  Work all;
   GroupBy groupBy;
-  all.file = all.table->file;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const Status status = ChooseRows(ccx, all, {});
+    const Status status = ChooseAllRows(ccx, all);
     return status.Ok() ? groupBy.Add(ccx, column) : status;
   }));
   KeyColumn& key = groupBy.keys.front();

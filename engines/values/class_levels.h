@@ -46,9 +46,13 @@ bool IsLevelled(const FormattedColumn& column);
 // that the request sees; null otherwise. Only the process that talks to the client has some. Collective.
 std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const FormattedColumn& column);
 
-// The levels that a class column has in the rows that the request sees, ordered by their texts; missing
-// values have some, too. Where the client is talked to, empty elsewhere. Collective.
-Status FindLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels);
+// The levels that a class column has in these rows, ordered by their texts; missing values have some, too.
+// Where the client is talked to, empty elsewhere. Collective.
+Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+                  std::shared_ptr<const CountedLevels>& levels);
+
+// The whole table, or as much of it as the request may see, whatever rows it asks about.
+Status ChooseAllRows(RequestContext& ccx, Work& all);
 
 // Those of the whole table, or as much of it as the request may see, whatever rows it asks about: clients
 // know levels by their numbers. Rows without a value have theirs when `keepsMissing` is set. Collective.

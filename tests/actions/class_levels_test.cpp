@@ -66,7 +66,7 @@ TEST_P(ClassLevelsTest, AreThoseOfAPlainLoop) {
     ++rooms[count];
   }
   Upload("HOMES", rows);
-  const std::vector<ColumnLevels> columns = AskClassLevels(address, "HOMES");
+  const std::vector<ColumnLevels> columns = AskClassLevels(address, "HOMES", {}, U"rooms < 0");
   ASSERT_EQ(columns.size(), 2u);
   EXPECT_EQ(columns[0].name, U"town");
   ASSERT_EQ(columns[0].levels.size(), towns.size());

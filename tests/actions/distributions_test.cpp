@@ -186,6 +186,8 @@ TEST_P(DistributionsTest, ManyOutliersAreCountedInBins) {
   EXPECT_NEAR(box.record.highWidth, 10, 1e-6);
   EXPECT_THAT(box.low, IsEmpty());
   EXPECT_EQ(AskBoxPlot(address, {"T"}, {}, 41, 4).at(0).high.size(), 41u);
+  const Box usual = AskBoxPlot(address, {.table = "T", .by = {.flags = flag::withOutliers}}, {}, 0, -3).at(0);
+  EXPECT_EQ(usual.high.size(), 10u);
   const Box plain = AskBoxPlot(address, {"T"}).at(0);
   EXPECT_EQ(plain.record.highCount, 0);
   EXPECT_EQ(plain.record.highEdge, 0);
@@ -268,6 +270,13 @@ TEST_P(DistributionsTest, HistogramsCountInfiniteValuesBetweenEdges) {
   EXPECT_EQ(cut.at(1).count, 2);
 }
 
+TEST_P(DistributionsTest, HistogramsMayHaveAMillionBins) {
+  AddTable("T", {{U"x", {0, 1, 7}}});
+  double rows = 0;
+  for (const auto& bin : AskHistogram(address, {"T"}, {.column = U"x", .bins = 1'000'000})) rows += bin.count;
+  EXPECT_EQ(rows, 3);
+}
+
 TEST_P(DistributionsTest, HistogramsRefuseWhatIsNoInterval) {
   AddTable("T", {{U"x", {1, 2}}});
   const auto ask = [&](const HistogramWanted& question) {
@@ -276,7 +285,7 @@ TEST_P(DistributionsTest, HistogramsRefuseWhatIsNoInterval) {
   EXPECT_EQ(ask({.column = U"x", .edges = {0, 10, 10}}), ZOLT_E_SUMMARY_853);
   EXPECT_EQ(ask({.column = U"x", .edges = {0, kMissing, 10}}), ZOLT_E_SUMMARY_853);
   EXPECT_EQ(ask({.column = U"x", .bins = -1}), ZOLT_E_SUMMARY_83C);
-  EXPECT_EQ(ask({.column = U"x", .bins = 2'000'000'000}), ZOLT_E_SUMMARY_83C);
+  EXPECT_EQ(ask({.column = U"x", .bins = 2'000'000'000}), ZOLT_E_NO_MEMORY);
   EXPECT_EQ(ask({.column = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC_819);
 }
 

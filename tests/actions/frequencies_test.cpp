@@ -281,5 +281,25 @@ TEST_P(FrequenciesTest, AreTestedForIndependence) {
   EXPECT_NEAR(table.measures[11].probability, 7.744e-06, 1e-9);
 }
 
+TEST_P(FrequenciesTest, CrossTabsLoseNeitherOtherGroupsNorLargeValues) {
+  constexpr int kLevels = 47'000;  // more cells than clients can count
+  Column group{U"group", {1}}, x{U"x", {0}}, y{U"y", {0}}, weight{U"weight", {1e200}};
+  for (int i = 0; i < kLevels; ++i) {
+    group.values.push_back(2);
+    x.values.push_back(i), y.values.push_back(i), weight.values.push_back(1);
+  }
+  AddTable("T", {group, x, y, weight});
+  const auto tables = AskCrossTab(address, {.table = "T", .by = {.columns = {U"group"}}},
+                                  {.rows = {.column = U"x"},
+                                   .columns = {.column = U"y"},
+                                   .weight = U"weight",
+                                   .statistics = statistic::max});
+  ASSERT_THAT(tables, testing::SizeIs(2));
+  EXPECT_EQ(tables[0].cells.at(0), std::vector{1e200});
+  EXPECT_TRUE(tables[1].rows.labels.empty());
+  // As many bins as the values need.
+  EXPECT_GT(AskCrossTab(address, {"T"}, {.rows = {.column = U"x", .bins = -5}}).at(0).rows.labels.size(), 1u);
+}
+
 }  // namespace
 }  // namespace zolt
