@@ -52,7 +52,7 @@ struct ModelScorer {
 
 Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                  const FittedModels& fitted, TemporaryTable& made) {
-  ScoredTable scored(ccx.work);
+  ScoredTable scored(ccx);
   CarryColumns(ccx, question, design, scored);
   std::vector<std::size_t> wanted;
   for (std::size_t i = 0; i < kScoreStatistics.size(); ++i) {
@@ -65,7 +65,7 @@ Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDe
   const auto newScorer = [&](Worker&) {
     return ModelScorer{wanted, RowScores(design, fitted, process, question.scoreVarFlags, question.alpha)};
   };
-  return scored.Make(ccx, newScorer, made);
+  return scored.Make(newScorer, made);
 }
 
 }  // namespace zolt

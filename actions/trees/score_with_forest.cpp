@@ -206,7 +206,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
   for (const TreeModel& tree : forest.trees) {
     for (const TreeNode& node : tree.nodes) width = std::max(width, node.text.size());
   }
-  ScoredTable scored(ccx.work);
+  ScoredTable scored(ccx);
   for (const qjVar* const column : scoring.carried) scored.Carry(*column);
   RowLayout& layout = scored.layout;
   const auto add = [&](std::initializer_list<TextView> names) {
@@ -232,12 +232,8 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     add({U"_RF_P_"});
     if (forest.First().targetBins > 1) add({U"_BinID_"});
   }
-  return scored.Make(
-      ccx,
-      [&](Worker&) {
-        return TreeScorer{scoring, ForestRowWriter(scoring)};
-      },
-      made);
+  const ForestRowWriter writer(scoring);
+  return scored.Make([&](Worker&) { return TreeScorer<ForestRowWriter>{scoring, writer}; }, made);
 }
 
 }  // namespace zolt

@@ -192,7 +192,7 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
   for (const TreeNode& node : forest.First().nodes) width = std::max(width, node.text.size());
-  ScoredTable scored(ccx.work);
+  ScoredTable scored(ccx);
   for (const qjVar* const column : scoring.carried) scored.Carry(*column);
   RowLayout& layout = scored.layout;
   AddPredictionColumns(forest, width, layout);
@@ -207,12 +207,8 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_DT_P_");
     if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
   }
-  return scored.Make(
-      ccx,
-      [&](Worker&) {
-        return TreeScorer{scoring, TreeRowWriter(scoring)};
-      },
-      made);
+  const TreeRowWriter writer(scoring);
+  return scored.Make([&](Worker&) { return TreeScorer<TreeRowWriter>{scoring, writer}; }, made);
 }
 
 }  // namespace zolt

@@ -1,9 +1,9 @@
 // A new table of what an engine says of the rows that a request sees, beside columns of these rows:
 //
-//   ScoredTable scored(ccx.work);
+//   ScoredTable scored(ccx);
 //   for (const qjVar* column : question.carried) scored.Carry(*column);
 //   scored.layout.AddNumVar(U"_Cluster_");
-//   return scored.Make(ccx, [&](Worker&) { return ClusterFinder(clusters); }, made);
+//   return scored.Make([&](Worker&) { return ClusterFinder(clusters); }, made);
 //
 // Each worker has a scorer of its own. It is shown some rows at a time, and then says what it has to say of
 // each: usually in one row of the new table, but it may be several or none.
@@ -59,7 +59,7 @@ class ScoredRows {
 
 class ScoredTable {
  public:
-  explicit ScoredTable(const Work& itsWork) : work(itsWork) {}
+  explicit ScoredTable(RequestContext& request) : ccx(request) {}
 
   // Before any other column. Nothing happens to a name that is there already. False for a column that the
   // request may not use.
@@ -72,9 +72,9 @@ class ScoredTable {
 
   // Collective.
   template <typename NewScorer>
-  Status Make(RequestContext& ccx, NewScorer newScorer, TemporaryTable& made) const {
+  Status Make(NewScorer newScorer, TemporaryTable& made) const {
     using Scorer = decltype(newScorer(std::declval<Worker&>()));
-    RETURN_IF_FAILED(Begin(ccx, made));
+    RETURN_IF_FAILED(Begin(made));
     return MakeRows(ccx, *made.table, [&](Worker& worker) {
       return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves.size(), moves));
     });
@@ -98,9 +98,9 @@ class ScoredTable {
     ScoredRows to;
   };
 
-  Status Begin(RequestContext& ccx, TemporaryTable& made) const;
+  Status Begin(TemporaryTable& made) const;
 
-  const Work& work;
+  RequestContext& ccx;
   std::vector<RowMap::Move> moves;
   bool isPartitioned = false;
 };
