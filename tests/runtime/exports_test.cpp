@@ -9,6 +9,8 @@
 #include "exports/atomics.h"
 #include "exports/characters.h"
 #include "exports/named_values.h"
+#include "exports/parallel_coordinates.h"
+#include "exports/sorting.h"
 #include "exports/strings.h"
 
 namespace zolt {
@@ -169,6 +171,89 @@ TEST(ExportedNamedValues, EndTheirTexts) {
   EXPECT_EQ(::qjnrlset(nullptr, 0, 5), 0u);
   EXPECT_EQ(::qjnrlget(nullptr, 0, 6), 6);
   Exported_QJHandle = nullptr;
+}
+
+TEST(ExportedSort, MovesWholeElements) {
+  struct Element {
+    std::int32_t key;
+    char rest[9];  // no whole words
+  };
+  const auto compare = [](const void* a, const void* b, void* calls) {
+    ++*static_cast<int*>(calls);
+    const std::int32_t left = static_cast<const Element*>(a)->key,
+                       right = static_cast<const Element*>(b)->key;
+    return left < right ? -1 : left > right;
+  };
+  int calls = 0;
+  std::vector<Element> elements;
+  for (int i = 0; i < 1000; ++i) {
+    elements.push_back({i * 7919 % 1000, {}});
+    std::snprintf(elements.back().rest, sizeof Element::rest, "%d", elements.back().key);
+  }
+  EXPECT_EQ(::zarsort(elements.data(), 1000, sizeof(Element), compare, &calls), 0);
+  for (int i = 0; i < 1000; ++i) {
+    EXPECT_EQ(elements[static_cast<std::size_t>(i)].key, i);
+    EXPECT_EQ(elements[static_cast<std::size_t>(i)].rest, std::to_string(i));
+  }
+  EXPECT_LT(calls, 2 * 1000 * 10);
+
+  calls = 0;
+  for (const std::int64_t few : {-1, 0, 1}) ::zarsort(elements.data(), few, sizeof(Element), compare, &calls);
+  EXPECT_EQ(calls, 0);
+  ::zarsort(elements.data(), 2, sizeof(Element), compare, &calls);
+  EXPECT_EQ(calls, 1);
+  std::string same = "abc";
+  ::zarsort(
+      same.data(), 3, 1, [](const void*, const void*, void*) { return 0; }, nullptr);
+  EXPECT_EQ(same, "bca");
+}
+
+TEST(ExportedParallelCoordinates, HaveArraysOfTheirOwn) {
+  const auto host = CreateHostHandle();
+  const auto pool = host->CreatePool("copies");
+  std::array places{0, 0, 1, 2, 0, 1};
+  std::array ends{1.0, 2.0};
+  std::array<std::int64_t, 3> rows{7, 8, 9};
+  std::array<std::int64_t, 6> levelRows{1, 2, 3, 4, 5, 6};
+  std::array widths{3, 0}, types{0, 1}, counts{2, 0};
+  char names[] = "newold";
+  std::array<char*, 2> levels{names, nullptr};
+  QJPLIM_PARALLELCOORDINATES_map answer{.columns = 2,
+                                        .bins = 4,
+                                        .lines = 3,
+                                        .places = places.data(),
+                                        .minima = ends.data(),
+                                        .maxima = ends.data(),
+                                        .hasLineRows = 1,
+                                        .lineRows = rows.data(),
+                                        .reserved = {},
+                                        .leastRows = 6,  // two levels and four bins
+                                        .mostRows = 0,
+                                        .hasLevelRows = 1,
+                                        .levelRows = levelRows.data(),
+                                        .smallestLevelRows = rows.data(),
+                                        .largestLevelRows = rows.data(),
+                                        .mostLines = 0,
+                                        .widths = widths.data(),
+                                        .types = types.data(),
+                                        .levelCounts = counts.data(),
+                                        .levels = levels.data()};
+  QJPLIM_PARALLELCOORDINATES_map* copy = nullptr;
+  for (int again = 0; again < 2; ++again) {
+    ASSERT_EQ(::CopyParallelCoordinates(pool.get(), &answer, &copy), 0u);
+    ASSERT_NE(copy, nullptr);
+    EXPECT_NE(copy->places, answer.places);
+    EXPECT_TRUE(std::equal(places.begin(), places.end(), copy->places));
+    EXPECT_TRUE(std::equal(levelRows.begin(), levelRows.end(), copy->levelRows));
+    EXPECT_EQ(std::string_view(copy->levels[0], 6), "newold");
+    EXPECT_NE(copy->levels[0], answer.levels[0]);
+    EXPECT_EQ(copy->levels[1], nullptr);
+  }
+  answer.lines = 0;
+  EXPECT_EQ(::CopyParallelCoordinates(pool.get(), &answer, &copy), 0u);
+  EXPECT_EQ(copy, nullptr);
+  EXPECT_EQ(pool->BytesInUse(), 0u);
+  EXPECT_EQ(::FreeParallelCoordinates(nullptr, &copy), 0x84BFC869u);
 }
 
 }  // namespace
