@@ -96,12 +96,7 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
-  ccx.work.file = ccx.work.table->file;
-  RETURN_IF_FAILED(ChoosePartition(ccx));
-  return Agreed(ccx, [&] {
-    RETURN_IF_FAILED(BringColumns(ccx));
-    return ChooseRows(ccx, ccx.work, ccx.work.where);
-  });
+  return SeeTable(ccx, ccx.work.table);
 }
 
 bool DropsFurtherTables(const RequestContext& ccx) {
@@ -207,6 +202,17 @@ Status HoldTable(RequestContext& ccx) {
   }
   RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), ccx.work.table));
   return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
+}
+
+Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {
+  ccx.work.table = std::move(table);
+  ccx.work.file = ccx.work.table->file;
+  ccx.work.computed = nullptr;
+  RETURN_IF_FAILED(ChoosePartition(ccx));
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(BringColumns(ccx));
+    return ChooseRows(ccx, ccx.work, ccx.work.where);
+  });
 }
 
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {

@@ -33,6 +33,10 @@ Status ProveRight(RequestContext& ccx, TableUse use);
 // reply. Collective.
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
 
+// The request works on this state of its table, with the partition, the columns and the rows that it has
+// chosen. Collective.
+Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table);
+
 // Binds a further table that only the parameters of an action name, when its client has proved the right to
 // read it. A signed request needs a grant that is for this table, too. Collective.
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work);

@@ -1,6 +1,7 @@
 #include "request/tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ctime>
 #include <utility>
 
@@ -9,8 +10,43 @@
 
 namespace zolt {
 
+namespace {
+
+constexpr double kIdleOrder = 1800;  // seconds
+
+}  // namespace
+
+void LoadedTables::Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order) {
+  life->orders.Add(std::move(order));
+  const std::lock_guard guard(spareLock);
+  std::erase_if(withOrders, [&](const auto& other) { return other.expired() || other.lock() == life; });
+  withOrders.push_back(life);
+}
+
+void LoadedTables::ForgetIdleOrders() {
+  for (const SharedTable& table : list.All()) table->life->orders.ForgetUnused(qjzdttme() - kIdleOrder);
+}
+
+// Without the lock of the list: whoever has that may wait for another process, where somebody needs memory.
+bool LoadedTables::GiveBack() {
+  std::vector<std::weak_ptr<TableLife>> lives;
+  {
+    const std::lock_guard guard(spareLock);
+    lives.swap(withOrders);
+  }
+  bool hadAny = false;
+  for (const auto& each : lives) {
+    const std::shared_ptr<TableLife> life = each.lock();
+    if (life && life->orders.ForgetUnused(HUGE_VAL)) hadAny = true;
+  }
+  return hadAny;
+}
+
 void LoadedTables::Housekeep() {
-  const auto isOver = [now = qjzdttme()](const SharedTable& table) { return table->life->IsOver(now); };
+  constexpr double kLater = 5;  // than the other processes, which use an order at almost the same time
+  const auto isOver = [now = qjzdttme()](const SharedTable& table) {
+    return table->life->IsOver(now) || table->life->orders.HasUnused(now - kIdleOrder - kLater);
+  };
   if (std::ranges::none_of(list.All(), isOver)) return;
   QJPLIM_ACTION header{};
   header.action = action::setTableLifetime;
@@ -55,7 +91,7 @@ void FinishFile(RequestContext& ccx, TableFile& file) {
 }
 
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
-  const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
+  const Locale locale = ccx.body.locale.value_or(ccx.instance.locale);
   const Collation collation = ccx.header.flags2 & flag2::textsByLocale ? Collation::UCA : Collation::RUX;
   return Supervise(ccx, [&] { return PartitionTable(ccx.Workers(), table, locale, collation, compress); });
 }
@@ -66,7 +102,6 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   const auto lock = LockTables(ccx);
   const Status status = Agreed(ccx, [&] { return tables.Replace(*found, next); });
   if (status.Ok()) {
-    if (next->file != found->file) next->life->orders.clear();
     ccx.instance.lastTableChange = qjzdttme();
   } else {
     (void)tables.Replace(*next, found);  // fails where nothing was replaced

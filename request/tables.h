@@ -20,7 +20,7 @@ inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
-class LoadedTables final : public KeptState {
+class LoadedTables final : public KeptState, private SpareMemory {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
@@ -28,7 +28,11 @@ class LoadedTables final : public KeptState {
   static constexpr std::int32_t kDropExpired = 0x8776;
   void Housekeep() override;
 
-  MemoryLimit Limit() const { return {server.memoryPercent, server.virtualBytes}; }
+  MemoryLimit Limit() { return {server.memoryPercent, server.virtualBytes, this}; }
+
+  // Keeps an order with a table until the table goes, nobody has used the order for long, or memory is short.
+  void Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order);
+  void ForgetIdleOrders();
 
   // The files of a table's keys go with the server, be the table finished or not.
   void AddKeys(const std::shared_ptr<const PublishedKeys>& made);
@@ -37,7 +41,11 @@ class LoadedTables final : public KeptState {
   TableList list;
 
  private:
+  bool GiveBack() override;
+
   InstanceState& server;
+  std::mutex spareLock;
+  std::vector<std::weak_ptr<TableLife>> withOrders;
   std::mutex keysLock;
   std::vector<std::weak_ptr<const PublishedKeys>> keys;
   bool areWithdrawn = false;

@@ -111,6 +111,9 @@ RowMemory::Area::~Area() {
 Status MemoryLimit::CheckMemLimit(double bytes) const {
   if (Admit(bytes).Ok()) return {};
   GiveBackMemory();  // what is at hand counts as used
+  const Status status = Admit(bytes);
+  if (status.Ok() || !spare || !spare->GiveBack()) return status;
+  GiveBackMemory();
   return Admit(bytes);
 }
 

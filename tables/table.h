@@ -22,12 +22,12 @@
 #include "runtime/process/keys.h"
 #include "runtime/varlist/varlist.h"
 #include "tables/file.h"
+#include "tables/kept_orders.h"
 
 namespace zolt {
 
 struct ComputedColumns;
 struct KeptLevels;
-struct KeptOrder;
 struct PartitionIndex;
 
 // Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has
@@ -53,9 +53,8 @@ struct TableLife {
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
 
-  // Orders of the rows as they are now, the newest first. Whoever uses the list holds that of the tables.
-  std::vector<std::shared_ptr<const KeptOrder>> orders;
-  std::int32_t lastOrder = 0;  // its number
+  KeptOrders orders;
+  std::int32_t lastOrder = 0;  // its number; whoever gives the next one holds the list of the tables
 
   bool IsOver(double now) const {
     return lifetime > 1 ? now > lifetime : lifetime <= -1 && now - lastUsed > -lifetime;

@@ -64,7 +64,7 @@ Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
   const auto [first, count] = question.elements;
   if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
   if (question.WantsKeptOrder()) {
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindKeptOrder(ccx, question.order, order); }));
+    RETURN_IF_FAILED(FindKeptOrder(ccx, question.order, order));
   }
   if (question.nameCount == 0) {
     question.columns = AllColumns(ccx);

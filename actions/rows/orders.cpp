@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "request/access.h"
 #include "request/formulas.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
@@ -70,7 +71,9 @@ KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
   for (const qjVar* const column : order.columns) (made.names += column->name) += U'\0';
   made.directions = order.directions;
   if (ccx.header.resultLimit > 0) made.most = ccx.header.resultLimit;
-  made.file = work.table->file;
+  auto table = std::make_shared<ServerTable>(*work.table);
+  table->life = std::make_shared<TableLife>();
+  made.table = std::move(table);
   made.partition = PartitionOf(ccx);
   made.formulas = FormulasOf(work.table->computed);
   made.rights = RightsOf(work);
@@ -84,19 +87,34 @@ KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
   return made;
 }
 
-Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
-  Work& work = ccx.work;
-  const auto tables = LockTables(ccx);
-  for (const auto& kept : work.table->life->orders) {
+namespace {
+
+Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
+  const Work& work = ccx.work;
+  KeptOrders& orders = work.table->life->orders;
+  for (const auto& kept : orders.All()) {
     if (kept->number == number) order = kept;
   }
   const Text rights = RightsOf(work);
-  const bool isUsable =
-      order && order->file.lock() == work.table->file && order->partition == PartitionOf(ccx) &&
-      FormulasOf(work.table->computed).starts_with(order->formulas) &&
-      (rights.empty() || rights == order->rights) && (work.where.empty() || work.where == order->where);
+  const bool isUsable = order && order->partition == PartitionOf(ccx) &&
+                        (rights.empty() || rights == order->rights) &&
+                        (work.where.empty() || work.where == order->where);
   if (!isUsable) return ZOLT_E_MISC_831;
-  if (order->computed && !work.computed) SeeTemporaryColumns(work, order->computed);
+  orders.Use(order);
+  return {};
+}
+
+// Columns may have come since.
+bool HasChanged(const ServerTable& table, const KeptOrder& order) {
+  return table.file != order.table->file || !FormulasOf(table.computed).starts_with(order.formulas);
+}
+
+}  // namespace
+
+Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindUsable(ccx, number, order); }));
+  if (HasChanged(*ccx.work.table, *order)) RETURN_IF_FAILED(SeeTable(ccx, order->table));
+  if (order->computed && !ccx.work.computed) SeeTemporaryColumns(ccx.work, order->computed);
   return {};
 }
 

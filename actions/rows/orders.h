@@ -29,8 +29,10 @@ struct KeptOrder {
   std::vector<std::int8_t> directions;
   std::int64_t most = kAllRows;  // only so many are in order
 
+  // The table as it was, apart from its life: that holds the order.
+  std::shared_ptr<const ServerTable> table;
+
   // What the order depends on beside its columns.
-  std::weak_ptr<const TableFile> file;
   std::string partition;         // the key of the one that is ordered; empty: all rows are
   Text formulas;                 // of the table's computed columns; others may have come behind them
   Text rights;                   // under which it was made; empty: all
@@ -45,8 +47,9 @@ struct KeptOrder {
 // What a request depends on now. The rows are still to be sorted.
 KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 
-// ZOLT_E_MISC_831 when the table has no order of the number any more, or none that the request may use. A
-// request without columns of its own sees those that the order was made with.
+// ZOLT_E_MISC_831 when the table has no order of the number any more, or none that the request may use. Else
+// the request sees the table as it was when the order was made; without columns of its own also those that
+// the order was made with. Collective.
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order);
 
 }  // namespace zolt

@@ -1,11 +1,13 @@
 // Orders of its rows that a table keeps, so that clients can turn the pages of a large one.
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "actions/rows/actions.h"
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
 #include "request/parameters.h"
+#include "request/progress.h"
 #include "request/reply.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
@@ -15,6 +17,7 @@ namespace {
 
 // What tells the client how far the sorting is.
 constexpr std::int32_t kSorted = 1, kDone = 100;
+constexpr std::chrono::seconds kPatience{10};  // of a client that hears nothing
 
 struct SortOrderQuestion : QJPLIM_SORT_PARMS {
   OrderRequest order;
@@ -38,24 +41,25 @@ bool IsSame(const KeptOrder& a, const KeptOrder& b) {
     }
     return mine.empty() && other.empty();
   };
-  return a.file.lock() == b.file.lock() && a.partition == b.partition && a.directions == b.directions &&
+  return a.table->file == b.table->file && a.partition == b.partition && a.directions == b.directions &&
          a.most == b.most && a.formulas == b.formulas && a.rights == b.rights && a.where == b.where &&
          a.conditions == b.conditions && isSameName(a.names, b.names);
 }
 
+// 0 unless all processes have it: one that was short of memory may have forgotten it.
 std::int32_t FindSame(RequestContext& ccx, const KeptOrder& wanted) {
   const auto tables = LockTables(ccx);
-  const auto& orders = ccx.work.table->life->orders;
+  const auto orders = ccx.work.table->life->orders.All();
   const auto found = std::ranges::find_if(orders, [&](const auto& kept) { return IsSame(*kept, wanted); });
-  return found == orders.end() ? 0 : (*found)->number;
+  return static_cast<std::int32_t>(ccx.Grid().Minimum(found == orders.end() ? 0 : (*found)->number));
 }
 
 std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
   const auto tables = LockTables(ccx);
-  TableLife& life = *ccx.work.table->life;
-  order.number = ++life.lastOrder;
-  life.orders.insert(life.orders.begin(), std::make_shared<const KeptOrder>(std::move(order)));
-  return life.lastOrder;
+  const std::shared_ptr<TableLife>& life = ccx.work.table->life;
+  order.number = ++life->lastOrder;
+  TablesOf(ccx).Keep(life, std::make_shared<const KeptOrder>(std::move(order)));
+  return life->lastOrder;
 }
 
 Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& number) {
@@ -65,7 +69,9 @@ Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& numbe
   number = FindSame(ccx, order);
   if (number != 0) return {};
 
+  std::optional<Progress> progress;  // while this process waits for the others, too
   const Status status = Agreed(ccx, [&] {
+    if (ccx.instance.TalksToClients()) progress.emplace(ccx.client, kSorted, kPatience);
     RETURN_IF_FAILED(MakeSortKey(ccx, question.order, order.key));
     RowSource source;
     RowNumbers rows;
@@ -73,6 +79,7 @@ Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& numbe
     order.rows = std::make_shared<const RowNumbers>(std::move(rows));
     return Status();
   });
+  progress.reset();
   RETURN_IF_FAILED(status);
   ccx.client.Write(kSorted);
   number = Keep(ccx, std::move(order));
@@ -95,11 +102,7 @@ Status AddSortOrder(RequestContext& ccx) {
 }
 
 Status SortOrderInfo(RequestContext& ccx) {
-  std::vector<std::shared_ptr<const KeptOrder>> orders;
-  {
-    const auto tables = LockTables(ccx);
-    orders = ccx.work.table->life->orders;
-  }
+  const std::vector<KeptOrders::Order> orders = ccx.work.table->life->orders.All();
   SendRCAndMessages(ccx, {});
   ccx.client.Write(static_cast<std::int32_t>(orders.size()));
   for (const auto& order : orders) {

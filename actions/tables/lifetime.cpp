@@ -55,7 +55,8 @@ Status DropExpiredTables(RequestContext& ccx) {
     SharedTable table;
     if (tables->Find(rest.substr(0, rest.find('\0')), table).Ok()) dropped.push_back(tables->Remove(*table));
   }
-  ccx.instance.lastTableChange = now;
+  if (!dropped.empty()) ccx.instance.lastTableChange = now;
+  TablesOf(ccx).ForgetIdleOrders();
   return {};
 }
 

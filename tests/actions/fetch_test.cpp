@@ -9,6 +9,7 @@
 #include <set>
 
 #include "actions/rows/wire.h"
+#include "client/changes.h"
 #include "client/derived.h"
 #include "client/rows.h"
 #include "host/api/missing.h"
@@ -185,7 +186,7 @@ TEST_P(Sorted, RowsStandAsInAStableSort) {
   }
 }
 
-TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
+TEST_P(Sorted, OrdersAreKeptForRequestsOfTheirKind) {
   AddTable("T", {{U"a", {3, 1, 2}}, {U"b", {1, 1, 1}}});
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
   EXPECT_EQ(AskSortOrder(address, {"T"}, {U"A"}), number);
@@ -207,7 +208,29 @@ TEST_P(Sorted, OrdersAreKeptUntilTheirRowsChange) {
   EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));
   AskRemoveColumn(address, "T", U"c");
   AskAddColumn(address, "T", U"c", U"c = a");
-  EXPECT_EQ(FailureOf([&] { ask(computed); }), ZOLT_E_MISC_831);
+  EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));  // by the column that it was made with
+}
+
+// Who turns pages isn't disturbed by those who change the table.
+TEST_P(Sorted, OrdersHoldTheRowsAsTheyWere) {
+  AddTable("T", {{U"a", {3, 1, 2, 5}}});
+  const Selection some{"T", U"a < 5"};
+  const std::int32_t number = AskSortOrder(address, some, {U"-a"});
+  const auto ask = [&](std::int32_t order, const Selection& rows) {
+    return RowLines(AskRows(address, {.rows = rows, .columns = {U"a"}, .keptOrder = order}));
+  };
+  AskUpdate(address, {"T"}, U"a = a + 3");
+  EXPECT_THAT(ask(number, some), ElementsAre("3", "2", "1"));
+  EXPECT_THAT(ask(number, {"T"}), ElementsAre("3", "2", "1"));
+  EXPECT_THAT(ask(number, {"T", U"a < 5", {U"b"}, U"b = 2 * a"}), ElementsAre("3", "2", "1"));
+  const std::int32_t next = AskSortOrder(address, some, {U"-a"});
+  EXPECT_NE(next, number);
+  EXPECT_THAT(ask(next, some), ElementsAre("4"));
+  EXPECT_THAT(ask(number, some), ElementsAre("3", "2", "1"));
+
+  AskDrop(address, "T");
+  AddTable("T", {{U"a", {3, 1, 2, 5}}});
+  EXPECT_EQ(FailureOf([&] { ask(number, some); }), ZOLT_E_MISC_831);
 }
 
 TEST_P(Sorted, OrdersBringTheColumnsThatTheyWereMadeWith) {

@@ -1,0 +1,34 @@
+#include "request/progress.h"
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+namespace zolt {
+namespace {
+
+TEST(ProgressTest, IsToldUntilTheStepEnds) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  QJSocket client(ends[0]);
+  const EndOfService end;
+  ClientLink link(std::make_shared<QJSocket>(ends[1]), end);
+  std::int32_t word = 0;
+  const auto read = [&] {
+    EXPECT_TRUE(client.ReadExactly(std::as_writable_bytes(std::span(&word, 1))).status.Ok());
+  };
+  {
+    const Progress progress(link, 1, std::chrono::milliseconds(1));
+    for (int i = 0; i < 3; ++i) {
+      read();
+      EXPECT_EQ(word, 1);
+    }
+  }
+  { const Progress progress(link, 2, std::chrono::hours(1)); }  // too short to be told
+  link.Write(std::int32_t{100});
+  EXPECT_TRUE(link.Flush().Ok());
+  while (word == 1) read();
+  EXPECT_EQ(word, 100);
+}
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,71 @@
+// How long tables keep the orders in which clients turn their pages.
+#include <gmock/gmock.h>
+
+#include "actions/rows/orders.h"
+#include "client/rows.h"
+#include "client/tables.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
+#include "tables/columns/row_layout.h"
+#include "tests/failure.h"
+#include "tests/row_lines.h"
+#include "tests/server/grid_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(KeptOrders, GoWhenNobodyHasUsedThemForLong) {
+  KeptOrders orders;
+  const auto first = std::make_shared<const KeptOrder>(), second = std::make_shared<const KeptOrder>();
+  const auto wait = [] {
+    const double begin = qjzdttme();
+    while (qjzdttme() <= begin) continue;
+    return qjzdttme();
+  };
+  orders.Add(first);
+  const double before = wait();
+  orders.Add(second);
+  EXPECT_TRUE(orders.HasUnused(before));
+  orders.Use(first);
+  EXPECT_FALSE(orders.HasUnused(before));
+  EXPECT_FALSE(orders.ForgetUnused(before));
+  const double later = wait();
+  orders.Use(first);
+  EXPECT_TRUE(orders.ForgetUnused(later));
+  EXPECT_THAT(orders.All(), ElementsAre(first));
+}
+
+TEST_F(GridTest, ForgetsOrdersBeforeItRefusesMemory) {
+  Start();
+  const auto add = [&](const std::string& name) {
+    RowLayout layout;
+    layout.AddNumVar(U"a");
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
+    for (const double a : {3, 1, 2}) upload.Send(RowWriter(layout).Add(a).Take());
+    upload.Finish();
+  };
+  const auto ask = [&](std::int32_t order) {
+    return RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .keptOrder = order}));
+  };
+  add("T");
+  // Of one process alone, and of all.
+  for (const std::size_t full : {std::size_t{1}, captains.size() + 1}) {
+    const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
+    EXPECT_EQ(AskSortOrder(address, {"T"}, {U"a"}), number);
+    EXPECT_THAT(ask(number), ElementsAre("1", "2", "3"));
+    for (std::size_t rank = 0; rank < full; ++rank) {
+      Process(rank).memoryPercent = 1e-6;
+      EXPECT_EQ(Process(rank).Kept<LoadedTables>().Limit().CheckMemLimit(1), ZOLT_E_MEMORY_LIMIT);
+      Process(rank).memoryPercent = 100;
+    }
+    EXPECT_EQ(FailureOf([&] { ask(number); }), ZOLT_E_MISC_831);
+    const std::int32_t next = AskSortOrder(address, {"T"}, {U"a"});
+    EXPECT_NE(next, number);
+    EXPECT_THAT(ask(next), ElementsAre("1", "2", "3"));
+  }
+}
+
+}  // namespace
+}  // namespace zolt
