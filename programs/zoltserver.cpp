@@ -60,6 +60,8 @@ void UseFewAddresses() {
 #endif
 }
 
+Text ToText(const std::string& word) { return CreateTranscoder(kUtf8)->Decode(word); }
+
 // Everybody writes modes in octal digits, not everybody with a 0 in front.
 std::string CheckMode(std::string& mode) {
   const std::size_t digits = mode.size() - mode.starts_with('0');
@@ -149,9 +151,18 @@ int main(int argc, char** argv) {
   app.add_option("--threads", options.threads, "Threads that work for one request; all processors by default")
       ->check(CLI::Range(0, 1024).description(""));
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
-  app.add_option("--memory", options.memoryPercent, "Percent of the machine's memory that tables may fill")
+  const auto percent = CLI::Range(0.0, 100.0).description("");
+  app.add_option("--memory", options.memoryPercent,
+                 "Percent of the machine's memory, with what other programs use, up to which tables may grow")
       ->capture_default_str()
-      ->check(CLI::Range(0.0, 100.0).description(""));
+      ->check(percent);
+  app.add_option("--stream-memory", options.streamPercent,
+                 "The same for clients that take rows from every process of a grid; as --memory by default")
+      ->check(percent);
+  app.add_option_function<double>(
+         "--addresses", [&options](double mebibytes) { options.virtualBytes = mebibytes * 1024 * 1024; },
+         "MiB of virtual memory up to which tables may grow in a process; no limit by default")
+      ->check(CLI::Range(0.0, 1e9).description(""));
   app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")
       ->capture_default_str()
       ->check(CLI::Range(1, 10'000).description(""));
@@ -167,6 +178,19 @@ int main(int argc, char** argv) {
                  "File of the 8 bytes that sign requests; without it signed ones are refused")
       ->check([&options](const std::string& path) { return ReadKey(path, options.signingKey); })
       ->type_name("FILE");
+  app.add_option_function<std::string>(
+         "--keys", [&options](const std::string& path) { options.directory = ToText(path); },
+         "Folder of this machine for the files of keys, by which others find their rights; /tmp by default")
+      ->check(CLI::ExistingDirectory.description(""))
+      ->type_name("FOLDER");
+  app.add_option_function<std::string>(
+         "--locale", [&options](const std::string& name) { options.locale = ToText(name); },
+         "Language whose order of texts requests get that name none")
+      ->default_str("en_US")
+      ->check([](const std::string& name) {
+        return CreateLocale(ToText(name)) ? "" : name + " is no locale such as en_US.";
+      })
+      ->type_name("NAME");
   std::string folder;
   app.add_option("--files", folder, "Where a grid saves tables: a folder that all its processes reach")
       ->envname("QJMPI_MAPRHDFSPREFIX")
@@ -187,6 +211,14 @@ int main(int argc, char** argv) {
       ->transform(CLI::Transformer(forms).description(""))
       ->type_name("FORM")
       ->default_str("standard");
+  app.add_option_function<std::int64_t>(
+         "--log-size", [&options](std::int64_t mebibytes) { options.log.largestFile = mebibytes << 20; },
+         "MiB after which the log begins a new file")
+      ->default_str("100")
+      ->check(CLI::Range(1, 1'000'000).description(""));
+  app.add_option("--old-logs", options.log.oldFiles, "How many full files of the log stay")
+      ->capture_default_str()
+      ->check(CLI::Range(1, 10'000).description(""));
   app.add_flag("--keep-log", options.log.keep, "Leave the log there when the server ends");
   try {
     app.parse(argc, argv);

@@ -61,6 +61,7 @@ class InstanceState {
   const Role role;
   const ServerOptions options;
   const Transcoder& transcoder;    // of the names of tables and other 8-bit texts
+  const Locale locale;             // of requests that bring none
   std::vector<std::string> hosts;  // names of the machines of all processes, set before the server starts
   std::uint16_t port = 0;          // that clients know, set before the server starts
   const std::unique_ptr<QJGrid> alone;  // for what this process does without the others

@@ -8,6 +8,7 @@
 #include "runtime/process/clock.h"
 #include "runtime/process/heap.h"
 #include "server/actions.h"
+#include "server/leftovers.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -56,6 +57,7 @@ Status Server::Open() {
   const ServerOptions& options = instance.options;
   const Status status = QJListener::Listen(options.port, QJListener::Reach::Everywhere, listener);
   if (status.Failed()) return status == QJ_E_PORT_003 ? ZOLT_E_PORT_854 : QJ_E_PORT_80B;
+  (void)Attempt([&] { return ClearLeftovers(options.directory), Status(); });
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_PORT_830;
   instance.protection = keys.Entries();

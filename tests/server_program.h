@@ -96,7 +96,8 @@ inline std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& memb
         const std::string name = file.path().filename();
         const bool isIts =
             name.ends_with("_" + mark) || name.find("." + mark + ".ulbzolt") != std::string::npos;
-        if (isIts && file.last_write_time() >= kProgramBegin) files.push_back(file.path());
+        std::error_code gone;  // a server that starts clears what killed ones have left
+        if (isIts && file.last_write_time(gone) >= kProgramBegin && !gone) files.push_back(file.path());
       }
     }
   }

@@ -39,7 +39,9 @@ struct ServerOptions {
   Text directory = U"/tmp";      // of the files that tell the port and the keys
   std::uint64_t signingKey = 0;  // of signed requests; 0: none are served
   double memoryPercent = 75;     // of the machine that may be in use when rows are added; 100: no limit
+  double streamPercent = 0;      // the same when clients take rows from every process; 0: as memoryPercent
   double virtualBytes = 0;       // that the process may have when rows are added; 0: no limit
+  Text locale = U"en_US";        // of requests that bring none
   // Seconds. A grid ends by itself when it is older than this and no client has come for the idle time; 0:
   // never.
   std::int64_t lifetime = 0;

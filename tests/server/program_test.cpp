@@ -9,6 +9,7 @@
 #include <map>
 #include <thread>
 
+#include "client/load.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -16,6 +17,7 @@
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"
 #include "tests/await.h"
+#include "tests/failure.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -102,6 +104,23 @@ TEST(ProgramTest, BeginsWithTablesForThoseWhomItAdmits) {
                                             testing::Pair(testing::_, 0740)));
   }
   std::remove(file.c_str());
+}
+
+TEST(ProgramTest, IsSetByItsOptions) {
+  const std::filesystem::path folder = testing::TempDir() + "zolt_keys_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  {
+    const ServerProgram server(1, {"--keys", folder, "--locale", "de_DE", "--log-size", "1", "--old-logs",
+                                   "2", "--stream-memory", "50", "--addresses", "1"});
+    EXPECT_FALSE(std::filesystem::is_empty(folder));
+    EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
+    const std::string file = folder / "rows.csv";
+    std::ofstream(file) << "a\n1\n";
+    EXPECT_EQ(FailureOf([&] { LoadCsv(server.Address(), file, "t"); }), ZOLT_E_MEMORY_LIMIT);
+    std::filesystem::remove(file);
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+  std::filesystem::remove(folder);
 }
 
 TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
