@@ -219,8 +219,8 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   TellAll(all, static_cast<std::int32_t>(kept.Code()));
   FromFile stream(file, all);
   const auto header = stream.Pass<ExportHeader>();
-  ExpectAll(all);
   if (header.columnsLength > 0) {
+    ExpectAll(all);
     stream.PassDescription(header);
     stream.targets = {};
     const std::span keepers = std::span(all).subspan(all.size() > 1 ? 1 : 0);

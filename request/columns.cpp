@@ -101,6 +101,12 @@ std::vector<const qjVar*> NumericColumns(const Work& work) {
   return Choose(work, [](const qjVar& column) { return column.type == qjVar::kNumeric && !IsClass(column); });
 }
 
+std::vector<const qjVar*> TakeAllColumns(RequestContext& ccx) {
+  std::vector<const qjVar*> columns = AllColumns(ccx);
+  for (const qjVar* const column : columns) (ccx.logRecord.varNames += column->name) += U'\0';
+  return columns;
+}
+
 std::vector<const qjVar*> ColumnsWithLevels(const Work& work) { return Choose(work, IsClass); }
 
 bool HasLevels(const ServerTable& table) {
@@ -166,7 +172,7 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
 
 std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx) {
   if (!(ccx.header.flags2 & flag2::textsByLocale)) return nullptr;
-  const Locale locale = ccx.body.locale.value_or(*CreateLocale(U"en_US"));
+  const Locale locale = ccx.body.locale.value_or(ccx.instance.locale);
   return CreateCollator(locale, ccx.work.table->encoding->Id(), Collation::UCA);
 }
 

@@ -50,6 +50,8 @@ inline std::vector<const qjVar*> AllColumns(const RequestContext& ccx) { return 
 inline std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
   return NumericColumns(ccx.work);
 }
+// For a request that names none and means all. The log shows them as if it had named them.
+std::vector<const qjVar*> TakeAllColumns(RequestContext& ccx);
 
 // Class columns. A table that has some takes neither more rows nor new values.
 std::vector<const qjVar*> ColumnsWithLevels(const Work& work);

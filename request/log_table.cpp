@@ -31,8 +31,10 @@ Status FinishDebugTempTable(RequestContext& ccx) {
   if (status.Ok()) status = Agreed(ccx, [&] { return Fill(ccx, layout, *log.table); });
   status = CheckTempTablePreSend(ccx, status, {&log, 1});
   const std::string_view name = log.table ? std::string_view(log.table->name) : std::string_view();
-  ccx.client.Write(static_cast<std::int32_t>(name.size()));
-  ccx.client.WriteBytes(name);
+  for (int times = ccx.programLog->isNamedTwice ? 2 : 1; times > 0; --times) {
+    ccx.client.Write(static_cast<std::int32_t>(name.size()));
+    ccx.client.WriteBytes(name);
+  }
   return CheckTempTablePostSend(ccx, ccx.client.Flush(), {&log, 1});
 }
 

@@ -22,6 +22,8 @@ class ProgramLog {
   void Add(std::size_t thread, std::vector<JournalLine> messages);
   std::vector<Line> Take() { return std::move(lines); }  // when the threads have ended
 
+  bool isNamedTwice = false;  // some answers end with its name, and all do
+
  private:
   std::mutex lock;
   std::vector<Line> lines;

@@ -31,6 +31,11 @@ constexpr Action kOfServer[] = {
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::setParm, "SetParm", Counted, SetParm, TableUse::None, FromAll, GivesTable::Never, AskToSetParm},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
+    // Of older servers. The log still knows their names.
+    {action::loadTable, "LoadTable", Counted, Unknown},
+    {action::addDimension, "AddDimension", Counted, Unknown},
+    {action::mdQuery, "MDQuery", Counted, Unknown},
+    {action::logistic, "Logistic", Counted, Unknown},
 };
 
 std::vector<Action> Collect() {

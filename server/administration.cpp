@@ -51,9 +51,14 @@ struct Setting : QJPLIM_SETPARM {
   }
 };
 
+bool IsForGrids(std::int32_t kind) {
+  return kind == QJPLIM_SETPARM::kHadoopHome || kind == QJPLIM_SETPARM::kMemoryPercent ||
+         kind == QJPLIM_SETPARM::kStreamPercent || kind == QJPLIM_SETPARM::kVirtualMemory;
+}
+
 // Numbers that aren't any, or too small, change nothing.
 Status Apply(const Setting& parameters, InstanceState& instance) {
-  const bool hasWorkers = instance.role != Role::Soloist;
+  if (instance.role == Role::Soloist && IsForGrids(parameters.kind)) return ZOLT_E_INVALID_OPTION;
   switch (parameters.kind) {
     case QJPLIM_SETPARM::kMaxConcurrent:
       if (parameters.number < 1 || parameters.number > kMostConcurrent) return ZOLT_E_INVALID_OPTION;
@@ -62,14 +67,12 @@ Status Apply(const Setting& parameters, InstanceState& instance) {
     case QJPLIM_SETPARM::kShowTemporaryNames: instance.showTemporaryNames = parameters.number == 1; return {};
     case QJPLIM_SETPARM::kMemoryPercent:
     case QJPLIM_SETPARM::kStreamPercent: {
-      if (!hasWorkers) return ZOLT_E_INVALID_OPTION;
       const bool isForRows = parameters.kind == QJPLIM_SETPARM::kMemoryPercent;
       std::atomic<double>& percent = isForRows ? instance.memoryPercent : instance.streamPercent;
       if (parameters.value > 0) percent = std::min(parameters.value, 100.0);
       return {};
     }
     case QJPLIM_SETPARM::kVirtualMemory:
-      if (!hasWorkers) return ZOLT_E_INVALID_OPTION;
       if (parameters.value >= 0) instance.virtualBytes = parameters.value * 1024 * 1024;
       return {};
     case QJPLIM_SETPARM::kHadoopHome:
@@ -108,7 +111,7 @@ Status ServerInfo(RequestContext& ccx) {
   Fill(info.owner, std::string_view(UserName(getuid())));
   Fill(info.directory, TextView(InstallationDirectory(instance.host)));
   Fill(info.encoding, TextView(FromAscii(instance.transcoder.Name())));
-  Fill(info.locale, TextView(U"en_US"));
+  Fill(info.locale, TextView(instance.locale.Name()));
   info.startTime = instance.startTime;
   info.lastTableChange = instance.lastTableChange;
   info.lastConnection = instance.lastConnection;

@@ -11,8 +11,7 @@ std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
       {action::partitionTable, "PartitionTable", Counted, RedistributeData, TableUse::Read, FromGeneral,
        GivesTable::Always},
-      {action::deriveTable, "DeriveTable", Counted, DeriveTable, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {action::deriveTable, "", Counted, DeriveTable, TableUse::Read, FromGeneral, GivesTable::Always},
       {action::defineSchema, "DefineSchema", Counted, MakeSchema, TableUse::Read, FromGeneral,
        GivesTable::Always},
   };

@@ -151,7 +151,7 @@ class Derivation {
 Status DeriveTable(RequestContext& ccx) {
   Parameters<DeriveParameters> question(ccx);
   RETURN_IF_FAILED(question.Read());
-  if (question.nameChars == 0) question.columns = AllColumns(ccx);
+  if (question.nameChars == 0) question.columns = TakeAllColumns(ccx);
   TemporaryTable made;
   const Status status = Derivation(ccx, question, made).Run();
   return SendTempTableResult(ccx, status, made);

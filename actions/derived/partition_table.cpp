@@ -21,7 +21,7 @@ struct PartitionQuestion : QJPLIM_PARTITION_PARMS {
 Status RedistributeData(RequestContext& ccx) {
   Parameters<PartitionQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
-  if (question.nameCount == 0) question.columns = AllColumns(ccx);
+  if (question.nameCount == 0) question.columns = TakeAllColumns(ccx);
   const Rows rows = question.options & question.kCompress ? Rows::Compressed : Rows::Plain;
   TemporaryTable made;
   return SendTempTableResult(ccx, SpreadRows(ccx, question.columns, rows, made), made);

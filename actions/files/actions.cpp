@@ -11,9 +11,9 @@ std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
       {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},
       {action::saveTable, "SaveTable", Counted, SaveTable, TableUse::Read, FromGeneral},
-      {action::loadCube, "LoadCube", Counted, LoadCube, TableUse::Upload, FromGeneral},
+      {action::loadCube, "", Counted, LoadCube, TableUse::Upload, FromGeneral},
       {action::exportTable, "ExportTable", Counted, ExportTable, TableUse::Read},
-      {action::importTable, "ImportTable", Counted, ImportTable, TableUse::Upload},
+      {action::importTable, "", Counted, ImportTable, TableUse::Upload},
   };
   return kActions;
 }

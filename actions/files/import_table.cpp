@@ -32,8 +32,8 @@ struct ReceivedTable {
 Status ReadDescription(ClientLink& client, ReceivedTable& table) {
   const ExportHeader& header = table.header;
   RETURN_IF_FAILED(client.Read(table.header));
+  if (header.columnsLength == 0) return {};  // and nothing is answered
   client.Write(std::int32_t{0});
-  if (header.columnsLength == 0) return {};
   RETURN_IF_FAILED(client.Read(table.columns, header.columnsLength));
   RETURN_IF_FAILED(client.Read(table.encoding));
   RETURN_IF_FAILED(client.Read(table.flags));

@@ -13,8 +13,7 @@ std::span<const Action> Actions() {
        GivesTable::OfGroups},
       {action::topK, "TopK", Counted, TopK, TableUse::Read, FromGeneral},
       {action::groupBy, "GroupBy", Counted, GroupByScores, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::partDistinct, "PartDistinct", Counted, PartDistinct, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {action::partDistinct, "", Counted, PartDistinct, TableUse::Read, FromGeneral, GivesTable::Always},
   };
   return kActions;
 }

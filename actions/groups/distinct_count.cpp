@@ -109,7 +109,7 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   RETURN_IF_FAILED(question.Read());
   if (question.varNameChars == 0) {
     if (question.formatNameChars != 0) return ZOLT_E_AGG_86A;
-    question.columns = FormatColumns(AllColumns(ccx), {}, false);
+    question.columns = FormatColumns(TakeAllColumns(ccx), {}, false);
   }
   for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);
   const DistinctQuestion counted{question.columns};

@@ -160,7 +160,7 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
 
 Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::vector<TopList>& lists) {
   RETURN_IF_FAILED(question.Read());
-  if (question.varNameChars == 0) question.columns = FormatColumns(AllColumns(ccx), {}, false);
+  if (question.varNameChars == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, false);
   ScoreRule rule;
   RETURN_IF_FAILED(ReadRule(ccx, question, rule));
   if (question.k1 < 0) question.k1 = 1;

@@ -4,6 +4,7 @@
 #include "engines/new_tables/derive.h"
 #include "engines/sort/ordered_rows.h"
 #include "request/parameters.h"
+#include "request/program_log.h"
 #include "request/reply.h"
 
 namespace zolt {
@@ -62,6 +63,7 @@ Status ScoreTable(RequestContext& ccx) {
   TemporaryTable made;
   const Status status = DeriveRows(
       ccx, {question.program, question.variables, question.columns, isByPartition ? Kept : WhenRead}, made);
+  if (ccx.programLog) ccx.programLog->isNamedTwice = ccx.header.Level() > 1;
   if (ccx.header.flags2 & flag2::resultAsTable) return SendTempTableResult(ccx, status, made);
   RETURN_IF_FAILED(status);
   return SendTable(ccx, made.table);

@@ -147,7 +147,7 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesi
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(FindColumns(ccx, question.names, columns));
   const bool isNamed = std::ranges::any_of(columns, [&](const qjVar* column) { return column != target; });
-  if (question.nVarNames == 0 || !isNamed) columns = AllColumns(ccx);
+  if (question.nVarNames == 0 || !isNamed) columns = TakeAllColumns(ccx);
   if (std::ranges::find(columns, target) == columns.end()) columns.push_back(target);
   design.target = static_cast<std::size_t>(std::ranges::find(columns, target) - columns.begin());
   for (FormattedColumn& column : FormatColumns(columns, question.formats, true)) {

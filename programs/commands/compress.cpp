@@ -8,11 +8,11 @@
 namespace zolt {
 namespace {
 
-struct Names {
+struct Tables {
   std::string table, copy;
 };
 
-void Run(const ServerAddress& server, const Names& names, Packing packing) {
+void Run(const ServerAddress& server, const Tables& names, Packing packing) {
   const PackedTable packed = AskPacking(server, {names.table}, packing);
   const bool isKept = !packed.copy.empty() && !names.copy.empty();
   if (isKept) KeepTable(server, packed.copy, names.copy);
@@ -25,7 +25,7 @@ void Run(const ServerAddress& server, const Names& names, Packing packing) {
 
 Command::Add To(Packing packing) {
   return [packing](CLI::App& command, const ServerAddress& server) {
-    const auto names = std::make_shared<Names>();
+    const auto names = std::make_shared<Tables>();
     command.add_option("table", names->table)->required();
     command.add_option("copy", names->copy, "A name for the copy, which is a temporary table otherwise");
     command.callback([&server, names, packing] { Run(server, *names, packing); });

@@ -13,6 +13,7 @@
 #include "client/models.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "request/parameters.h"
 #include "server/records.h"
 #include "server/serve.h"
@@ -149,12 +150,33 @@ TEST_F(ActionLogTest, NamesColumns) {
   AskTwelveBins(address, {"t", {}}, std::vector<Text>{U"b", U"A"});
   AskAddColumn(address, "t", U"c", U"c = a");
   AskJoin(address, {"t"}, {{"t", U"a", {}, {U"b", U"a"}}});
+  AskTop(address, {"t"}, {});
   const auto lines = Lines();
   EXPECT_EQ(Field(lines.at(1), "RawCmd", "ExeCmd"),
             R"(action=Summary "name=T" "timeout=-1" "SummaryFlags=4" "VarNames=b,A")");
   EXPECT_THAT(lines.at(2), HasSubstr(R"( "ExpressionScript=c = a" "VarNames=c")"));
   EXPECT_THAT(Field(lines.at(3), "ExeCmd", "JnlMsg"),
               HasSubstr(R"( "Dimension-0=tableName=t varNames=b,a factKey=a dimKey=a dimName=Dim1")"));
+  EXPECT_THAT(Field(lines.at(4), "RawCmd", "ExeCmd"), HasSubstr(R"( "VarNames=a,b,c")"));  // all
+}
+
+// Readers of logs know some actions by their codes, and some that are no longer there by their names.
+TEST_F(ActionLogTest, NamesActionsAsItAlwaysHas) {
+  Start(options);
+  const std::pair<std::int32_t, std::string> names[] = {{action::loadTable, "LoadTable"},
+                                                        {action::addDimension, "AddDimension"},
+                                                        {action::mdQuery, "MDQuery"},
+                                                        {action::logistic, "Logistic"},
+                                                        {action::deriveTable, "UNKNOWN(ID=54)"},
+                                                        {action::loadCube, "UNKNOWN(ID=58)"},
+                                                        {action::importTable, "UNKNOWN(ID=71)"},
+                                                        {action::partDistinct, "UNKNOWN(ID=79)"},
+                                                        {action::exportTable, "ExportTable"}};
+  for (const auto& [code, name] : names) Ask(MakeHeader(code, "none")).ReadStatus();
+  const auto lines = Lines();
+  for (std::size_t i = 0; i < std::size(names); ++i) {
+    EXPECT_THAT(lines.at(i), HasSubstr("RawCmd=action=" + names[i].second + " "));
+  }
 }
 
 TEST_F(ActionLogTest, ShowsWhatActionsTakeWhenNothingIsSaid) {

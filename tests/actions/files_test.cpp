@@ -22,6 +22,7 @@
 #include "client/tables.h"
 #include "host/api/file_memory.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"
 #include "tests/actions/saved_table.h"
@@ -585,6 +586,23 @@ TEST_F(Files, TravelAsStreams) {
   EXPECT_EQ(AskNumRows(Grid(2), {"many", U"day >= 20000"}), kMany);
   AskDrop(Grid(2), "many");
   AskDrop(Grid(4), "many");
+}
+
+TEST_F(Files, MayBeImportedWithoutAnything) {
+  QJPLIM_ACTION header = MakeHeader(action::importTable, "nothing");
+  header.subAction = transfer::known;
+  Connection connection(Grid(0));
+  connection.Write(header);
+  connection.AnswerChallenge();
+  connection.Expect();
+  EXPECT_TRUE(ReceiveKeys(connection).Ok());
+  connection.Expect();
+  connection.Write(std::int32_t{0});
+  connection.Write(ExportHeader{});
+  connection.Expect();
+  EXPECT_THROW(connection.Read<std::byte>(), ConnectionLost);
+  EXPECT_EQ(AskNumRows(Grid(0), {"nothing"}), 0);
+  AskDrop(Grid(0), "nothing");
 }
 
 // Importers wait for an answer to each piece, and have room for the largest one that they were told of.

@@ -3,8 +3,11 @@
 
 #include <array>
 
+#include "actions/rows/wire.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -80,6 +83,33 @@ TEST_P(Score, LeavesATable) {
   EXPECT_THAT(RowLines(AskRows(address, {{made}})), UnorderedElementsAre("-1", "-2"));
   AskPromote(address, made, "SCORES");
   EXPECT_EQ(AskTables(address).size(), 2u);
+}
+
+// Behind the rows, and again where all answers end.
+TEST_P(Score, NamesTheLogOfItsProgramTwice) {
+  AddTable("T", {{U"x", {1, 2}}});
+  const TextView program = U"y = x; put 'row ' x;";
+  for (const int level : {1, 2}) {
+    QJPLIM_ACTION header = MakeHeader(action::score, "T");
+    header.flags2 |= flag2::debugTable;
+    header.clientLevel = level;
+    Connection connection = ServiceTest::Ask(header);
+    connection.ProveRight();
+    QJPLIM_SCORE_PARMS parameters{};
+    parameters.programChars = static_cast<std::int32_t>(program.size());
+    connection.Write(parameters);
+    connection.WriteText(program);
+    connection.Expect();
+    (void)connection.Read<std::int32_t>();
+    const auto answer = connection.Read<ScoreHeader>();
+    (void)connection.Read<std::vector<ScoreColumn>>(answer.columnCount);
+    (void)connection.Read<std::string>(answer.rowCount * answer.recordLength);
+    const auto log = connection.Read<std::string>(connection.Read<std::int32_t>());
+    EXPECT_EQ(AskNumRows(address, {log, U"index(text, 'row ') = 1"}), 2);
+    const auto again = level > 1 ? connection.Read<std::string>(connection.Read<std::int32_t>()) : log;
+    EXPECT_EQ(again, log);
+    EXPECT_THROW(connection.Read<std::byte>(), ConnectionLost);
+  }
 }
 
 TEST_P(Score, TellsWhatIsWrongOnce) {

@@ -75,11 +75,11 @@ TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
 }
 
 TEST_F(SparseMatrixTest, IsMultipliedByDenseOnes) {
-  constexpr std::uint32_t kRows = 900, kColumns = 500;
+  constexpr std::uint32_t kHeight = 900, kColumns = 500;
   constexpr std::size_t kWidth = 3;
   SparseMatrix<double> matrix;
-  ASSERT_TRUE(matrix.Make(pool, Random(kRows, kColumns, 40'000), kRows, kColumns).Ok());
-  std::vector<double> factor, product(kRows * kWidth, 5), expected(kRows * kWidth);
+  ASSERT_TRUE(matrix.Make(pool, Random(kHeight, kColumns, 40'000), kHeight, kColumns).Ok());
+  std::vector<double> factor, product(kHeight * kWidth, 5), expected(kHeight * kWidth);
   for (std::size_t i = 0; i < kColumns * kWidth; ++i) factor.push_back(static_cast<double>(i % 17));
   for (const auto& [place, value] : ToDense(matrix)) {
     for (std::size_t k = 0; k < kWidth; ++k) {
@@ -90,7 +90,7 @@ TEST_F(SparseMatrixTest, IsMultipliedByDenseOnes) {
   EXPECT_EQ(product, expected);  // whole numbers
 }
 
-struct Count {
+struct Cells {
   std::size_t entries = 0, last = 0;
   bool isInOrder = true;
   void Add(std::uint32_t row, const SparseRow<NoValue>& its) {
@@ -98,7 +98,7 @@ struct Count {
     last = row;
     entries += its.columns.size();
   }
-  void Merge(const Count& other) {
+  void Merge(const Cells& other) {
     isInOrder &= other.isInOrder && other.last >= last;
     last = other.last;
     entries += other.entries;
@@ -112,7 +112,7 @@ TEST_F(SparseMatrixTest, NeedsNoValues) {
   SparseMatrix<NoValue> matrix;
   ASSERT_TRUE(matrix.Make(pool, edges, 10'000, 20'000).Ok());
   EXPECT_THAT(matrix[3].columns, testing::ElementsAre(4));
-  Count count;
+  Cells count;
   ASSERT_TRUE(matrix.Run(pool, count).Ok());
   EXPECT_EQ(count.entries, 10'000u);
   EXPECT_TRUE(count.isInOrder);

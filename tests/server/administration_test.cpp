@@ -65,8 +65,8 @@ TEST_F(SettingsTest, TakesWhatItCan) {
   EXPECT_EQ(Set(number(1, 4096)), 0x84BFC80Eu);
   EXPECT_EQ(Set(number(1, 0)), 0x84BFC80Eu);
   EXPECT_EQ(Set(number(6, 1)), 0u);
-  EXPECT_EQ(Set(number(3, 0)), 0u);  // the folder of Hadoop, without a text for it
   EXPECT_EQ(Set(number(77, 0)), 0u);
+  for (const std::int32_t ofGrids : {3, 4, 5, 7}) EXPECT_EQ(Set(number(ofGrids, 0)), 0x84BFC80Eu);
 
   Connection connection = Ask(MakeHeader(action::setParm));
   connection.AnswerChallenge(1);

@@ -1,7 +1,6 @@
 // How long tables keep the orders in which clients turn their pages.
 #include <gmock/gmock.h>
 
-#include "actions/rows/orders.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "request/tables.h"
@@ -18,7 +17,11 @@ using testing::ElementsAre;
 
 TEST(KeptOrders, GoWhenNobodyHasUsedThemForLong) {
   KeptOrders orders;
-  const auto first = std::make_shared<const KeptOrder>(), second = std::make_shared<const KeptOrder>();
+  const auto make = [] {  // what it says doesn't matter
+    const auto memory = std::make_shared<int>();
+    return KeptOrders::Order(memory, reinterpret_cast<const KeptOrder*>(memory.get()));
+  };
+  const KeptOrders::Order first = make(), second = make();
   const auto wait = [] {
     const double begin = qjzdttme();
     while (qjzdttme() <= begin) continue;
