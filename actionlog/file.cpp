@@ -29,7 +29,7 @@ ActionLogOptions Sound(ActionLogOptions options) {
 
 bool IsMissingPath(TextView path) {
   const Status status = CheckPath(path);
-  return status == QJ_E_FILE_801 || status == QJ_E_FILE_816;
+  return status == QJ_E_FILE_NOT_FOUND || status == QJ_E_PATH_NOT_FOUND;
 }
 
 }  // namespace
@@ -66,7 +66,7 @@ Status LogFile::Append(std::string line) {
 Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
   if (!path.empty() && AppendedFile::Open(path, file).Ok()) return {};
   RETURN_IF_FAILED(CheckZoltLogPath());
-  return AppendedFile::Open(path, file).Ok() ? Status() : ZOLT_E_LOG_851;
+  return AppendedFile::Open(path, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
 }
 
 // The first directory that is there has the log, even if it can't be written to.
@@ -76,7 +76,7 @@ Status LogFile::CheckZoltLogPath() {
     path = directory + U'/' + name;
     return {};
   }
-  return QJ_E_FILE_816;
+  return QJ_E_PATH_NOT_FOUND;
 }
 
 Text LogFile::OldFile(int number) const { return path + U'.' + FromAscii(std::to_string(number)); }

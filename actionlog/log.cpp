@@ -22,7 +22,7 @@ void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_vie
   if (ccx.header.flags & flag::keepLogFiles) file.Keep();
   const Status written = made.Ok() ? Attempt([&] { return file.Append(std::move(line)); }) : made;
   if (std::exchange(isFailing, written.Failed()) || written.Ok()) return;
-  (void)instance.host.Journal().Report(ZOLT_E_LOG_851);  // nobody else would tell
+  (void)instance.host.Journal().Report(ZOLT_E_LOG_FOLDER);  // nobody else would tell
 }
 
 void ZoltSysLog::Withdraw() {

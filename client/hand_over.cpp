@@ -49,7 +49,7 @@ void Send(Connection& feed, const TableInParts& table) {
   }
   try {
     feed.Write(std::int64_t{0});
-    feed.Write(failure ? ZOLT_E_PORT_830 : Status());
+    feed.Write(failure ? ZOLT_E_DATA_SOURCE : Status());
     Check(feed.Read<Status>(), table.options.where);
   } catch (const std::exception&) {
     if (!failure) throw;

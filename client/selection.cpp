@@ -100,7 +100,7 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   connection.AnswerChallenge();
   // Each of the further tables may have a key of its own.
   for (Status next; (next = Status(connection.Read<std::uint32_t>())).Failed();) {
-    if (next != ZOLT_E_8BC) throw RequestFailed(connection.ReadMessage(next));
+    if (next != ZOLT_E_TABLE_RIGHT_WANTED) throw RequestFailed(connection.ReadMessage(next));
     connection.AnswerChallenge();
   }
 }

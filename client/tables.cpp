@@ -26,7 +26,7 @@ Status KeepKey(const ProtectionEntry& entry, int right, unsigned access) {
   std::int64_t bytes = 0;
   if (entry.name.empty()) return {};
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
-  return isTaken ? ZOLT_E_REQUEST_80D : WriteKey(entry, right, access);
+  return isTaken ? ZOLT_E_KEY_FILES : WriteKey(entry, right, access);
 }
 
 void WriteText(Connection& connection, TextView text) {
@@ -72,7 +72,7 @@ std::vector<TableDescription> AskTables(const ServerAddress& server) {
   connection.Write(MakeHeader(action::tableInfo));
   const auto count = connection.Read<std::int32_t>();  // or a status, which is negative
   const Status status(static_cast<std::uint32_t>(count));
-  if (status == ZOLT_E_REQUEST_815) return {};  // it holds none
+  if (status == ZOLT_E_NO_TABLES) return {};  // it holds none
   if (count < 0) throw RequestFailed(connection.ReadMessage(status));
   std::vector<TableDescription> tables;
   for (std::int32_t i = 0; i < count; ++i) tables.push_back(ReadTable(connection));

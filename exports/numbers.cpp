@@ -28,10 +28,10 @@ std::uint32_t ReadInteger(TextView text, int base, std::int64_t* used, Integer* 
     const int digit = DigitValue(text[next]);
     if (__builtin_mul_overflow(read, base, &read) ||
         __builtin_add_overflow(read, negative ? -digit : digit, &read)) {
-      return QJ_E_803FE810.Code();
+      return QJ_E_NOT_A_NUMBER.Code();
     }
   }
-  if (next == first) return QJ_E_803FE810.Code();
+  if (next == first) return QJ_E_NOT_A_NUMBER.Code();
   *used = static_cast<std::int64_t>(next);
   *value = read;
   return 0;
@@ -41,7 +41,7 @@ std::uint32_t Store(std::string_view text, QJChar* buffer, std::int64_t capacity
   const bool fits = static_cast<std::int64_t>(text.size()) <= capacity;
   if (fits) std::copy(text.begin(), text.end(), buffer);
   if (length) *length = fits ? static_cast<std::int64_t>(text.size()) : 0;
-  return fits ? 0 : QJ_E_FORMAT_80E.Code();
+  return fits ? 0 : QJ_E_NUMBER_TOO_WIDE.Code();
 }
 
 template <typename Integer>
@@ -77,7 +77,7 @@ std::uint32_t qjzh2i(const QJChar* text, std::int64_t length, std::int64_t* used
 
 std::uint32_t qjzs2d(const QJChar* text, std::int64_t length, std::int64_t* used, double* value) {
   const auto number = TextToNumber(View(text, length));
-  if (!number) return QJ_E_803FE810.Code();
+  if (!number) return QJ_E_NOT_A_NUMBER.Code();
   *used = length;
   *value = *number;
   return 0;

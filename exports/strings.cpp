@@ -137,7 +137,7 @@ void NOTBytes(const std::uint8_t* source, std::uint8_t* target, std::int32_t cou
   for (std::int32_t i = 0; i < count; ++i) target[i] = static_cast<std::uint8_t>(~source[i]);
 }
 
-std::uint32_t skUnsup() { return zolt::QJ_E_MISC_004.Code(); }
+std::uint32_t skUnsup() { return zolt::QJ_E_NOT_SUPPORTED.Code(); }
 
 std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separator, std::int32_t count, ...) {
   constexpr std::int32_t kNoSeparator = 65535;

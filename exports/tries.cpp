@@ -115,7 +115,7 @@ struct qjTrieInstance {
     made->weight = weight;
     if (update && node == Root() && level.update &&
         level.update(DataOf(node), DataOf(made.get()), nullptr, 0)) {
-      return QJ_E_FAILURE_009;
+      return QJ_E_SERVICE_REFUSED;
     }
     const auto* const key = reinterpret_cast<const char*>(made.get()) + level.order.keys.keyOffset;
     const auto next = static_cast<std::uint32_t>(level.keys.size());
@@ -131,7 +131,7 @@ struct qjTrieInstance {
     } else if (update && level.merge &&
                level.merge(DataOf(there.get()), DataOf(made.get()),
                            level.extra.empty() ? nullptr : level.extra.data(), 0)) {
-      return QJ_E_FAILURE_009;
+      return QJ_E_SERVICE_REFUSED;
     }
     node = there.get();
     return {};
@@ -514,7 +514,7 @@ std::uint32_t qjTrieRecv(qjTrieInstance* trie, std::int32_t from, Communicator* 
   const Status status = Attempt([&]() -> Status {
     std::int64_t length = 0;
     grid->Receive(std::as_writable_bytes(std::span(&length, 1)), from, 0);
-    if (length == 0) return QJ_E_FAILURE_009;
+    if (length == 0) return QJ_E_SERVICE_REFUSED;
     std::vector<std::byte> bytes(static_cast<std::size_t>(length));
     grid->Receive(bytes, from, 0);
     const auto held = trie->Hold();

@@ -40,7 +40,7 @@ Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& co
   for (const FormattedColumn& key : keys) known.insert(key.column->name);
   const auto unknown =
       std::ranges::find_if_not(names, [&](const Text& name) { return known.contains(name); });
-  return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_909, {TextView(*unknown)});
+  return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_ORDER_BY_NAME, {TextView(*unknown)});
 }
 
 std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,

@@ -12,7 +12,7 @@ namespace zolt {
 using LevelList = std::shared_ptr<const GroupKeys>;
 
 // The levels that rows have in the only column of `groupBy`; all processes get them. Fails with
-// ZOLT_W_GROUPBY_876 when there are too many. Collective.
+// ZOLT_W_GROUP_LIMIT when there are too many. Collective.
 Status ListLevels(RequestContext& ccx, GroupBy& groupBy, LevelList& levels);
 
 // Gives all processes the levels that the one has which talks to the client, saved one after the other.

@@ -37,10 +37,10 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
     return !isTooMany && std::ranges::count(crowded, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(found, fresh, goesOn));
-  return isTooMany ? ZOLT_W_GROUPBY_876 : Status();
+  return isTooMany ? ZOLT_W_GROUP_LIMIT : Status();
 }
 
-// Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUPBY_876 when there are as many groups
+// Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT when there are as many groups
 // as the limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
 // Collective.
 template <typename Parts>
@@ -62,7 +62,7 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
     RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   }
   const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
-  return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUPBY_876 : Status();
+  return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUP_LIMIT : Status();
 }
 template <typename Parts>
 Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
@@ -98,7 +98,7 @@ Status ScanGroupings(RequestContext& ccx, std::span<const WantedGroups<Parts>> g
   for (const Groups<Parts>* const groups : all) counts.push_back(static_cast<double>(groups->Size()));
   AddOverGrid(ccx.Grid(), counts);
   for (std::size_t i = 0; i < counts.size(); ++i) {
-    if (groupings[i].groupBy->IsTooMany(static_cast<std::size_t>(counts[i]))) return ZOLT_W_GROUPBY_876;
+    if (groupings[i].groupBy->IsTooMany(static_cast<std::size_t>(counts[i]))) return ZOLT_W_GROUP_LIMIT;
   }
   return {};
 }

@@ -27,7 +27,7 @@ Status FindTable(RequestContext& ccx) {
   const std::string_view name = ccx.body.groups->tableName;
   if (ccx.furtherTables.empty()) return ccx.journal->Report(ZOLT_E_TABLE_NOT_FOUND, {name});
   if (ccx.furtherTables.front().table->isOfGroups) return {};
-  return ccx.journal->Report(ZOLT_E_95A, {name});
+  return ccx.journal->Report(ZOLT_E_NOT_A_GROUP_TABLE, {name});
 }
 
 // None for an empty text.

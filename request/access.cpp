@@ -19,7 +19,7 @@ constexpr std::uint32_t kAllTablesSigned = 0x2000000;  // in flags, beside isSig
 
 Status CheckResult(const RequestContext& ccx, GivesTable result) {
   const bool isTable = result == GivesTable::Always || (result == GivesTable::OfGroups && IsByGroup(ccx));
-  return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_SUMMARY_865;
+  return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_NO_RESULT_TO_TABLE;
 }
 
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
@@ -68,7 +68,7 @@ Status ChoosePartition(RequestContext& ccx) {
   const Partition* const partition = table.partitions->Find(ccx.body.partitionKey);
   if (ccx.Grid().Maximum(partition != nullptr) == 0) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
-    return ccx.journal->Report(ZOLT_E_856, {TextView(table.wideName), TextView(key)});
+    return ccx.journal->Report(ZOLT_E_PARTITION_NOT_FOUND, {TextView(table.wideName), TextView(key)});
   }
   ccx.work.file = RowsOf(partition, *table.file);
   FinishFile(ccx, *ccx.work.file);
@@ -123,7 +123,8 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work
   const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
   const Status found = FindTable(ccx, name, work.table);
   if (found.Failed() || !work.table->isTemporary) {
-    ccx.client.Write((isSigned ? ZOLT_E_988 : ZOLT_E_8BC).Code());  // a question follows
+    ccx.client.Write(
+        (isSigned ? ZOLT_E_SIGNATURE_WANTED : ZOLT_E_TABLE_RIGHT_WANTED).Code());  // a question follows
   }
   if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
   work.file = work.table->file;
@@ -154,8 +155,8 @@ Status BindFurtherTables(RequestContext& ccx) {
 Status CheckNewName(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   const std::string name = NewName(ccx);
-  if (!table.isTemporary) return ccx.journal->Report(ZOLT_E_86F, {TextView(table.wideName)});
-  if (name.empty()) return ccx.journal->Report(ZOLT_E_86E, {TextView(table.wideName)});
+  if (!table.isTemporary) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_NEW_TABLE_NAME_EMPTY, {TextView(table.wideName)});
   return CheckIsFree(ccx, name);
 }
 
@@ -240,7 +241,8 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
   if (IsNew(use)) return ccx.isHeard ? Status() : ProveMayAdd(ccx, use);
   RETURN_IF_FAILED(BindTable(ccx, use, result));
   // In the place of the word to go on, for its client would send rows.
-  if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table)) return ZOLT_E_84D;
+  if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table))
+    return ZOLT_E_APPEND_TO_CLASS_COLUMNS;
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});
 

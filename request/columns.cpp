@@ -48,7 +48,7 @@ Status AddEach(RequestContext& ccx, const Work& work, TextView names, Find find,
 
 Status FindEach(RequestContext& ccx, TextView names, Find find, std::vector<const qjVar*>& columns) {
   RETURN_IF_FAILED(AddEach(ccx, ccx.work, names, find, columns));
-  return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_832) : Status();
+  return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_INVALID) : Status();
 }
 
 Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
@@ -70,7 +70,7 @@ const qjVarList& ColumnsOf(const Work& work) {
 
 Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column) {
   if (IsGranted(work, column)) return {};
-  return ccx.journal->Report(ZOLT_E_VARS_875, {TextView(column.name), TextView(work.table->wideName)});
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {TextView(column.name), TextView(work.table->wideName)});
 }
 
 Status CheckPartitionColumns(RequestContext& ccx) {
@@ -89,7 +89,7 @@ Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qj
 Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column) {
   RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
   if (column->type == qjVar::kNumeric) return {};
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_819,
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC,
                              {TextView(column->name), TextView(work.table->wideName)});
 }
 

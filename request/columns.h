@@ -16,7 +16,7 @@ const qjVarList& ColumnsOf(const Work& work);
 
 // Whether the request may use a column. For those who leave out others without a word.
 bool IsGranted(const Work& work, const qjVar& column);
-// Fails with ZOLT_E_VARS_875, journaled, for a column that the request may not use.
+// Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for a column that the request may not use.
 Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column);
 inline Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
   return CheckVarWithSig(ccx, ccx.work, column);
@@ -24,13 +24,13 @@ inline Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
 // The same for those by which the table is partitioned: who knows a key of a partition knows their values.
 Status CheckPartitionColumns(RequestContext& ccx);
 
-// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VARS_875 for a column that the request may not use; both
-// are journaled.
+// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VAR_NOT_GRANTED for a column that the request may not use;
+// both are journaled.
 Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 inline Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
   return FindColumn(ccx, ccx.work, name, column);
 }
-// The same, and with ZOLT_E_VAR_NOT_NUMERIC_819 for a text.
+// The same, and with ZOLT_E_VAR_NOT_NUMERIC for a text.
 Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 inline Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
   return FindNumericColumn(ccx, ccx.work, name, column);

@@ -120,23 +120,24 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   BindInputs(ColumnsOf(ccx.work));
   compiler->AddSource(update);
   RETURN_IF_FAILED(compiler->ParseProgram());
-  if (ReadsUnknown(*compiler)) return ZOLT_E_FORMULA_81F;  // nobody wants missing values in all rows
+  if (ReadsUnknown(*compiler)) return ZOLT_E_PROGRAM_INVALID;  // nobody wants missing values in all rows
   bool changesRows = false;
   for (const auto& [column, symbol] : inputs) {
     if (symbol->isRead || symbol->isAssigned) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
     if (symbol->isAssigned && column->offset < 0) {
-      return journal->Report(ZOLT_E_916, {TextView(column->name), TextView(table.wideName)});
+      return journal->Report(ZOLT_E_WRITE_COMPUTED_COLUMN,
+                             {TextView(column->name), TextView(table.wideName)});
     }
     changesRows |= symbol->isAssigned;
   }
-  if (!changesRows) return journal->Report(ZOLT_E_874);
+  if (!changesRows) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   RETURN_IF_FAILED(compiler->GenerateCode());
   made = std::move(compiler);
   return {};
 }
 
 Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made) {
-  if (question.program.empty()) return journal->Report(ZOLT_E_873);
+  if (question.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
   BindInputs(ColumnsOf(ccx.work));
   compiler->DeclareArray();  // the new row
   for (const LinkedTable& linked : question.linked) compiler->AttachLinkedTable(linked);
@@ -152,7 +153,7 @@ Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made)
     });
   }
   for (ProgramSymbol* const symbol : given) RETURN_IF_FAILED(AddToRow(symbol, made));
-  if (made.layout.Columns()->empty()) return journal->Report(ZOLT_E_874);
+  if (made.layout.Columns()->empty()) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   for (const Text& name : question.columns) RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(name), made));
   RETURN_IF_FAILED(KeepPartitions(question.partitions, made));
   made.clearsRows = ccx.header.flags2 & flag2::clearRows;
@@ -204,16 +205,17 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
 }
 
 Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram& made) {
-  if (question.program.empty()) return journal->Report(ZOLT_E_873);
+  if (question.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
   BindInputs(ColumnsOf(ccx.work));
   compiler->AddSource(question.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
   constexpr TextView kObjective = U"_objfnc_";
   ProgramSymbol* const objective = compiler->FindSymbol(kObjective);
-  if (!objective || !objective->isAssigned || objective->isText) return journal->Report(ZOLT_E_888);
+  if (!objective || !objective->isAssigned || objective->isText)
+    return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OBJECTIVE);
   RETURN_IF_FAILED(FindParameters(question.parameters, made.parameters));
-  if (made.parameters.empty()) return journal->Report(ZOLT_E_889);
+  if (made.parameters.empty()) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_PARAMETER);
 
   const std::size_t parameters = compiler->DeclareArray(), results = compiler->DeclareArray();
   std::int64_t offset = 0;
@@ -235,10 +237,11 @@ Status FormulaCompiler::FindParameters(const std::vector<Text>& names, std::vect
     if (!symbol || std::ranges::count(found, symbol) > 0) continue;
     const auto place = static_cast<std::int64_t>(i) + 1;
     if (symbol->isInput) {
-      return journal->Report(ZOLT_E_886, {place, TextView(names[i]), TextView(table.wideName)});
+      return journal->Report(ZOLT_E_PARAMETER_IS_COLUMN,
+                             {place, TextView(names[i]), TextView(table.wideName)});
     }
     if (symbol->isAssigned || symbol->isSpecial || symbol->isText) {
-      return journal->Report(ZOLT_E_887, {place, TextView(names[i])});
+      return journal->Report(ZOLT_E_PROGRAM_ASSIGNS_PARAMETER, {place, TextView(names[i])});
     }
     found.push_back(symbol);
   }
@@ -253,11 +256,11 @@ Status FormulaCompiler::FindParameters(const std::vector<Text>& names, std::vect
 
 Status FormulaCompiler::Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made) {
   const auto gradient = compiler->Differentiate({&objective, 1}, made.parameters);
-  if (!gradient) return journal->Report(ZOLT_E_88A);
+  if (!gradient) return journal->Report(ZOLT_E_PROGRAM_NOT_DIFFERENTIABLE);
   std::vector<ProgramSymbol*> first;
   for (const DerivativeEntry& entry : *gradient) first.push_back(entry.symbol);
   const auto hessian = compiler->Differentiate(first, made.parameters);
-  if (!hessian) return journal->Report(ZOLT_E_88A);
+  if (!hessian) return journal->Report(ZOLT_E_PROGRAM_NOT_DIFFERENTIABLE);
 
   std::map<const ProgramSymbol*, std::size_t> places;
   const auto bind = [&](ProgramSymbol& symbol) -> ObjectiveProgram::Derivative {
@@ -276,7 +279,7 @@ Status FormulaCompiler::Differentiate(ProgramSymbol* objective, std::size_t resu
 // Computed columns are safe from other programs too: a row filter may use them.
 Status FormulaCompiler::CheckInputs() {
   for (const auto& [column, symbol] : inputs) {
-    if (symbol->isAssigned) return journal->Report(ZOLT_E_82C, {TextView(column->name)});
+    if (symbol->isAssigned) return journal->Report(ZOLT_E_PROGRAM_ASSIGNS_INPUT, {TextView(column->name)});
     if (symbol->isRead && owner == Owner::Request) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   }
   return {};
@@ -285,16 +288,16 @@ Status FormulaCompiler::CheckInputs() {
 // What is no error of the language would leave a column that a table keeps without values for good: a name
 // that nobody knows, which the compiler has journaled, and a formula for another column.
 Status FormulaCompiler::CheckNames(const std::vector<Formula>& formulas) {
-  if (ReadsUnknown(*compiler)) return ZOLT_E_FORMULA_81F;
+  if (ReadsUnknown(*compiler)) return ZOLT_E_PROGRAM_INVALID;
   for (const Formula& formula : formulas) {
     const ProgramSymbol* const symbol = compiler->FindSymbol(formula.names.front());
-    if (!symbol || !symbol->isAssigned) return journal->Report(ZOLT_E_874);
+    if (!symbol || !symbol->isAssigned) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   }
   return {};
 }
 
 Status FormulaCompiler::ReportName(TextView name) {
-  return journal->Report(ZOLT_E_987, {name, TextView(table.wideName)});
+  return journal->Report(ZOLT_E_TEMPORARY_COLUMN_EXISTS, {name, TextView(table.wideName)});
 }
 
 Status FormulaCompiler::CheckIsFree(TextView name) {

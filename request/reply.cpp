@@ -14,9 +14,9 @@ constexpr struct {
   Status status;
   MessageArgument (*argument)(const RequestContext&);
 } kExplanations[] = {
-    {ZOLT_E_804, Table},       {ZOLT_E_TABLE_NOT_FOUND, Table}, {ZOLT_E_NOT_AUTHORIZED, Table},
-    {ZOLT_E_814, Table},       {ZOLT_E_REQUEST_816, Table},     {ZOLT_E_WHERE_INVALID, Where},
-    {ZOLT_E_WHERE_834, Where},  {ZOLT_W_GROUPBY_876, GroupLimit},
+    {ZOLT_E_TABLE_IN_CHANGE, Table},       {ZOLT_E_TABLE_NOT_FOUND, Table},  {ZOLT_E_NOT_AUTHORIZED, Table},
+    {ZOLT_E_TABLE_WITHOUT_COLUMNS, Table}, {ZOLT_E_NO_CLASS_COLUMNS, Table}, {ZOLT_E_WHERE_INVALID, Where},
+    {ZOLT_E_WHERE_NOT_BOUND, Where},       {ZOLT_W_GROUP_LIMIT, GroupLimit},
 };
 
 void WriteStatus(RequestContext& ccx, Status status) {

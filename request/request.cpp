@@ -114,7 +114,7 @@ Status checkSocketConnection(RequestContext& ccx) {
 
 Status ReconcileStatus(RequestContext& ccx, Status mine) {
   const Status agreed = ReconcileStatus(ccx.Grid(), mine);
-  if (agreed.Ok() || agreed == QJ_E_QUIET_843FE804) return agreed;
+  if (agreed.Ok() || agreed == QJ_E_OTHER_PROCESS_FAILED) return agreed;
   if (ccx.Grid().Size() > 1) PassOnMessage(ccx, mine, agreed);
   const bool isOthers = agreed != mine && !ccx.journal->HasMessages();
   if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {

@@ -90,7 +90,7 @@ Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view
       CreateTranscoder(kUtf8)->Encode(table->encoding->Decode(asked)) == granted) {
     return {};
   }
-  if (!ccx.journal->HasMessages()) (void)ccx.journal->Report(ZOLT_E_AUTH_9BF, {asked, granted});
+  if (!ccx.journal->HasMessages()) (void)ccx.journal->Report(ZOLT_E_TOKEN_OF_OTHER_TABLE, {asked, granted});
   return ZOLT_E_AUTH_FAILED;
 }
 

@@ -45,7 +45,7 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(OfferKeys(ccx, table));
   std::int32_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
-  if (answer != 0) return ZOLT_E_REQUEST_80D;
+  if (answer != 0) return ZOLT_E_KEY_FILES;
   FindOwner(table);
   return {};
 }

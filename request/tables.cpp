@@ -132,7 +132,7 @@ std::string NewName(const RequestContext& ccx) {
 Status CheckIsFree(RequestContext& ccx, std::string_view name) {
   SharedTable other;
   const bool isFree = !IsAboutServer(name) && TablesOf(ccx).list.Find(name, other) == ZOLT_E_TABLE_NOT_FOUND;
-  return isFree ? Status() : ccx.journal->Report(ZOLT_E_870, {name});
+  return isFree ? Status() : ccx.journal->Report(ZOLT_E_TABLE_NAME_IN_USE, {name});
 }
 
 }  // namespace zolt

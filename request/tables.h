@@ -93,7 +93,7 @@ void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable tab
 
 // The name that a temporary table is to get, as tables are known.
 std::string NewName(const RequestContext& ccx);
-// Fails with ZOLT_E_870, journaled, when a table has the name.
+// Fails with ZOLT_E_TABLE_NAME_IN_USE, journaled, when a table has the name.
 Status CheckIsFree(RequestContext& ccx, std::string_view name);
 
 }  // namespace zolt

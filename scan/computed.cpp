@@ -66,7 +66,7 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
   row += static_cast<std::int64_t>(rows.count);
   if (result == RowProgram::Result::Error) {
     PassOnFailure(ccx, *journal, U"A computed column wrote outside the bounds of an array.");
-    return ZOLT_E_FORMULA_820;
+    return ZOLT_E_PROGRAM_FAILED;
   }
   // What the columns of a table say is nobody's: a request may not see all rows.
   if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());

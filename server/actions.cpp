@@ -23,7 +23,7 @@ using enum Action::Reply;
 // For actions that end with the access check.
 Status Nothing(RequestContext&) { return {}; }
 
-Status Unknown(RequestContext&) { return ZOLT_E_TABLE_STATE_807; }
+Status Unknown(RequestContext&) { return ZOLT_E_ACTION_NOT_APPLICABLE; }
 
 constexpr Action kOfServer[] = {
     {action::terminate, "Terminate", Free, Terminate},

@@ -94,7 +94,7 @@ Status ProveRight(RequestContext& ccx, Status refusal) {
 }  // namespace
 
 Status Terminate(RequestContext& ccx) {
-  RETURN_IF_FAILED(ProveRight(ccx, ZOLT_E_REQUEST_83F));
+  RETURN_IF_FAILED(ProveRight(ccx, ZOLT_E_SERVER_PROTECTION));
   ccx.instance.end.isUrgent = ccx.header.subAction != 0 && ccx.instance.role == Role::General;
   ccx.instance.end.reading.request_stop();
   return {};
@@ -135,11 +135,11 @@ Status ServerVersion(RequestContext& ccx) {
 }
 
 Status AskToSetParm(RequestContext& ccx) {
-  return Challenge(ccx, ccx.instance.protection[InstanceState::kAdministration], ZOLT_E_REQUEST_872);
+  return Challenge(ccx, ccx.instance.protection[InstanceState::kAdministration], ZOLT_E_SETTINGS_PROTECTION);
 }
 
 Status SetParm(RequestContext& ccx) {
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, ZOLT_E_REQUEST_872); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, ZOLT_E_SETTINGS_PROTECTION); }));
   Parameters<Setting> setting(ccx);
   RETURN_IF_FAILED(setting.Read());
   return Apply(setting, ccx.instance);

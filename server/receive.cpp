@@ -41,7 +41,7 @@ Status ReadLocale(RequestContext& ccx) {
   RETURN_IF_FAILED(ccx.client.Read(name, kLocaleLength));
   if (IsSameName(name, FromAscii(ccx.instance.transcoder.Name()))) return {};
   ccx.body.locale = CreateLocale(name);
-  return ccx.body.locale ? Status() : ccx.journal->Report(ZOLT_E_DTREE_933, {TextView(name)});
+  return ccx.body.locale ? Status() : ccx.journal->Report(ZOLT_E_NO_LOCALE, {TextView(name)});
 }
 
 Status ReadColumns(RequestContext& ccx) {
@@ -49,7 +49,7 @@ Status ReadColumns(RequestContext& ccx) {
   QJPLIM_COMPUTEDCOL_PARMS parameters;
   RETURN_IF_FAILED(ccx.client.Read(parameters));
   if (parameters.expressionLength == 0) {
-    return ccx.journal->Report(ZOLT_E_REQUEST_821, {ccx.header.TableName()});
+    return ccx.journal->Report(ZOLT_E_EXPRESSION_MISSING, {ccx.header.TableName()});
   }
   RETURN_IF_FAILED(ccx.client.Read(columns.expression, parameters.expressionLength));
   columns.name = FieldText(parameters.name);
@@ -82,7 +82,7 @@ Status ReadGroups(RequestContext& ccx) {
   const auto& tables = ccx.body.tables;
   if (groups.tableName.empty() && tables && !tables->names.empty()) groups.tableName = tables->names.front();
   if (!groups.tableName.empty() && !(ccx.body.groupNames.empty() && ccx.body.secondList.empty())) {
-    return ccx.journal->Report(ZOLT_E_92F);
+    return ccx.journal->Report(ZOLT_E_GROUP_TABLE_AND_VARS);
   }
   if (specification.limit < 0) {
     return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE,

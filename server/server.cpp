@@ -56,10 +56,10 @@ Status Server::Start() {
 Status Server::Open() {
   const ServerOptions& options = instance.options;
   const Status status = QJListener::Listen(options.port, QJListener::Reach::Everywhere, listener);
-  if (status.Failed()) return status == QJ_E_PORT_003 ? ZOLT_E_PORT_854 : QJ_E_PORT_80B;
+  if (status.Failed()) return status == QJ_E_PORT_IN_USE ? ZOLT_E_PORT_IN_USE : QJ_E_PORT_NOT_BOUND;
   (void)Attempt([&] { return ClearLeftovers(options.directory), Status(); });
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
-  if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_PORT_830;
+  if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_DATA_SOURCE;
   instance.protection = keys.Entries();
   instance.port = Port();
   StartLog();

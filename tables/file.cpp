@@ -221,7 +221,7 @@ const std::byte* BlockReader::ResolveView(const FileBlock& block, const MemoryLi
       return {};
     }
     const std::span stream(block.stored.data(), block.stored.size());
-    return Uncompress(stream, {inflated.data(), block.bytes}) ? Status() : ZOLT_E_HDFS_9DC;
+    return Uncompress(stream, {inflated.data(), block.bytes}) ? Status() : ZOLT_E_COMPRESS;
   };
   return WithMemory(inflate).Ok() ? inflated.data() : nullptr;
 }

@@ -38,7 +38,7 @@ Status TableList::Find(std::string_view name, SharedTable& table) const {
   const auto found = byName.find(name);
   if (found == byName.end()) return ZOLT_E_TABLE_NOT_FOUND;
   table = found->second->table;
-  return table ? Status() : ZOLT_E_804;
+  return table ? Status() : ZOLT_E_TABLE_IN_CHANGE;
 }
 
 std::vector<SharedTable> TableList::All() const {
@@ -62,7 +62,7 @@ Status TableList::Replace(const ServerTable& old, SharedTable next) {
   const auto entry = FindLife(old);
   if (entry == entries.end()) return ZOLT_E_TABLE_NOT_FOUND;
   if (next->name != entry->name) {
-    if (byName.contains(next->name)) return ZOLT_E_870;
+    if (byName.contains(next->name)) return ZOLT_E_TABLE_NAME_IN_USE;
     std::string name = next->name;
     auto node = byName.extract(entry->name);
     entry->name = std::move(name);

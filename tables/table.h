@@ -123,13 +123,13 @@ class TableList {
   Status Reserve(std::string_view name, Reservation& reservation);
   void Publish(Reservation reservation, SharedTable table);
 
-  // Fails with ZOLT_E_TABLE_NOT_FOUND, or with ZOLT_E_804 when the table is still being built.
+  // Fails with ZOLT_E_TABLE_NOT_FOUND, or with ZOLT_E_TABLE_IN_CHANGE when the table is still being built.
   Status Find(std::string_view name, SharedTable& table) const;
   // Those that aren't being built, in the order in which their names were taken.
   std::vector<SharedTable> All() const;
 
   // Puts another state of a table, which may have a new name, into its place. ZOLT_E_TABLE_NOT_FOUND when the
-  // table has left the list meanwhile, ZOLT_E_870 when another one has the new name.
+  // table has left the list meanwhile, ZOLT_E_TABLE_NAME_IN_USE when another one has the new name.
   Status Replace(const ServerTable& old, SharedTable next);
   // Takes a table off the list, whatever has become of it. Nothing when somebody has done it before. The
   // rows go with what is returned, so let that end where nobody has to wait for it.

@@ -137,7 +137,8 @@ Status Prepare(RequestContext& ccx, ClientRows& rows, std::vector<RowMap::Move>&
     rows.columns.clear();  // all of them
     rows.offsets.clear();
   }
-  if (table.file->IsCompressed() && !table.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
+  if (table.file->IsCompressed() && !table.orderBy.empty())
+    return ccx.journal->Report(ZOLT_E_COMPRESS_ORDERED);
   return rows.rowLength > 0 ? rows.Map(ccx, moves) : ZOLT_E_INVALID_OPTION;
 }
 

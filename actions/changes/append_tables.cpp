@@ -86,10 +86,10 @@ class Collector {
 Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
   const ServerTable& target = *ccx.work.table;
   if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
-  if (HasLevels(target)) return ZOLT_E_9E7;
+  if (HasLevels(target)) return ZOLT_E_ROWS_ARE_FIXED;
   const auto isSame = [&](const Work& source) { return HasSamePartitions(*source.table, target); };
   const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
-  return fits ? Status() : ccx.journal->Report(ZOLT_E_9BE);
+  return fits ? Status() : ccx.journal->Report(ZOLT_E_PARTITIONS_DIFFER);
 }
 
 Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile& added) {

@@ -52,10 +52,11 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
   for (const qjVar* const column : columns) {
     const auto isNamesake = [&](const qjVar* other) { return isSameVar(*column, *other); };
     if (std::ranges::any_of(fixed, isNamesake)) {
-      return ccx.journal->Report(ZOLT_E_907, {TextView(column->name)});
+      return ccx.journal->Report(ZOLT_E_UPDATE_PARTITION_VAR, {TextView(column->name)});
     }
     if (column->offset < 0) {
-      return ccx.journal->Report(ZOLT_E_916, {TextView(column->name), TextView(table.wideName)});
+      return ccx.journal->Report(ZOLT_E_WRITE_COMPUTED_COLUMN,
+                                 {TextView(column->name), TextView(table.wideName)});
     }
   }
   return {};
@@ -63,7 +64,7 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
 
 Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
   const ServerTable& table = *ccx.work.table;
-  if (HasLevels(table)) return ZOLT_E_9E7;
+  if (HasLevels(table)) return ZOLT_E_ROWS_ARE_FIXED;
   RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
   std::vector<RowMap::Move> moves;
   if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, moves));
@@ -150,7 +151,7 @@ class BlockUpdater {
     char* const areas[] = {row, rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr};
     if (program->Run(areas) == RowProgram::Result::Error) {
       PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
-      return ZOLT_E_FORMULA_820;
+      return ZOLT_E_PROGRAM_FAILED;
     }
     for (const qjVar* const column : changes.fixedColumns) {
       std::memcpy(row + column->offset, rows.Row(i) + column->offset,

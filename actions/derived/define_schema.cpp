@@ -92,22 +92,23 @@ class SchemaMaker {
       const bool hasPrefix =
           dimension.prefixLength > 0 && dimension.prefixLength <= std::ssize(dimension.prefix);
       if (!hasPrefix) return ZOLT_E_INVALID_OPTION;
-      if (FieldText(dimension.key).empty()) return ZOLT_E_934;
+      if (FieldText(dimension.key).empty()) return ZOLT_E_DIMENSION_WITHOUT_KEY;
       std::string name(FieldText(dimension.tableName));
       SettleTableName(name, ccx.instance.transcoder.Id());
       if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
     }
     const auto isCompressed = [](const Work& work) { return work.file->IsCompressed(); };
     if (isCompressed(ccx.work) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
-      return ccx.journal->Report(ZOLT_E_9E3, {TextView(U"Schema")});
+      return ccx.journal->Report(ZOLT_E_TABLE_IS_COMPRESSED, {TextView(U"Schema")});
     }
     const auto isView = [](const Work& work) { return IsView(*work.file); };
-    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_938;
+    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_SCHEMA_OF_VIEW;
     std::vector<Text> prefixes;
     for (const DimensionQuestion& dimension : question.dimensions) {
       const Text prefix = PrefixOf(dimension);
       const auto isSame = [&](const Text& other) { return IsSameName(prefix, other); };
-      if (std::ranges::any_of(prefixes, isSame)) return ccx.journal->Report(ZOLT_E_935, {TextView(prefix)});
+      if (std::ranges::any_of(prefixes, isSame))
+        return ccx.journal->Report(ZOLT_E_DIMENSION_PREFIX, {TextView(prefix)});
       prefixes.push_back(prefix);
     }
     return {};
@@ -123,13 +124,14 @@ class SchemaMaker {
     RETURN_IF_FAILED(FindColumn(ccx, table, FieldText(wanted.key), dimension.key));
     if (dimension.factKey->type != dimension.key->type ||
         dimension.factKey->length != dimension.key->length) {
-      return ccx.journal->Report(ZOLT_E_9BD,
+      return ccx.journal->Report(ZOLT_E_KEY_VARS_DIFFER,
                                  {TextView(dimension.factKey->name), TextView(dimension.key->name)});
     }
     std::vector<const qjVar*>& columns = dimension.columns;
     RETURN_IF_FAILED(AddColumns(ccx, table, wanted.names, columns));
     for (const qjVar* const column : columns) {
-      if (column->offset < 0) return ccx.journal->Report(ZOLT_E_9E8, {TextView(column->name)});
+      if (column->offset < 0)
+        return ccx.journal->Report(ZOLT_E_DIMENSION_COMPUTED_COLUMN, {TextView(column->name)});
     }
     if (columns.empty()) {
       for (const qjVar& column : *table.table->columns) {

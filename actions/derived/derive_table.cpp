@@ -126,7 +126,7 @@ class Derivation {
 
   // Columns that only one of the tables has are missing in the rows of the other.
   Status AddSecond() {
-    if (IsGrouped() || KeepsPartitions()) return ZOLT_E_TABLE_STATE_807;
+    if (IsGrouped() || KeepsPartitions()) return ZOLT_E_ACTION_NOT_APPLICABLE;
     CopiedColumns copied(ccx);
     std::vector<const qjVar*> more;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied, more); }));

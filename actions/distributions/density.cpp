@@ -127,7 +127,7 @@ Status EstimateDensity(RequestContext& ccx, const Kernel& kernel, const qjVar& c
                               transform.data(), grid.low, grid.high, grid.points) == 0 &&
                       zkerfit(kernel.code, 0, transform.data(), density.data(), grid.points, grid.bandWidth,
                               grid.low, grid.high) == 0;
-  return isDone ? Status() : QJ_E_FAILURE_009;
+  return isDone ? Status() : QJ_E_SERVICE_REFUSED;
 }
 
 // What lies between the ends that are wanted, with a point at each of them.

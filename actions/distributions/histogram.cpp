@@ -166,7 +166,7 @@ class HistogramMaker {
     answer.edges.push_back(isInside ? JustAbove(question.xMax) : std::numeric_limits<double>::max());
     const auto isDisordered = [](double edge, double next) { return !(edge < next); };
     const bool isFine = std::ranges::adjacent_find(answer.edges, isDisordered) == answer.edges.end();
-    return isFine ? Status() : ccx.journal->Report(ZOLT_E_SUMMARY_853);
+    return isFine ? Status() : ccx.journal->Report(ZOLT_E_BIN_EDGES);
   }
 
   Status DivideRows() {
@@ -290,7 +290,7 @@ class HistogramMaker {
 
 Status Compute(RequestContext& ccx, Parameters<HistogramQuestion>& question, HistogramAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
-  if (question.binCount < 0) return ccx.journal->Report(ZOLT_E_SUMMARY_83C);
+  if (question.binCount < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
   if (question.binCount > kMostBins) return ZOLT_E_NO_MEMORY;
   const qjVar* column;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindNumericColumn(ccx, FieldText(question.var), column); }));

@@ -54,7 +54,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   RETURN_IF_FAILED(question.Read());
   if (question.percentages.empty()) question.percentages = {25, 50, 75};
   const auto isOne = [](double percentage) { return percentage >= 0 && percentage <= 100; };
-  if (!std::ranges::all_of(question.percentages, isOne)) return ccx.journal->Report(ZOLT_E_SUMMARY_83B);
+  if (!std::ranges::all_of(question.percentages, isOne)) return ccx.journal->Report(ZOLT_E_PERCENTILE_RANGE);
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   RETURN_IF_FAILED(
       FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages}, answer.found));

@@ -12,7 +12,7 @@ constexpr std::int64_t kNumber = sizeof(double);
 template <typename Value>
 Status ReadArray(const Descriptor& file, std::int64_t place, std::int64_t count, Value* target) {
   const std::span values(target, static_cast<std::size_t>(count));
-  return file.ReadAt(place, std::as_writable_bytes(values)).Ok() ? Status() : ZOLT_E_893;
+  return file.ReadAt(place, std::as_writable_bytes(values)).Ok() ? Status() : ZOLT_E_CUBE_FILES;
 }
 
 Status ReadDimension(ClientLink& client, std::vector<CubeDimension>& dimensions) {
@@ -119,7 +119,7 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
   const CubeFileRecord& record = cube->files[number];
   valueFile = OpenData(folder, FieldText(record.valuePath));
   memberFile = OpenData(folder, FieldText(record.memberPath));
-  if (!valueFile || !memberFile) return ZOLT_E_893;
+  if (!valueFile || !memberFile) return ZOLT_E_CUBE_FILES;
   std::int64_t place = (std::int64_t{cube->cellCount} + 7) / 8 * 8;
   const std::int64_t members = std::int64_t{cube->dimensionCount} * std::int64_t{sizeof(std::int32_t)};
   if (cube->isByCell) {
@@ -129,7 +129,7 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     groups.push_back({place + 8 + 8 * std::int64_t{cube->groups}, cube->ValuesOf(number), 0});
     memberPlace = groups[0].place + cells * groups[0].values * kNumber;
     const bool isWhole = cells >= 0 && memberPlace + cells * members <= valueFile.Size();
-    return isWhole ? Status() : ZOLT_E_893;
+    return isWhole ? Status() : ZOLT_E_CUBE_FILES;
   }
   cells = cube->cellCount;
   const std::int64_t size = valueFile.Size();
@@ -139,9 +139,9 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     if (group + 1 == cube->groups && cube->HasBases(number)) values += std::ssize(cube->measures);
     groups.push_back({place, values, ofPeriod});
     place += cells * (values + ofPeriod) * kNumber;
-    if (place > size) return ZOLT_E_893;  // before it is more than a number can hold
+    if (place > size) return ZOLT_E_CUBE_FILES;  // before it is more than a number can hold
   }
-  return cells * members <= memberFile.Size() ? Status() : ZOLT_E_893;
+  return cells * members <= memberFile.Size() ? Status() : ZOLT_E_CUBE_FILES;
 }
 
 Status CubeFile::ReadValues(std::int64_t first, std::int64_t count, double* target) const {

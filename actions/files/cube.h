@@ -105,7 +105,7 @@ struct Cube : CubeRecord {
   std::int64_t BaseOffset() const { return MeasureOffset() + 8 * std::ssize(measures) * series * periods; }
 };
 
-// One of the files. Fails with ZOLT_E_893 where it isn't as the cube says.
+// One of the files. Fails with ZOLT_E_CUBE_FILES where it isn't as the cube says.
 class CubeFile {
  public:
   Status Open(const Folder& folder, const Cube& itsCube, std::size_t number);

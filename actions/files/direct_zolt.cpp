@@ -42,7 +42,7 @@ void Define(const RequestContext& ccx, const StoredTable& stored, const DirectZo
 }  // namespace
 
 Status DirectZolt(RequestContext& ccx) {
-  if (ccx.instance.role == Role::Soloist) return ZOLT_E_REQUEST_860;
+  if (ccx.instance.role == Role::Soloist) return ZOLT_E_NEEDS_GRID;
   std::optional<Folder> folder;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
   const std::string_view path = WithoutExtension(ccx.header.TableName());

@@ -159,7 +159,7 @@ Status CheckColumns(RequestContext& ccx) {
 Status ReadAnswer(ClientLink& client) {
   std::int32_t answer = 0;
   const Status status = client.Read(answer);
-  return status.Ok() && answer == 0 ? Status() : ZOLT_E_957;
+  return status.Ok() && answer == 0 ? Status() : ZOLT_E_STOPPED_BY_CLIENT;
 }
 
 }  // namespace

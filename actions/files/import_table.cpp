@@ -101,7 +101,7 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file) {
     std::int64_t bytes = 0;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
     if (bytes == 0) return {};
-    if (bytes < 0) return ZOLT_E_957;
+    if (bytes < 0) return ZOLT_E_STOPPED_BY_CLIENT;
     const Status status = Attempt([&]() -> Status {
       const bool isWhole = bytes % static_cast<std::int64_t>(file.RowLength()) == 0;
       if (!isWhole || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
@@ -121,7 +121,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   ccx.client.Write(std::int32_t{0});
   std::int32_t refusal = 0;
   const Status answered = ccx.client.Read(refusal);
-  if (answered.Failed() || refusal != 0) return ZOLT_E_957;
+  if (answered.Failed() || refusal != 0) return ZOLT_E_STOPPED_BY_CLIENT;
   FindOwner(table);
 
   ReceivedTable description;

@@ -30,7 +30,7 @@ Status FindReaders(const RequestContext& ccx, const Cube& cube, std::vector<int>
     const std::optional file = FileOf(cube, ccx.instance.hosts[static_cast<std::size_t>(rank)]);
     if (file) readers[*file] = rank;
   }
-  return std::ranges::count(readers, -1) == 0 ? Status() : ZOLT_E_893;
+  return std::ranges::count(readers, -1) == 0 ? Status() : ZOLT_E_CUBE_FILES;
 }
 
 // Brings the cells from the processes that read files to those that keep rows.
@@ -43,7 +43,7 @@ class CubeLoader {
     RETURN_IF_FAILED(FindReaders(ccx, cube, readers));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenFile(); }));
     const std::int64_t most = grid.Maximum(own ? file.Cells() : 0);
-    if (grid.Minimum(own ? file.Cells() : most) != most) return ZOLT_E_893;
+    if (grid.Minimum(own ? file.Cells() : most) != most) return ZOLT_E_CUBE_FILES;
     cells = most;
     const std::int64_t step = std::max(kBytesAtOnce / cube.RecordLength() / Workers(), std::int64_t{1});
     for (std::int64_t begin = 0; begin < CellsOf(0).size; begin += step) {
@@ -70,7 +70,7 @@ class CubeLoader {
     if (!own) return {};
     std::optional<Folder> folder;
     RETURN_IF_FAILED(FindFolder(ccx, folder));
-    return folder ? file.Open(*folder, cube, *own) : ZOLT_E_893;
+    return folder ? file.Open(*folder, cube, *own) : ZOLT_E_CUBE_FILES;
   }
 
   // What one process gets from one file: the values of the cells, and their members from the last file.
@@ -136,7 +136,7 @@ class CubeLoader {
         cube.PlaceValues(number, received[number].values.data() + cell * cube.ValuesOf(number), row);
       }
       const std::int32_t* const members = received.back().members.data() + cell * cube.dimensionCount;
-      if (!cube.PlaceMembers(members, row)) return ZOLT_E_893;
+      if (!cube.PlaceMembers(members, row)) return ZOLT_E_CUBE_FILES;
     }
     return table.AddBlockToFile(std::move(rows), bytes);
   }

@@ -27,11 +27,11 @@ Sums SumsToCheck(const RequestContext& ccx) {
 Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::string& name, SavedFile& file) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     Descriptor opened = folder.Open(name);
-    return opened ? file.Open(std::move(opened)) : ccx.journal->Report(ZOLT_E_HDFS_9F1, {name});
+    return opened ? file.Open(std::move(opened)) : ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
   }));
   for (const std::int64_t mark : file.File().Identity()) {
     if (ccx.Grid().Minimum(mark) != ccx.Grid().Maximum(mark)) {
-      return ccx.journal->Report(ZOLT_E_HDFS_9F1, {name});
+      return ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
     }
   }
   return {};

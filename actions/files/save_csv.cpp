@@ -140,7 +140,7 @@ class TextPart {
     if (!channel) {
       RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
       const Status status = BeginText(*channel, file);
-      if (status.Failed()) return status == ZOLT_E_HDFS_WRITE_842 ? ZOLT_E_HDFS_847 : status;
+      if (status.Failed()) return status == ZOLT_E_FILE_NOT_CREATED ? ZOLT_E_FILE_HEADER_REFUSED : status;
     }
     return SendText(*channel, text);
   }

@@ -110,7 +110,7 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   const std::int64_t bytes = rows * static_cast<std::int64_t>(stored.recordLength);
   const std::int64_t usual = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
   const bool isTooSmall = ccx.work.table->partitions && options.blockSize > 0 && options.blockSize < least;
-  if (isTooSmall) return ccx.journal->Report(ZOLT_E_852, {least});
+  if (isTooSmall) return ccx.journal->Report(ZOLT_E_BLOCK_SIZE_TOO_SMALL, {least});
   const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : usual, least);
   const auto header = static_cast<std::int64_t>(hasHeader ? WriteFileHeader(stored).size() : 0);
   if (room > kLargest || header > kLargest) return ZOLT_E_INVALID_OPTION;

@@ -39,7 +39,7 @@ Text FileNameOf(TextView table) { return InLowerCase(table.substr(table.rfind(U'
 Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, bool isCsv, Text& path) {
   constexpr TextView kCsv = U".csv";
   if (parameters.pathLength < 0 || std::cmp_greater(parameters.pathLength, kLongestSavePath)) {
-    return QJ_E_803FC268;
+    return QJ_E_PATH_TOO_LONG;
   }
   path = FieldText(parameters.path);
   if (parameters.pathLength > 0) path = path.substr(0, static_cast<std::size_t>(parameters.pathLength));
@@ -50,7 +50,7 @@ Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, 
     path += FileNameOf(ccx.work.table->wideName);
   }
   if (isCsv && path.size() > kCsv.size() && !InLowerCase(path).ends_with(kCsv)) path += kCsv;
-  return path.size() > kLongestSavePath ? QJ_E_803FC268 : Status();
+  return path.size() > kLongestSavePath ? QJ_E_PATH_TOO_LONG : Status();
 }
 
 // All that a row holds goes into the file.
@@ -92,7 +92,7 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
 Status SaveTable(RequestContext& ccx) {
   QJPLIM_SAVE saved{};
   const bool isGrid = ccx.instance.role != Role::Soloist;
-  const Status status = Answer(ccx, isGrid ? Save(ccx, saved) : ZOLT_E_REQUEST_860);
+  const Status status = Answer(ccx, isGrid ? Save(ccx, saved) : ZOLT_E_NEEDS_GRID);
   ccx.client.Write(std::int32_t{status.Ok()});
   if (status.Ok()) ccx.client.Write(saved);
   return status;

@@ -27,7 +27,7 @@ Status FindOwnPassword(QJHandle& host, Secret& password) {
   const Text file = Option(host, U"OSENV.QJMPI_ULBHDAT_PASSWORD_FILE");
   if (file.empty()) return {};
   RETURN_IF_FAILED(getCryptPwdFromServerConfig(ToSystemPath(file), password));
-  return password.IsEmpty() ? ZOLT_E_CRYPT_A17 : Status();
+  return password.IsEmpty() ? ZOLT_E_PASSWORD_EMPTY : Status();
 }
 
 Status FindKey(QJHandle& host, std::int32_t kind, Secret sent, Secret& key) {
@@ -141,7 +141,7 @@ Status FindDerivationKey(QJHandle& host, Secret& key) {
   const Folder folder(ToSystemPath(shared.empty() ? Option(host, kInstallation) : shared));
   const Descriptor file = set.empty() ? OpenOrMakeKey(host, folder) : OpenFile(ToSystemPath(set));
   DerivationKey found;
-  if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_HDFS_A0E;
+  if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_CRYPT_SERVICE;
   key = Secret(found);
   Forget(found);
   return {};
@@ -195,7 +195,7 @@ Status KeepTogether(RequestContext& ccx, NewFile& file) {
       WriteTogether(ccx, [&] { return file.File().Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO; }));
   return WriteTogether(ccx, [&] {
     const Status kept = ccx.instance.role == Role::Captain ? Status() : file.Keep();
-    return kept == QJ_E_FAILURE_002 ? ZOLT_E_CLIENT_IO : kept;
+    return kept == QJ_E_SERVICE_MISSING ? ZOLT_E_CLIENT_IO : kept;
   });
 }
 

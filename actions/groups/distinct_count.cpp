@@ -108,7 +108,7 @@ Status Tabulate(RequestContext& ccx, DistinctAnswer& answer) {
 Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question, DistinctAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   if (question.varNameChars == 0) {
-    if (question.formatNameChars != 0) return ZOLT_E_AGG_86A;
+    if (question.formatNameChars != 0) return ZOLT_E_FORMATS_WITHOUT_NAMES;
     question.columns = FormatColumns(TakeAllColumns(ccx), {}, false);
   }
   for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);

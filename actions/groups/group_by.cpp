@@ -59,7 +59,7 @@ Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAns
   }
   answer.names += ccx.logRecord.varNames;
   columns.insert(columns.end(), question.columns.begin(), question.columns.end());
-  if (columns.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_832);
+  if (columns.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
   const TextView formats = ccx.body.tables ? TextView(ccx.body.tables->formatNames) : TextView();
   answer.groupBy.collator = TextOrder(ccx);
   for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
@@ -72,14 +72,14 @@ Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAns
 
 Status ReadRule(RequestContext& ccx, GroupByQuestion& question, ScoreRule& rule) {
   constexpr std::size_t kLongestName = 35;
-  RETURN_IF_FAILED(FindScoreColumn(ccx, question.weightName, ZOLT_E_VAR_NOT_NUMERIC_824, rule.weight));
-  RETURN_IF_FAILED(FindScoreColumn(ccx, question.scoreName, ZOLT_E_VAR_NOT_NUMERIC_823, rule.value));
+  RETURN_IF_FAILED(FindScoreColumn(ccx, question.weightName, ZOLT_E_SCORE_VAR_NOT_NUMERIC, rule.weight));
+  RETURN_IF_FAILED(FindScoreColumn(ccx, question.scoreName, ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.value));
   if (rule.value) {
     question.order = ScoreRule::ByStatistic;
     RETURN_IF_FAILED(ChooseStatistic({rule.Rows, rule.Sum, rule.Mean, rule.Minimum, rule.Maximum},
                                      question.aggregator, rule.statistic));
   } else if (question.order == ScoreRule::ByStatistic) {
-    return ccx.journal->Report(ZOLT_E_GROUPBY_86D);
+    return ccx.journal->Report(ZOLT_E_SCORE_VAR_MISSING);
   }
   question.aggregator = rule.statistic;
   if (question.order < ScoreRule::None || question.order > ScoreRule::ByStatistic)

@@ -99,7 +99,7 @@ Status ReadQuestion(RequestContext& ccx, Parameters<PartDistinctQuestion>& quest
   RETURN_IF_FAILED(question.Read());
   const std::vector<const qjVar*> partitionBy = PartitionColumns(*ccx.work.table);
   if (!ccx.work.table->partitions) {
-    return ccx.journal->Report(ZOLT_E_GROUPBY_896, {TextView(ccx.work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_TABLE_NOT_PARTITIONED, {TextView(ccx.work.table->wideName)});
   }
   RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   counted = {FormatColumns(question.columns, {}, false), FormatColumns(partitionBy, {}, true)};

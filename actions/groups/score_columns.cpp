@@ -23,7 +23,7 @@ Status ChooseStatistic(std::initializer_list<ScoreRule::Statistic> known, std::i
   statistic = ScoreRule::Sum;
   if (flags == 0) return {};
   const auto found = std::ranges::find_if(known, [=](std::int32_t flag) { return (flags & flag) != 0; });
-  if (found == known.end()) return ZOLT_E_UNKNOWN_KEYWORD_825;
+  if (found == known.end()) return ZOLT_E_UNKNOWN_STATISTIC;
   statistic = *found;
   return {};
 }

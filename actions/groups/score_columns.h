@@ -13,7 +13,7 @@ Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
                        std::optional<ValuePlace>& column);
 
 // The first of the statistics that the flags of a client name, the usual one for 0. Fails with
-// ZOLT_E_UNKNOWN_KEYWORD_825 when there is none among them.
+// ZOLT_E_UNKNOWN_STATISTIC when there is none among them.
 Status ChooseStatistic(std::initializer_list<ScoreRule::Statistic> known, std::int32_t flags,
                        std::int32_t& statistic);
 

@@ -48,10 +48,10 @@ struct TopList {
 
 Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
   const Status found =
-      FindScoreColumn(ccx, FieldText(question.freqVar), ZOLT_E_VAR_NOT_NUMERIC_823, rule.weight);
-  if (found.Failed()) return found == ZOLT_E_VAR_NOT_NUMERIC_823 ? ZOLT_E_VAR_NOT_NUMERIC_824 : found;
+      FindScoreColumn(ccx, FieldText(question.freqVar), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.weight);
+  if (found.Failed()) return found == ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC ? ZOLT_E_SCORE_VAR_NOT_NUMERIC : found;
   RETURN_IF_FAILED(
-      FindScoreColumn(ccx, FieldText(question.weightVar), ZOLT_E_VAR_NOT_NUMERIC_823, rule.value));
+      FindScoreColumn(ccx, FieldText(question.weightVar), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.value));
   if (rule.value) {
     RETURN_IF_FAILED(ChooseStatistic({rule.Minimum, rule.Maximum, rule.Rows, rule.Mean, rule.Sum},
                                      question.aggregatorFlags, rule.statistic));
@@ -64,9 +64,9 @@ Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
     return ZOLT_E_INVALID_OPTION;
   rule.kind = question.order;
   if (rule.kind == ScoreRule::ByStatistic) {
-    return rule.value ? Status() : ccx.journal->Report(ZOLT_E_GROUPBY_86D);
+    return rule.value ? Status() : ccx.journal->Report(ZOLT_E_SCORE_VAR_MISSING);
   }
-  if (rule.value) (void)ccx.journal->Report(ZOLT_E_GROUPBY_86B);
+  if (rule.value) (void)ccx.journal->Report(ZOLT_E_WEIGHT_IGNORED);
   rule.value.reset();
   return {};
 }

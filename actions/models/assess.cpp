@@ -235,7 +235,7 @@ Status SetDefaults(AssessQuestion& question) {
 Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assessment) {
   RETURN_IF_FAILED(SetDefaults(question));
   const TextView name = FieldText(question.yVarName);
-  if (name.empty()) return ccx.journal->Report(ZOLT_E_ASSESS_8D0);
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_RESPONSE_MISSING);
   assessment.bins = question.binCount;
   assessment.places = PlacesOf(question.predictions);
   std::vector<const qjVar*> complete = question.predictions;

@@ -51,7 +51,7 @@ class ModelBuilder {
 
   Status FindResponse() {
     const TextView name = FieldText(question.responseVar);
-    if (name.empty()) return ZOLT_E_ASSESS_8D0;
+    if (name.empty()) return ZOLT_E_RESPONSE_MISSING;
     RETURN_IF_FAILED(FindColumn(ccx, name, response));
     const bool isText = response->type != qjVar::kNumeric;
     if (isText) question.distribution = Family::kBinary;
@@ -110,12 +110,12 @@ class ModelBuilder {
     RETURN_IF_FAILED(AddRole(FieldText(question.weightVar), kWeight, design.weight));
     RETURN_IF_FAILED(AddRole(FieldText(question.freqVar), kFrequency, design.frequency));
     if (!FieldText(question.trialVar).empty()) {
-      if (design.response->type != qjVar::kNumeric) return ccx.journal->Report(ZOLT_E_MODEL_8D1);
+      if (design.response->type != qjVar::kNumeric) return ccx.journal->Report(ZOLT_E_MODEL_TRIALS_RESPONSE);
       RETURN_IF_FAILED(AddRole(FieldText(question.trialVar), kTrials, design.trials));
       if (question.distribution != Family::kBetaBinomial) question.distribution = Family::kBinomial;
     }
     RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
-    if (question.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_8D2;
+    if (question.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_TRIALS_MISSING;
     design.validation.fraction = question.validationFraction;
     design.validation.seed = static_cast<std::uint64_t>(question.validationSeed);
     design.validation.key =
@@ -130,11 +130,11 @@ class ModelBuilder {
       const qjVar* var = FindByNumber(number);
       if (!var) {
         const qjVar* const column = columns.FindVar({.tag = number});
-        if (!column) return ZOLT_E_MODEL_905;
+        if (!column) return ZOLT_E_MODEL_EFFECT_UNKNOWN_VAR;
         RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
         var = &Add(*column, kEffect, false);
       }
-      if (var->role != kEffect) return ccx.journal->Report(ZOLT_E_MODEL_956);
+      if (var->role != kEffect) return ccx.journal->Report(ZOLT_E_MODEL_EFFECT_VAR_ROLE);
       vars.push_back(var);
     }
     if (vars.empty()) return ZOLT_E_INVALID_OPTION;

@@ -90,7 +90,8 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   if (question.Has(question.kUseMissing)) ccx.header.flags |= flag::keepMissing;
   RETURN_IF_FAILED(SetupGroupBy(ccx, design.groups));
   design.groups.mergeLimit = 0;  // every group has its own model
-  if (design.groups.chosen && design.groups.chosen->IsEmpty()) return ccx.journal->Report(ZOLT_E_MODEL_A1C);
+  if (design.groups.chosen && design.groups.chosen->IsEmpty())
+    return ccx.journal->Report(ZOLT_E_MODEL_NO_GROUPS);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
   RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));

@@ -103,7 +103,7 @@ Status FitQuestion::Complete(RequestContext& ccx) {
 
   if (validationFraction == 0) validationSeed = 0;  // whatever the client has left there
   if (validationSeed > kLargestSeed) {
-    return ccx.journal->Report(ZOLT_E_MODEL_953, {kLargestSeed, validationSeed});
+    return ccx.journal->Report(ZOLT_E_SEED_TOO_LARGE, {kLargestSeed, validationSeed});
   }
   if (!(validationSeed > 0)) validationSeed = 0;
   if (IsMissing(validationFraction) || validationFraction < 0 || Has(kRole)) validationFraction = 0;

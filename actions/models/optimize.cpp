@@ -194,7 +194,8 @@ class PlanMaker {
         for (std::size_t term = 0; term < constraint.factors.size(); ++term) {
           const std::string& name = constraint.parameters[term];
           const std::size_t place = PlaceOf(name);
-          if (place == lower.size()) return ccx.journal->Report(ZOLT_E_8B8, {std::string_view(name)});
+          if (place == lower.size())
+            return ccx.journal->Report(ZOLT_E_CONSTRAINT_NAME, {std::string_view(name)});
           row.a[place] = constraint.factors[term];
         }
         plan.places[i] = rows.size();
@@ -294,7 +295,7 @@ class Optimization {
       }
       if (question.nbest > 0) KeepBest(shown);
     }
-    if (x.empty() && !(question.Has(question.kEmptyIsFine) && !hasRows)) return ZOLT_E_88B;
+    if (x.empty() && !(question.Has(question.kEmptyIsFine) && !hasRows)) return ZOLT_E_NO_START_POINT;
     return {};
   }
 
@@ -403,7 +404,7 @@ bool IsByPartition(const RequestContext& ccx, const ObjectiveProgram& objective)
 
 Status CheckGroups(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
-  if (!table.partitions) return ccx.journal->Report(ZOLT_E_GROUPBY_896, {TextView(table.wideName)});
+  if (!table.partitions) return ccx.journal->Report(ZOLT_E_TABLE_NOT_PARTITIONED, {TextView(table.wideName)});
   TextView names = ccx.body.groupNames;
   const std::vector<const qjVar*> columns = PartitionColumns(table);
   while (!names.empty()) {
@@ -463,7 +464,8 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
     Work work = ccx.work;
     work.file = RowsOf(work.table->partitions->Find(key), *work.table->file);
     const Status status = run(work, key);
-    if (status != ZOLT_E_88B) RETURN_IF_FAILED(status);  // else the others may have what this one hasn't
+    if (status != ZOLT_E_NO_START_POINT)
+      RETURN_IF_FAILED(status);  // else the others may have what this one hasn't
   }
   return {};
 }

@@ -162,7 +162,7 @@ Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::ve
   RETURN_IF_FAILED(question.Read());
   if (question.columns.size() < 2) return {};
   question.Complete();
-  if (question.diffOrder >= question.order) return ZOLT_E_82B;
+  if (question.diffOrder >= question.order) return ZOLT_E_SPLINE_ORDER;
   RETURN_IF_FAILED(GetMinMax(ccx, question.columns, ranges));
   for (SummaryStats& range : ranges) {
     if (range.n < 2) range.min = range.max = kMissing;
@@ -227,7 +227,7 @@ Status ComputePSplineFit(RequestContext& ccx) {
     hasAll &= pair.curve.isSettled || !ccx.instance.TalksToClients();
   }
   // The client sees which curves are missing; the log tells that some are.
-  return status.Failed() || hasAll ? status : ZOLT_E_82D;
+  return status.Failed() || hasAll ? status : ZOLT_E_SMOOTHING_UNSETTLED;
 }
 
 }  // namespace zolt

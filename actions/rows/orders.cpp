@@ -99,7 +99,7 @@ Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<cons
   const bool isUsable = order && order->partition == PartitionOf(ccx) &&
                         (rights.empty() || rights == order->rights) &&
                         (work.where.empty() || work.where == order->where);
-  if (!isUsable) return ZOLT_E_MISC_831;
+  if (!isUsable) return ZOLT_E_SORT_ORDER_NOT_FOUND;
   orders.Use(order);
   return {};
 }

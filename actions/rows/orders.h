@@ -47,9 +47,9 @@ struct KeptOrder {
 // What a request depends on now. The rows are still to be sorted.
 KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 
-// ZOLT_E_MISC_831 when the table has no order of the number any more, or none that the request may use. Else
-// the request sees the table as it was when the order was made; without columns of its own also those that
-// the order was made with. Collective.
+// ZOLT_E_SORT_ORDER_NOT_FOUND when the table has no order of the number any more, or none that the request
+// may use. Else the request sees the table as it was when the order was made; without columns of its own also
+// those that the order was made with. Collective.
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order);
 
 }  // namespace zolt

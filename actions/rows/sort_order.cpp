@@ -92,7 +92,7 @@ Status AddSortOrder(RequestContext& ccx) {
   Parameters<SortOrderQuestion> question(ccx);
   std::int32_t number = 0;
   Status status = question.Read();
-  if (status == ZOLT_E_FORMAT_832)
+  if (status == ZOLT_E_FORMAT_INVALID)
     status = ZOLT_E_NO_MEMORY;  // by which clients know that they named nothing
   if (status.Ok()) status = Add(ccx, question, number);
   if (question.nameChars != 0) ccx.client.Write(kDone);  // else nothing has begun

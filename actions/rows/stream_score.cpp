@@ -87,8 +87,8 @@ class KeyFinder {
           std::ranges::find_if(fields, [&](const Field& each) { return IsSameName(each.name, column.name); });
       if (field == fields.end()) continue;
       if (key || std::ranges::count(used, &*field)) {
-        return ccx.journal->Report(ZOLT_E_FORMULA_985, {TextView(field->name), TextView(column.name),
-                                                        TextView(work.table->wideName)});
+        return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_TWICE, {TextView(field->name), TextView(column.name),
+                                                             TextView(work.table->wideName)});
       }
       if (column.offset < 0) continue;  // new rows can't be given its value
       key = &*field;
@@ -97,10 +97,10 @@ class KeyFinder {
       if (place.isText != key->place.isText) {
         ccx.journal->Message(StatusLevel::Error, U"Field \"" + key->name + U"\" and column \"" + column.name +
                                                      U"\" are of different types.");
-        return ZOLT_E_FORMULA_986;
+        return ZOLT_E_LOOKUP_KEY_LENGTH;
       }
       if (place.length != key->place.length) {
-        return ccx.journal->Report(ZOLT_E_FORMULA_986,
+        return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_LENGTH,
                                    {TextView(key->name), std::int64_t{key->place.length},
                                     TextView(work.table->wideName), std::int64_t{place.length}});
       }

@@ -15,7 +15,7 @@ Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& column
   const TextView name = FieldText(ccx.header.firstColumn);
   if (name.empty()) {
     columns = ColumnsWithLevels(ccx.work);
-    return columns.empty() ? ZOLT_E_REQUEST_816 : Status();
+    return columns.empty() ? ZOLT_E_NO_CLASS_COLUMNS : Status();
   }
   const qjVar* column;
   RETURN_IF_FAILED(FindColumn(ccx, name, column));

@@ -139,7 +139,7 @@ Status FindWeight(RequestContext& ccx, TextView name, const qjVar*& weight) {
   if (name.empty()) return {};
   RETURN_IF_FAILED(FindColumn(ccx, name, weight));
   if (weight->type == qjVar::kNumeric) return {};
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC_823, {name, TextView(ccx.work.table->wideName)});
+  return ccx.journal->Report(ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, {name, TextView(ccx.work.table->wideName)});
 }
 
 void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {

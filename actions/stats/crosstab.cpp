@@ -77,7 +77,7 @@ Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
       static_cast<std::uint32_t>(wanted == 0 ? statistic::mean : wanted) & QJPLIM_SUMMARY_PARMS::kAggregators;
   if (!plan.weight) codes = statistic::n;
   if (WantsAssociation(ccx)) codes |= statistic::n;
-  if (codes == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_KEYWORD_825);
+  if (codes == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_STATISTIC);
   for (std::uint32_t code = 1; code <= codes; code <<= 1) {
     if (codes & code) plan.statistics.push_back(static_cast<std::int32_t>(code));
   }
@@ -89,7 +89,7 @@ Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& pla
                             question.rowBins, question.rowMin, question.rowMax, plan.rows));
   RETURN_IF_FAILED(FindSide(ccx, FieldText(question.colVar), FieldText(question.colFormatName),
                             question.colBins, question.colMin, question.colMax, plan.columns));
-  if (!plan.rows && !plan.columns) return ccx.journal->Report(ZOLT_E_FORMAT_832);
+  if (!plan.rows && !plan.columns) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
   RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), plan.weight));
   return ChooseStatistics(ccx, question.aggregatorFlags, plan);
 }
@@ -145,7 +145,7 @@ Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
     RETURN_IF_FAILED(
         MakeCrossTables(plan.groupBy, found.cells, LayoutOf(ccx, plan), TablesOf(ccx).Limit(), found.tables));
     const bool isTooMany = plan.groupColumns > 0 && std::cmp_greater_equal(found.tables.size(), limit);
-    return isTooMany ? ZOLT_W_GROUPBY_876 : Status();
+    return isTooMany ? ZOLT_W_GROUP_LIMIT : Status();
   });
 }
 

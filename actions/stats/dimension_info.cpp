@@ -9,9 +9,10 @@ Status Dimensioninfo(RequestContext& ccx) {
   const TextView table = ccx.work.table->wideName;
   const TextView dimension = FieldText(ccx.header.firstColumn),
                  hierarchy = FieldText(ccx.header.secondColumn);
-  const Status status = !dimension.empty()   ? ccx.journal->Report(ZOLT_E_REQUEST_81B, {dimension, table})
-                        : !hierarchy.empty() ? ccx.journal->Report(ZOLT_E_REQUEST_81D, {hierarchy, table})
-                                             : ccx.journal->Report(ZOLT_E_REQUEST_81A, {table});
+  const Status status =
+      !dimension.empty()   ? ccx.journal->Report(ZOLT_E_DIMENSION_NOT_FOUND, {dimension, table})
+      : !hierarchy.empty() ? ccx.journal->Report(ZOLT_E_HIERARCHY_NOT_FOUND, {hierarchy, table})
+                           : ccx.journal->Report(ZOLT_E_NO_DIMENSIONS, {table});
   SendRCAndMessages(ccx, status);
   ccx.client.Write(std::int32_t{0});  // members
   return status;

@@ -112,7 +112,7 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
                     parts[group].rows);
       }
     }
-    return levels.IsTooMany(found.Size()) ? ZOLT_W_GROUPBY_876 : Status();
+    return levels.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
   });
 }
 

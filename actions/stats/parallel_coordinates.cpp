@@ -82,7 +82,7 @@ Status CheckOptions(RequestContext& ccx, LinesQuestion& question) {
                                            : ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {value, name});
   };
   constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();
-  if (question.columns.size() < 2) return ccx.journal->Report(ZOLT_E_BAD_ARGUMENT_80B);
+  if (question.columns.size() < 2) return ccx.journal->Report(ZOLT_E_NAME_EMPTY);
   RETURN_IF_FAILED(check(question.leastRows, 0, kLargestCount, U"minFreq"));
   RETURN_IF_FAILED(check(question.mostRows, 0, kLargestCount, U"maxFreq"));
   if (question.mostRows != 0 && question.leastRows > question.mostRows) {
@@ -116,7 +116,7 @@ Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKey(ccx, axis, groupBy); }));
   if (axis.IsDivisible()) groupBy.limit = bins + 1;
   const Status status = ListLevels(ccx, groupBy, axis.levels);
-  const bool isTooMany = status == ZOLT_W_GROUPBY_876;
+  const bool isTooMany = status == ZOLT_W_GROUP_LIMIT;
   if (isTooMany || status.Ok()) {
     axis.levelCount = isTooMany ? groupBy.limit : static_cast<std::int64_t>(axis.levels->Size());
   }
@@ -193,7 +193,7 @@ Status DrawLines(RequestContext& ccx, LinesQuestion& question, const std::vector
   for (;; question.bins /= 2) {
     picture = {};
     const Status status = FindLines(ccx, question, axes, picture);
-    if (status.Failed() && status != ZOLT_W_GROUPBY_876) return status;
+    if (status.Failed() && status != ZOLT_W_GROUP_LIMIT) return status;
     const std::int64_t lines = ccx.Grid().Maximum(static_cast<std::int64_t>(picture.rows.size()));
     if (status.Ok() && (question.mostLines == 0 || lines <= question.mostLines)) return {};
     const bool canBeFewer =

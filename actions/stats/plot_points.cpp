@@ -188,7 +188,7 @@ struct CellPass {
       cells -= plots[i].Size();
       plots[i].Add(rows, numbers);
       cells += plots[i].Size();
-      if (std::cmp_greater_equal(plots[i].Size(), layout.style.limit)) return ZOLT_W_GROUPBY_876;
+      if (std::cmp_greater_equal(plots[i].Size(), layout.style.limit)) return ZOLT_W_GROUP_LIMIT;
     }
     // One plot asks for itself, but many small ones are much together.
     constexpr std::size_t kMany = std::size_t{1} << 16, kBytes = 64;
@@ -261,7 +261,7 @@ Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* con
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), pass));
   const auto listAll = [&]() -> Status {
     for (std::size_t i = 0; i < plots.size(); ++i) {
-      if (std::cmp_greater_equal(pass.plots[i].Size(), style.limit)) return ZOLT_W_GROUPBY_876;
+      if (std::cmp_greater_equal(pass.plots[i].Size(), style.limit)) return ZOLT_W_GROUP_LIMIT;
       ListPoints(style, pass.plots[i], *plots[i]);
     }
     return {};

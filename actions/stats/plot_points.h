@@ -51,7 +51,7 @@ struct PlotStyle {
   bool withLines = false;
 };
 
-// Finds the points of all plots together, where the client is talked to. Fails with ZOLT_W_GROUPBY_876 when
+// Finds the points of all plots together, where the client is talked to. Fails with ZOLT_W_GROUP_LIMIT when
 // a plot has as many as the limit. Collective.
 Status FindPoints(RequestContext& ccx, const PlotStyle& style, std::vector<Plot>& plots);
 

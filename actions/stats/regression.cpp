@@ -80,7 +80,7 @@ Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
 }
 
 Status FindNamed(RequestContext& ccx, TextView name, std::vector<const qjVar*>& columns) {
-  if (name.empty()) return ccx.journal->Report(ZOLT_E_BAD_ARGUMENT_80B);
+  if (name.empty()) return ccx.journal->Report(ZOLT_E_NAME_EMPTY);
   return FindNumericColumn(ccx, name, columns.emplace_back());
 }
 

@@ -23,15 +23,15 @@ Status FindStyle(RequestContext& ccx, Question& question, PlotStyle& style) {
   if (const TextView category = FieldText(question.category); !category.empty()) {
     const qjVar* column;
     RETURN_IF_FAILED(FindColumn(ccx, category, column));
-    if (column->measure != 1) return ccx.journal->Report(ZOLT_E_DTREE_813, {category});
+    if (column->measure != 1) return ccx.journal->Report(ZOLT_E_VAR_TYPE, {category});
     style.category = PlotAxis{.column = FormatColumns({column}, {}, true).front(), .isClass = true};
   }
-  if (question.xPixels < 0 || question.yPixels < 0) return ccx.journal->Report(ZOLT_E_SUMMARY_83C);
+  if (question.xPixels < 0 || question.yPixels < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
   style.withLines = question.smootherType == QJPLIM_SCATTERPLOT_PARMS::kLine;
   RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), style.weight));
   if (!style.weight) return {};
   const auto known = static_cast<std::uint32_t>(question.aggregator) & QJPLIM_SUMMARY_PARMS::kAggregators;
-  if (question.aggregator != 0 && known == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_KEYWORD_825);
+  if (question.aggregator != 0 && known == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_STATISTIC);
   question.aggregator = known == 0 ? statistic::mean : std::int32_t{1} << std::countr_zero(known);
   style.aggregator = question.aggregator;
   return {};
@@ -76,7 +76,8 @@ Status Divide(RequestContext& ccx, PlotAxis& axis) {
                                     .count = axis.pixels,
                                     .isExact = (ccx.header.flags2 & flag2::exactBins) != 0},
                                    axis.bins.emplace());
-  if (status.Failed()) (void)ccx.journal->Report(ZOLT_E_SCATTER_841, {TextView(axis.column.column->name)});
+  if (status.Failed())
+    (void)ccx.journal->Report(ZOLT_E_VAR_WITHOUT_BINS, {TextView(axis.column.column->name)});
   return status;
 }
 
@@ -260,7 +261,7 @@ Status PrepareAll(RequestContext& ccx, MatrixQuestion& question, PlotStyle& styl
   for (std::size_t i = 0; i < question.columns.size(); ++i) {
     const qjVar* const column = question.columns[i];
     if (column->type != qjVar::kNumeric && column->measure != 1) {
-      return ccx.journal->Report(ZOLT_E_SCATTER_84B, {TextView(column->name)});
+      return ccx.journal->Report(ZOLT_E_VAR_NEITHER_NUMERIC_NOR_CLASS, {TextView(column->name)});
     }
     axes.push_back({.column = FormatColumns({column}, {}, true).front(),
                     .isClass = column->measure == 1,

@@ -28,7 +28,7 @@ Status AddCategory(RequestContext& ccx, const qjVar* column, RecordLayout& recor
   const bool isNumeric = column->type == qjVar::kNumeric;
   TextView formats = ccx.body.tables ? ccx.body.tables->formatNames : TextView();
   const TextView format = TakeName(formats);
-  if (!format.empty() && !StripFormat(format, isNumeric)) return ZOLT_E_FORMAT_82E;
+  if (!format.empty() && !StripFormat(format, isNumeric)) return ZOLT_E_UNKNOWN_FORMAT;
 
   answer.categoryOffset = static_cast<std::int32_t>(records.FieldsLength());
   answer.categoryKind = isNumeric && format.empty() ? answer.kNumeric : answer.kText;

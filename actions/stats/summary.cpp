@@ -43,14 +43,14 @@ bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::r
 // No group has bins.
 Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
   if (!wantsBins) return {};
-  return WantsTable(ccx) ? ZOLT_E_SUMMARY_865 : ZOLT_E_SUMMARY_840;
+  return WantsTable(ccx) ? ZOLT_E_NO_RESULT_TO_TABLE : ZOLT_E_TWELVE_BINS_BY_GROUP;
 }
 
 // Only groups are put in order, but what names no order is refused in any case.
 Status CheckOrder(RequestContext& ccx, const SummaryQuestion& question, const Results& results) {
   for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
     const auto bits = static_cast<std::uint32_t>(aggregator);  // none stands for the number of values
-    if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_KEYWORD_825;
+    if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_STATISTIC;
   }
   const std::vector<FormattedColumn> none;
   return CheckOrderBySpec(ccx, question.columns, results.groups ? results.groups->groupBy.columns : none);

@@ -33,11 +33,11 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   const TextView name = formula.names.front();
   if (name.empty()) return ZOLT_E_INVALID_OPTION;
   if (table.columns->FindName(name)) {
-    return ccx.journal->Report(ZOLT_E_REQUEST_822, {name, TextView(table.wideName)});
+    return ccx.journal->Report(ZOLT_E_VAR_EXISTS, {name, TextView(table.wideName)});
   }
   // The formulas of a table are one program, in which no column may be a variable of another one's formula.
   if (table.computed && table.computed->program->FindSymbol(name)) {
-    return ReportUse(ccx, name, ZOLT_E_REQUEST_822);
+    return ReportUse(ccx, name, ZOLT_E_VAR_EXISTS);
   }
   qjVar column;
   column.name = name;
@@ -76,7 +76,7 @@ Status ComputedColumn(RequestContext& ccx) {
   Parameters<NewColumn> column(ccx);
   RETURN_IF_FAILED(column.Read());
   if (column.program.empty()) {
-    return ccx.journal->Report(ZOLT_E_REQUEST_821, {TextView(ccx.work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_EXPRESSION_MISSING, {TextView(ccx.work.table->wideName)});
   }
   const Formula formula{.names = {Text(FieldText(column.name))}, .program = column.program};
 
@@ -90,9 +90,10 @@ Status RemoveComputedColumn(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   const TextView name = FieldText(ccx.header.firstColumn);
   const qjVar* const column = table.columns->FindName(name);
-  if (!column) return ccx.journal->Report(ZOLT_E_TABLE_827, {name, TextView(table.wideName)});
+  if (!column) return ccx.journal->Report(ZOLT_E_TABLE_VAR_NOT_FOUND, {name, TextView(table.wideName)});
   RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
-  if (column->offset >= 0) return ccx.journal->Report(ZOLT_E_REQUEST_828, {name, TextView(table.wideName)});
+  if (column->offset >= 0)
+    return ccx.journal->Report(ZOLT_E_VAR_NOT_COMPUTED, {name, TextView(table.wideName)});
 
   auto next = std::make_shared<ServerTable>(table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return RemoveColumn(ccx, *column, *next); }));

@@ -49,7 +49,8 @@ RowLayout LayOut(const std::vector<QJPLIM_CREATECOLUMN>& columns) {
 Status CheckNames(RequestContext& ccx, const qjVarList& columns, TextView names) {
   while (!names.empty()) {
     const TextView name = TakeName(names);
-    if (!columns.FindName(name)) return ccx.journal->Report(ZOLT_E_TABLE_827, {name, ccx.header.TableName()});
+    if (!columns.FindName(name))
+      return ccx.journal->Report(ZOLT_E_TABLE_VAR_NOT_FOUND, {name, ccx.header.TableName()});
   }
   return {};
 }
@@ -68,7 +69,7 @@ Status Define(RequestContext& ccx, const CreatedTable& definition, ServerTable& 
   table.columns = layout.Columns();
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.partitionBy));
   const bool compress = definition.options & QJPLIM_CREATETABLE::kCompress;
-  if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_9E5);
+  if (compress && !definition.orderBy.empty()) return ccx.journal->Report(ZOLT_E_COMPRESS_ORDERED);
   RETURN_IF_FAILED(CheckNames(ccx, *table.columns, definition.orderBy));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
   table.label = definition.label;
@@ -87,7 +88,8 @@ Status CreateTable(RequestContext& ccx) {
   const std::string_view wanted = ccx.header.TableName();
   TableList::Reservation name;
   const Status reserved = ReserveName(ccx, wanted, name);
-  if (reserved == ZOLT_E_TABLE_EXISTS) return ccx.journal->Report(ZOLT_E_870, {wanted});  // meanwhile
+  if (reserved == ZOLT_E_TABLE_EXISTS)
+    return ccx.journal->Report(ZOLT_E_TABLE_NAME_IN_USE, {wanted});  // meanwhile
   RETURN_IF_FAILED(reserved);
   ccx.client.Write(std::int32_t{0});
 

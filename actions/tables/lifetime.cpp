@@ -18,7 +18,7 @@ Status DropTable(RequestContext& ccx) {
 
 Status AskToPurge(RequestContext& ccx) {
   const ProtectionEntry& right = AskedOf(ccx, ccx.instance.protection[InstanceState::kAdministration]);
-  return ChallengeAtAll(ccx, right, ZOLT_E_915);
+  return ChallengeAtAll(ccx, right, ZOLT_E_TABLE_PROTECTION);
 }
 
 Status PurgeTemptables(RequestContext& ccx) {

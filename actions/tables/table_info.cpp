@@ -38,7 +38,7 @@ Status TableInfo(RequestContext& ccx) {
   std::vector<SharedTable> tables = TablesOf(ccx).list.All();
   std::erase_if(tables, [](const SharedTable& table) { return table->isTemporary; });
   const bool withPseudoTables = ccx.header.flags2 & flag2::replyWithTableInfo;
-  if (tables.empty() && !withPseudoTables) return ZOLT_E_REQUEST_815;
+  if (tables.empty() && !withPseudoTables) return ZOLT_E_NO_TABLES;
   WriteAll(ccx, tables, withPseudoTables);
   return {};
 }

@@ -64,7 +64,7 @@ Status TakeBranch(const QJPLIM_DTREE_SUMMARY& record, bool hasTexts, NodeLists& 
   const auto width = static_cast<std::size_t>(record.textWidth);
   for (std::size_t value = 0; value < node.levels.size(); ++value) {
     const std::int32_t length = lists.textLengths[value];
-    if (length < 0 || length > record.textWidth) return ZOLT_E_DTREE_9EE;
+    if (length < 0 || length > record.textWidth) return ZOLT_E_DTREE_DAMAGED;
     node.texts.push_back(lists.texts.substr(value * width, static_cast<std::size_t>(length)));
   }
   return {};
@@ -86,7 +86,7 @@ Status ReadNode(RequestContext& ccx, std::int32_t number, std::int32_t count, Tr
   RETURN_IF_FAILED(ccx.client.Read(record));
   const bool isPossible = record.branchValues >= 0 && record.textWidth > 0 && record.targetTextWidth >= 0 &&
                           record.nodeID == number && record.nodeCount == count;
-  if (!isPossible) return ZOLT_E_DTREE_9EE;
+  if (!isPossible) return ZOLT_E_DTREE_DAMAGED;
   NodeLists lists;
   Status status;
   lists.ForEach(record, [&](auto& list, std::int64_t length) {

@@ -162,11 +162,11 @@ Status OpenFiles(RequestContext& ccx, const BlockLocations& locations, const std
   if (!service) {
     ccx.journal->Message(StatusLevel::Error, U"Failed to connect to DataNode Service on " +
                                                  FromAscii(ccx.instance.grid.ProcessorName()));
-    return ZOLT_E_HDFS_839;
+    return ZOLT_E_HDFS_UNREACHABLE;
   }
   std::optional got = ReceiveFiles(ccx, *service, locations.servicePort, names);
   if (!got && (service = connect())) got = ReceiveLinks(*service, names);
-  if (!got) return ZOLT_E_HDFS_839;
+  if (!got) return ZOLT_E_HDFS_UNREACHABLE;
   files = std::move(*got);
   return {};
 }

@@ -11,8 +11,8 @@
 
 namespace zolt {
 
-// An empty descriptor for each file that can't be had. Fails with ZOLT_E_HDFS_839, journaled, when the
-// service gives none at all.
+// An empty descriptor for each file that can't be had. Fails with ZOLT_E_HDFS_UNREACHABLE, journaled, when
+// the service gives none at all.
 Status OpenFiles(RequestContext& ccx, const BlockLocations& locations, const std::vector<std::string>& names,
                  std::vector<Descriptor>& files);
 

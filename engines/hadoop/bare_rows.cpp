@@ -46,7 +46,7 @@ class TornRows {
       const std::int64_t from = std::max(*row, begin), to = std::min(*row + rowLength, end);
       std::byte* const place = memory.data() + (row - rows.begin()) * rowLength + (from - *row);
       if (file.ReadAt(from - begin, {place, static_cast<std::size_t>(to - from)}).Failed())
-        return ZOLT_E_HDFS_890;
+        return ZOLT_E_FILE_DAMAGED;
     }
     return {};
   }
@@ -70,7 +70,7 @@ Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies
                     std::vector<BlockFile>& own) {
   const auto length = static_cast<std::int64_t>(rowLength);
   const std::vector<std::int64_t> begins = FindBegins(ccx.Grid(), copies, open);
-  if (begins.back() % length != 0) return ZOLT_E_HDFS_890;
+  if (begins.back() % length != 0) return ZOLT_E_FILE_DAMAGED;
   TornRows torn(begins, length);
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(torn.MakeRoom(TablesOf(ccx).Limit()));

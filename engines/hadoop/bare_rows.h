@@ -14,7 +14,7 @@
 namespace zolt {
 
 // `open` has the blocks of this worker, by the numbers of their copies. It gets the rows that lie in one
-// block, and the first worker all others. ZOLT_E_HDFS_890 when the blocks don't add up to whole rows.
+// block, and the first worker all others. ZOLT_E_FILE_DAMAGED when the blocks don't add up to whole rows.
 // Collective.
 Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies,
                     std::map<std::size_t, Descriptor>& open, std::size_t rowLength,

@@ -41,7 +41,7 @@ class BlockDealer {
   Status Choose() {
     std::map<int, int> counts;  // of blocks by worker
     for (auto& [block, copies] : blocks) {
-      if (copies.empty()) return ZOLT_E_HDFS_83A;
+      if (copies.empty()) return ZOLT_E_HDFS_NO_LOCAL_COPY;
       const auto isBetter = [&](std::size_t a, std::size_t b) {
         const bool isPreferred = replicas[a].isPreferred, isOther = replicas[b].isPreferred;
         return isPreferred != isOther ? isPreferred : !isPreferred && counts[readers[a]] < counts[readers[b]];
@@ -65,7 +65,7 @@ class BlockDealer {
   Status Replace(const std::vector<char>& hasFailed) {
     for (auto& [block, copies] : blocks) {
       if (hasFailed[copies.front()]) copies.erase(copies.begin());
-      if (copies.empty()) return ZOLT_E_HDFS_839;
+      if (copies.empty()) return ZOLT_E_HDFS_UNREACHABLE;
     }
     return {};
   }
@@ -82,7 +82,8 @@ Status AskHelper(RequestContext& ccx, const std::string& path, std::vector<std::
   std::unique_ptr<HadoopChannel> channel;
   if (HadoopChannel::Open(ccx, channel).Failed()) return ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
   const Status status = DescribeTable(*channel, path, description);
-  if (status == ZOLT_E_HDFS_846) return ccx.journal->Report(status, {ccx.instance.grid.ProcessorName()});
+  if (status == ZOLT_E_FILE_COLUMNS_REFUSED)
+    return ccx.journal->Report(status, {ccx.instance.grid.ProcessorName()});
   RETURN_IF_FAILED(status);
   EncodingId encoding;
   std::memcpy(&encoding, description.data(), sizeof encoding);
@@ -168,7 +169,8 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   const std::int64_t usual = UsualRow(table.columns);
   if (areBare && !locations.replicas.empty()) {
     table.recordLength = static_cast<std::size_t>(usual);
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return FitInto(table.columns, usual) ? Status() : ZOLT_E_HDFS_890; }));
+    RETURN_IF_FAILED(
+        Agreed(ccx, [&] { return FitInto(table.columns, usual) ? Status() : ZOLT_E_FILE_DAMAGED; }));
     return FindBareRows(ccx, locations.replicas, open, table.recordLength, own);
   }
 
@@ -190,7 +192,8 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
     return std::cmp_not_equal(block.RecordLength(), length);
   };
   return Agreed(ccx, [&] {
-    return std::ranges::any_of(own, isOther) || !FitInto(table.columns, length) ? ZOLT_E_HDFS_890 : Status();
+    return std::ranges::any_of(own, isOther) || !FitInto(table.columns, length) ? ZOLT_E_FILE_DAMAGED
+                                                                                : Status();
   });
 }
 

@@ -47,9 +47,12 @@ Status Offer(HadoopChannel& channel, Status refusal, Words words = Words::Journa
 Status CheckHelper(HadoopChannel& channel, const StoredTable& table) {
   constexpr std::int32_t kFirstToCompress = 4, kFirstToEncrypt = 6;
   Helper helper;
-  if (!Describe(channel, helper)) return ZOLT_E_HDFS_85B;
-  if (table.Has(BlockHead::kEncrypted) && helper.version < kFirstToEncrypt) return ZOLT_E_HDFS_A15;
-  return table.Has(BlockHead::kCompressed) && helper.version < kFirstToCompress ? ZOLT_E_HDFS_9E6 : Status();
+  if (!Describe(channel, helper)) return ZOLT_E_HDFS_HELPER_VERSION;
+  if (table.Has(BlockHead::kEncrypted) && helper.version < kFirstToEncrypt)
+    return ZOLT_E_HDFS_HELPER_ENCRYPTION;
+  return table.Has(BlockHead::kCompressed) && helper.version < kFirstToCompress
+             ? ZOLT_E_HDFS_HELPER_COMPRESSION
+             : Status();
 }
 
 HadoopPorts getHadoopPorts(HadoopChannel& channel) {
@@ -60,7 +63,7 @@ HadoopPorts getHadoopPorts(HadoopChannel& channel) {
 
 Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTable& table) {
   channel.Begin(Command::CreateTable);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_WRITE_842, Words::Drop));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
   channel.WriteText(file.path);
   channel.Write(table.flags);
   channel.Write(table.encoding);
@@ -73,29 +76,29 @@ Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTa
   channel.Write(static_cast<std::int32_t>(table.columns.size()));
   channel.Write(WriteColumns(table));
   if (table.Has(BlockHead::kEncrypted)) channel.Write(std::int32_t{1});
-  return Offer(channel, ZOLT_E_HDFS_847);
+  return Offer(channel, ZOLT_E_FILE_HEADER_REFUSED);
 }
 
 Status BeginText(HadoopChannel& channel, const HadoopFile& file) {
   channel.Begin(Command::CreateText);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_WRITE_842, Words::Drop));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
   channel.WriteText(file.path);
   channel.Write(std::int32_t{file.isReplaced});
   channel.Write(file.rights);
   channel.Write(file.blockSize);
   channel.Write(file.copies);
-  return Offer(channel, ZOLT_E_HDFS_847);
+  return Offer(channel, ZOLT_E_FILE_HEADER_REFUSED);
 }
 
 Status SendText(HadoopChannel& channel, std::string_view text) {
   channel.Write(std::uint64_t{text.size()});
   channel.Write(std::as_bytes(std::span(text)));
-  return Ask(channel, ZOLT_E_PORT_830);
+  return Ask(channel, ZOLT_E_DATA_SOURCE);
 }
 
 Status EndPart(HadoopChannel& channel, HadoopPart& part) {
   channel.Write(std::uint64_t{0});
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_PORT_830));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_DATA_SOURCE));
   (void)channel.Read<std::int32_t>();
   part.name = channel.ReadText(kLongestPath);
   (void)channel.Read<std::int64_t>();
@@ -106,7 +109,7 @@ Status EndPart(HadoopChannel& channel, HadoopPart& part) {
 Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t flags,
                  const std::vector<HadoopPart>& parts) {
   channel.Begin(Command::JoinParts);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_836, Words::Drop));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_JOIN, Words::Drop));
   channel.WriteText(file.path);
   channel.Write(flags);
   channel.Write(file.rights);
@@ -116,22 +119,22 @@ Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t f
     channel.WriteText(part.name);
     channel.Write(part.value);
   }
-  return Offer(channel, ZOLT_E_HDFS_836, Words::Drop);
+  return Offer(channel, ZOLT_E_HDFS_JOIN, Words::Drop);
 }
 
 Status DeleteParts(HadoopChannel& channel, const std::vector<HadoopPart>& parts) {
   channel.Begin(Command::DeleteParts);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_837, Words::Drop));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_DELETE, Words::Drop));
   channel.Write(static_cast<std::int32_t>(parts.size()));
   for (const HadoopPart& part : parts) channel.WriteText(part.name);
   channel.Write(std::int32_t{0});
-  return Offer(channel, ZOLT_E_HDFS_837, Words::Drop);
+  return Offer(channel, ZOLT_E_HDFS_DELETE, Words::Drop);
 }
 
 Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vector<std::byte>& description) {
   constexpr std::size_t kLongest = std::size_t{64} << 20;
   channel.Begin(Command::DescribeTable);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_846));
+  RETURN_IF_FAILED(Ask(channel, ZOLT_E_FILE_COLUMNS_REFUSED));
   channel.WriteText(path);
   channel.Write(std::int32_t{0});
   RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));

@@ -29,7 +29,7 @@ struct HadoopPart {
 // Whether the helper is new enough to write such tables.
 Status CheckHelper(HadoopChannel& channel, const StoredTable& table);
 
-// Begins a part. ZOLT_E_HDFS_WRITE_842 when this process is to write none.
+// Begins a part. ZOLT_E_FILE_NOT_CREATED when this process is to write none.
 Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTable& table);
 Status BeginText(HadoopChannel& channel, const HadoopFile& file);
 // What comes in between: blocks, each behind its length, or texts.

@@ -35,7 +35,7 @@ Status TablePart::Send(const Block& block) {
   if (!channel) {
     RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
     const Status status = BeginTable(*channel, file, table);
-    if (status.Failed()) return status == ZOLT_E_HDFS_WRITE_842 ? ZOLT_E_HDFS_847 : status;
+    if (status.Failed()) return status == ZOLT_E_FILE_NOT_CREATED ? ZOLT_E_FILE_HEADER_REFUSED : status;
   }
   channel->Write(static_cast<std::uint64_t>(block.used));
   if (table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted)) channel->Write(block.rows);
@@ -52,7 +52,7 @@ Status TablePart::End(HadoopPart& part) {
   if (!channel) {
     RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));
     const Status status = BeginTable(*channel, file, table);
-    if (status == ZOLT_E_HDFS_WRITE_842) return {};
+    if (status == ZOLT_E_FILE_NOT_CREATED) return {};
     RETURN_IF_FAILED(status);
   }
   return EndPart(*channel, part);

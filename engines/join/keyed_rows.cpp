@@ -89,7 +89,7 @@ Status KeyedRows::Find(std::string_view keyValue, char*& row, char*& computed) {
     (void)columns->start.copy(computed + begin, std::string::npos, begin);
     program->StartPass();
     char* const areas[] = {row, computed};
-    if (program->Run(areas) == RowProgram::Result::Error) return ZOLT_E_FORMULA_820;
+    if (program->Run(areas) == RowProgram::Result::Error) return ZOLT_E_PROGRAM_FAILED;
   }
   found.source = found.bytes;
   return {};

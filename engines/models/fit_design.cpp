@@ -14,7 +14,7 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   const std::size_t plain = design.effects.Effects().size() - columns.Effects().size();
   const std::int64_t size = static_cast<std::int64_t>(plain) + columns.MostColumns();
   if (size > options.parameterLimit) {
-    return ccx.journal->Report(ZOLT_E_MODEL_9D8, {std::int64_t{options.parameterLimit}});
+    return ccx.journal->Report(ZOLT_E_MODEL_TOO_LARGE, {std::int64_t{options.parameterLimit}});
   }
   const double bytes = static_cast<double>(PackedRow(size + 1)) * sizeof(double);
   return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });

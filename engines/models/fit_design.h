@@ -12,8 +12,8 @@
 
 namespace zolt {
 
-// Finds columns, means and shifts, and what a `start` needs to know. Fails with ZOLT_E_MODEL_9D8, journaled,
-// when there are too many columns. Collective.
+// Finds columns, means and shifts, and what a `start` needs to know. Fails with ZOLT_E_MODEL_TOO_LARGE,
+// journaled, when there are too many columns. Collective.
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
                   Shifts& shifts, SearchStart* start = nullptr);
 

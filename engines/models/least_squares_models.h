@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// The process that talks to the client gets the models. Fails with ZOLT_E_MODEL_9D8, journaled, when one of
-// them is too large. Collective.
+// The process that talks to the client gets the models. Fails with ZOLT_E_MODEL_TOO_LARGE, journaled, when
+// one of them is too large. Collective.
 Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
                        FittedModels& fitted);
 

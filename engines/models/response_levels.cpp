@@ -71,7 +71,7 @@ Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, 
     }
     const auto count = static_cast<std::int64_t>(levels->order.size());
     if (count <= 2) return {};
-    return ccx.journal->Report(ZOLT_E_MODEL_912, {TextView(response.column->name), count});
+    return ccx.journal->Report(ZOLT_E_MODEL_RESPONSE_LEVELS, {TextView(response.column->name), count});
   }));
   SharedLevels shared{*levels};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));

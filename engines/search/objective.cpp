@@ -51,7 +51,7 @@ struct ObjectiveRows::Pass {
     for (std::size_t i = 0; i < points.size(); ++i) {
       if (!Run(rows, points[i].data())) {
         PassOnFailure(its.ccx, *runner->journal, U"The program wrote outside the bounds of an array.");
-        return ZOLT_E_FORMULA_820;
+        return ZOLT_E_PROGRAM_FAILED;
       }
       double* const sum = &sums[i * Width()];
       for (std::size_t row = 0; row < rows.Size(); ++row) {
@@ -154,7 +154,7 @@ Status ObjectiveRows::AddUp(std::span<const std::vector<double>> points, bool wi
     Pass pass{*this, points.first(std::min(points.size(), isPlain ? kMost : 1)), withDerivatives, {}};
     pass.sums.resize(pass.points.size() * pass.Width());
     const Status status = Agreed(ccx, [&] { return scan->Run(pass); });
-    if (status == ZOLT_E_FORMULA_820) {
+    if (status == ZOLT_E_PROGRAM_FAILED) {
       sums.resize(sums.size() + pass.points.size());
     } else {
       RETURN_IF_FAILED(status);

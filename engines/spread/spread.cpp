@@ -140,11 +140,13 @@ Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const
     if (!to) continue;
     if (from->type != to->type) {
       return ccx.journal->Report(
-          ZOLT_E_871, {TextView(from->name), TextView(target.wideName), TextView(work.table->wideName)});
+          ZOLT_E_VARS_DIFFER_BETWEEN_TABLES,
+          {TextView(from->name), TextView(target.wideName), TextView(work.table->wideName)});
     }
     if (to->offset < 0) {
       if (from->offset < 0) continue;  // the target works it out again
-      return ccx.journal->Report(ZOLT_E_916, {TextView(from->name), TextView(target.wideName)});
+      return ccx.journal->Report(ZOLT_E_WRITE_COMPUTED_COLUMN,
+                                 {TextView(from->name), TextView(target.wideName)});
     }
     RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *from));
     const ValuePlace place = PlaceOf(*from);

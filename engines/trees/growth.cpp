@@ -478,7 +478,7 @@ class Growth {
     std::vector<std::size_t> cells;
     for (TreeGrower* const tree : growing) cells.push_back(tree->LayOut());
     const std::size_t most = *std::ranges::max_element(cells);
-    if (most >= kMostCells) return ZOLT_E_DTREE_85E;
+    if (most >= kMostCells) return ZOLT_E_DTREE_LEVEL_TOO_LARGE;
     const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
     const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));

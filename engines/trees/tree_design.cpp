@@ -108,7 +108,7 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
   }
   const TreeColumn& target = design.Target();
   if (design.isRegression && target.isNominal && target.Levels() > 2) {
-    return ccx.journal->Report(ZOLT_E_MODEL_912,
+    return ccx.journal->Report(ZOLT_E_MODEL_RESPONSE_LEVELS,
                                {TextView(target.Column().name), std::int64_t{std::ssize(target.texts)}});
   }
   return {};

@@ -59,7 +59,7 @@ struct TreeDesign {
 };
 
 // Finds the levels and the bins of the columns in the rows of the design. Missing values are a level, too.
-// Fails with ZOLT_E_MODEL_912, journaled, for a regression on more than two classes. Collective.
+// Fails with ZOLT_E_MODEL_RESPONSE_LEVELS, journaled, for a regression on more than two classes. Collective.
 Status FindLevels(RequestContext& ccx, TreeDesign& design);
 
 }  // namespace zolt

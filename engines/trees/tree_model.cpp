@@ -191,10 +191,10 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
 
 Status CheckTrees(std::span<const TreeModel> trees) {
   for (const TreeModel& tree : trees) {
-    if (!IsTree(tree.nodes)) return ZOLT_E_DTREE_9EE;
+    if (!IsTree(tree.nodes)) return ZOLT_E_DTREE_DAMAGED;
     const TargetLevels& levels = *trees.front().nodes.front().target;
     const auto fits = [&](const TreeNode& node) { return HasLevels(node, levels); };
-    if (levels.Size() == 0 || !std::ranges::all_of(tree.nodes, fits)) return ZOLT_E_DTREE_9EE;
+    if (levels.Size() == 0 || !std::ranges::all_of(tree.nodes, fits)) return ZOLT_E_DTREE_DAMAGED;
   }
   return trees.empty() ? ZOLT_E_INVALID_ARGUMENT : Status();
 }

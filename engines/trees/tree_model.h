@@ -86,8 +86,8 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& tree,
                      std::shared_ptr<const TargetLevels> shared);
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design);
 
-// Fails with ZOLT_E_DTREE_9EE for trees that no forest has: clients can send them, and tables that look like
-// theirs.
+// Fails with ZOLT_E_DTREE_DAMAGED for trees that no forest has: clients can send them, and tables that look
+// like theirs.
 Status CheckTrees(std::span<const TreeModel> trees);
 
 // How much the columns tell about the target: what their splits take from the impurity of the nodes.

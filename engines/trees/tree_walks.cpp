@@ -42,7 +42,7 @@ Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& 
         return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(node.name), table});
       }
       if ((place->Column().type == qjVar::kNumeric) != node.isNumeric) {
-        return ccx.journal->Report(ZOLT_E_DTREE_813, {TextView(node.name)});
+        return ccx.journal->Report(ZOLT_E_VAR_TYPE, {TextView(node.name)});
       }
       node.column = static_cast<std::int32_t>(place - design.columns.begin());
     }

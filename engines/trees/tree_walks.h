@@ -17,7 +17,7 @@
 namespace zolt {
 
 // Gives the nodes the places that their columns have among those of a request. Fails with
-// ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_DTREE_813; both are journaled.
+// ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_VAR_TYPE; both are journaled.
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest);
 
 // What belongs to the levels of a column, by their texts. Another format may have written the same number.

@@ -1,7 +1,7 @@
 // Files and directories by their paths.
 //
-// A missing file in a directory that exists is QJ_E_FILE_801; a missing directory, with "/" at its end or on
-// the way to a file, is QJ_E_FILE_816; all else that the system refuses is QJ_E_FAILURE_002.
+// A missing file in a directory that exists is QJ_E_FILE_NOT_FOUND; a missing directory, with "/" at its end
+// or on the way to a file, is QJ_E_PATH_NOT_FOUND; all else that the system refuses is QJ_E_SERVICE_MISSING.
 #pragma once
 
 #include <cstdint>

@@ -32,7 +32,7 @@ class Descriptor {
   std::int64_t Size() const;
   // The same numbers for the same state of a file, on every machine that sees it.
   std::array<std::int64_t, 3> Identity() const;
-  // All of the bytes, or QJ_E_FAILURE_002. Any number of threads at once.
+  // All of the bytes, or QJ_E_SERVICE_MISSING. Any number of threads at once.
   Status ReadAt(std::int64_t offset, std::span<std::byte> target) const;
   Status WriteAt(std::int64_t offset, std::span<const std::byte> data) const;
   // Returns when what was written would outlast a loss of power. Who has said before what he has written has
@@ -59,8 +59,8 @@ class NewFile {
   ~NewFile();
 
   const Descriptor& File() const { return file; }
-  // Returns when the file would outlast a loss of power. ZOLT_E_HDFS_9FD when it mustn't replace one that has
-  // come meanwhile.
+  // Returns when the file would outlast a loss of power. ZOLT_E_FILE_EXISTS when it mustn't replace one that
+  // has come meanwhile.
   Status Keep();
 
  private:
@@ -81,8 +81,8 @@ class Folder {
   Descriptor Open(std::string_view file) const;
 
   using Existing = zolt::Existing;
-  // Makes the directories on the way, too. `rights` are those of the file, 0 the usual ones. ZOLT_E_HDFS_9FD
-  // when it can't be made or somebody else is making it.
+  // Makes the directories on the way, too. `rights` are those of the file, 0 the usual ones.
+  // ZOLT_E_FILE_EXISTS when it can't be made or somebody else is making it.
   Status Create(std::string_view file, Existing existing, mode_t rights, NewFile& made) const;
   Status Join(std::string_view file, NewFile& joined) const;
 

@@ -106,8 +106,8 @@ class QJHandle {
   virtual std::unique_ptr<QJLibrary> LoadLibrary(TextView file, QJJournal* journal = nullptr) = 0;
 
   // Named values and options share one store, for all threads. The process environment is read as "OSENV."
-  // and the variable's name, once, at start. Reading an absent name fails with QJ_E_NAMEVALUE_26A; a text
-  // replaces any value, others only one of their own type, else the status is QJ_E_NAMEVALUE_264.
+  // and the variable's name, once, at start. Reading an absent name fails with QJ_E_VALUE_NOT_FOUND; a text
+  // replaces any value, others only one of their own type, else the status is QJ_E_VALUE_TYPE.
   virtual void RemoveNamedValue(TextView name) = 0;
   virtual bool NamedValueExists(TextView name) const = 0;
   virtual Status GetNamedValue(TextView name, NamedValue& value) const = 0;

@@ -29,7 +29,7 @@ class Transcoder {
  public:
   struct Result {
     std::size_t length;  // written
-    Status status;       // QJ_E_FORMAT_807 when the target was too small; then it holds whole characters
+    Status status;       // QJ_E_TEXT_CUT when the target was too small; then it holds whole characters
   };
 
   // `upperHalf`: the characters of bytes 0x80 to 0xFF, or null for UTF-8.

@@ -18,7 +18,7 @@
 
 namespace zolt {
 
-// How far a read or write came. Statuses: QJ_E_WAIT_TIMEOUT, or QJ_E_FAILURE_002 for a lost connection.
+// How far a read or write came. Statuses: QJ_E_WAIT_TIMEOUT, or QJ_E_SERVICE_MISSING for a lost connection.
 struct Transfer {
   std::size_t moved = 0;  // bytes
   Status status;
@@ -68,7 +68,8 @@ class QJListener {
     Everywhere,  // every address, of IPv6 too where there is one
   };
 
-  // Port 0 takes a free one. Fails with QJ_E_PORT_003 when the port is in use, else with QJ_E_FAILURE_002.
+  // Port 0 takes a free one. Fails with QJ_E_PORT_IN_USE when the port is in use, else with
+  // QJ_E_SERVICE_MISSING.
   static Status Listen(std::uint16_t port, Reach reach, std::unique_ptr<QJListener>& listener);
 
   explicit QJListener(int listening) : descriptor(listening) {}

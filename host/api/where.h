@@ -65,7 +65,7 @@ struct WhereOptions {
 using WhereResolver = std::function<std::optional<ValuePlace>(TextView name)>;
 
 // The whole text must be one expression, so that a clause put in parentheses stays inside them. Fails with
-// ZOLT_E_WHERE_INVALID, or with QJ_E_803FE808 for an unknown column or function.
+// ZOLT_E_WHERE_INVALID, or with QJ_E_WHERE_UNKNOWN_NAME for an unknown column or function.
 Status CompileWhere(TextView text, const WhereOptions& options, const WhereResolver& resolver,
                     std::shared_ptr<const WhereClause>& clause);
 

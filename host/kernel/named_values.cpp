@@ -33,7 +33,7 @@ bool NamedValues::Exists(TextView name) const {
 Status NamedValues::Get(TextView name, NamedValue& value) const {
   const std::shared_lock guard(lock);
   const auto found = values.find(name);
-  if (found == values.end()) return QJ_E_NAMEVALUE_26A;
+  if (found == values.end()) return QJ_E_VALUE_NOT_FOUND;
   value = found->second;
   return {};
 }
@@ -45,8 +45,7 @@ Status NamedValues::Set(TextView name, NamedValue value) {
     values.emplace(name, std::move(value));
     return {};
   }
-  if (!std::holds_alternative<Text>(value) && value.index() != found->second.index())
-    return QJ_E_NAMEVALUE_264;
+  if (!std::holds_alternative<Text>(value) && value.index() != found->second.index()) return QJ_E_VALUE_TYPE;
   found->second = std::move(value);
   return {};
 }

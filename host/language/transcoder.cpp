@@ -140,7 +140,7 @@ Transcoder::Result Transcoder::Decode(std::string_view bytes, std::span<QJChar> 
   bytes.remove_prefix(ascii);
   std::size_t length = ascii;
   while (!bytes.empty()) {
-    if (length == target.size()) return {length, QJ_E_FORMAT_807};
+    if (length == target.size()) return {length, QJ_E_TEXT_CUT};
     target[length++] = Next(bytes);
   }
   return {length, {}};
@@ -152,7 +152,7 @@ Transcoder::Result Transcoder::Encode(TextView text, std::span<char> target) con
                  [](QJChar character) { return static_cast<char>(character); });
   for (const QJChar character : text.substr(length)) {
     const Code code = EncodeCharacter(character, upper);
-    if (code.length > target.size() - length) return {length, QJ_E_FORMAT_807};
+    if (code.length > target.size() - length) return {length, QJ_E_TEXT_CUT};
     std::copy_n(code.bytes, code.length, target.begin() + static_cast<std::ptrdiff_t>(length));
     length += code.length;
   }

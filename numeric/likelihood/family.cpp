@@ -324,16 +324,16 @@ Status CheckResponseValue(Family::Kind kind, double response) {
     case Family::kGeometric:
     case Family::kExponential:
     case Family::kGeneralizedPoisson:
-    case Family::kFoldedNormal: return response < 0 ? ZOLT_E_9CF : Status();
+    case Family::kFoldedNormal: return response < 0 ? ZOLT_E_RESPONSE_NEGATIVE : Status();
     case Family::kBinary: {
       const bool isOne =
           response >= 0.5 && std::abs(response - 1) <= kTiny * std::max(std::abs(response), 1.0);
-      return response == 0 || isOne || IsMissing(response) ? Status() : ZOLT_E_9CD;
+      return response == 0 || isOne || IsMissing(response) ? Status() : ZOLT_E_RESPONSE_NOT_BINARY;
     }
     case Family::kGamma:
     case Family::kInverseGaussian:
-    case Family::kWeibull: return response <= 0 ? ZOLT_E_9CE : Status();
-    case Family::kBeta: return response <= 0 || response >= 1 ? ZOLT_E_9D0 : Status();
+    case Family::kWeibull: return response <= 0 ? ZOLT_E_RESPONSE_NOT_POSITIVE : Status();
+    case Family::kBeta: return response <= 0 || response >= 1 ? ZOLT_E_RESPONSE_NOT_A_SHARE : Status();
     default: return {};
   }
 }

@@ -228,7 +228,7 @@ void qjzsweep(double* matrix, int32_t k, int32_t n, char* flags, double* work, d
 zolt::SweepHandle* qjsweepInit(const zolt::SweepParms* parms, zolt::QJJournal* journal) try {
   return std::make_unique<zolt::SweepHandle>(*parms).release();
 } catch (const std::bad_alloc&) {
-  if (journal != nullptr) (void)journal->Report(zolt::QJ_E_FAILURE_002);  // null tells the caller
+  if (journal != nullptr) (void)journal->Report(zolt::QJ_E_SERVICE_MISSING);  // null tells the caller
   return nullptr;
 }
 
@@ -244,7 +244,7 @@ std::uint32_t qjsweepReset(zolt::SweepHandle* handle, int32_t n, double* matrix,
   handle->Reset(n, matrix, flags, selector != nullptr);
   return 0;
 } catch (const std::bad_alloc&) {
-  return zolt::QJ_E_FAILURE_002.Code();
+  return zolt::QJ_E_SERVICE_MISSING.Code();
 }
 
 int32_t qjsweepSetRowEpsilon(zolt::SweepHandle* handle, const double* values, int32_t first, int32_t count) {

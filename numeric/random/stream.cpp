@@ -143,7 +143,7 @@ ZrandStream* zrand_alloc_qj(QJPool* pool) {
 }
 
 std::uint32_t zrand_init(ZrandStream* stream) {
-  if (stream == nullptr) return QJ_E_FAILURE_002.Code();
+  if (stream == nullptr) return QJ_E_SERVICE_MISSING.Code();
   stream->status = {};
   zrand_method(stream->methodName, -1, stream);
   TakeSeed(*stream);
@@ -158,7 +158,7 @@ std::uint32_t zrand_init(ZrandStream* stream) {
 
 // The engine is chosen once: its name then stands in place of the one that was asked for.
 std::uint32_t zrand_method(const void* name, std::int32_t wantNote, ZrandStream* stream) {
-  if (stream == nullptr) return QJ_E_FAILURE_002.Code();
+  if (stream == nullptr) return QJ_E_SERVICE_MISSING.Code();
   if (stream->descriptor != nullptr && stream->methodName == stream->descriptor->name) return 0;
   const EngineChoice choice = ChooseEngine(MethodText(name, -1, stream->flags));
   if (name != nullptr && wantNote != 0) stream->flags = (stream->flags | kNoteWanted) & ~kNoteWritten;
@@ -171,7 +171,7 @@ std::uint32_t zrand_method(const void* name, std::int32_t wantNote, ZrandStream*
 }
 
 std::uint32_t zrand_rewind(ZrandStream* stream) {
-  if (stream == nullptr) return QJ_E_FAILURE_002.Code();
+  if (stream == nullptr) return QJ_E_SERVICE_MISSING.Code();
   if (stream->descriptor == nullptr) return QJRNG_E_RNG_80A.Code();
   ApplySeed(*stream);
   ApplyKeyAndThread(*stream);
@@ -181,7 +181,7 @@ std::uint32_t zrand_rewind(ZrandStream* stream) {
 }
 
 std::uint32_t zrand_seed(std::uint64_t seed, ZrandStream* stream) {
-  if (stream == nullptr) return QJ_E_FAILURE_002.Code();
+  if (stream == nullptr) return QJ_E_SERVICE_MISSING.Code();
   stream->seed = seed;
   stream->seedDouble = stream->keyDouble = 0;
   stream->key = 0;
@@ -197,7 +197,7 @@ std::uint32_t zrand_crude(ZrandStream* stream) {
 }
 
 std::uint32_t zrand_clone(ZrandStream* target, std::uint64_t key, const ZrandStream* source) {
-  if (target == nullptr || source == nullptr) return QJ_E_FAILURE_002.Code();
+  if (target == nullptr || source == nullptr) return QJ_E_SERVICE_MISSING.Code();
   double* const buffer = target->fillBuffer;  // each has its own
   const std::int64_t count = target->fillCount;
   *target = *source;
@@ -229,7 +229,7 @@ std::int32_t zmrsrnd(MRStruct* record) {
 std::int32_t zmrsetp(MRStruct*) { return 0; }
 
 std::uint32_t zmrsReset32(std::uint64_t seed, MRStruct* record) {
-  if (record == nullptr) return QJ_E_FAILURE_002.Code();
+  if (record == nullptr) return QJ_E_SERVICE_MISSING.Code();
   record->seed = seed;
   record->seedDouble = static_cast<double>(seed);
   return zrand_rewind(record);

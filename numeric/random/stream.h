@@ -63,7 +63,7 @@ using MRStruct = ZrandStream;  // the name by which actions know it
 // Null for a null or exhausted pool. The stream is to be initialised.
 ZOLT_EXPORT ZrandStream* zrand_alloc_qj(zolt::QJPool* pool);
 
-// These return the code of the stream's status, or of QJ_E_FAILURE_002 without a stream.
+// These return the code of the stream's status, or of QJ_E_SERVICE_MISSING without a stream.
 ZOLT_EXPORT std::uint32_t zrand_init(ZrandStream* stream);
 ZOLT_EXPORT std::uint32_t zrand_method(const void* name, std::int32_t wantNote, ZrandStream* stream);
 ZOLT_EXPORT std::uint32_t zrand_rewind(ZrandStream* stream);  // to the first draw of its seed, key and thread

@@ -29,12 +29,12 @@ class BinChooser {
       : request(itsRequest), bins(chosen), low(request.minimum), high(request.maximum) {}
 
   Status Choose() {
-    if (IsMissing(low) || IsMissing(high) || high < low) return ZOLT_E_MISC_80F;
+    if (IsMissing(low) || IsMissing(high) || high < low) return ZOLT_E_NO_BINS;
     if (low == high) {
       low -= low == 0 ? kTolerance : std::abs(low) * kTolerance;
       high += high == 0 ? kTolerance : std::abs(high) * kTolerance;
     }
-    if (!std::isfinite(high - low)) return ZOLT_E_MISC_80F;
+    if (!std::isfinite(high - low)) return ZOLT_E_NO_BINS;
     const BinAlignment alignment = request.isExact ? BinAlignment::LowerEdge : request.alignment;
     offset = alignment == BinAlignment::Middle ? 0.5 : alignment == BinAlignment::LowerEdge ? 0 : 1;
     bins.isRightClosed = request.isRightClosed;

@@ -41,7 +41,7 @@ struct Bins {
 // How far from an edge a value still counts as being there.
 double jitter(double x);
 
-// So that all values are covered. Fails with ZOLT_E_MISC_80F when there is no range.
+// So that all values are covered. Fails with ZOLT_E_NO_BINS when there is no range.
 Status SetBinning(const BinRequest& request, Bins& bins);
 
 // A number of bins that suits so many rows, the middle of the first one and their width.

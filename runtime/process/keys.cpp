@@ -62,7 +62,7 @@ Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
     if (CreateItemStore(path).Ok()) return {};
   }
   path.clear();
-  return ZOLT_E_REQUEST_80D;
+  return ZOLT_E_KEY_FILES;
 }
 
 Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<std::int32_t> port) {

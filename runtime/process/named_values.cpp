@@ -23,7 +23,7 @@ void Trace(std::string_view function, TextView name, std::string_view format, Me
 
 // What is missing is no failure.
 Status Check(std::string_view operation, std::string_view function, TextView name, Status status) {
-  if (status.Ok() || status == QJ_E_NAMEVALUE_26A) return {};
+  if (status.Ok() || status == QJ_E_VALUE_NOT_FOUND) return {};
   QJJournal& journal = Exported_QJHandle->Journal();
   journal.Message(StatusLevel::Error, qjzFormat("%s failed for %s in %s", {operation, name, function}));
   return journal.Report(StatusLevel::Error, status);
@@ -33,7 +33,7 @@ template <typename Value>
 Status Get(TextView name, Value& value) {
   NamedValue stored;
   RETURN_IF_FAILED(Exported_QJHandle->GetNamedValue(name, stored));
-  if (!std::holds_alternative<Value>(stored)) return QJ_E_NAMEVALUE_264;
+  if (!std::holds_alternative<Value>(stored)) return QJ_E_VALUE_TYPE;
   value = std::get<Value>(std::move(stored));
   return {};
 }
@@ -66,7 +66,7 @@ double qjnrdget(TextView name, double fallback) {
 std::int64_t qjnrlget(TextView name, std::int64_t fallback) {
   if (!CanHold(name)) return fallback;
   std::int64_t value = fallback;
-  if (Get(name, value) == QJ_E_NAMEVALUE_264) {
+  if (Get(name, value) == QJ_E_VALUE_TYPE) {
     const Text text = qjnrtget(name);
     const std::int64_t shown = qjnrstol(text);
     if (shown != kNoInteger) {
@@ -95,7 +95,7 @@ Status qjnrdset(TextView name, double value) {
 Status qjnrlset(TextView name, std::int64_t value) {
   if (!CanHold(name)) return {};
   const Status status = Exported_QJHandle->SetNamedValue(name, value);
-  if (status == QJ_E_NAMEVALUE_264) return qjnrtset(name, FromAscii(std::to_string(value)));
+  if (status == QJ_E_VALUE_TYPE) return qjnrtset(name, FromAscii(std::to_string(value)));
   Trace("qjnrlset", name, "%lli", value);
   return Check("qjNameValueSet", "qjnrlset", name, status);
 }

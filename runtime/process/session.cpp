@@ -14,7 +14,7 @@ std::atomic<const Transcoder*> session = CreateTranscoder(kWindows1252);
 Status zsknls(EncodingId encoding) {
   if (encoding == zSessCei()) return {};
   const Transcoder* const transcoder = CreateTranscoder(encoding);
-  if (!transcoder) return QJ_E_FAILURE_002;
+  if (!transcoder) return QJ_E_SERVICE_MISSING;
   session = transcoder;
   if (!Exported_QJHandle) return {};
   return Exported_QJHandle->SetNamedValue(U"QJNLS.RUX_SESSION_CEI", std::int64_t{encoding});

@@ -140,9 +140,9 @@ Status LoadDefinitions(const QJIntervalDesc& interval, const QJCustomIntervalDef
   definitions = interval.customDefs;
   if (definitions) return {};
   const QJCustomIntervalSet* const set = interval.customSet ? interval.customSet : HostSet();
-  Status status = set ? set->LoadDefinitions(CustomNameOf(interval), definitions) : QJ_E_FAILURE_009;
+  Status status = set ? set->LoadDefinitions(CustomNameOf(interval), definitions) : QJ_E_SERVICE_REFUSED;
   if (status.Failed()) definitions = nullptr;
-  if (!definitions) KeepFirst(status, QJ_E_FAILURE_009);
+  if (!definitions) KeepFirst(status, QJ_E_SERVICE_REFUSED);
   return status;
 }
 

@@ -41,10 +41,12 @@ std::vector<FormatRecord> BuildFormatList(TextView texts, std::span<const Column
 Status CheckFormatCompat(QJJournal* journal, const Format* format, TextView formatName, bool numericColumn,
                          TextView columnName) {
   if (formatName.empty()) return {};
-  if (!format) return journal ? journal->Report(ZOLT_E_843, {formatName}) : ZOLT_E_FORMAT_82E;
+  if (!format)
+    return journal ? journal->Report(ZOLT_E_FORMAT_NOT_FOUND, {formatName}) : ZOLT_E_UNKNOWN_FORMAT;
   if (format->IsNumeric() == numericColumn) return {};
-  if (!journal) return numericColumn ? ZOLT_E_982 : ZOLT_E_981;
-  return journal->Report(numericColumn ? ZOLT_E_980 : ZOLT_E_97F, {formatName, columnName});
+  if (!journal) return numericColumn ? ZOLT_E_TEXT_FORMAT : ZOLT_E_NUMERIC_FORMAT;
+  return journal->Report(numericColumn ? ZOLT_E_TEXT_FORMAT_OF_NUMBER : ZOLT_E_NUMERIC_FORMAT_OF_TEXT,
+                         {formatName, columnName});
 }
 
 }  // namespace zolt

@@ -29,14 +29,14 @@ Status BlockFile::Open(Descriptor opened) {
   const auto file = std::make_shared<const Descriptor>(std::move(opened));
   std::array<std::byte, kFixedPart> fixed;
   BlockHead block{};
-  if (file->ReadAt(0, fixed).Failed()) return ZOLT_E_HDFS_890;
+  if (file->ReadAt(0, fixed).Failed()) return ZOLT_E_FILE_DAMAGED;
   std::memcpy(&block, fixed.data(), offsetof(BlockHead, blockSize));  // the same in both
   const std::int64_t size = file->Size();
   const bool isEncrypted = block.flags & BlockHead::kEncrypted;
   const std::size_t shortest = kFixedPart + (isEncrypted ? sizeof head.encryption : 0);
   const bool isSound = std::ranges::equal(block.magic, BlockHead::kMagic) && block.rows >= 0 &&
                        block.recordLength > 0 && block.headerLength >= shortest && block.headerLength <= size;
-  if (!isSound) return ZOLT_E_HDFS_890;
+  if (!isSound) return ZOLT_E_FILE_DAMAGED;
   head = {block.flags, block.rows, {}};
   recordLength = block.recordLength;
   const std::int64_t begin = block.headerLength;
@@ -45,13 +45,13 @@ Status BlockFile::Open(Descriptor opened) {
   if (isEncrypted) {
     const std::span record = std::as_writable_bytes(std::span(&head.encryption, 1));
     RETURN_IF_FAILED(file->ReadAt(begin - std::ssize(record), record));
-    if (head.encryption.version > 1) return ZOLT_E_HDFS_A14;
+    if (head.encryption.version > 1) return ZOLT_E_CRYPT_VERSION;
     const std::int64_t encrypted = head.encryption.length;
     if (encrypted < 0 || encrypted > length || encrypted % std::int64_t{kCipherUnit} != 0)
-      return ZOLT_E_HDFS_890;
+      return ZOLT_E_FILE_DAMAGED;
     length = encrypted;
   } else if (!Has(BlockHead::kCompressed)) {
-    if (head.rows > length / std::int64_t{block.recordLength}) return ZOLT_E_HDFS_890;
+    if (head.rows > length / std::int64_t{block.recordLength}) return ZOLT_E_FILE_DAMAGED;
     length = head.rows * std::int64_t{block.recordLength};
   }
   return {};
@@ -59,8 +59,8 @@ Status BlockFile::Open(Descriptor opened) {
 
 Status BlockFile::CheckSecret(const Secret& secret) const {
   if (!Has(BlockHead::kEncrypted)) return {};
-  if (secret.IsEmpty()) return ZOLT_E_HDFS_A11;
-  return IsSaltOf(secret, head.encryption.salt) ? Status() : ZOLT_E_HDFS_A0F;
+  if (secret.IsEmpty()) return ZOLT_E_CRYPT_KEY_MISSING;
+  return IsSaltOf(secret, head.encryption.salt) ? Status() : ZOLT_E_CRYPT_WRONG_KEY;
 }
 
 Status BlockFile::FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,

@@ -22,7 +22,7 @@ class BlockFile {
   // Rows without a header.
   BlockFile(AreaBytes rows, std::int64_t count, std::size_t itsRecordLength);
 
-  // ZOLT_E_HDFS_890 when it is damaged or no such block.
+  // ZOLT_E_FILE_DAMAGED when it is damaged or no such block.
   Status Open(Descriptor opened);
 
   std::size_t RecordLength() const { return recordLength; }

@@ -53,7 +53,7 @@ Status BlockWriter::Arrange(Rows& rows) {
   if (current && current->rows > 0) needRoom(std::min(rows.together, capacity));
   for (const auto& [bytes, count] : rows.pieces) {
     const std::size_t unit = table.Has(BlockHead::kCompressed) ? bytes.size() : table.recordLength;
-    if (unit > capacity) return ZOLT_E_HDFS_9E2;
+    if (unit > capacity) return ZOLT_E_PIECE_TOO_LARGE;
     for (std::span rest = bytes; !rest.empty();) {
       needRoom(unit);
       const std::size_t room = (capacity - current->used) / unit * unit;

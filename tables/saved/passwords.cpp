@@ -25,8 +25,8 @@ bool IsBlank(std::span<const std::byte> bytes) {
 
 Status convertPwdToBinary(const Secret& password, const Secret& derivationKey, Secret& key) {
   const std::span bytes = password.View();
-  if (bytes.size() > kLongestPassword) return ZOLT_E_CRYPT_A18;
-  if (IsBlank(bytes)) return ZOLT_E_CRYPT_A17;
+  if (bytes.size() > kLongestPassword) return ZOLT_E_PASSWORD_TOO_LONG;
+  if (IsBlank(bytes)) return ZOLT_E_PASSWORD_EMPTY;
   std::array<std::byte, kLongestPassword> padded{};
   std::ranges::copy(bytes, padded.begin());
   const Status status = Encrypt(derivationKey, {}, padded);
@@ -42,7 +42,7 @@ Status getCryptPwdFromServerConfig(const std::string& file, Secret& password) {
   std::array<std::byte, 4096> content;
   const auto size = static_cast<std::size_t>(std::min<std::int64_t>(opened.Size(), content.size()));
   const std::span text = std::span(content).first(size);
-  if (opened.ReadAt(0, text).Failed()) return ZOLT_E_CRYPT_A16;
+  if (opened.ReadAt(0, text).Failed()) return ZOLT_E_PASSWORD_ENCODING;
   const auto end = std::ranges::find(text, std::byte{'\n'});
   std::span line(text.begin(),
                  std::min<std::size_t>(kLongestLine, static_cast<std::size_t>(end - text.begin())));
@@ -50,9 +50,9 @@ Status getCryptPwdFromServerConfig(const std::string& file, Secret& password) {
   if (!line.empty() && line.back() == std::byte{'\r'}) line = line.first(line.size() - 1);
   Status status;
   if (line.empty()) {
-    status = ZOLT_E_CRYPT_A17;
+    status = ZOLT_E_PASSWORD_EMPTY;
   } else if (!IsBlank(rest) || std::cmp_less(size, opened.Size())) {
-    status = ZOLT_E_CRYPT_A19;
+    status = ZOLT_E_PASSWORD_FILE_LINES;
   } else {
     password = Secret(line);
   }

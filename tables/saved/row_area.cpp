@@ -16,7 +16,7 @@ Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLen
   const std::size_t before = pieces.size();
   for (std::size_t begin = 0;;) {
     const std::size_t rest = length - begin;
-    if (rest < kPieceEnd) return ZOLT_E_HDFS_890;
+    if (rest < kPieceEnd) return ZOLT_E_FILE_DAMAGED;
     RowMemory bytes;
     RETURN_IF_FAILED(area(begin, std::min(rest, sizeof(PieceHead)), {.percent = 0}, bytes));
     PieceHead head{};
@@ -25,7 +25,7 @@ Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLen
     const bool isSound = rest >= sizeof head && head.bytes <= rest - sizeof head &&
                          head.plainBytes / kMostShrunk <= head.bytes && head.plainBytes > 0 &&
                          head.plainBytes % rowLength == 0;
-    if (!isSound) return ZOLT_E_HDFS_890;
+    if (!isSound) return ZOLT_E_FILE_DAMAGED;
     const std::size_t whole = sizeof head + head.bytes;
     if (pieces.size() == before || !pieces.back().Join(begin, whole, head.plainBytes)) {
       pieces.emplace_back(area, begin, whole, head.plainBytes);
@@ -42,20 +42,20 @@ Status ReadStreams(const RowMemory& area, std::size_t plainBytes, TableFile& tar
   std::size_t done = 0;
   for (std::size_t at = 0; at < area.size();) {
     PieceHead head;
-    if (area.size() - at < sizeof head) return ZOLT_E_HDFS_890;
+    if (area.size() - at < sizeof head) return ZOLT_E_FILE_DAMAGED;
     std::memcpy(&head, area.data() + at, sizeof head);
     at += sizeof head;
-    if (head.bytes > area.size() - at || head.plainBytes > plainBytes - done) return ZOLT_E_HDFS_890;
+    if (head.bytes > area.size() - at || head.plainBytes > plainBytes - done) return ZOLT_E_FILE_DAMAGED;
     if (target.IsCompressed()) {
       const Status status = target.AddCompressedBufToFile(area.Part(at, head.bytes), head.plainBytes);
-      if (status.Failed()) return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_HDFS_890 : status;
+      if (status.Failed()) return status == ZOLT_E_INVALID_OPTION ? ZOLT_E_FILE_DAMAGED : status;
     } else if (!Uncompress({area.data() + at, head.bytes}, {rows.data() + done, head.plainBytes})) {
-      return ZOLT_E_HDFS_890;
+      return ZOLT_E_FILE_DAMAGED;
     }
     at += head.bytes;
     done += head.plainBytes;
   }
-  if (done != plainBytes) return ZOLT_E_HDFS_890;
+  if (done != plainBytes) return ZOLT_E_FILE_DAMAGED;
   return rows ? target.AddBlockToFile(std::move(rows), plainBytes) : Status();
 }
 
@@ -79,7 +79,7 @@ std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span
 Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,
                  RowMemory& bytes) {
   RETURN_IF_FAILED(limit.Take(length, bytes));
-  return file.ReadAt(begin, {bytes.data(), length}).Ok() ? Status() : ZOLT_E_HDFS_890;
+  return file.ReadAt(begin, {bytes.data(), length}).Ok() ? Status() : ZOLT_E_FILE_DAMAGED;
 }
 
 AreaBytes AreaOf(std::shared_ptr<const Descriptor> file, std::int64_t begin) {
@@ -121,7 +121,8 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
     const std::span bytes(plain.data(), length);
     const EncryptionRecord& record = head.encryption;
     RETURN_IF_FAILED(Decrypt(secret, record.salt, bytes));
-    if (sums == Sums::Check && checkSumV1(bytes, record.salt) != record.checkValue) return ZOLT_E_HDFS_A13;
+    if (sums == Sums::Check && checkSumV1(bytes, record.salt) != record.checkValue)
+      return ZOLT_E_CRYPT_CHECK_VALUE;
     area = AreaOf(std::move(plain));
   }
   std::int64_t rows = 0;
@@ -130,10 +131,10 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
   } else if (head.rows > 0 && std::cmp_less_equal(head.rows, length / rowLength)) {
     rows = head.rows;
     const std::size_t used = static_cast<std::size_t>(rows) * rowLength;
-    if (!isEncrypted && used != length) return ZOLT_E_HDFS_890;
+    if (!isEncrypted && used != length) return ZOLT_E_FILE_DAMAGED;
     pieces.emplace_back(std::move(area), 0, used, 0);
   }
-  return rows == head.rows ? Status() : ZOLT_E_HDFS_890;
+  return rows == head.rows ? Status() : ZOLT_E_FILE_DAMAGED;
 }
 
 Status ReadPieces(const std::vector<RowPiece>& pieces, TableFile& target) {

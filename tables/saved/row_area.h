@@ -42,7 +42,7 @@ struct AreaHead {
 };
 enum class Sums { Check, Ignore };
 
-// Gives bytes of a block, counted from where its rows begin. ZOLT_E_HDFS_890 when it doesn't have them.
+// Gives bytes of a block, counted from where its rows begin. ZOLT_E_FILE_DAMAGED when it doesn't have them.
 using AreaBytes =
     std::function<Status(std::size_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes)>;
 
@@ -62,7 +62,7 @@ class RowPiece {
   // Takes the stream that begins there as well, if it lies behind this piece and both are short.
   bool Join(std::size_t next, std::size_t bytes, std::size_t plain);
 
-  // Adds them to a file of the table. ZOLT_E_HDFS_890 when they are damaged.
+  // Adds them to a file of the table. ZOLT_E_FILE_DAMAGED when they are damaged.
   Status Read(TableFile& target) const;
 
  private:
@@ -72,7 +72,7 @@ class RowPiece {
 };
 
 // Finds the rows of a block, in their order, in an area of so many bytes. Only encrypted ones are read now.
-// ZOLT_E_HDFS_890 when the block is damaged.
+// ZOLT_E_FILE_DAMAGED when the block is damaged.
 Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,
                   const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& pieces);
 Status ReadPieces(const std::vector<RowPiece>& pieces, TableFile& target);

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr Status kDamaged = ZOLT_E_HDFS_890;
+constexpr Status kDamaged = ZOLT_E_FILE_DAMAGED;
 
 // A header without what differs from block to block.
 std::vector<std::byte> CommonPart(std::span<const std::byte> header) {
@@ -67,7 +67,7 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord&
   std::int64_t length = head.usedBytes - fixed;
   if (table.Has(BlockHead::kEncrypted)) {
     std::memcpy(&encryption, own.data() + own.size() - sizeof encryption, sizeof encryption);
-    if (encryption.version > 1) return ZOLT_E_HDFS_A14;
+    if (encryption.version > 1) return ZOLT_E_CRYPT_VERSION;
     if (encryption.length != head.usedBytes) return kDamaged;
     length = head.usedBytes;
   }
@@ -82,11 +82,11 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord&
 
 Status SavedFile::CheckSecret(const Secret& secret) const {
   if (!table.Has(BlockHead::kEncrypted)) return {};
-  if (secret.IsEmpty()) return ZOLT_E_HDFS_A11;
+  if (secret.IsEmpty()) return ZOLT_E_CRYPT_KEY_MISSING;
   BlockHead head;
   EncryptionRecord encryption;
   RETURN_IF_FAILED(ReadHead(0, head, encryption));
-  return IsSaltOf(secret, encryption.salt) ? Status() : ZOLT_E_HDFS_A0F;
+  return IsSaltOf(secret, encryption.salt) ? Status() : ZOLT_E_CRYPT_WRONG_KEY;
 }
 
 void SavedFile::Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit) {

@@ -14,7 +14,7 @@ namespace zolt {
 
 class SavedFile {
  public:
-  // ZOLT_E_HDFS_890 when it is damaged or no table file.
+  // ZOLT_E_FILE_DAMAGED when it is damaged or no table file.
   Status Open(Descriptor opened);
 
   const StoredTable& Table() const { return table; }

@@ -40,7 +40,7 @@ TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
   EXPECT_TRUE(Write(home / "missing", name, "/tmp/" + mark + ".log").Ok());
   EXPECT_TRUE(Write({}, name, "/tmp/" + mark + ".log").Ok());
   std::ofstream(home / "file");
-  EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_851);
+  EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_FOLDER);
 }
 
 TEST_F(LogFileTest, TakesTheUsualLimitsInsteadOfImpossibleOnes) {

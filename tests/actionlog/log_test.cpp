@@ -120,7 +120,7 @@ TEST_F(ActionLogTest, TellsWhatWasAskedAndHowItEnded) {
   EXPECT_EQ(Field(lines[1], "JnlMsg", "StatusMsg"), "1-4:Table \"SALES\" was not found.");
   EXPECT_EQ(Field(lines[1], "StatusMsg", "RunTime"), "Table \"SALES\" was not found.");
   EXPECT_THAT(lines[2], HasSubstr("RawCmd=action=UNKNOWN(ID=99) "));
-  EXPECT_THAT(lines[2], HasSubstr(",StatusMsg=" + std::string(GetMessageText(ZOLT_E_TABLE_STATE_807))));
+  EXPECT_THAT(lines[2], HasSubstr(",StatusMsg=" + std::string(GetMessageText(ZOLT_E_ACTION_NOT_APPLICABLE))));
 }
 
 TEST_F(ActionLogTest, ShowsTheParametersOfActions) {

@@ -271,8 +271,8 @@ TEST_P(AssessmentTest, TargetsMustBeThereAndFit) {
   const auto ask = [&](const AssessmentQuestion& question) {
     return Failure([&] { AskAssessment(address, {"T"}, question); }).status;
   };
-  EXPECT_EQ(ask({.predictions = {U"p"}, .target = {}}), ZOLT_E_ASSESS_8D0);
-  EXPECT_EQ(ask({.predictions = {U"p"}, .target = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC_819);
+  EXPECT_EQ(ask({.predictions = {U"p"}, .target = {}}), ZOLT_E_RESPONSE_MISSING);
+  EXPECT_EQ(ask({.predictions = {U"p"}, .target = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(ask({.predictions = {U"p"}, .target = U"none"}), ZOLT_E_VAR_NOT_FOUND);
 }
 

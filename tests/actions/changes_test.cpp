@@ -141,13 +141,13 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   const auto set = [&](const Text& column, std::int32_t offset = 0) {
     return FailureOf([&] { AskUpdate(address, {"T"}, {8, {column}, {offset}}, row); });
   };
-  EXPECT_EQ(update(U"x = y"), ZOLT_E_FORMULA_81F);
-  EXPECT_EQ(update(U"y = x"), ZOLT_E_874);
-  EXPECT_EQ(update(U"half = x"), ZOLT_E_916);
+  EXPECT_EQ(update(U"x = y"), ZOLT_E_PROGRAM_INVALID);
+  EXPECT_EQ(update(U"y = x"), ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
+  EXPECT_EQ(update(U"half = x"), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(update(U"array a{2} x id; a{id} = 1;"),
-            ZOLT_E_FORMULA_820);  // outside the bounds at the third row
-  EXPECT_EQ(set(U"kind"), ZOLT_E_907);
-  EXPECT_EQ(set(U"half"), ZOLT_E_916);
+            ZOLT_E_PROGRAM_FAILED);  // outside the bounds at the third row
+  EXPECT_EQ(set(U"kind"), ZOLT_E_UPDATE_PARTITION_VAR);
+  EXPECT_EQ(set(U"half"), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row
   EXPECT_EQ(set(U"x", -1), ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(Sum("T", U"x"), 10 * 299 * 150);
@@ -274,7 +274,7 @@ TEST_P(ChangesTest, AppendTables) {
   EXPECT_EQ(append(U"id < 3", {"SAME"}, append::replaceRows | append::dropSources), 6 * 10 + 3);
   EXPECT_EQ(FailureOf([&] { Count("SAME"); }), ZOLT_E_TABLE_NOT_FOUND);
   AddTable("TEXTS", {{U"half", {1}}});
-  EXPECT_EQ(FailureOf([&] { append({}, {"TEXTS"}); }), ZOLT_E_916);
+  EXPECT_EQ(FailureOf([&] { append({}, {"TEXTS"}); }), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(FailureOf([&] { append({}, {}); }), ZOLT_E_INVALID_OPTION);
 }
 
@@ -289,7 +289,7 @@ TEST_P(ChangesTest, AppendPartitionedTablesThatAreAlike) {
   Values expected;
   for (int id = 0; id < 3000; id += 3) expected.push_back(id);
   EXPECT_EQ(Column("T", U"id", U"kind = 'a'"), expected);
-  EXPECT_EQ(FailureOf([&] { append("PLAIN"); }), ZOLT_E_9BE);
+  EXPECT_EQ(FailureOf([&] { append("PLAIN"); }), ZOLT_E_PARTITIONS_DIFFER);
   EXPECT_EQ(append("PLAIN", append::dropPartitioning), 3000);
   EXPECT_THAT(AskTable(address, "T").partitionBy, IsEmpty());
 }

@@ -120,7 +120,7 @@ TEST_P(ClassLevelsTest, AreKeptOnDemandOnly) {
   EXPECT_THAT(areClasses, ElementsAre(1, 1, 0));
   EXPECT_TRUE(AskClassLevels(address, "HOMES", U"price").empty());
   EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "HOMES", U"x"); }), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "PLAIN"); }), ZOLT_E_REQUEST_816);
+  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "PLAIN"); }), ZOLT_E_NO_CLASS_COLUMNS);
   EXPECT_TRUE(AskClassLevels(address, "PLAIN", U"town").empty());
   ASSERT_EQ(AskClassLevels(address, "EMPTY").size(), 2u);
   EXPECT_TRUE(AskClassLevels(address, "EMPTY")[0].levels.empty());
@@ -148,7 +148,7 @@ TEST_P(ClassLevelsTest, StayWithTheirTable) {
   ExportTable(address, "HOMES", {}, path);
   ImportTable(address, path, "COPY");
   std::remove(path.c_str());
-  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_REQUEST_816);
+  EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_NO_CLASS_COLUMNS);
 }
 
 // The levels would be wrong afterwards.
@@ -156,9 +156,13 @@ TEST_P(ClassLevelsTest, StandAgainstNewValues) {
   Upload("HOMES", {{"Rome", 2, 5}});
   Upload("PLAIN", {{"Oslo", 2, 5}}, false);
   const std::string plain = "PLAIN";
-  EXPECT_EQ(FailureOf([&] { TableAppend(address, "HOMES", {.rowLength = 24}); }), ZOLT_E_84D);
-  EXPECT_EQ(FailureOf([&] { AskAppendTables(address, {.table = "HOMES"}, {&plain, 1}); }), ZOLT_E_9E7);
-  EXPECT_EQ(FailureOf([&] { AskUpdate(address, {.table = "HOMES"}, U"rooms = 3"); }), ZOLT_E_9E7);
+  EXPECT_EQ(FailureOf([&] { TableAppend(address, "HOMES", {.rowLength = 24}); }),
+            ZOLT_E_APPEND_TO_CLASS_COLUMNS);
+  EXPECT_EQ(FailureOf([&] {
+              AskAppendTables(address, {.table = "HOMES"}, {&plain, 1});
+            }),
+            ZOLT_E_ROWS_ARE_FIXED);
+  EXPECT_EQ(FailureOf([&] { AskUpdate(address, {.table = "HOMES"}, U"rooms = 3"); }), ZOLT_E_ROWS_ARE_FIXED);
   const std::string homes = "HOMES";
   EXPECT_EQ(AskAppendTables(address, {.table = "PLAIN"}, {&homes, 1}), 2);
 }

@@ -129,15 +129,15 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
     Status status;
     TextView message;
   } kCases[] = {
-      {U"x", U"", ZOLT_E_REQUEST_821, U"has no expression"},
-      {U"RATIO", U"ratio = 1", ZOLT_E_REQUEST_822, U"exists already"},
-      {U"x", U"x = a +", ZOLT_E_FORMULA_81F, U"Line 1, column 8"},
-      {U"x", U"x = a +\n c", ZOLT_E_FORMULA_81F, U"Line 2, column 2: \"c\""},
-      {U"x", U"y = a", ZOLT_E_874, U"output"},
-      {U"x", U"x = a; b = 2", ZOLT_E_82C, U"\"b\""},
-      {U"x", U"x = a; ratio = 2", ZOLT_E_82C, U"\"ratio\""},
-      {U"part", U"part = 2", ZOLT_E_REQUEST_822, U"Another computed column uses \"part\""},
-      {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_FORMULA_820, U"array"},
+      {U"x", U"", ZOLT_E_EXPRESSION_MISSING, U"has no expression"},
+      {U"RATIO", U"ratio = 1", ZOLT_E_VAR_EXISTS, U"exists already"},
+      {U"x", U"x = a +", ZOLT_E_PROGRAM_INVALID, U"Line 1, column 8"},
+      {U"x", U"x = a +\n c", ZOLT_E_PROGRAM_INVALID, U"Line 2, column 2: \"c\""},
+      {U"x", U"y = a", ZOLT_E_PROGRAM_WITHOUT_OUTPUT, U"output"},
+      {U"x", U"x = a; b = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"b\""},
+      {U"x", U"x = a; ratio = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"ratio\""},
+      {U"part", U"part = 2", ZOLT_E_VAR_EXISTS, U"Another computed column uses \"part\""},
+      {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_PROGRAM_FAILED, U"array"},
   };
   for (const auto& [name, program, status, message] : kCases) {
     const StatusReply reply =
@@ -152,10 +152,13 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
   const auto count = [&](TextView program) {
     return Failure([&] { AskNumRows(address, {"T", U"x > 1", {U"x"}, Text(program)}); }).status;
   };
-  EXPECT_EQ(count(U"x = a; ratio = 2"), ZOLT_E_82C);
+  EXPECT_EQ(count(U"x = a; ratio = 2"), ZOLT_E_PROGRAM_ASSIGNS_INPUT);
   const auto rename = [&] { AskNumRows(address, {"T", {}, {U"Label"}, U"label = 1"}); };
-  EXPECT_EQ(Failure(rename).status, ZOLT_E_987);
-  EXPECT_EQ(Failure([&] { AskNumRows(address, {"T", {}, {U"Label"}, U"x = 1"}); }).status, ZOLT_E_987);
+  EXPECT_EQ(Failure(rename).status, ZOLT_E_TEMPORARY_COLUMN_EXISTS);
+  EXPECT_EQ(Failure([&] {
+              AskNumRows(address, {"T", {}, {U"Label"}, U"x = 1"});
+            }).status,
+            ZOLT_E_TEMPORARY_COLUMN_EXISTS);
 }
 
 using ColumnsSlow = ColumnsTest;
@@ -166,7 +169,7 @@ TEST_F(ColumnsSlow, AreStoppedInEndlessLoops) {
   const auto keep = [&] { AskAddColumn(address, "T", U"x", program); };
   const auto use = [&] { AskNumRows(address, {"T", U"x > 1", {U"x"}, Text(program)}); };
   for (const StatusReply& reply : {Failure(keep), Failure(use)}) {
-    EXPECT_EQ(reply.status, ZOLT_E_FORMULA_820);
+    EXPECT_EQ(reply.status, ZOLT_E_PROGRAM_FAILED);
     EXPECT_NE(reply.message.find(U"endless loop"), Text::npos);
   }
   EXPECT_EQ(Count(U"i >= 0"), 1000);
@@ -178,10 +181,10 @@ TEST_F(ColumnsTest, StayAsLongAsOthersUseThem) {
   const auto remove = [&](TextView name) {
     return Failure([&] { AskRemoveColumn(address, "T", name); }).status;
   };
-  EXPECT_EQ(remove(U"kind"), ZOLT_E_REQUEST_828);
-  EXPECT_EQ(remove(U"x"), ZOLT_E_TABLE_827);
+  EXPECT_EQ(remove(U"kind"), ZOLT_E_VAR_NOT_COMPUTED);
+  EXPECT_EQ(remove(U"x"), ZOLT_E_TABLE_VAR_NOT_FOUND);
   const std::int64_t high = Count(U"label = 'high'");
-  EXPECT_EQ(remove(U"ratio"), ZOLT_E_FORMULA_81F);
+  EXPECT_EQ(remove(U"ratio"), ZOLT_E_PROGRAM_INVALID);
   EXPECT_EQ(Count(U"label = 'high'"), high);
 
   SharedTable reader = Find("T");

@@ -287,7 +287,7 @@ TEST_P(Derived, ViewsStandOnTheirOwn) {
   AskDrop(address, "FACTS");
   const std::vector<Text> columns{U"a", U"x", U"d_name"};
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("1 5 100", "2 6 200", "3 7 .", "1 8 100"));
-  EXPECT_EQ(FailureOf([&] { AskJoin(address, {view}, {{view, U"a"}}); }), ZOLT_E_938);
+  EXPECT_EQ(FailureOf([&] { AskJoin(address, {view}, {{view, U"a"}}); }), ZOLT_E_SCHEMA_OF_VIEW);
 
   EXPECT_EQ(AskUpdate(address, {view, U"d_name = 200"}, U"x = d_name + 1"), 1);
   EXPECT_EQ(AskDeleteRows(address, {view, U"x = 5"}).changed, 1);
@@ -304,12 +304,12 @@ TEST_P(Derived, StarsAreRefusedWhereTheyMakeNoSense) {
   const auto join = [&](const std::vector<StarDimension>& dimensions) {
     return FailureOf([&] { AskJoin(address, {"FACTS"}, dimensions); });
   };
-  EXPECT_EQ(join({{"D", U""}}), ZOLT_E_934);
+  EXPECT_EQ(join({{"D", U""}}), ZOLT_E_DIMENSION_WITHOUT_KEY);
   EXPECT_EQ(join({{"D", U"b"}}), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(join({{"D", U"a", U"kind"}}), ZOLT_E_9BD);
+  EXPECT_EQ(join({{"D", U"a", U"kind"}}), ZOLT_E_KEY_VARS_DIFFER);
   EXPECT_EQ(
       join({{.table = "D", .factKey = U"a", .prefix = "p"}, {.table = "D", .factKey = U"a", .prefix = "P"}}),
-      ZOLT_E_935);
+      ZOLT_E_DIMENSION_PREFIX);
   // A name that the facts have already ends in a number.
   EXPECT_THAT(
       Rows(AskJoin(address, {"FACTS"}, {{"D", U"a", {}, {U"x", U"a"}}}), {U"a", U"Dim1_x", U"Dim1_1"}),

@@ -145,7 +145,7 @@ TEST_P(DistributionsTest, NoPercentileLiesBeyondAHundred) {
   AddTable("T", {{U"x", {1, 2}}});
   for (const double wrong : {-0.1, 100.1, kMissing}) {
     const double at[] = {50, wrong};
-    EXPECT_EQ(Failure([&] { AskPercentiles(address, {"T"}, {}, at); }).status, ZOLT_E_SUMMARY_83B);
+    EXPECT_EQ(Failure([&] { AskPercentiles(address, {"T"}, {}, at); }).status, ZOLT_E_PERCENTILE_RANGE);
   }
 }
 
@@ -282,11 +282,11 @@ TEST_P(DistributionsTest, HistogramsRefuseWhatIsNoInterval) {
   const auto ask = [&](const HistogramWanted& question) {
     return Failure([&] { AskHistogram(address, {"T"}, question); }).status;
   };
-  EXPECT_EQ(ask({.column = U"x", .edges = {0, 10, 10}}), ZOLT_E_SUMMARY_853);
-  EXPECT_EQ(ask({.column = U"x", .edges = {0, kMissing, 10}}), ZOLT_E_SUMMARY_853);
-  EXPECT_EQ(ask({.column = U"x", .bins = -1}), ZOLT_E_SUMMARY_83C);
+  EXPECT_EQ(ask({.column = U"x", .edges = {0, 10, 10}}), ZOLT_E_BIN_EDGES);
+  EXPECT_EQ(ask({.column = U"x", .edges = {0, kMissing, 10}}), ZOLT_E_BIN_EDGES);
+  EXPECT_EQ(ask({.column = U"x", .bins = -1}), ZOLT_E_BIN_COUNT_NEGATIVE);
   EXPECT_EQ(ask({.column = U"x", .bins = 2'000'000'000}), ZOLT_E_NO_MEMORY);
-  EXPECT_EQ(ask({.column = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC_819);
+  EXPECT_EQ(ask({.column = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC);
 }
 
 TEST_P(DistributionsTest, DensitiesAreSumsOfKernels) {

@@ -198,8 +198,8 @@ TEST_P(Sorted, OrdersAreKeptForRequestsOfTheirKind) {
     return RowLines(AskRows(address, {.rows = {"T", where}, .columns = {U"a"}, .keptOrder = order}));
   };
   EXPECT_THAT(ask(number), ElementsAre("1", "2", "3"));
-  EXPECT_EQ(FailureOf([&] { ask(number, U"a > 1"); }), ZOLT_E_MISC_831);
-  EXPECT_EQ(FailureOf([&] { ask(77); }), ZOLT_E_MISC_831);
+  EXPECT_EQ(FailureOf([&] { ask(number, U"a > 1"); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { ask(77); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 
   // Others see more columns, but the same rows.
   AskAddColumn(address, "T", U"c", U"c = -a");
@@ -230,7 +230,7 @@ TEST_P(Sorted, OrdersHoldTheRowsAsTheyWere) {
 
   AskDrop(address, "T");
   AddTable("T", {{U"a", {3, 1, 2, 5}}});
-  EXPECT_EQ(FailureOf([&] { ask(number, some); }), ZOLT_E_MISC_831);
+  EXPECT_EQ(FailureOf([&] { ask(number, some); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 TEST_P(Sorted, OrdersBringTheColumnsThatTheyWereMadeWith) {
@@ -308,7 +308,7 @@ TEST_P(Sorted, OrdersOfAPartitionAreKeptForIt) {
   const std::vector<double> expected = Numbers({{"T", U"kind = 'new'"}, {U"n"}, 0, 1000, {U"-n"}});
   EXPECT_THAT(expected, SizeIs(testing::Gt(100u)));
   EXPECT_EQ(fetch("new", order), expected);
-  EXPECT_EQ(FailureOf([&] { fetch("OLD", order); }), ZOLT_E_MISC_831);
+  EXPECT_EQ(FailureOf([&] { fetch("OLD", order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 TEST_P(Sorted, TextsStandAsTheyAreShown) {

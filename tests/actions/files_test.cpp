@@ -252,15 +252,15 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   const auto load = [&](const char* path, std::string_view password = "") {
     return FailureOf([&] { (void)AskLoad(Grid(2), path, Password(password)); });
   };
-  EXPECT_EQ(save("plain"), ZOLT_E_HDFS_9FD);
-  EXPECT_EQ(save("../t"), ZOLT_E_HDFS_9FD);
-  EXPECT_EQ(save("a/../../t"), ZOLT_E_HDFS_9FD);
-  EXPECT_EQ(load("../t.ulbhdat"), ZOLT_E_HDFS_9F1);
-  EXPECT_EQ(load("missing.ulbhdat"), ZOLT_E_HDFS_9F1);
-  EXPECT_EQ(load("cut.ulbhdat"), ZOLT_E_HDFS_890);
-  EXPECT_EQ(load("locked.ulbhdat"), ZOLT_E_HDFS_A11);
-  EXPECT_EQ(load("locked.ulbhdat", "wrong"), ZOLT_E_HDFS_A0F);
-  EXPECT_EQ(load("locked.ulbhdat", std::string(65, 'x')), ZOLT_E_CRYPT_A18);
+  EXPECT_EQ(save("plain"), ZOLT_E_FILE_EXISTS);
+  EXPECT_EQ(save("../t"), ZOLT_E_FILE_EXISTS);
+  EXPECT_EQ(save("a/../../t"), ZOLT_E_FILE_EXISTS);
+  EXPECT_EQ(load("../t.ulbhdat"), ZOLT_E_FILE_NOT_OPENED);
+  EXPECT_EQ(load("missing.ulbhdat"), ZOLT_E_FILE_NOT_OPENED);
+  EXPECT_EQ(load("cut.ulbhdat"), ZOLT_E_FILE_DAMAGED);
+  EXPECT_EQ(load("locked.ulbhdat"), ZOLT_E_CRYPT_KEY_MISSING);
+  EXPECT_EQ(load("locked.ulbhdat", "wrong"), ZOLT_E_CRYPT_WRONG_KEY);
+  EXPECT_EQ(load("locked.ulbhdat", std::string(65, 'x')), ZOLT_E_PASSWORD_TOO_LONG);
   EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
   EXPECT_FALSE(std::filesystem::exists(Folder().parent_path() / "t.ulbhdat"));
   EXPECT_EQ(load("plain.ulbhdat"), Status());
@@ -335,13 +335,13 @@ TEST_F(Files, AreReadWhateverTheServersOwnPasswordIs) {
     setenv("QJMPI_ULBHDAT_PASSWORD_FILE", file.c_str(), true);
     ServerProgram server(3);
     unsetenv("QJMPI_ULBHDAT_PASSWORD_FILE");
-    const Status expected = password == "x\n" ? Status() : ZOLT_E_CRYPT_A17;
+    const Status expected = password == "x\n" ? Status() : ZOLT_E_PASSWORD_EMPTY;
     const std::string table = AskLoad(server.Address(), "plain.ulbhdat");
     EXPECT_EQ(
         FailureOf([&] { (void)AskSave(server.Address(), {table}, {.path = "locked", .replace = true}); }),
         expected);
     EXPECT_EQ(FailureOf([&] { (void)AskLoad(server.Address(), "locked.ulbhdat"); }),
-              password == "x\n" ? Status() : ZOLT_E_HDFS_A11);
+              password == "x\n" ? Status() : ZOLT_E_CRYPT_KEY_MISSING);
   }
 }
 
@@ -418,7 +418,7 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
     const auto save = [&](const SaveRequest& request) {
       return FailureOf([&] { (void)AskSave(Grid(workers), {"t"}, request); });
     };
-    EXPECT_EQ(save({.path = "a/text", .csv = true}), ZOLT_E_HDFS_9FD);
+    EXPECT_EQ(save({.path = "a/text", .csv = true}), ZOLT_E_FILE_EXISTS);
     EXPECT_EQ(save({.path = "new", .csv = true, .password = Password("x")}), ZOLT_E_INVALID_OPTION);
     std::filesystem::remove(Folder() / "a/text.csv");
     AskDrop(Grid(workers), "again");

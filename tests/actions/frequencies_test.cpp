@@ -144,7 +144,7 @@ TEST_P(FrequenciesTest, RefuseWhatTheyCannotCount) {
         [&] { AskFrequencies(address, {.table = "T", .by = {.mergeLimit = 0, .flags2 = flags2}}, columns); });
   };
   EXPECT_EQ(statusOf(unknown, 0), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(statusOf({}, 0), ZOLT_E_FORMAT_832);
+  EXPECT_EQ(statusOf({}, 0), ZOLT_E_FORMAT_INVALID);
   EXPECT_EQ(statusOf(kind, 0), Status());
 }
 

@@ -296,7 +296,7 @@ TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {
     header.groupLength = 7;
     Connection connection = AskWith(header, {U"region\0", 7});
     const StatusReply reply = connection.ReadStatus();
-    EXPECT_EQ(reply.status, limit == 4 ? Status() : ZOLT_W_GROUPBY_876);
+    EXPECT_EQ(reply.status, limit == 4 ? Status() : ZOLT_W_GROUP_LIMIT);
     EXPECT_EQ(reply.message, message);
     EXPECT_EQ(connection.Read<std::int32_t>(), limit == 4 ? 9 : 0);
   }

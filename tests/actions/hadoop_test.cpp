@@ -160,7 +160,7 @@ class Installation {
       std::fstream(block.path()) << "DAMAGED ";
       std::filesystem::resize_file(block.path(), block.file_size() / 16 * 16 + 16);
     }
-    EXPECT_EQ(load(), ZOLT_E_HDFS_890);  // and not taken for a table of the other kind
+    EXPECT_EQ(load(), ZOLT_E_FILE_DAMAGED);  // and not taken for a table of the other kind
     for (const std::size_t blockSize : {5, 16, 23, 24, 100, 1600, 4815, 5000}) {
       SCOPED_TRACE(blockSize);
       PutBlocks(file, rows, blockSize);
@@ -171,7 +171,7 @@ class Installation {
       EXPECT_EQ(Rows(server, "A.B"), std::vector(expected.end() - 1, expected.end()));
       AskDrop(server, "A.B");
       PutBlocks(file, std::span(rows).first(rows.size() - 1), blockSize);
-      EXPECT_EQ(load(), ZOLT_E_HDFS_890);
+      EXPECT_EQ(load(), ZOLT_E_FILE_DAMAGED);
     }
     EXPECT_EQ(AskTables(server).size(), 1u);
   }
@@ -212,7 +212,7 @@ TEST_F(Hadoop, KeepsTablesInBlocks) {
       EXPECT_EQ(Rows(address, "A.B"), std::vector(expected.begin(), expected.begin() + 300));
       AskDrop(address, "A.B");
     }
-    EXPECT_EQ(FailureOf([&] { (void)AskLoad(address, "/a/b"); }), ZOLT_E_HDFS_A11);
+    EXPECT_EQ(FailureOf([&] { (void)AskLoad(address, "/a/b"); }), ZOLT_E_CRYPT_KEY_MISSING);
     EXPECT_EQ(AskSave(address, {"t", U"n < 0"}, {.path = "/none"}).rows, 0);
     EXPECT_EQ(AskNumRows(address, {AskLoad(address, "/none")}), 0);
     AskDrop(address, "HADOOP.NONE");
@@ -277,14 +277,14 @@ TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {
     EXPECT_EQ(service.linked, service.opened);
     EXPECT_FALSE(std::filesystem::exists(home + "/links"));
     service.loses = true;
-    EXPECT_EQ(FailureOf(load), ZOLT_E_HDFS_839);
+    EXPECT_EQ(FailureOf(load), ZOLT_E_HDFS_UNREACHABLE);
   }
   std::ofstream(home + "/service") << 1;  // where nobody listens
   try {
     load();
     ADD_FAILURE();
   } catch (const RequestFailed& failed) {
-    EXPECT_EQ(failed.reply.status, ZOLT_E_HDFS_839);
+    EXPECT_EQ(failed.reply.status, ZOLT_E_HDFS_UNREACHABLE);
     EXPECT_TRUE(failed.reply.message.starts_with(U"Failed to connect to DataNode Service on "));
   }
   EXPECT_EQ(AskTables(address).size(), 1u);
@@ -349,21 +349,21 @@ TEST_F(Hadoop, MayRefuse) {
   const auto load = [&] { return FailureOf([&] { (void)AskLoad(address, "/a/b"); }); };
   const auto refuse = [&](int command) { std::ofstream(home + "/refuse") << command; };
   refuse(1);
-  EXPECT_EQ(save(), ZOLT_E_HDFS_847);
+  EXPECT_EQ(save(), ZOLT_E_FILE_HEADER_REFUSED);
   refuse(9);
-  EXPECT_EQ(save(), ZOLT_E_HDFS_836);
+  EXPECT_EQ(save(), ZOLT_E_HDFS_JOIN);
   refuse(18);
-  EXPECT_EQ(save(true), ZOLT_E_HDFS_85B);
+  EXPECT_EQ(save(true), ZOLT_E_HDFS_HELPER_VERSION);
   EXPECT_TRUE(std::filesystem::is_empty(home + "/names"));  // no parts are left
   refuse(0);
   EXPECT_EQ(save(), Status());
-  EXPECT_EQ(save(), ZOLT_E_HDFS_836);  // there is one
+  EXPECT_EQ(save(), ZOLT_E_HDFS_JOIN);  // there is one
   refuse(6);
-  EXPECT_EQ(load(), ZOLT_E_HDFS_846);
+  EXPECT_EQ(load(), ZOLT_E_FILE_COLUMNS_REFUSED);
   refuse(0);
   std::filesystem::rename(home + "/blocks/current", home + "/current");
   std::filesystem::create_directory_symlink(home + "/current", home + "/blocks/current");
-  EXPECT_EQ(load(), ZOLT_E_HDFS_839);  // links may lead in circles
+  EXPECT_EQ(load(), ZOLT_E_HDFS_UNREACHABLE);  // links may lead in circles
   std::filesystem::remove_all(folder + "/bin");
   EXPECT_EQ(load(), ZOLT_E_CONNECT_FAILED);
   EXPECT_EQ(AskTables(address).size(), 1u);

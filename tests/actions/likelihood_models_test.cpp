@@ -254,7 +254,7 @@ TEST_P(LikelihoodModelsTest, ExplainsTheFirstOfTwoLevels) {
   }
 
   question.response = U"size";
-  EXPECT_EQ(FailureOf([&] { Fit(question); }), ZOLT_E_MODEL_912);
+  EXPECT_EQ(FailureOf([&] { Fit(question); }), ZOLT_E_MODEL_RESPONSE_LEVELS);
 }
 
 TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
@@ -345,10 +345,10 @@ TEST_P(LikelihoodModelsTest, LeavesOutEventsThatCannotBe) {
 
 TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {
   AddTable("M", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 0, -1, 2}}});
-  const std::pair<Family::Kind, Status> kRefused[] = {{Family::kPoisson, ZOLT_E_9CF},
-                                                      {Family::kGamma, ZOLT_E_9CE},
-                                                      {Family::kBeta, ZOLT_E_9D0},
-                                                      {Family::kBinomial, ZOLT_E_MODEL_8D2}};
+  const std::pair<Family::Kind, Status> kRefused[] = {{Family::kPoisson, ZOLT_E_RESPONSE_NEGATIVE},
+                                                      {Family::kGamma, ZOLT_E_RESPONSE_NOT_POSITIVE},
+                                                      {Family::kBeta, ZOLT_E_RESPONSE_NOT_A_SHARE},
+                                                      {Family::kBinomial, ZOLT_E_MODEL_TRIALS_MISSING}};
   for (const auto& [family, status] : kRefused) {
     ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
     question.parameters.distribution = family;

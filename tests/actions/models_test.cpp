@@ -90,7 +90,8 @@ TEST_P(ModelsTest, FitsGroupsThatATableLists) {
   }
   rows = {.table = "M", .where = U"x < -1", .by = {{U"size"}}};
   const std::string nothing = AskGroupTable(address, rows, {});
-  EXPECT_EQ(FailureOf([&] { Fit(question, {.table = "M", .by = {.chosen = {nothing}}}); }), ZOLT_E_MODEL_A1C);
+  EXPECT_EQ(FailureOf([&] { Fit(question, {.table = "M", .by = {.chosen = {nothing}}}); }),
+            ZOLT_E_MODEL_NO_GROUPS);
 }
 
 struct Estimate {
@@ -436,22 +437,23 @@ TEST_P(ModelsTest, RefusesWhatIsNoModel) {
     ModelQuestion question;
     Status status;
   } cases[] = {
-      {without([](auto& q) { q.response = {}; }), ZOLT_E_ASSESS_8D0},
+      {without([](auto& q) { q.response = {}; }), ZOLT_E_RESPONSE_MISSING},
       {without([](auto& q) { q.response = U"nothing"; }), ZOLT_E_VAR_NOT_FOUND},
       {without([](auto& q) { q.weight = U"nothing"; }), ZOLT_E_VAR_NOT_FOUND},
-      {without([](auto& q) { q.weight = U"kind"; }), ZOLT_E_VAR_NOT_NUMERIC_819},
-      {without([](auto& q) { q.weight = U"x"; }), ZOLT_E_MODEL_956},
-      {without([](auto& q) { q.effects = {{U"y"}}; }), ZOLT_E_MODEL_956},
-      {without([](auto& q) { q.parameters.distribution = 3; }), ZOLT_E_MODEL_8D2},
+      {without([](auto& q) { q.weight = U"kind"; }), ZOLT_E_VAR_NOT_NUMERIC},
+      {without([](auto& q) { q.weight = U"x"; }), ZOLT_E_MODEL_EFFECT_VAR_ROLE},
+      {without([](auto& q) { q.effects = {{U"y"}}; }), ZOLT_E_MODEL_EFFECT_VAR_ROLE},
+      {without([](auto& q) { q.parameters.distribution = 3; }), ZOLT_E_MODEL_TRIALS_MISSING},
       {without([](auto& q) { q.parameters.distribution = 1000; }), ZOLT_E_INVALID_OPTION},
       {without([](auto& q) { q.parameters.distribution = 1, q.parameters.linkFunction = 1000; }),
        ZOLT_E_INVALID_OPTION},
       {without([](auto& q) { q.parameters.distribution = 1, q.parameters.linkFunction = -1; }),
        ZOLT_E_INVALID_OPTION},
       {without([](auto& q) { q.parameters.validationFraction = 0.1, q.parameters.validationSeed = 0x1p54; }),
-       ZOLT_E_MODEL_953},
+       ZOLT_E_SEED_TOO_LARGE},
       {without([](auto& q) { q.parameters.validationSeed = 0x1p54; }), Status()},  // of no use there
-      {without([](auto& q) { q.parameterLimit = 4; }), ZOLT_E_MODEL_9D8},  // with the intercept it has 5
+      {without([](auto& q) { q.parameterLimit = 4; }),
+       ZOLT_E_MODEL_TOO_LARGE},  // with the intercept it has 5
       {without([](auto& q) { q.parameterLimit = 5; }), Status()},
   };
   for (const auto& [question, status] : cases) {

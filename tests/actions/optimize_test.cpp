@@ -160,7 +160,7 @@ TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
   Selection rows{"S"};
   rows.by.columns = {U"g"};
   const OptimizeQuestion mean{.program = U"_objfnc_ = -(y - m)**2;"};
-  EXPECT_EQ(Failure([&] { AskOptimum(address, rows, mean); }).status, ZOLT_E_GROUPBY_896);
+  EXPECT_EQ(Failure([&] { AskOptimum(address, rows, mean); }).status, ZOLT_E_TABLE_NOT_PARTITIONED);
   rows.table = AskPartition(address, rows);
   const ModelAnswer byGroup = AskOptimum(address, rows, mean);
   ASSERT_THAT(byGroup.groups, SizeIs(3));
@@ -186,25 +186,27 @@ TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
 TEST_P(OptimizeTest, SaysWhatIsWrong) {
   AddLine();
   const std::pair<TextView, Status> wrong[] = {
-      {U"", ZOLT_E_873},
-      {U"z = a*x;", ZOLT_E_888},
-      {U"_objfnc_ = x;", ZOLT_E_889},
-      {U"_objfnc_ = length(put(a, 8.2));", ZOLT_E_88A},
-      {U"_objfnc_ = log(-1 - a*a);", ZOLT_E_88B},
-      {U"do while (1 = 1); i = i + 1; end; _objfnc_ = -a*a;", ZOLT_E_88B},
+      {U"", ZOLT_E_PROGRAM_MISSING},
+      {U"z = a*x;", ZOLT_E_PROGRAM_WITHOUT_OBJECTIVE},
+      {U"_objfnc_ = x;", ZOLT_E_PROGRAM_WITHOUT_PARAMETER},
+      {U"_objfnc_ = length(put(a, 8.2));", ZOLT_E_PROGRAM_NOT_DIFFERENTIABLE},
+      {U"_objfnc_ = log(-1 - a*a);", ZOLT_E_NO_START_POINT},
+      {U"do while (1 = 1); i = i + 1; end; _objfnc_ = -a*a;", ZOLT_E_NO_START_POINT},
   };
   for (const auto& [program, status] : wrong) {
     EXPECT_EQ(FailureOf({.program = Text(program)}).status, status)
         << CreateTranscoder(kUtf8)->Encode(program);
   }
-  EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"x", {}}}}).status, ZOLT_E_886);
-  EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"r", {}}}}).status, ZOLT_E_887);
+  EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"x", {}}}}).status,
+            ZOLT_E_PARAMETER_IS_COLUMN);
+  EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"r", {}}}}).status,
+            ZOLT_E_PROGRAM_ASSIGNS_PARAMETER);
   const OptimizeQuestion::Constraint strange{{{"c", 1}}, LinearConstraint::kEqual, 0};
-  EXPECT_EQ(FailureOf({.program = Text(kLine), .constraints = {strange}}).status, ZOLT_E_8B8);
+  EXPECT_EQ(FailureOf({.program = Text(kLine), .constraints = {strange}}).status, ZOLT_E_CONSTRAINT_NAME);
   ExpectService();
 
   OptimizeQuestion empty{.program = Text(kLine)};
-  EXPECT_EQ(Failure([&] { AskOptimum(address, {"T", U"x > 99"}, empty); }).status, ZOLT_E_88B);
+  EXPECT_EQ(Failure([&] { AskOptimum(address, {"T", U"x > 99"}, empty); }).status, ZOLT_E_NO_START_POINT);
   empty.options.optimizeFlags = empty.options.kEmptyIsFine;
   EXPECT_THAT(AskOptimum(address, {"T", U"x > 99"}, empty).groups[0].tables, IsEmpty());
 }

@@ -116,9 +116,9 @@ TEST_P(PairsTest, RefuseTextsAndNeedRows) {
   const auto statusOf = [&](TextView y, TextView x) {
     return FailureOf([&] { AskRegression(address, {"T"}, y, x); });
   };
-  EXPECT_EQ(statusOf(U"kind", U"x"), ZOLT_E_VAR_NOT_NUMERIC_819);
+  EXPECT_EQ(statusOf(U"kind", U"x"), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(statusOf(U"x", U"none"), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(statusOf(U"", U"x"), ZOLT_E_BAD_ARGUMENT_80B);
+  EXPECT_EQ(statusOf(U"", U"x"), ZOLT_E_NAME_EMPTY);
   const QJPLIM_REGRESSION none = AskRegression(address, {"T", U"x > 1"}, U"y", U"x");
   EXPECT_EQ(none.residual, 0);
   EXPECT_TRUE(IsMissing(none.slope));
@@ -394,7 +394,7 @@ TEST_P(LinesTest, RefuseWhatCannotBe) {
     return FailureOf([&] { AskLines(address, {"T"}, question); });
   };
   const std::vector<Text> both{U"many", U"few"};
-  EXPECT_EQ(statusOf({.columns = {U"many"}}), ZOLT_E_BAD_ARGUMENT_80B);
+  EXPECT_EQ(statusOf({.columns = {U"many"}}), ZOLT_E_NAME_EMPTY);
   EXPECT_EQ(statusOf({.columns = both, .leastRows = 5, .mostRows = 3}), ZOLT_E_INVALID_ARGUMENT);
   EXPECT_EQ(statusOf({.columns = both, .mostRows = (std::int64_t{1} << 53) + 1}), ZOLT_E_BAD_PARM_VALUE);
   EXPECT_EQ(statusOf({.columns = both, .mostLines = -1}), ZOLT_E_BAD_PARM_VALUE);

@@ -98,7 +98,7 @@ TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
   EXPECT_EQ(AskSmoothCurves(address, {"T"}, {.columns = {U"none", U"x"}})[0].record.isExcluded, 1);
   SmoothingQuestion wrong{.columns = {U"y", U"x"}};
   wrong.parameters.order = wrong.parameters.diffOrder = 3;
-  EXPECT_EQ(Failure([&] { AskSmoothCurves(address, {"T"}, wrong); }).status, ZOLT_E_82B);
+  EXPECT_EQ(Failure([&] { AskSmoothCurves(address, {"T"}, wrong); }).status, ZOLT_E_SPLINE_ORDER);
 }
 
 }  // namespace

@@ -182,7 +182,7 @@ TEST_P(StatisticsTest, RefusesWhatItCannotDo) {
   };
   const Text unknown[] = {U"x", U"y"}, text[] = {U"kind"};
   expectFailure([&] { AskSummary(address, {"T"}, unknown); }, ZOLT_E_VAR_NOT_FOUND);
-  expectFailure([&] { AskSummary(address, {"T"}, text); }, ZOLT_E_VAR_NOT_NUMERIC_819);
+  expectFailure([&] { AskSummary(address, {"T"}, text); }, ZOLT_E_VAR_NOT_NUMERIC);
   expectFailure([&] { AskSummary(address, {"T", U"x >"}); }, ZOLT_E_WHERE_INVALID);
   expectFailure([&] { AskSummary(address, {"NONE"}); }, ZOLT_E_TABLE_NOT_FOUND);
 }
@@ -232,8 +232,8 @@ TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
     Status status;
   } cases[] = {
       {0, false, ZOLT_E_TABLE_NOT_FOUND},  // among those that the request brings
-      {0, true, ZOLT_E_SUMMARY_840},
-      {flag2::resultAsTable, true, ZOLT_E_SUMMARY_865},
+      {0, true, ZOLT_E_TWELVE_BINS_BY_GROUP},
+      {flag2::resultAsTable, true, ZOLT_E_NO_RESULT_TO_TABLE},
   };
   for (const auto& [flags2, wantsBins, status] : cases) {
     QJPLIM_ACTION header = MakeHeader(action::summary, "T");
@@ -262,10 +262,10 @@ TEST_P(StatisticsTest, RefusesOrdersThatItDoesNotKnow) {
   } cases[] = {
       {U"X", 0, {}},
       {U"y", 0x20000, {}},
-      {U"x", 2, ZOLT_E_UNKNOWN_KEYWORD_825},  // missing values
-      {U"x", 0x18, ZOLT_E_UNKNOWN_KEYWORD_825},
-      {U"x", std::numeric_limits<std::int32_t>::min(), ZOLT_E_UNKNOWN_KEYWORD_825},
-      {U"z", 1, ZOLT_E_GROUPBY_909},
+      {U"x", 2, ZOLT_E_UNKNOWN_STATISTIC},  // missing values
+      {U"x", 0x18, ZOLT_E_UNKNOWN_STATISTIC},
+      {U"x", std::numeric_limits<std::int32_t>::min(), ZOLT_E_UNKNOWN_STATISTIC},
+      {U"z", 1, ZOLT_E_ORDER_BY_NAME},
   };
   for (const auto& [column, aggregator, status] : cases) {
     QJPLIM_ACTION header = MakeHeader(action::summary, "T");

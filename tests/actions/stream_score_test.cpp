@@ -83,9 +83,9 @@ TEST_P(StreamScore, KnowsComputedColumns) {
 
 TEST_P(StreamScore, TellsWhatIsWrong) {
   AddTable("ACCOUNTS", {{U"id", {1}}, {U"balance", {1}}});
-  EXPECT_THAT(Fail({U"id"}, U"z = 1;\nz = (;", ZOLT_E_FORMULA_81F), HasSubstr("Line 2"));
-  EXPECT_THAT(Fail({U"id", U"balance"}, U"z = 1;", ZOLT_E_FORMULA_985), HasSubstr("\"balance\""));
-  EXPECT_THAT(Fail({U"id$"}, U"z = 1;", ZOLT_E_FORMULA_986), HasSubstr("\"id\""));
+  EXPECT_THAT(Fail({U"id"}, U"z = 1;\nz = (;", ZOLT_E_PROGRAM_INVALID), HasSubstr("Line 2"));
+  EXPECT_THAT(Fail({U"id", U"balance"}, U"z = 1;", ZOLT_E_LOOKUP_KEY_TWICE), HasSubstr("\"balance\""));
+  EXPECT_THAT(Fail({U"id$"}, U"z = 1;", ZOLT_E_LOOKUP_KEY_LENGTH), HasSubstr("\"id\""));
   EXPECT_THAT(Fail({U"x"}, U"z = 1;", ZOLT_E_INVALID_OPTION), HasSubstr("No field"));
   RecordStream(address, {U"id"}, {U"z"}, U"z = 1;", {"ACCOUNTS"}).Finish();
 }

@@ -524,16 +524,17 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
   };
   EXPECT_THAT(score([](auto&) {}).fits, ElementsAre(0, 0, 0, 0));
   const auto fail = [&](auto change) { return Failure([&] { score(change); }).status; };
-  EXPECT_EQ(fail([](auto& sent) { sent[1].children = {0}, sent[1].record.children = 1; }), ZOLT_E_DTREE_9EE);
-  EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 1}; }), ZOLT_E_DTREE_9EE);
-  EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 77}; }), ZOLT_E_DTREE_9EE);
-  EXPECT_EQ(fail([](auto& sent) { sent[2].record.predictedLevel = 9; }), ZOLT_E_DTREE_9EE);
+  EXPECT_EQ(fail([](auto& sent) { sent[1].children = {0}, sent[1].record.children = 1; }),
+            ZOLT_E_DTREE_DAMAGED);
+  EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 1}; }), ZOLT_E_DTREE_DAMAGED);
+  EXPECT_EQ(fail([](auto& sent) { sent[0].children = {1, 77}; }), ZOLT_E_DTREE_DAMAGED);
+  EXPECT_EQ(fail([](auto& sent) { sent[2].record.predictedLevel = 9; }), ZOLT_E_DTREE_DAMAGED);
   EXPECT_EQ(fail([](auto& sent) { FillField(sent[0].record.splitName, U"q"); }), ZOLT_E_VAR_NOT_FOUND);
   const auto predictIntervals = [](auto& sent) {
     sent[1].targets.clear(), sent[1].record.targetTextsLength = 0;
     sent[1].targetLower = sent[1].targetUpper = {0, 1}, sent[1].record.targetBins = 2;
   };
-  EXPECT_EQ(fail(predictIntervals), ZOLT_E_DTREE_9EE);
+  EXPECT_EQ(fail(predictIntervals), ZOLT_E_DTREE_DAMAGED);
   ServiceTest::AddTable("OTHER", {{U"x", {1}}});
   TreeWish noModel{.target = U"y", .model = "OTHER"};
   noModel.parameters.treeFlag = Parms::kScore;

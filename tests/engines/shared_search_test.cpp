@@ -83,7 +83,7 @@ TEST(SharedSearch, EndsEverywhereHoweverItEnds) {
         return then();
       });
     };
-    EXPECT_EQ(run(1, [] { return ZOLT_E_88B; }), ZOLT_E_88B);
+    EXPECT_EQ(run(1, [] { return ZOLT_E_NO_START_POINT; }), ZOLT_E_NO_START_POINT);
     EXPECT_EQ(run(1, []() -> Status { throw Interrupted{ZOLT_E_TIMEOUT}; }), ZOLT_E_TIMEOUT);
     EXPECT_EQ(run(-1, [] { return Status(); }), ZOLT_E_INVALID_OPTION);
     EXPECT_TRUE(run(1, [] { return Status(); }).Ok());

@@ -39,11 +39,11 @@ using Items = Files;
 
 TEST_F(Files, MissingFilesAndDirectoriesDiffer) {
   EXPECT_EQ(CheckPath(directory), ZOLT_OK);
-  EXPECT_EQ(CheckPath(directory + U"none"), QJ_E_FILE_801);
-  EXPECT_EQ(CheckPath(directory + U"none/"), QJ_E_FILE_816);
-  EXPECT_EQ(CheckPath(directory + U"none/log"), QJ_E_FILE_816);
-  EXPECT_EQ(RemovePath(directory + U"none"), QJ_E_FILE_801);
-  EXPECT_EQ(RenamePath(directory + U"none", directory + U"other"), QJ_E_FILE_801);
+  EXPECT_EQ(CheckPath(directory + U"none"), QJ_E_FILE_NOT_FOUND);
+  EXPECT_EQ(CheckPath(directory + U"none/"), QJ_E_PATH_NOT_FOUND);
+  EXPECT_EQ(CheckPath(directory + U"none/log"), QJ_E_PATH_NOT_FOUND);
+  EXPECT_EQ(RemovePath(directory + U"none"), QJ_E_FILE_NOT_FOUND);
+  EXPECT_EQ(RenamePath(directory + U"none", directory + U"other"), QJ_E_FILE_NOT_FOUND);
 }
 
 TEST_F(Files, GrowAndAreReplaced) {
@@ -63,7 +63,7 @@ TEST_F(Files, GrowAndAreReplaced) {
   EXPECT_EQ(size, 14);
   EXPECT_EQ(RenamePath(log, old), ZOLT_OK);
   EXPECT_EQ(Content(old), "one\ntwo\nthree\n");
-  EXPECT_EQ(CheckPath(log), QJ_E_FILE_801);
+  EXPECT_EQ(CheckPath(log), QJ_E_FILE_NOT_FOUND);
   EXPECT_EQ(RemovePath(old), ZOLT_OK);
 }
 
@@ -72,10 +72,10 @@ TEST_F(Items, AreReadBackAndGuardedByRights) {
   const std::int32_t port = 10031;
   const std::uint64_t key = 0x0123456789ABCDEF;
   struct stat found {};
-  EXPECT_EQ(ReadItem(path, "Key", std::span<std::byte>()), QJ_E_FILE_801);
+  EXPECT_EQ(ReadItem(path, "Key", std::span<std::byte>()), QJ_E_FILE_NOT_FOUND);
 
   ASSERT_EQ(CreateItemStore(path), ZOLT_OK);
-  EXPECT_EQ(CreateItemStore(path), QJ_E_FAILURE_002);
+  EXPECT_EQ(CreateItemStore(path), QJ_E_SERVICE_MISSING);
   ASSERT_EQ(stat(ToSystemPath(path).c_str(), &found), 0);
   EXPECT_EQ(found.st_mode & 0777, 0600u);
 
@@ -90,8 +90,8 @@ TEST_F(Items, AreReadBackAndGuardedByRights) {
   EXPECT_EQ(ReadItem(path, "Key", readKey), ZOLT_OK);
   EXPECT_EQ(readPort, port);
   EXPECT_EQ(readKey, key);
-  EXPECT_EQ(ReadItem(path, "Key", readPort), QJ_E_FAILURE_002);  // of another size
-  EXPECT_EQ(ReadItem(path, "Ke", readKey), QJ_E_FAILURE_002);
+  EXPECT_EQ(ReadItem(path, "Key", readPort), QJ_E_SERVICE_MISSING);  // of another size
+  EXPECT_EQ(ReadItem(path, "Ke", readKey), QJ_E_SERVICE_MISSING);
 }
 
 // Made with another implementation of the format.

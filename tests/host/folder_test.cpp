@@ -51,7 +51,7 @@ TEST_F(Folders, LetNoPathOut) {
   for (const char* path : {"../outside/secret", "deep/../../outside/secret", "link/secret", "linkedFile",
                            "deep/devices/null", "..", ".", "/", "", "deep", "old/x"}) {
     EXPECT_FALSE(folder.Open(path)) << path;
-    EXPECT_EQ(Write(path, "x", Folder::Existing::Replace), ZOLT_E_HDFS_9FD) << path;
+    EXPECT_EQ(Write(path, "x", Folder::Existing::Replace), ZOLT_E_FILE_EXISTS) << path;
   }
   EXPECT_EQ(Entries(), before);
   EXPECT_EQ(Read("/deep//..x/../old").size(), 0u);
@@ -59,13 +59,13 @@ TEST_F(Folders, LetNoPathOut) {
 }
 
 TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
-  EXPECT_EQ(Write("old", "new", Folder::Existing::Refuse), ZOLT_E_HDFS_9FD);
+  EXPECT_EQ(Write("old", "new", Folder::Existing::Refuse), ZOLT_E_FILE_EXISTS);
   {
     NewFile made, joined, other;
     ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0640, made).Ok());
     ASSERT_TRUE(folder.Join("old", joined).Ok());
     EXPECT_EQ(folder.Create("old", Folder::Existing::Replace, 0, other),
-              ZOLT_E_HDFS_9FD);  // at the same time
+              ZOLT_E_FILE_EXISTS);  // at the same time
     ASSERT_TRUE(made.File().WriteAt(0, std::as_bytes(std::span("ab", 2))).Ok());
     ASSERT_TRUE(joined.File().WriteAt(2, std::as_bytes(std::span("cd", 2))).Ok());
     EXPECT_EQ(Read("old"), "old");
@@ -79,7 +79,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   NewFile late;
   ASSERT_TRUE(folder.Create("taken", Folder::Existing::Refuse, 0, late).Ok());
   std::ofstream(root / "inside" / "taken") << "by somebody else";
-  EXPECT_EQ(late.Keep(), ZOLT_E_HDFS_9FD);
+  EXPECT_EQ(late.Keep(), ZOLT_E_FILE_EXISTS);
   EXPECT_EQ(Read("taken"), "by somebody else");
   late = NewFile();
 

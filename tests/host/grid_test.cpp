@@ -55,7 +55,7 @@ TEST_F(Collective, CombinesOneNumber) {
   EXPECT_EQ(world.Sum(rank + 1), size * (size + 1) / 2);
   EXPECT_EQ(world.Minimum(rank - 5), -5);
   EXPECT_EQ(world.Maximum(rank), size - 1);
-  const Status mine = rank == size / 2 ? ZOLT_E_NO_MEMORY : rank == 0 ? ZOLT_E_804 : Status();
+  const Status mine = rank == size / 2 ? ZOLT_E_NO_MEMORY : rank == 0 ? ZOLT_E_TABLE_IN_CHANGE : Status();
   EXPECT_EQ(ReconcileStatus(world, mine), ZOLT_E_NO_MEMORY);
 }
 

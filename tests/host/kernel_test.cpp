@@ -138,13 +138,13 @@ TEST_F(Journals, KeepLinesWithTheirLevels) {
 
 TEST_F(NamedValues, ReplaceOnlyTheirOwnType) {
   NamedValue value;
-  EXPECT_EQ(host->GetNamedValue(U"limit", value), QJ_E_NAMEVALUE_26A);
+  EXPECT_EQ(host->GetNamedValue(U"limit", value), QJ_E_VALUE_NOT_FOUND);
   EXPECT_EQ(host->SetNamedValue(U"limit", std::int64_t{5}), ZOLT_OK);
-  EXPECT_EQ(host->SetNamedValue(U"limit", 5.5), QJ_E_NAMEVALUE_264);
+  EXPECT_EQ(host->SetNamedValue(U"limit", 5.5), QJ_E_VALUE_TYPE);
   EXPECT_EQ(host->GetNamedValue(U"limit", value), ZOLT_OK);
   EXPECT_EQ(std::get<std::int64_t>(value), 5);
   EXPECT_EQ(host->SetNamedValue(U"limit", Text(U"five")), ZOLT_OK);
-  EXPECT_EQ(host->SetNamedValue(U"limit", std::int64_t{5}), QJ_E_NAMEVALUE_264);
+  EXPECT_EQ(host->SetNamedValue(U"limit", std::int64_t{5}), QJ_E_VALUE_TYPE);
   host->RemoveNamedValue(U"limit");
   EXPECT_FALSE(host->NamedValueExists(U"limit"));
 }

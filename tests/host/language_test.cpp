@@ -50,7 +50,7 @@ TEST(Transcoder, FillsASmallTargetWithWholeCharacters) {
   char bytes[2] = {'?', '?'};
   const auto [length, status] = transcoder.Encode(U"aé", bytes);
   EXPECT_EQ(length, 1u);
-  EXPECT_EQ(status, QJ_E_FORMAT_807);
+  EXPECT_EQ(status, QJ_E_TEXT_CUT);
   EXPECT_EQ(bytes[1], '?');
 
   // A column value of fixed length may end inside a character.

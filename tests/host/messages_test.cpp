@@ -108,11 +108,11 @@ TEST(Messages, TakeTheArgumentsThatAreThere) {
   EXPECT_EQ(Rendered(ZOLT_E_VAR_NOT_FOUND, {U"AGE"}), "Column \"AGE\" was not found.");
   EXPECT_EQ(Rendered(ZOLT_E_VAR_NOT_FOUND, {U"AGE", U"A", U"B"}),
             "Column \"AGE\" was not found in table \"A\".");
-  EXPECT_EQ(Rendered(ZOLT_E_VAR_NOT_NUMERIC_819, {}), "Column is not numeric.");
+  EXPECT_EQ(Rendered(ZOLT_E_VAR_NOT_NUMERIC, {}), "Column is not numeric.");
   EXPECT_EQ(Rendered(ZOLT_E_TABLE_NOT_FOUND, {}), "Table \"\" was not found.");
   EXPECT_EQ(Rendered(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{-3}, "nbins"}),
             "The value -3 is not valid for parameter \"nbins\".");
-  EXPECT_EQ(Rendered(ZOLT_E_85A, {0.1, "gr\xC3\xBC\xC3\x9F"}),
+  EXPECT_EQ(Rendered(ZOLT_E_PARAMETER_VALUE, {0.1, "gr\xC3\xBC\xC3\x9F"}),
             "The value 0.1 is not valid for parameter \"gr\xC3\xBC\xC3\x9F\".");
   EXPECT_EQ(Rendered(ZOLT_E_WHERE_INVALID, {U"a like '%1[%2'"}),
             "The WHERE text \"a like '%1[%2'\" does not compile.");

@@ -76,19 +76,19 @@ TEST(Programs, RangesOfNamesMayEndAtTheLargestNumber) {
 
 TEST(Programs, RangesNameNoMoreThanAMillion) {
   EXPECT_TRUE(Rows("length x1-x600000 8; drop x1-x300000;").status.Ok());
-  EXPECT_EQ(Rows("length x1-x600000 8; drop x1-x600000;").status, ZOLT_E_FORMULA_81F);
+  EXPECT_EQ(Rows("length x1-x600000 8; drop x1-x600000;").status, ZOLT_E_PROGRAM_INVALID);
 }
 
 TEST(Programs, ShortTextsMakeNoHugeCode) {
   std::string constants = "t = ''";
   for (int i = 0; i < 3000; ++i) constants += "||put(" + std::to_string(i) + ", F32767.)";
-  EXPECT_EQ(Rows(constants).status, ZOLT_E_FORMULA_820);
+  EXPECT_EQ(Rows(constants).status, ZOLT_E_PROGRAM_FAILED);
 
   std::vector<Text> columns;
   for (int i = 1; i <= 2000; ++i) columns.push_back(U"x" + FromAscii(std::to_string(i)));
   std::string outputs = "array x{2000} x1-x2000; k = 1; x{k} = 1;";
   for (int i = 0; i < 2600; ++i) outputs += "output;";
-  EXPECT_EQ(Rows(outputs, {columns.begin(), columns.end()}).status, ZOLT_E_FORMULA_820);
+  EXPECT_EQ(Rows(outputs, {columns.begin(), columns.end()}).status, ZOLT_E_PROGRAM_FAILED);
 }
 
 // The rule of columns: a dotless i is another letter, though both have one capital.
@@ -263,7 +263,7 @@ TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
   EXPECT_EQ(rows[U"r"], 30);
 
   const Rows oneLine("r = x + 1 do i = 1 to 3; end;", {U"x"});
-  EXPECT_EQ(oneLine.status, ZOLT_E_FORMULA_81F);
+  EXPECT_EQ(oneLine.status, ZOLT_E_PROGRAM_INVALID);
   EXPECT_THAT(LinesOf(oneLine.journal), HasSubstr("Line 1, column 11"));
 }
 
@@ -428,7 +428,7 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
   };
   for (const auto& [text, message] : texts) {
     const Rows rows(text);
-    EXPECT_EQ(rows.status, ZOLT_E_FORMULA_81F) << text;
+    EXPECT_EQ(rows.status, ZOLT_E_PROGRAM_INVALID) << text;
     EXPECT_THAT(LinesOf(rows.journal), HasSubstr(message)) << text;
   }
 }

@@ -71,9 +71,9 @@ TEST_F(Sockets, ALostPeerIsAStatus) {
   client.reset();
   const Transfer part = server->ReadExactly(target);
   EXPECT_EQ(part.moved, 3u);
-  EXPECT_EQ(part.status, QJ_E_FAILURE_002);
+  EXPECT_EQ(part.status, QJ_E_SERVICE_MISSING);
   const std::vector<std::byte> data(1 << 20);
-  EXPECT_EQ(server->WriteAll(data).status, QJ_E_FAILURE_002);  // and no SIGPIPE
+  EXPECT_EQ(server->WriteAll(data).status, QJ_E_SERVICE_MISSING);  // and no SIGPIPE
 }
 
 TEST_F(Sockets, ShutdownEndsTheCallsOfOtherThreads) {
@@ -87,7 +87,7 @@ TEST_F(Sockets, ShutdownEndsTheCallsOfOtherThreads) {
   std::this_thread::sleep_for(Milliseconds(20));
   server->Shutdown();
   listener->Shutdown();
-  EXPECT_EQ(reader->Exited().Wait(), QJ_E_FAILURE_002);
+  EXPECT_EQ(reader->Exited().Wait(), QJ_E_SERVICE_MISSING);
   EXPECT_EQ(patient->Exited().Wait(), ZOLT_OK);
   EXPECT_EQ(acceptor->Exited().Wait(), ZOLT_OK);
   EXPECT_EQ(QJSocket::Connect("127.0.0.1", listener->Port()), nullptr);
@@ -95,8 +95,8 @@ TEST_F(Sockets, ShutdownEndsTheCallsOfOtherThreads) {
 
 TEST_F(Sockets, ListenersReachThisHostOrEverywhere) {
   std::unique_ptr<QJListener> other;
-  EXPECT_EQ(QJListener::Listen(listener->Port(), QJListener::Reach::ThisHost, other), QJ_E_PORT_003);
-  EXPECT_EQ(QJListener::Listen(listener->Port(), QJListener::Reach::Everywhere, other), QJ_E_PORT_003);
+  EXPECT_EQ(QJListener::Listen(listener->Port(), QJListener::Reach::ThisHost, other), QJ_E_PORT_IN_USE);
+  EXPECT_EQ(QJListener::Listen(listener->Port(), QJListener::Reach::Everywhere, other), QJ_E_PORT_IN_USE);
   ASSERT_EQ(QJListener::Listen(0, QJListener::Reach::Everywhere, other), ZOLT_OK);
   EXPECT_EQ(other->Accept(Milliseconds(1)), nullptr);
   const auto caller = QJSocket::Connect("localhost", other->Port(), Milliseconds(5000));

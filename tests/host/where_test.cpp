@@ -93,8 +93,8 @@ TEST_F(WhereTest, OnlyAWholeExpressionIsAClause) {
                            "x in ()", "x = 1 and", "x in (1", "x in (x)"}) {
     EXPECT_EQ(Compile(text, clause), ZOLT_E_WHERE_INVALID) << text;
   }
-  EXPECT_EQ(Compile("y = 1", clause), QJ_E_803FE808);
-  EXPECT_EQ(Compile("y(x) = 1", clause), QJ_E_803FE808);
+  EXPECT_EQ(Compile("y = 1", clause), QJ_E_WHERE_UNKNOWN_NAME);
+  EXPECT_EQ(Compile("y(x) = 1", clause), QJ_E_WHERE_UNKNOWN_NAME);
   EXPECT_EQ(clause, nullptr);
   EXPECT_TRUE(Compile("(x = 1) AND (name in ('a' 'b'))", clause).Ok());
 }

@@ -58,7 +58,7 @@ class Host : public QJHandle {
   bool NamedValueExists(TextView name) const override { return values.contains(Text(name)); }
   Status GetNamedValue(TextView name, NamedValue& value) const override {
     const auto found = values.find(Text(name));
-    if (found == values.end()) return QJ_E_NAMEVALUE_26A;
+    if (found == values.end()) return QJ_E_VALUE_NOT_FOUND;
     value = found->second;
     return {};
   }

@@ -80,13 +80,13 @@ TEST_F(ColumnsTest, AreThoseOfTheGrant) {
   Grant({U"NAME", U"age"});
   const qjVar* column;
   EXPECT_TRUE(FindColumn(ccx, U"Age", column).Ok());
-  EXPECT_EQ(FindColumn(ccx, U"salary", column), ZOLT_E_VARS_875);
+  EXPECT_EQ(FindColumn(ccx, U"salary", column), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_EQ(FindColumn(ccx, U"boss", column), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(FindNumericColumn(ccx, U"name", column), ZOLT_E_VAR_NOT_NUMERIC_819);
+  EXPECT_EQ(FindNumericColumn(ccx, U"name", column), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(AllColumns(ccx).size(), 2u);
   EXPECT_EQ(NumericColumns(ccx).size(), 1u);
   std::vector<const qjVar*> columns;
-  EXPECT_EQ(ReadColumnNames(ccx, Send({U"age\0salary\0", 11}), columns), ZOLT_E_VARS_875);
+  EXPECT_EQ(ReadColumnNames(ccx, Send({U"age\0salary\0", 11}), columns), ZOLT_E_VAR_NOT_GRANTED);
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ class IntervalSet : public QJCustomIntervalSet {
   bool HasInterval(TextView name) const override { return definitions.contains(Text(name)); }
   Status LoadDefinitions(TextView name, const QJCustomIntervalDefs*& loaded) const override {
     const auto found = definitions.find(Text(name));
-    if (found == definitions.end()) return QJ_E_FAILURE_009;
+    if (found == definitions.end()) return QJ_E_SERVICE_REFUSED;
     loaded = found->second.get();
     return {};
   }
@@ -299,7 +299,7 @@ TEST_F(CustomIntervals, TheHostsSetServesWhenNoneIsNamed) {
   interval.customDefs = nullptr;
   interval.customSet = nullptr;
   const QJCustomIntervalDefs* definitions;
-  EXPECT_EQ(qjzcustLoad(&interval, &definitions), QJ_E_FAILURE_009.Code());
+  EXPECT_EQ(qjzcustLoad(&interval, &definitions), QJ_E_SERVICE_REFUSED.Code());
   EXPECT_VALUE(qjzintck2(15, 25, &interval), kMissing);
 
   const auto host = CreateHostHandle();

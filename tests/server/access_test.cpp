@@ -48,7 +48,7 @@ class AccessTest : public ServerTest {
 TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
   {
     Connection connection = AskWith({"two\0", 4});
-    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_8BC.Code());
+    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_TABLE_RIGHT_WANTED.Code());
     connection.ProveRight();
     connection.Expect();
   }
@@ -61,7 +61,7 @@ TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
   Connection connection = AskWith({"two\0three\0", 10});
   connection.Read<std::uint32_t>();
   connection.AnswerChallenge();
-  EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_8BC.Code());
+  EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_TABLE_RIGHT_WANTED.Code());
   const StatusReply reply = connection.ReadStatus();
   EXPECT_EQ(reply.status, ZOLT_E_TABLE_NOT_FOUND);
   EXPECT_NE(reply.message.find(U"THREE"), Text::npos);
@@ -72,7 +72,7 @@ TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
   header.flags2 |= flag2::resultAsTable;
   Connection connection = Ask(header);
   connection.AnswerChallenge(ProtectionEntry::kNoKey);
-  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_SUMMARY_865);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NO_RESULT_TO_TABLE);
 }
 
 QJPLIM_CREATECOLUMN Column(TextView name, std::int32_t type, std::int32_t length = 0) {
@@ -127,9 +127,9 @@ TEST_F(AccessTest, CreatesEmptyTables) {
   EXPECT_EQ(getKeyFromStore(table->Right(1).name), table->Right(1).key);
 
   EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.partitionBy = {U"size\0", 5}}),
-            ZOLT_E_TABLE_827);
+            ZOLT_E_TABLE_VAR_NOT_FOUND);
   EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.orderBy = {U"id\0", 3}, .options = 1}),
-            ZOLT_E_9E5);
+            ZOLT_E_COMPRESS_ORDERED);
   for (const std::int32_t length : {-1, 0, 0x7FFFFFFF}) {
     EXPECT_EQ(Create(Ask(MakeHeader(action::createTable, "other")), {.kindLength = length}),
               ZOLT_E_INVALID_OPTION);
@@ -137,7 +137,7 @@ TEST_F(AccessTest, CreatesEmptyTables) {
   QJPLIM_ACTION header = MakeHeader(action::createTable, "other");
   header.flags2 |= flag2::handOverKeys;
   EXPECT_EQ(Create(Ask(header), {.refusesKeys = true}), ZOLT_E_CLIENT_IO);
-  EXPECT_EQ(Ask(MakeHeader(action::createTable, "new")).ReadStatus().status, ZOLT_E_870);
+  EXPECT_EQ(Ask(MakeHeader(action::createTable, "new")).ReadStatus().status, ZOLT_E_TABLE_NAME_IN_USE);
   EXPECT_EQ(Find("OTHER"), nullptr);
 }
 
@@ -147,7 +147,7 @@ TEST_F(AccessTest, CreatesOneOfTwoTablesWithOneName) {
   Await([&] { return late.HasAnswer(); });  // the name is free
   EXPECT_TRUE(Create(Ask(header), {}).Ok());
   late.AnswerChallenge();
-  EXPECT_EQ(late.ReadStatus().status, ZOLT_E_870);
+  EXPECT_EQ(late.ReadStatus().status, ZOLT_E_TABLE_NAME_IN_USE);
 }
 
 TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
@@ -159,8 +159,8 @@ TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
     if (what != 5) connection.ProveRight();  // nothing to undo needs no right
     return connection.ReadStatus().status;
   };
-  EXPECT_EQ(remove(26, U"x"), ZOLT_E_REQUEST_828);
-  EXPECT_EQ(remove(26, U"y"), ZOLT_E_TABLE_827);
+  EXPECT_EQ(remove(26, U"x"), ZOLT_E_VAR_NOT_COMPUTED);
+  EXPECT_EQ(remove(26, U"y"), ZOLT_E_TABLE_VAR_NOT_FOUND);
   EXPECT_TRUE(remove(5, {}).Ok());
   EXPECT_NE(Find("ONE"), nullptr);
   EXPECT_TRUE(remove(2, {}).Ok());

@@ -95,7 +95,7 @@ TEST_F(ServerTest, SaysThatThePortIsInUse) {
   options.port = address.port;
   options.directory = directory.u32string();
   Server second(*host, *grid, options);
-  EXPECT_EQ(second.Start(), ZOLT_E_PORT_854);
+  EXPECT_EQ(second.Start(), ZOLT_E_PORT_IN_USE);
   const std::string port = std::to_string(address.port);
   EXPECT_NE(host->Journal().Lines().back().text.find(FromAscii(port)), Text::npos);
 }

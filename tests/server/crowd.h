@@ -40,7 +40,7 @@ inline void ServeCrowd(const ServerAddress& address) {
           ++answered;
         } catch (const RequestFailed& failed) {
           EXPECT_THAT(failed.reply.status,
-                      testing::AnyOf(ZOLT_E_TABLE_EXISTS, ZOLT_E_TABLE_NOT_FOUND, ZOLT_E_804));
+                      testing::AnyOf(ZOLT_E_TABLE_EXISTS, ZOLT_E_TABLE_NOT_FOUND, ZOLT_E_TABLE_IN_CHANGE));
         }
       }
     });

@@ -301,7 +301,7 @@ TEST_F(ForcedFailures, EndWhatGivesRows) {
   Load("MORE");
   const Selection rows{"OLD", U"x > 3"};
   const std::int32_t kept = AskSortOrder(address, rows, {U"-x"});
-  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_FORMULA_820}) {
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_PROGRAM_FAILED}) {
     const auto orLost = [&](const auto& request) {
       Walk(forced, [&] {
         try {

@@ -31,7 +31,7 @@ TEST_P(FrameTest, RefusesUnknownActions) {
     const StatusReply reply = Ask(MakeHeader(action)).ReadStatus();
     EXPECT_EQ(reply.status.Code(), 0x84BFC807u);
     EXPECT_EQ(reply.level, StatusLevel::Error);
-    EXPECT_EQ(reply.message, RenderMessage(ZOLT_E_TABLE_STATE_807));
+    EXPECT_EQ(reply.message, RenderMessage(ZOLT_E_ACTION_NOT_APPLICABLE));
   }
 }
 

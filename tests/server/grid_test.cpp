@@ -152,7 +152,7 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
   Connection stranger(address);
   stranger.Write(MakeHeader(action::setParm));
   stranger.AnswerChallenge(0);
-  EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_REQUEST_872);
+  EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_SETTINGS_PROTECTION);
 }
 
 TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
@@ -433,7 +433,7 @@ TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
   for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
   client.general.AnswerChallenge(0);
 
-  const auto question = static_cast<std::int32_t>(ZOLT_E_988.Code());
+  const auto question = static_cast<std::int32_t>(ZOLT_E_SIGNATURE_WANTED.Code());
   EXPECT_THAT((client.general.Read<std::array<std::int32_t, 5>>()),
               ElementsAre(question, 0, 0, action::fetchRows, 4));
   EXPECT_EQ(client.general.Read<std::string>(4), "MORE");
@@ -487,8 +487,8 @@ TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
   }
 
   DirectClient unknown(address, MakeHeader(99));
-  EXPECT_EQ(unknown.general.ReadStatus().status, ZOLT_E_TABLE_STATE_807);
-  EXPECT_EQ(DirectClient::Read<Status>(*unknown.captains[0]), ZOLT_E_TABLE_STATE_807);
+  EXPECT_EQ(unknown.general.ReadStatus().status, ZOLT_E_ACTION_NOT_APPLICABLE);
+  EXPECT_EQ(DirectClient::Read<Status>(*unknown.captains[0]), ZOLT_E_ACTION_NOT_APPLICABLE);
 
   QJPLIM_ACTION header = MakeHeader(action::serverInfo);
   header.whereLength = 1;  // else the General doesn't even ask the others

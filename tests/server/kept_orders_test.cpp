@@ -63,7 +63,7 @@ TEST_F(GridTest, ForgetsOrdersBeforeItRefusesMemory) {
       EXPECT_EQ(Process(rank).Kept<LoadedTables>().Limit().CheckMemLimit(1), ZOLT_E_MEMORY_LIMIT);
       Process(rank).memoryPercent = 100;
     }
-    EXPECT_EQ(FailureOf([&] { ask(number); }), ZOLT_E_MISC_831);
+    EXPECT_EQ(FailureOf([&] { ask(number); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
     const std::int32_t next = AskSortOrder(address, {"T"}, {U"a"});
     EXPECT_NE(next, number);
     EXPECT_THAT(ask(next), ElementsAre("1", "2", "3"));

@@ -234,7 +234,9 @@ TEST_F(LoadCubeTest, RefusesFilesThatAreNotAsTheCubeSays) {
   StartOn({"north.example.org", "south", "nobody", "east"});
   for (const bool isByCell : {false, true}) {
     WriteFiles(isByCell);
-    const auto fails = [&](auto change) { return FailureOf([&] { Load(isByCell, change); }) == ZOLT_E_893; };
+    const auto fails = [&](auto change) {
+      return FailureOf([&] { Load(isByCell, change); }) == ZOLT_E_CUBE_FILES;
+    };
     EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.host, "north"); }));  // one file a machine
     EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.valuePath, "../values0"); }));
     EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.valuePath, "missing"); }));
@@ -259,7 +261,7 @@ TEST_F(LoadCubeTest, FindsNoFilesWhereTablesLieInHadoop) {
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
   StartOn({"north", "south", "east", "nobody"});
   WriteFiles(false);
-  EXPECT_EQ(FailureOf([&] { Load(false); }), ZOLT_E_893);
+  EXPECT_EQ(FailureOf([&] { Load(false); }), ZOLT_E_CUBE_FILES);
 }
 
 }  // namespace

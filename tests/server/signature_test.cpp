@@ -173,10 +173,10 @@ TEST_F(SignatureTest, LimitsWhatPartitionsTell) {
   };
   const TextView id(U"id\0", 3), both(U"id\0town\0", 8);
   EXPECT_TRUE(ask(43, 0, {.action = 43, .columns = both}).Ok());
-  EXPECT_EQ(ask(43, 0, {.action = 43, .columns = id}), ZOLT_E_VARS_875);
+  EXPECT_EQ(ask(43, 0, {.action = 43, .columns = id}), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_EQ(ask(43, 0, {.action = 43, .rowFilter = U"id < 5"}), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_TRUE(ask(41, flag::byPartition, {.action = 41, .columns = both}).Ok());
-  EXPECT_EQ(ask(41, flag::byPartition, {.action = 41, .columns = id}), ZOLT_E_VARS_875);
+  EXPECT_EQ(ask(41, flag::byPartition, {.action = 41, .columns = id}), ZOLT_E_VAR_NOT_GRANTED);
 }
 
 TEST_F(SignatureTest, LimitsByWhatRowsAreGrouped) {
@@ -193,7 +193,7 @@ TEST_F(SignatureTest, LimitsByWhatRowsAreGrouped) {
     return connection.ReadStatus().status;
   };
   EXPECT_TRUE(ask({U"age\0", 4}).Ok());
-  EXPECT_EQ(ask({U"age\0salary\0", 11}), ZOLT_E_VARS_875);
+  EXPECT_EQ(ask({U"age\0salary\0", 11}), ZOLT_E_VAR_NOT_GRANTED);
 }
 
 TEST_F(SignatureTest, LimitsWhatLevelsTell) {
@@ -217,8 +217,8 @@ TEST_F(SignatureTest, LimitsWhatLevelsTell) {
   EXPECT_EQ(columns, 2);
   EXPECT_TRUE(ask({}, {U"town\0", 5}, columns).Ok());
   EXPECT_EQ(columns, 1);
-  EXPECT_EQ(ask(U"name", {U"town\0", 5}, columns), ZOLT_E_VARS_875);
-  EXPECT_EQ(ask({}, {U"age\0", 4}, columns), ZOLT_E_REQUEST_816);
+  EXPECT_EQ(ask(U"name", {U"town\0", 5}, columns), ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_EQ(ask({}, {U"age\0", 4}, columns), ZOLT_E_NO_CLASS_COLUMNS);
   EXPECT_EQ(columns, 0);
 }
 
@@ -232,8 +232,8 @@ TEST_F(SignatureTest, LimitsWhatProgramsSee) {
   EXPECT_EQ(rows, 4);
   EXPECT_TRUE(Count(token, U"x < 500", U"x + id", rows).Ok());
   EXPECT_EQ(rows, 5);  // 91, 91 + 92 and so on
-  EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VARS_875);
-  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), ZOLT_E_82C);
+  EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), ZOLT_E_PROGRAM_ASSIGNS_INPUT);
   EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_INVALID);
 }
 
@@ -255,8 +255,8 @@ TEST_F(SignatureTest, LimitsWhatChangesReach) {
     connection.WriteText(program);
     return connection.ReadStatus().status;
   };
-  EXPECT_EQ(update(some, U"salary = 5000"), ZOLT_E_VARS_875);
-  EXPECT_EQ(update(some, U"age = salary"), ZOLT_E_VARS_875);
+  EXPECT_EQ(update(some, U"salary = 5000"), ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_EQ(update(some, U"age = salary"), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_TRUE(update(some, U"age = -1").Ok());
   std::int64_t changed = 0;
   EXPECT_TRUE(Count(MakeToken(kKey, {.action = action::numRows}), U"age = -1", U"x = 1", changed).Ok());
@@ -268,7 +268,7 @@ TEST_F(SignatureTest, LimitsWhatChangesReach) {
     connection.Write(QJPLIM_APPEND_PARMS{.rowLength = 24});
     return connection.ReadStatus().status;
   };
-  EXPECT_EQ(append(some), ZOLT_E_VARS_875);  // whole rows have all columns
+  EXPECT_EQ(append(some), ZOLT_E_VAR_NOT_GRANTED);  // whole rows have all columns
   EXPECT_TRUE(append({}).Ok());
 
   Connection connection(address);
@@ -297,7 +297,7 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
     connection.Write(QJPLIM_MULTITABLE{.namesLength = 6});
     connection.Write(std::array{'S', 'T', 'A', 'F', 'F', '\0'});
     connection.AnswerChallenge();
-    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_988.Code());
+    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_SIGNATURE_WANTED.Code());
     connection.Read<std::array<std::int32_t, 4>>();  // what the grant has to be for
     connection.Read<std::string>(5);
     const std::string further = MakeToken(kKey, {.action = action::fetchRows,
@@ -312,7 +312,7 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
     AskDrop(address, "MINE");
     return std::pair(status, rows);
   };
-  EXPECT_EQ(append(TextView(U"id\0age\0", 7)), std::pair(Status(ZOLT_E_VARS_875), std::int64_t{0}));
+  EXPECT_EQ(append(TextView(U"id\0age\0", 7)), std::pair(Status(ZOLT_E_VAR_NOT_GRANTED), std::int64_t{0}));
   EXPECT_EQ(append({}), std::pair(Status(), std::int64_t{9}));
 }
 

@@ -119,11 +119,11 @@ TEST_P(SignedRows, UseOrdersOfTheirOwnRightsOnly) {
   EXPECT_THAT(Fetch(some, &young), ElementsAre(1, 2, 0));
   // Who sees all rows may use any order, which has no more than its own.
   EXPECT_THAT(Fetch(some, nullptr), ElementsAre(1, 2, 0));
-  EXPECT_THAT(Fetch(all, &young, ZOLT_E_MISC_831), IsEmpty());
-  EXPECT_THAT(Fetch(some, &old, ZOLT_E_MISC_831), IsEmpty());
-  EXPECT_THAT(Fetch(all, &names, ZOLT_E_MISC_831), IsEmpty());  // it would tell who earns more
+  EXPECT_THAT(Fetch(all, &young, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
+  EXPECT_THAT(Fetch(some, &old, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
+  EXPECT_THAT(Fetch(all, &names, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());  // it would tell who earns more
   const Right both{U"age < 23", Text(U"id\0age\0", 7)};
-  EXPECT_THAT(Fetch(some, &both, ZOLT_E_MISC_831), IsEmpty());
+  EXPECT_THAT(Fetch(some, &both, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
   EXPECT_THAT(Fetch(Sort(U"age", &both), &both), ElementsAre(0, 1, 2));
 }
 
@@ -131,8 +131,8 @@ TEST_P(SignedRows, LetProgramsSeeNoMore) {
   const Right right{U"age < 23", Text(U"id\0age\0", 7)};
   EXPECT_TRUE(Score(U"z = age;", {U"id\0", 3}, right).status.Ok());
   EXPECT_EQ(scored, 3);
-  EXPECT_EQ(Score(U"z = salary;", {}, right).status, ZOLT_E_VARS_875);
-  EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VARS_875);
+  EXPECT_EQ(Score(U"z = salary;", {}, right).status, ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VAR_NOT_GRANTED);
 }
 
 // Else changes of the columns that they see would tell of the others.

@@ -14,7 +14,7 @@ const SmallestRequests kStats{
     {action::scatterPlotMatrix, Says(QJPLIM_SCATTERMATRIX_PARMS{}, std::int64_t{0})},
     {action::numRows},
     {action::classLevels},
-    {action::dimensionInfo, {}, false, static_cast<std::int32_t>(ZOLT_E_REQUEST_81B.Code())},
+    {action::dimensionInfo, {}, false, static_cast<std::int32_t>(ZOLT_E_DIMENSION_NOT_FOUND.Code())},
     {action::regCorr, Says(QJPLIM_REG_CORR_PARMS{.order = 1})},
     {action::crossTab, Says(QJPLIM_CROSSTAB_PARMS{.rowVar = U"x", .colVar = U"y"})},
     {action::mdSummary, Says(QJPLIM_MDSUMMARY_PARMS{})},

@@ -74,7 +74,7 @@ TEST_P(TableServiceTest, DescribesWhatItHolds) {
 TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
   TableUpload first = Begin("sales");
   EXPECT_EQ(FailureOf([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
-  EXPECT_EQ(FailureOf([&] { AskTable(address, "sales"); }), ZOLT_E_804);
+  EXPECT_EQ(FailureOf([&] { AskTable(address, "sales"); }), ZOLT_E_TABLE_IN_CHANGE);
   EXPECT_THAT(Names(), IsEmpty());
   TableUpload other = Begin("stock");
   other.Finish();
@@ -87,7 +87,7 @@ TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
 TEST_P(TableServiceTest, KeepsTheNamesOfItsOwnTables) {
   for (const char* name : {"_t_zoltmemory", "_T_TABLEMEMORY"}) {
     EXPECT_EQ(FailureOf([&] { Load(name); }), ZOLT_E_TABLE_EXISTS);
-    EXPECT_EQ(Ask(MakeHeader(action::createTable, name)).ReadStatus().status, ZOLT_E_870);
+    EXPECT_EQ(Ask(MakeHeader(action::createTable, name)).ReadStatus().status, ZOLT_E_TABLE_NAME_IN_USE);
   }
 }
 
@@ -189,7 +189,7 @@ TEST_P(TableServiceTest, KeepsPartitions) {
     return std::ranges::max(ReadRowCounts(one));
   };
   EXPECT_EQ(countRows("low"), 3);
-  EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_856);
+  EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_PARTITION_NOT_FOUND);
 }
 
 // The client's last word arrives while the server works, which mustn't mean that it has given up.

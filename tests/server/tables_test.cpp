@@ -308,7 +308,7 @@ TEST(Strangers, GetNoClientToReplaceItsFiles) {
         for (const QJChar character : FromAscii(letter)) self.Write(character);
         self.Write(std::uint64_t{7});
       }
-      EXPECT_EQ(Status(self.Read<std::uint32_t>()), ZOLT_E_REQUEST_80D);
+      EXPECT_EQ(Status(self.Read<std::uint32_t>()), ZOLT_E_KEY_FILES);
     });
     RowLayout layout;
     layout.AddNumVar(U"x");

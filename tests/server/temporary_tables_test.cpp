@@ -45,7 +45,7 @@ void RunAction(InstanceState& instance, const RowLayout& layout, Status outcome,
   TemporaryTable made;
   ASSERT_TRUE(AddTempTable(ccx, layout, made).Ok());
   SharedTable unseen;
-  EXPECT_EQ(TablesOf(ccx).list.Find(made.table->name, unseen), ZOLT_E_804);
+  EXPECT_EQ(TablesOf(ccx).list.Find(made.table->name, unseen), ZOLT_E_TABLE_IN_CHANGE);
   ASSERT_TRUE(made.table->file->AddBufToFile(RowWriter(layout).Add(7.0).Take()).Ok());
   const Status status = SendTempTableResult(ccx, outcome, made);
   reader(status, client);
@@ -139,7 +139,7 @@ TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
     promote();
     ADD_FAILURE() << "Two tables have one name.";
   } catch (const RequestFailed& failed) {
-    EXPECT_EQ(failed.reply.status, ZOLT_E_870);
+    EXPECT_EQ(failed.reply.status, ZOLT_E_TABLE_NAME_IN_USE);
   }
   EXPECT_EQ(AskTable(address, other).info.rows, 1);
 }

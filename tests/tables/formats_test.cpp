@@ -41,9 +41,9 @@ TEST(ColumnFormats, MustSuitTheirColumns) {
   const auto number = formatter.GetFormat(U"F"), text = formatter.GetFormat(U"$");
   EXPECT_TRUE(CheckFormatCompat(nullptr, number.get(), U"F", true, U"x").Ok());
   EXPECT_TRUE(CheckFormatCompat(nullptr, nullptr, U"", true, U"x").Ok());
-  EXPECT_EQ(CheckFormatCompat(nullptr, nullptr, U"Q", true, U"x"), ZOLT_E_FORMAT_82E);
-  EXPECT_EQ(CheckFormatCompat(nullptr, number.get(), U"F", false, U"x"), ZOLT_E_981);
-  EXPECT_EQ(CheckFormatCompat(nullptr, text.get(), U"$", true, U"x"), ZOLT_E_982);
+  EXPECT_EQ(CheckFormatCompat(nullptr, nullptr, U"Q", true, U"x"), ZOLT_E_UNKNOWN_FORMAT);
+  EXPECT_EQ(CheckFormatCompat(nullptr, number.get(), U"F", false, U"x"), ZOLT_E_NUMERIC_FORMAT);
+  EXPECT_EQ(CheckFormatCompat(nullptr, text.get(), U"$", true, U"x"), ZOLT_E_TEXT_FORMAT);
 }
 
 }  // namespace

@@ -125,7 +125,8 @@ TEST_F(Partitions, NeedAColumnWithAFormatThatSuitsIt) {
   Text many;
   for (int i = 0; i < 1'000'000; ++i) many += {U'm', U'o', U'n', U't', U'h', U'\0'};
   EXPECT_EQ(Group(many), ZOLT_E_INVALID_OPTION);  // a key that long is none
-  const std::pair<const char32_t*, Status> cases[] = {{U"$", ZOLT_E_982}, {U"NOSUCH", ZOLT_E_FORMAT_82E}};
+  const std::pair<const char32_t*, Status> cases[] = {{U"$", ZOLT_E_TEXT_FORMAT},
+                                                      {U"NOSUCH", ZOLT_E_UNKNOWN_FORMAT}};
   for (const auto& [format, status] : cases) {
     qjVar column = NumericColumn(U"x");
     column.format = format;

@@ -197,9 +197,9 @@ TEST_F(SavedFiles, AreTheSameInHadoop) {
 TEST_F(SavedFiles, OpenWithTheirKeyOnly) {
   Write(BlockHead::kEncrypted);
   std::vector<std::byte> found;
-  EXPECT_EQ(Read(Secret(), found), ZOLT_E_HDFS_A11);
+  EXPECT_EQ(Read(Secret(), found), ZOLT_E_CRYPT_KEY_MISSING);
   for (int other = 0; other < 10'000; ++other) {
-    ASSERT_EQ(Read(Key(std::to_string(other)), found), ZOLT_E_HDFS_A0F);
+    ASSERT_EQ(Read(Key(std::to_string(other)), found), ZOLT_E_CRYPT_WRONG_KEY);
     ASSERT_TRUE(found.empty());
   }
 }
@@ -224,8 +224,8 @@ TEST(Cipher, IsAesOfAKeyMadeWithHkdf) {
 TEST(Passwords, MustBeGood) {
   const Secret derivation = Key("derivation");
   Secret key;
-  EXPECT_EQ(convertPwdToBinary(Key(" \t"), derivation, key), ZOLT_E_CRYPT_A17);
-  EXPECT_EQ(convertPwdToBinary(Key(std::string(65, 'x')), derivation, key), ZOLT_E_CRYPT_A18);
+  EXPECT_EQ(convertPwdToBinary(Key(" \t"), derivation, key), ZOLT_E_PASSWORD_EMPTY);
+  EXPECT_EQ(convertPwdToBinary(Key(std::string(65, 'x')), derivation, key), ZOLT_E_PASSWORD_TOO_LONG);
   EXPECT_TRUE(convertPwdToBinary(Key(std::string(64, 'x')), derivation, key).Ok());
   EXPECT_EQ(key.View().size(), 64u);
 }
@@ -239,10 +239,10 @@ TEST(Passwords, StandAloneInTheirFile) {
       {"abc\n\n \n", "abc", {}},
       {"abc\r\n", "abc", {}},
       {"two words", "two words", {}},
-      {"abc\nx", "", ZOLT_E_CRYPT_A19},
-      {"", "", ZOLT_E_CRYPT_A17},
-      {"\nabc", "", ZOLT_E_CRYPT_A17},
-      {std::string(257, 'x'), "", ZOLT_E_CRYPT_A19},
+      {"abc\nx", "", ZOLT_E_PASSWORD_FILE_LINES},
+      {"", "", ZOLT_E_PASSWORD_EMPTY},
+      {"\nabc", "", ZOLT_E_PASSWORD_EMPTY},
+      {std::string(257, 'x'), "", ZOLT_E_PASSWORD_FILE_LINES},
   };
   for (const auto& [content, expected, status] : cases) {
     std::ofstream(path) << content;

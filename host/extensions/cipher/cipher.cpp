@@ -46,7 +46,7 @@ bool Derive(const Secret& secret, std::span<const std::byte> salt, KeyAndVector&
 
 Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data, bool encrypt) {
   constexpr std::size_t kMost = std::size_t{1} << 30;  // the library counts with int
-  if (data.size() % kCipherUnit != 0) return ZOLT_E_HDFS_A10;
+  if (data.size() % kCipherUnit != 0) return ZOLT_E_CRYPT_BLOCK_LENGTH;
   const bool isKey = std::ranges::any_of(secret.View(), [](std::byte byte) { return byte != std::byte{}; });
   KeyAndVector made;
   const std::unique_ptr<EVP_CIPHER_CTX, Release<EVP_CIPHER_CTX_free>> cipher(EVP_CIPHER_CTX_new());
@@ -54,16 +54,16 @@ Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std:
       !EVP_CipherInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, Raw(made.key.data()),
                          Raw(made.vector.data()), encrypt) ||
       !EVP_CIPHER_CTX_set_padding(cipher.get(), 0)) {
-    return ZOLT_E_HDFS_A0F;
+    return ZOLT_E_CRYPT_WRONG_KEY;
   }
   while (!data.empty()) {
     const std::span piece = data.first(std::min(data.size(), kMost));
     int written = 0;
     if (!EVP_CipherUpdate(cipher.get(), Raw(piece.data()), &written, Raw(piece.data()),
                           static_cast<int>(piece.size()))) {
-      return ZOLT_E_HDFS_A0F;
+      return ZOLT_E_CRYPT_WRONG_KEY;
     }
-    if (static_cast<std::size_t>(written) != piece.size()) return ZOLT_E_HDFS_A10;
+    if (static_cast<std::size_t>(written) != piece.size()) return ZOLT_E_CRYPT_BLOCK_LENGTH;
     data = data.subspan(piece.size());
   }
   return {};

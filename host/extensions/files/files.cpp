@@ -16,12 +16,12 @@ constexpr mode_t kRights = 0666;  // less what the process's mask takes
 
 // What the failed call on `path` says about it.
 Status StatusOf(const std::string& path, int error) {
-  if (error != ENOENT && error != ENOTDIR) return QJ_E_FAILURE_002;
+  if (error != ENOENT && error != ENOTDIR) return QJ_E_SERVICE_MISSING;
   const std::size_t slash = path.find_last_of('/');
-  if (slash == path.size() - 1) return QJ_E_FILE_816;
+  if (slash == path.size() - 1) return QJ_E_PATH_NOT_FOUND;
   const std::string directory = slash == std::string::npos ? "." : path.substr(0, slash + 1);
   struct stat found {};
-  return stat(directory.c_str(), &found) == 0 ? QJ_E_FILE_801 : QJ_E_FILE_816;
+  return stat(directory.c_str(), &found) == 0 ? QJ_E_FILE_NOT_FOUND : QJ_E_PATH_NOT_FOUND;
 }
 
 Status CheckedBy(int result, const std::string& path) {
@@ -73,7 +73,7 @@ std::int64_t AppendedFile::Size() const {
 Status AppendedFile::Append(std::string_view data) {
   while (!data.empty()) {
     const ssize_t written = write(descriptor, data.data(), data.size());
-    if (written < 0 && errno != EINTR) return QJ_E_FAILURE_002;
+    if (written < 0 && errno != EINTR) return QJ_E_SERVICE_MISSING;
     if (written > 0) data.remove_prefix(static_cast<std::size_t>(written));
   }
   return {};

@@ -20,7 +20,7 @@ constexpr int kNoLink = O_NOFOLLOW | O_CLOEXEC;
 
 std::string PartName(const std::string& name) { return "." + name + ".part"; }
 
-Status Outcome(bool isDone) { return isDone ? Status() : QJ_E_FAILURE_002; }
+Status Outcome(bool isDone) { return isDone ? Status() : QJ_E_SERVICE_MISSING; }
 
 // Whether the directory still has the file under this name: who waited for its lock may find it gone.
 bool IsThere(const Descriptor& directory, const std::string& name, const Descriptor& file) {
@@ -93,7 +93,7 @@ std::array<std::int64_t, 3> Descriptor::Identity() const {
 Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) const {
   while (!target.empty()) {
     const ssize_t got = pread(number, target.data(), target.size(), offset);
-    if (got == 0 || (got < 0 && errno != EINTR)) return QJ_E_FAILURE_002;
+    if (got == 0 || (got < 0 && errno != EINTR)) return QJ_E_SERVICE_MISSING;
     if (got < 0) continue;
     target = target.subspan(static_cast<std::size_t>(got));
     offset += got;
@@ -105,7 +105,7 @@ Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data)
   constexpr std::size_t kPiece = std::size_t{1} << 20;  // the system lets one write a file at a time
   while (!data.empty()) {
     const ssize_t put = pwrite(number, data.data(), std::min(data.size(), kPiece), offset);
-    if (put == 0 || (put < 0 && errno != EINTR)) return QJ_E_FAILURE_002;
+    if (put == 0 || (put < 0 && errno != EINTR)) return QJ_E_SERVICE_MISSING;
     if (put < 0) continue;
     data = data.subspan(static_cast<std::size_t>(put));
     offset += put;
@@ -151,39 +151,40 @@ Status Folder::Create(std::string_view file, Existing existing, mode_t rights, N
   replacedFiles.Await();
   NewFile created;
   created.directory = OpenDirectory(file, true, created.name);
-  if (!created.directory) return ZOLT_E_HDFS_9FD;
+  if (!created.directory) return ZOLT_E_FILE_EXISTS;
   created.file = CreatePart(created.directory, PartName(created.name));
-  if (!created.file) return ZOLT_E_HDFS_9FD;
+  if (!created.file) return ZOLT_E_FILE_EXISTS;
   created.isCreator = true;
   created.existing = existing;
   struct stat old {};
   const bool isTaken =
       fstatat(created.directory.Number(), created.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
-  if (isTaken && (existing == Existing::Refuse || !S_ISREG(old.st_mode))) return ZOLT_E_HDFS_9FD;
-  if (rights != 0 && fchmod(created.file.Number(), rights) != 0) return ZOLT_E_HDFS_9FD;
+  if (isTaken && (existing == Existing::Refuse || !S_ISREG(old.st_mode))) return ZOLT_E_FILE_EXISTS;
+  if (rights != 0 && fchmod(created.file.Number(), rights) != 0) return ZOLT_E_FILE_EXISTS;
   made = std::move(created);
   return {};
 }
 
 Status Folder::Join(std::string_view file, NewFile& joined) const {
   joined.directory = OpenDirectory(file, false, joined.name);
-  if (!joined.directory) return ZOLT_E_HDFS_WRITE_842;
+  if (!joined.directory) return ZOLT_E_FILE_NOT_CREATED;
   joined.file =
       Descriptor(openat(joined.directory.Number(), PartName(joined.name).c_str(), O_WRONLY | kNoLink));
-  return joined.file ? Status() : ZOLT_E_HDFS_WRITE_842;
+  return joined.file ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }
 
 Status NewFile::Keep() {
   RETURN_IF_FAILED(file.Flush());
   const int place = directory.Number();
-  if (!IsThere(directory, PartName(name), file)) return QJ_E_FAILURE_002;  // another machine knows no lock
+  if (!IsThere(directory, PartName(name), file))
+    return QJ_E_SERVICE_MISSING;  // another machine knows no lock
   Descriptor replaced(openat(place, name.c_str(), O_PATH | kNoLink));
   const auto move = [&](unsigned how) {
     return renameat2(place, PartName(name).c_str(), place, name.c_str(), how) == 0;
   };
   const bool mayReplace = existing == Existing::Replace;
   bool isKept = move(mayReplace ? 0 : RENAME_NOREPLACE);
-  if (!isKept && errno == EEXIST) return ZOLT_E_HDFS_9FD;
+  if (!isKept && errno == EEXIST) return ZOLT_E_FILE_EXISTS;
   if (!isKept && errno == EINVAL)
     isKept = (mayReplace || !replaced) && move(0);  // not every system can refuse
   if (isKept) isCreator = false;

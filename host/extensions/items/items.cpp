@@ -45,7 +45,7 @@ bool FromHexadecimal(std::string_view digits, std::span<std::byte> bytes) {
 
 Status CreateItemStore(TextView path) {
   const int created = CreateExclusively(ToSystemPath(path));
-  if (created < 0) return QJ_E_FAILURE_002;
+  if (created < 0) return QJ_E_SERVICE_MISSING;
   close(created);
   return {};
 }
@@ -57,12 +57,12 @@ Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item
   const std::string target = ToSystemPath(path);
   const std::string draft = target + ".new";
   const int created = CreateExclusively(draft);
-  if (created < 0) return QJ_E_FAILURE_002;
+  if (created < 0) return QJ_E_SERVICE_MISSING;
   const bool isWritten = fchmod(created, rights) == 0 &&
                          write(created, text.data(), text.size()) == static_cast<ssize_t>(text.size());
   if (close(created) == 0 && isWritten && rename(draft.c_str(), target.c_str()) == 0) return {};
   unlink(draft.c_str());
-  return QJ_E_FAILURE_002;
+  return QJ_E_SERVICE_MISSING;
 }
 
 Status ReadItem(TextView path, std::string_view name, std::span<std::byte> value) {
@@ -71,9 +71,9 @@ Status ReadItem(TextView path, std::string_view name, std::span<std::byte> value
   for (std::string line; std::getline(store, line);) {
     const std::size_t tab = line.find('\t');
     if (std::string_view(line).substr(0, tab) != name || tab == std::string::npos) continue;
-    return FromHexadecimal(std::string_view(line).substr(tab + 1), value) ? Status() : QJ_E_FAILURE_002;
+    return FromHexadecimal(std::string_view(line).substr(tab + 1), value) ? Status() : QJ_E_SERVICE_MISSING;
   }
-  return QJ_E_FAILURE_002;
+  return QJ_E_SERVICE_MISSING;
 }
 
 }  // namespace zolt

@@ -180,7 +180,7 @@ Status Compiler::ParseProgram() {
     FindTypes(program);
   } catch (const CompileError& error) {
     Report(options.journal, sources[error.source.value_or(source)], error);
-    return ZOLT_E_FORMULA_81F;
+    return ZOLT_E_PROGRAM_INVALID;
   }
   // Columns and texts keep what they have, whatever they are called.
   for (Symbol& symbol : program.symbols.InOrder()) {
@@ -204,7 +204,7 @@ Status Compiler::GenerateCode() {
     EmitProgram(program, *made);
   } catch (const CompileError& error) {
     if (options.journal != nullptr) options.journal->Message(StatusLevel::Error, error.message + U'.');
-    return ZOLT_E_FORMULA_820;
+    return ZOLT_E_PROGRAM_FAILED;
   }
   code = std::move(made);
   return {};

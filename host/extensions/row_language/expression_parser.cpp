@@ -286,7 +286,7 @@ Node* ExpressionParser::ParseCall() {
   const Function* function = std::find_if(std::begin(kFunctions), std::end(kFunctions),
                                           [&](const Function& each) { return name.Is(each.name); });
   if (!isMean && !isPut && !isLookup && function == std::end(kFunctions))
-    Fail("unknown function", QJ_E_803FE808);
+    Fail("unknown function", QJ_E_WHERE_UNKNOWN_NAME);
   lexer.Next();
   lexer.Next();
   if (isPut) return ParsePut();

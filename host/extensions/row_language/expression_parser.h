@@ -34,7 +34,7 @@ class ExpressionParser {
   std::vector<Constant> ParseList();
 
   void Expect(std::string_view symbol);
-  [[noreturn]] void Fail(std::string_view message, Status status = ZOLT_E_FORMULA_81F) const;
+  [[noreturn]] void Fail(std::string_view message, Status status = ZOLT_E_PROGRAM_INVALID) const;
 
  private:
   void Deepen();

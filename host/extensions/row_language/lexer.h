@@ -14,7 +14,7 @@ namespace zolt::programs {
 struct CompileError {
   Text message;
   std::size_t position = 0;
-  Status status = ZOLT_E_FORMULA_81F;
+  Status status = ZOLT_E_PROGRAM_INVALID;
   std::optional<std::size_t> source{};
 };
 

@@ -30,7 +30,7 @@ void FindType(Array& array) {
   for (const Symbol* member : array.members) {
     if (member->isText != array.isText) {
       throw CompileError{U"an array holds both numbers and texts, among them \"" + member->name + U"\"",
-                         member->position, ZOLT_E_FORMULA_81F, member->source};
+                         member->position, ZOLT_E_PROGRAM_INVALID, member->source};
     }
     array.length = std::max(array.length, member->length);
   }

@@ -67,7 +67,8 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Code& code) {
   for (Symbol& symbol : symbols.InOrder()) {
     const std::optional<ValuePlace> column = resolver(symbol.name);
     if (!column) {
-      throw CompileError{U"unknown column \"" + symbol.name + U"\"", symbol.position, QJ_E_803FE808};
+      throw CompileError{U"unknown column \"" + symbol.name + U"\"", symbol.position,
+                         QJ_E_WHERE_UNKNOWN_NAME};
     }
     symbol.isText = column->isText;
     symbol.length = column->length;
@@ -109,7 +110,7 @@ Status CompileWhere(TextView text, const WhereOptions& options, const WhereResol
     return {};
   } catch (const CompileError& error) {
     Report(options.journal, text, error);
-    return error.status == QJ_E_803FE808 ? error.status : ZOLT_E_WHERE_INVALID;
+    return error.status == QJ_E_WHERE_UNKNOWN_NAME ? error.status : ZOLT_E_WHERE_INVALID;
   }
 }
 

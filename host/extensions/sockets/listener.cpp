@@ -44,12 +44,12 @@ Address AddressOf(int family, std::uint16_t port, QJListener::Reach reach) {
 Status ListenOn(int family, std::uint16_t port, QJListener::Reach reach,
                 std::unique_ptr<QJListener>& listener) {
   const int descriptor = OpenSocket(family);
-  if (descriptor < 0) return QJ_E_FAILURE_002;
+  if (descriptor < 0) return QJ_E_SERVICE_MISSING;
   auto opened = std::make_unique<QJListener>(descriptor);
   const Address address = AddressOf(family, port, reach);
   const socklen_t length = family == AF_INET6 ? sizeof address.v6 : sizeof address.v4;
   if (bind(descriptor, &address.any, length) != 0 || listen(descriptor, kBacklog) != 0) {
-    return errno == EADDRINUSE ? QJ_E_PORT_003 : QJ_E_FAILURE_002;
+    return errno == EADDRINUSE ? QJ_E_PORT_IN_USE : QJ_E_SERVICE_MISSING;
   }
   listener = std::move(opened);
   return {};
@@ -61,7 +61,7 @@ Status QJListener::Listen(std::uint16_t port, Reach reach, std::unique_ptr<QJLis
   if (reach == Reach::Everywhere) {
     // One socket serves both families. A machine without IPv6 refuses it with another status than "in use".
     const Status status = ListenOn(AF_INET6, port, reach, listener);
-    if (status != QJ_E_FAILURE_002) return status;
+    if (status != QJ_E_SERVICE_MISSING) return status;
   }
   return ListenOn(AF_INET, port, reach, listener);
 }

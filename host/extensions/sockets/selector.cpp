@@ -28,7 +28,7 @@ Status QJSelector::Add(int descriptor) {
   epoll_event event{};
   event.events = EPOLLIN;
   event.data.fd = descriptor;
-  return epoll_ctl(epoll, EPOLL_CTL_ADD, descriptor, &event) == 0 ? Status() : QJ_E_FAILURE_002;
+  return epoll_ctl(epoll, EPOLL_CTL_ADD, descriptor, &event) == 0 ? Status() : QJ_E_SERVICE_MISSING;
 }
 
 void QJSelector::Remove(int descriptor) { epoll_ctl(epoll, EPOLL_CTL_DEL, descriptor, nullptr); }

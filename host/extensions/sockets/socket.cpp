@@ -28,7 +28,7 @@ Transfer MoveSome(int descriptor, short readiness, const Deadline& deadline, Ste
     const ssize_t moved = step(flags);
     if (moved >= 0) return {static_cast<std::size_t>(moved), {}};
     if (errno == EAGAIN && !WaitFor(descriptor, readiness, deadline)) return {0, QJ_E_WAIT_TIMEOUT};
-    if (errno != EAGAIN && errno != EINTR) return {0, QJ_E_FAILURE_002};
+    if (errno != EAGAIN && errno != EINTR) return {0, QJ_E_SERVICE_MISSING};
   }
 }
 
@@ -51,7 +51,7 @@ Transfer MoveAll(int descriptor, Bytes bytes, Milliseconds limit, Step step) {
     const Transfer next = step(descriptor, bytes.subspan(moved), deadline);
     moved += next.moved;
     if (next.status.Failed()) return {moved, next.status};
-    if (next.moved == 0) return {moved, QJ_E_FAILURE_002};
+    if (next.moved == 0) return {moved, QJ_E_SERVICE_MISSING};
   }
   return {moved, {}};
 }
@@ -123,7 +123,9 @@ std::size_t QJSocket::BytesAvailable() const {
   return ioctl(descriptor, FIONREAD, &available) == 0 ? static_cast<std::size_t>(available) : 0;
 }
 
-Status QJSocket::ShutdownWrite() { return shutdown(descriptor, SHUT_WR) == 0 ? Status() : QJ_E_FAILURE_002; }
+Status QJSocket::ShutdownWrite() {
+  return shutdown(descriptor, SHUT_WR) == 0 ? Status() : QJ_E_SERVICE_MISSING;
+}
 
 void QJSocket::Shutdown() { shutdown(descriptor, SHUT_RDWR); }
 
