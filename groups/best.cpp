@@ -261,7 +261,7 @@ class Chooser {
 };
 
 // One process that has all rows needn't keep all groups: each partition leaves its finalists.
-Status ScanBestAlone(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule,
+Status ScanBestAlone(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const ScoreRule& rule,
                      const BestWanted& wanted, BestGroups& best) {
   const Chooser chooser(groupBy, rule, wanted);
   const ScorePerGroup fresh(rule);
@@ -273,7 +273,7 @@ Status ScanBestAlone(RequestContext& ccx, const GroupBy& groupBy, const ScoreRul
     partition = partition.Fresh();
   };
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, rows));
+  RETURN_IF_FAILED(FindRows(ccx, work, rows));
   GroupPass<ScorePerGroup> pass(ccx.Workers(), rows, groupBy.keys);
   RETURN_IF_FAILED(pass.Run(
       groups, fresh, [](const GroupKeys&) { return true; }, choose));
@@ -300,13 +300,13 @@ Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& ru
   });
 }
 
-Status ScanBest(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
-                BestGroups& best) {
+Status ScanBest(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
+                const BestWanted& wanted, BestGroups& best) {
   if (ccx.Grid().Size() == 1) {
-    return Agreed(ccx, [&] { return ScanBestAlone(ccx, groupBy, rule, wanted, best); });
+    return Agreed(ccx, [&] { return ScanBestAlone(ccx, work, groupBy, rule, wanted, best); });
   }
   Groups<ScorePerGroup> groups;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));
   return FindBest(ccx, groupBy, rule, wanted, groups, best);
 }
 

@@ -41,8 +41,8 @@ struct BestGroups {
 Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
                 const Groups<ScorePerGroup>& groups, BestGroups& best);
 
-// The same for all groups of the rows that a request sees, without limits of their number. Collective.
-Status ScanBest(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
-                BestGroups& best);
+// The same for all groups of the rows of `work`, without limits of their number. Collective.
+Status ScanBest(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
+                const BestWanted& wanted, BestGroups& best);
 
 }  // namespace zolt

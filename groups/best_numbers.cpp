@@ -63,8 +63,8 @@ bool AreBestNumbers(const GroupBy& groupBy, const ScoreRule& rule) {
   return column.byValue && !column.place.isText;
 }
 
-Status ScanBestNumbers(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
-                       BestGroups& best) {
+Status ScanBestNumbers(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
+                       const BestWanted& wanted, BestGroups& best) {
   PerWorker<Ends> ends(ccx.Workers());
   const GroupKeys allRows = OneGroup();
   ShortValues values{allRows, groupBy.keys};
@@ -75,7 +75,7 @@ Status ScanBestNumbers(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& r
   };
   RowSource rows;
   ValueCounts count;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, rows); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, rows); }));
   RETURN_IF_FAILED(CountShortValues(ccx.Grid(), ccx.Workers(), rows, values, {&count, 1}));
 
   Groups<ScorePerGroup> groups;

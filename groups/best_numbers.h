@@ -10,7 +10,7 @@ namespace zolt {
 bool AreBestNumbers(const GroupBy& groupBy, const ScoreRule& rule);
 
 // The same as ScanBest then. Collective.
-Status ScanBestNumbers(RequestContext& ccx, GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
-                       BestGroups& best);
+Status ScanBestNumbers(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
+                       const BestWanted& wanted, BestGroups& best);
 
 }  // namespace zolt

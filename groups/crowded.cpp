@@ -60,13 +60,14 @@ Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
   return {};
 }
 
-Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, GroupBy& groupBy) {
+Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& crowded,
+                      GroupBy& groupBy) {
   std::vector<ValuePlace> divided;
   for (std::size_t i = 0; i < crowded.size(); ++i) {
     if (crowded[i]) divided.push_back(groupBy.keys[i].place);
   }
   ColumnWise<SummaryStats> ranges{divided, std::vector<SummaryStats>(divided.size())};
-  RETURN_IF_FAILED(ScanRows(ccx, ranges));
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(ranges));
   auto range = ranges.results.begin();
   for (std::size_t i = 0; i < crowded.size(); ++i) {
     if (!crowded[i]) continue;

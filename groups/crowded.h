@@ -17,7 +17,8 @@ bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool
 Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
                    std::vector<bool>& seen);
 
-// Chooses bins over the range of the rows that the request sees. Collective.
-Status DivideIntoBins(RequestContext& ccx, const std::vector<bool>& crowded, GroupBy& groupBy);
+// Chooses bins over the range of the rows of `work`. Collective.
+Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& crowded,
+                      GroupBy& groupBy);
 
 }  // namespace zolt

@@ -37,13 +37,14 @@ Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColu
 }
 
 // Groups rows further by what is counted.
-Status AddKeys(RequestContext& ccx, const DistinctQuestion& question, std::size_t item, GroupBy& groupBy) {
+Status AddKeys(RequestContext& ccx, const Work& work, const DistinctQuestion& question, std::size_t item,
+               GroupBy& groupBy) {
   for (const FormattedColumn& column : question.partitionBy) {
-    RETURN_IF_FAILED(groupBy.AddTexts(ccx, column));
+    RETURN_IF_FAILED(groupBy.AddTexts(ccx, work, column));
     groupBy.keys.back().keepsMissing = true;  // no row is without a partition
   }
   const std::size_t before = question.partitionBy.empty() ? 0 : 1;
-  return item < before ? Status() : groupBy.AddValues(ccx, question.columns[item - before]);
+  return item < before ? Status() : groupBy.AddValues(ccx, work, question.columns[item - before]);
 }
 
 }  // namespace
@@ -63,12 +64,12 @@ struct Division {
   std::vector<KeyColumn> keys;  // of the short ones
 };
 
-Status Divide(RequestContext& ccx, const DistinctQuestion& question, std::size_t count, GroupBy& groupBy,
-              Division& columns) {
+Status Divide(RequestContext& ccx, const Work& work, const DistinctQuestion& question, std::size_t count,
+              GroupBy& groupBy, Division& columns) {
   const std::size_t keyCount = groupBy.keys.size();
   std::vector<KeyColumn> keys;
   for (std::size_t i = 0; i < count; ++i) {
-    RETURN_IF_FAILED(AddKeys(ccx, question, i, groupBy));
+    RETURN_IF_FAILED(AddKeys(ccx, work, question, i, groupBy));
     keys.push_back(groupBy.keys.back());
     while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
   }
@@ -98,7 +99,7 @@ Status ShareGroups(RequestContext& ccx, const DistinctGroups& groups, ByGroup<Ke
 }
 
 // Counts the short values, and the missing ones of their columns again.
-Status CountTogether(RequestContext& ccx, const Division& columns, const GroupBy& groupBy,
+Status CountTogether(RequestContext& ccx, const Work& work, const Division& columns, const GroupBy& groupBy,
                      DistinctGroups& groups) {
   ByGroup<KeysAlone> all{GroupKeys(groupBy.keys), {}};
   if (groupBy.keys.empty()) {
@@ -111,7 +112,7 @@ Status CountTogether(RequestContext& ccx, const Division& columns, const GroupBy
   RowSource rows;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     counts.resize(all.keys.Size() * width);
-    return FindRows(ccx, rows);
+    return FindRows(ccx, work, rows);
   }));
   RETURN_IF_FAILED(CountShortValues(ccx.Grid(), ccx.Workers(), rows, {all.keys, columns.keys}, counts));
   return Agreed(ccx, [&] {
@@ -129,38 +130,38 @@ Status CountTogether(RequestContext& ccx, const Division& columns, const GroupBy
 }
 
 // Counts the groups that a column divides the others into.
-Status CountAlone(RequestContext& ccx, const DistinctQuestion& question, std::size_t column, GroupBy& groupBy,
-                  const ColumnsPerGroup<ValueCounts>& fresh, DistinctGroups& groups) {
+Status CountAlone(RequestContext& ccx, const Work& work, const DistinctQuestion& question, std::size_t column,
+                  GroupBy& groupBy, const ColumnsPerGroup<ValueCounts>& fresh, DistinctGroups& groups) {
   const std::size_t keyCount = groupBy.keys.size();
   Values values;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, column, groupBy); }));
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, KeysAlone(), values, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, work, question, column, groupBy); }));
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, KeysAlone(), values, GroupsAt::TheirOwner));
   while (groupBy.keys.size() > keyCount) groupBy.RemoveLast();
   return Agreed(ccx, [&] { return AddValues(ccx.Workers(), values, groupBy.keys, fresh, column, groups); });
 }
 
 }  // namespace
 
-Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
+Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuestion& question,
                      const std::vector<ValuePlace>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place) {
   constexpr std::int64_t kMostGroups = 130'000;  // of which each worker can have a copy
   const ColumnsPerGroup<ValueCounts> fresh(places);
   Division columns;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, question, places.size(), groupBy, columns); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, work, question, places.size(), groupBy, columns); }));
   if (groupBy.keys.empty() && columns.others.empty() && !places.empty()) {
     groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // one pass is enough
   } else {
-    RETURN_IF_FAILED(ScanGroups(ccx, groupBy, fresh, groups, GroupsAt::TheirOwner));
+    RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, fresh, groups, GroupsAt::TheirOwner));
   }
   if (ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size())) > kMostGroups) {
     columns.others.insert(columns.others.end(), columns.shortOnes.begin(), columns.shortOnes.end());
   } else if (!columns.shortOnes.empty()) {
-    RETURN_IF_FAILED(CountTogether(ccx, columns, groupBy, groups));
+    RETURN_IF_FAILED(CountTogether(ccx, work, columns, groupBy, groups));
   }
   const std::int64_t limit = std::exchange(groupBy.limit, std::numeric_limits<std::int64_t>::max());
   for (const std::size_t i : columns.others) {
-    RETURN_IF_FAILED(CountAlone(ccx, question, i, groupBy, fresh, groups));
+    RETURN_IF_FAILED(CountAlone(ccx, work, question, i, groupBy, fresh, groups));
   }
   groupBy.limit = limit;
   return MergeOverGrid(ccx, groups, place);

@@ -24,7 +24,7 @@ struct DistinctQuestion {
 };
 
 // `places` are those of the question; `groupBy` is as before in the end. Collective.
-Status CountDistinct(RequestContext& ccx, const DistinctQuestion& question,
+Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuestion& question,
                      const std::vector<ValuePlace>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place = GroupsAt::General);
 

@@ -21,6 +21,12 @@ Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std:
 
 }  // namespace
 
+LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header) {
+  return {.keepsMissing = (header.flags & flag::keepMissing) != 0,
+          .byValue = (header.flags & flag::levelsByValue) != 0,
+          .isDescending = (header.flags & flag::levelsDescending) != 0};
+}
+
 void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
   if (header.flags2 & flag2::groupLimit && header.actionCount > 0) groupBy.limit = header.actionCount;
   groupBy.mergeLimit = std::max(header.subAction, 0);
@@ -30,32 +36,31 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
       std::min<std::int64_t>(header.mergeBins > 0 ? header.mergeBins : usual, groupBy.mergeLimit);
 }
 
-Status GroupBy::Add(RequestContext& ccx, const FormattedColumn& added) {
+Status GroupBy::Add(RequestContext& ccx, const Work& work, const FormattedColumn& added) {
   constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
   if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
   const auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column),
                 .width = static_cast<std::size_t>(std::max(record.width, 1)),
-                .keepsMissing = (ccx.header.flags & flag::keepMissing) != 0};
+                .keepsMissing = options.keepsMissing};
   const bool isPlain = record.name.empty() || (!isNumeric && record.name == U"$");
-  if (!isPlain) RETURN_IF_FAILED(LoadFormat(ccx, added, key.format));
+  if (!isPlain) RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
   columns.push_back(added);
   keys.push_back(std::move(key));
-  const bool byValue =
-      ccx.header.flags & flag::levelsByValue || (isNumeric && (record.raw || record.name.empty()));
-  orders.push_back({byValue, (ccx.header.flags & flag::levelsDescending) != 0, collator.get()});
+  const bool byValue = options.byValue || (isNumeric && (record.raw || record.name.empty()));
+  orders.push_back({byValue, options.isDescending, collator.get()});
   return {};
 }
 
-Status GroupBy::AddTexts(RequestContext& ccx, const FormattedColumn& column) {
-  RETURN_IF_FAILED(Add(ccx, column));
+Status GroupBy::AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
+  RETURN_IF_FAILED(Add(ccx, work, column));
   orders.back() = {false, false, collator.get()};
   return {};
 }
 
-Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
-  RETURN_IF_FAILED(Add(ccx, column));
+Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
+  RETURN_IF_FAILED(Add(ccx, work, column));
   KeyColumn& key = keys.back();
   const bool isCut = key.place.isText && key.width < key.RawLength() && !column.format.raw;
   const bool byValue = !key.format && !isCut;
@@ -64,22 +69,31 @@ Status GroupBy::AddValues(RequestContext& ccx, const FormattedColumn& column) {
   return {};
 }
 
-Status GroupBy::AddAll(RequestContext& ccx, const std::vector<const qjVar*>& added, TextView formats) {
-  collator = TextOrder(ccx);
+Status GroupBy::AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& added,
+                       TextView formats) {
+  collator = TextOrder(ccx, work);
   for (const FormattedColumn& column : FormatColumns(added, formats, true)) {
-    RETURN_IF_FAILED(Add(ccx, column));
+    RETURN_IF_FAILED(Add(ccx, work, column));
   }
   return {};
 }
 
-Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+Status GroupByPartition(RequestContext& ccx, const Work& work, GroupBy& groupBy) {
+  const std::vector<const qjVar*> columns = PartitionColumns(*work.table);
+  for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *column));
+  groupBy.options = {.keepsMissing = true};  // no row is without a partition
+  return groupBy.AddAll(ccx, work, columns, {});
+}
+
+Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
   const bool isChosen = ccx.body.groups && !ccx.body.groups->tableName.empty();
   if (isChosen) return ZOLT_E_INVALID_OPTION;  // better than an answer about other groups
   std::vector<const qjVar*> columns;
   Text formats;
   RETURN_IF_FAILED(FindColumns(ccx, columns, groupBy.givenKeys, formats));
   ReadLimits(ccx.header, groupBy);
-  return groupBy.AddAll(ccx, columns, formats);
+  groupBy.options = options;
+  return groupBy.AddAll(ccx, ccx.work, columns, formats);
 }
 
 }  // namespace zolt

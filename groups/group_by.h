@@ -12,6 +12,13 @@
 
 namespace zolt {
 
+// What the client wants the levels of grouped columns to be.
+struct LevelOptions {
+  bool keepsMissing = false;  // missing values have a level, too
+  bool byValue = false;       // in the order of the values, even where texts stand for them
+  bool isDescending = false;
+};
+
 struct GroupBy {
   std::vector<FormattedColumn> columns;
   std::vector<KeyColumn> keys;  // one a column, like the orders
@@ -21,21 +28,23 @@ struct GroupBy {
   // A numeric column that has as many levels is divided into bins. 0: none is.
   std::int64_t mergeLimit = 0;
   std::int64_t binCount = 1;
+  LevelOptions options{};     // for the columns that are added from now on
   std::size_t givenKeys = 0;  // the first ones: their groups are those of a table, and never bins
 
   std::shared_ptr<const ChosenGroups> chosen{};  // null: all
 
   bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
 
-  // Adds a column by which rows are grouped further, such as a side of a table. One may come again and again,
-  // but not without end.
-  Status Add(RequestContext& ccx, const FormattedColumn& column);
-  // The same, in the order of the texts whatever the request says of its groups.
-  Status AddTexts(RequestContext& ccx, const FormattedColumn& column);
+  // Adds a column of `work` by which rows are grouped further, such as a side of a table. One may come again
+  // and again, but not without end.
+  Status Add(RequestContext& ccx, const Work& work, const FormattedColumn& column);
+  // The same, in the order of the texts whatever the options say.
+  Status AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column);
   // The same, but without a format values are told apart as they are and not by their texts.
-  Status AddValues(RequestContext& ccx, const FormattedColumn& column);
+  Status AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column);
   // All by which the client groups rows, in its formats.
-  Status AddAll(RequestContext& ccx, const std::vector<const qjVar*>& columns, TextView formats);
+  Status AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+                TextView formats);
   void RemoveLast() {
     columns.pop_back();
     keys.pop_back();
@@ -43,11 +52,19 @@ struct GroupBy {
   }
 };
 
+LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header);
+
 // How many groups the client takes, and how many levels of a column.
 void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy);
 
 // What the client asks for in the header and the body of its request: columns in their formats, or those by
 // which the table is partitioned. Checks the right to each. Without any all rows are one group.
-Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy);
+Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy);
+inline Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+  return ReadGroupBy(ccx, ReadLevelOptions(ccx.header), groupBy);
+}
+
+// By the columns by which the table of `work` is partitioned.
+Status GroupByPartition(RequestContext& ccx, const Work& work, GroupBy& groupBy);
 
 }  // namespace zolt

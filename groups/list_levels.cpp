@@ -4,9 +4,9 @@
 
 namespace zolt {
 
-Status ListLevels(RequestContext& ccx, GroupBy& groupBy, LevelList& levels) {
+Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels) {
   Groups<KeysAlone> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, KeysAlone(), found));
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, KeysAlone(), found, GroupsAt::General));
   std::vector<std::byte> saved;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const GroupPlace place : OrderGroups(found, groupBy.orders))

@@ -11,9 +11,9 @@ namespace zolt {
 // Groups of one column, numbered in the order of its levels.
 using LevelList = std::shared_ptr<const GroupKeys>;
 
-// The levels that rows have in the only column of `groupBy`; all processes get them. Fails with
+// The levels that the rows of `work` have in the only column of `groupBy`; all processes get them. Fails with
 // ZOLT_W_GROUP_LIMIT when there are too many. Collective.
-Status ListLevels(RequestContext& ccx, GroupBy& groupBy, LevelList& levels);
+Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels);
 
 // Gives all processes the levels that the one has which talks to the client, saved one after the other.
 // Collective.

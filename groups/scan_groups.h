@@ -56,7 +56,7 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
     RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), crowded));
     if (std::ranges::count(crowded, true) == 0) break;
     found = {};
-    RETURN_IF_FAILED(DivideIntoBins(ccx, crowded, groupBy));
+    RETURN_IF_FAILED(DivideIntoBins(ccx, work, crowded, groupBy));
   }
   if constexpr (!KeepsAllRows<Parts>) {  // which is for a process that has them all
     RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));

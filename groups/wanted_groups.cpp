@@ -49,13 +49,14 @@ Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& l
   for (const auto& [column, format] : listed) {
     const qjVar* mine;
     RETURN_IF_FAILED(FindColumn(ccx, column->name, mine));
-    RETURN_IF_FAILED(groupBy.Add(ccx, {mine, format}));
+    RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, {mine, format}));
   }
   return {};
 }
 
-Status LoadGroupByTable(RequestContext& ccx, GroupBy& groupBy) {
+Status LoadGroupByTable(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
   GroupBy listed;
+  groupBy.options = listed.options = options;
   BestWanted wanted;
   ScoreRule rule;
   const auto read = [&]() -> Status {
@@ -64,7 +65,7 @@ Status LoadGroupByTable(RequestContext& ccx, GroupBy& groupBy) {
     groupBy.collator = TextOrder(ccx);
     listed.collator = TextOrder(ccx);
     for (const FormattedColumn& column : FormatColumns(columns.keys, {}, true)) {
-      RETURN_IF_FAILED(listed.AddTexts(ccx, column));
+      RETURN_IF_FAILED(listed.AddTexts(ccx, ccx.furtherTables.front(), column));
     }
     if (columns.score) rule = {.value = PlaceOf(*columns.score), .kind = ScoreRule::ByStatistic};
     const auto& [wishes, lowerKey, upperKey, name] = *ccx.body.groups;
@@ -109,9 +110,10 @@ Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted&
   return ReadKeyBound(wishes.upperKey, groupBy, bounds.highestKey);
 }
 
-Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+Status SetupGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
   const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  return isListed ? LoadGroupByTable(ccx, groupBy) : Agreed(ccx, [&] { return ReadGroupBy(ccx, groupBy); });
+  if (isListed) return LoadGroupByTable(ccx, options, groupBy);
+  return Agreed(ccx, [&] { return ReadGroupBy(ccx, options, groupBy); });
 }
 
 }  // namespace zolt

@@ -18,6 +18,9 @@ struct GroupWishes {
 Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted& wanted);
 
 // The groups that a request wants: those that it has chosen in a table, or what its header says. Collective.
-Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy);
+Status SetupGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy);
+inline Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy) {
+  return SetupGroupBy(ccx, ReadLevelOptions(ccx.header), groupBy);
+}
 
 }  // namespace zolt

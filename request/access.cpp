@@ -10,6 +10,7 @@
 #include "request/signature.h"
 #include "request/statistics_tables.h"
 #include "request/tables.h"
+#include "request/terms.h"
 #include "runtime/process/clock.h"
 
 namespace zolt {
@@ -59,8 +60,8 @@ Status BringColumns(RequestContext& ccx) {
 Status ChoosePartition(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   if (!table.partitions) {
-    ccx.header.flags2 &= ~flag2::partitionKey;
-    ccx.header.flags &= ~flag::byPartition;
+    TermsOf(ccx).header.flags2 &= ~flag2::partitionKey;
+    TermsOf(ccx).header.flags &= ~flag::byPartition;
   }
   const bool wantsOne = ccx.header.flags2 & flag2::partitionKey;
   if (wantsOne || ccx.header.flags & flag::byPartition) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
@@ -70,7 +71,8 @@ Status ChoosePartition(RequestContext& ccx) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
     return ccx.journal->Report(ZOLT_E_PARTITION_NOT_FOUND, {TextView(table.wideName), TextView(key)});
   }
-  ccx.work.file = RowsOf(partition, *table.file);
+  TermsOf(ccx).work.file = RowsOf(partition, *table.file);
+  TermsOf(ccx).work.partitionKey = ccx.body.partitionKey;
   FinishFile(ccx, *ccx.work.file);
   return {};
 }
@@ -83,15 +85,16 @@ bool IsStatistics(std::string_view name, TableUse use) {
 
 Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   const std::string_view name = ccx.header.TableName();
-  const SharedTable asked = ccx.work.table;  // to which the client has proved its right
+  Work& work = TermsOf(ccx).work;
+  const SharedTable asked = work.table;  // to which the client has proved its right
   if (IsStatistics(name, use)) {
-    ccx.work.table = MakeStatisticsTable(ccx, name);
+    work.table = MakeStatisticsTable(ccx, name);
   } else {
-    RETURN_IF_FAILED(FindTable(ccx, name, ccx.work.table));
+    RETURN_IF_FAILED(FindTable(ccx, name, work.table));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
-    return !asked || asked->life == ccx.work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
+    return !asked || asked->life == work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
   }));
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
@@ -201,18 +204,20 @@ Status HoldTable(RequestContext& ccx) {
     const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
     ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
   }
-  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), ccx.work.table));
+  RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), TermsOf(ccx).work.table));
   return Agreed(ccx, [&] { return ccx.work.table->life == life ? Status() : ZOLT_E_TABLE_NOT_FOUND; });
 }
 
 Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {
-  ccx.work.table = std::move(table);
-  ccx.work.file = ccx.work.table->file;
-  ccx.work.computed = nullptr;
+  Work& work = TermsOf(ccx).work;
+  work.table = std::move(table);
+  work.file = work.table->file;
+  work.partitionKey.clear();
+  work.computed = nullptr;
   RETURN_IF_FAILED(ChoosePartition(ccx));
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(BringColumns(ccx));
-    return ChooseRows(ccx, ccx.work, ccx.work.where);
+    return ChooseRows(ccx, work, work.where);
   });
 }
 
@@ -231,7 +236,7 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   if (IsNew(use)) return AskToAdd(ccx, use);
   const std::string_view name = ccx.header.TableName();
   if (IsStatistics(name, use)) return AskForRight(ccx, {});
-  RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, ccx.work.table));
+  RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, TermsOf(ccx).work.table));
   return AskForRight(ccx, RightFor(ccx, use));
 }
 

@@ -170,17 +170,18 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
   return {};
 }
 
-std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx) {
+std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const Work& work) {
   if (!(ccx.header.flags2 & flag2::textsByLocale)) return nullptr;
   const Locale locale = ccx.body.locale.value_or(ccx.instance.locale);
-  return CreateCollator(locale, ccx.work.table->encoding->Id(), Collation::UCA);
+  return CreateCollator(locale, work.table->encoding->Id(), Collation::UCA);
 }
 
-Status LoadFormat(RequestContext& ccx, const FormattedColumn& column, std::shared_ptr<const Format>& format) {
+Status LoadFormat(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+                  std::shared_ptr<const Format>& format) {
   const bool isNumeric = column.column->type == qjVar::kNumeric;
   const TextView given = column.format.name, name = !given.empty() ? given : isNumeric ? U"BEST" : U"$";
-  Formatter formats(*ccx.work.table->encoding);
-  for (const TextView catalog : FormatCatalogs(ccx)) formats.AddFormatCatalog(catalog);
+  Formatter formats(*work.table->encoding);
+  for (const TextView catalog : FormatCatalogs(ccx, *work.table)) formats.AddFormatCatalog(catalog);
   format = formats.GetFormat(name, column.format.d);
   return CheckFormatCompat(ccx.journal.get(), format.get(), name, isNumeric, column.column->name);
 }

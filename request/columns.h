@@ -83,10 +83,14 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
 
 // The order of the table's texts by the rules of the client's locale; null when he wants them in that of
 // their bytes.
-std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx);
+std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const Work& work);
+inline std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx) {
+  return TextOrder(ccx, ccx.work);
+}
 
 // The format itself, with those that users define. Failures are journaled.
-Status LoadFormat(RequestContext& ccx, const FormattedColumn& column, std::shared_ptr<const Format>& format);
+Status LoadFormat(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+                  std::shared_ptr<const Format>& format);
 
 // User-defined formats: in a request its own ones take the place of the first that the table has.
 std::vector<TextView> FormatCatalogs(const ServerTable& table);

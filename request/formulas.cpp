@@ -7,6 +7,7 @@
 
 #include "request/columns.h"
 #include "request/program_log.h"
+#include "request/terms.h"
 #include "tables/columns/row_layout.h"
 #include "tables/partitions.h"
 #include "tables/table.h"
@@ -342,7 +343,8 @@ Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, 
   return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(question, made);
 }
 
-void SeeTemporaryColumns(Work& work, std::shared_ptr<const ComputedColumns> brought) {
+void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought) {
+  Work& work = TermsOf(ccx).work;
   if (work.grant && !work.grant->columns.empty()) {
     auto grant = std::make_shared<Grant>(*work.grant);
     for (const Text& name : brought->formulas.front().names) grant->columns.insert(name);
@@ -352,7 +354,7 @@ void SeeTemporaryColumns(Work& work, std::shared_ptr<const ComputedColumns> brou
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
-  Work& work = ccx.work;
+  Work& work = TermsOf(ccx).work;
   auto made = std::make_shared<ComputedColumns>();
   if (work.grant && !work.grant->rowFilter.empty()) {
     RETURN_IF_FAILED(SetupWhere(ccx, work, work.grant->rowFilter, made->visible, Visible::All));
@@ -361,7 +363,7 @@ Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
   if (made->kept) made->start = made->kept->start;
   made->formulas.push_back(std::move(formula));
   RETURN_IF_FAILED(FormulaCompiler(ccx, *work.table, Owner::Request).Compile(*made));
-  SeeTemporaryColumns(work, std::move(made));
+  SeeTemporaryColumns(ccx, std::move(made));
   return {};
 }
 

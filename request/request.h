@@ -1,4 +1,14 @@
 // One request, from its header to its answer. Every function that takes part in it gets it as `ccx`.
+//
+// Only the reading of an action looks at the header and the body. Engines get parameters and a Work, the
+// table that they work on, and so they run on tables that no request names as well:
+//
+//   const Work ratings = WholeTable(made.table);  // or BindNamedTable, for one that the client has a right
+//   to GroupBy users; RETURN_IF_FAILED(Agreed(ccx, [&] { return users.AddTexts(ccx, ratings, user); }));
+//   Groups<PartPerGroup<RowCount>> found;
+//   RETURN_IF_FAILED(ScanGroups(ccx, ratings, users, PartPerGroup<RowCount>(), found, GroupsAt::General));
+//
+// The short forms without a Work are for actions: they mean the table of the request.
 #pragma once
 
 #include <chrono>
@@ -84,12 +94,22 @@ struct Work {
   // Which rows the request may and wants to see; null: all.
   std::shared_ptr<const WhereClause> clause;
   std::shared_ptr<const ServerTable> table;
-  std::shared_ptr<TableFile> file;
+  std::shared_ptr<TableFile> file;                  // of the table, or the rows of one of its partitions
+  std::string partitionKey{};                       // of that one
   std::shared_ptr<const Grant> grant;               // none: the whole table
   std::shared_ptr<const ComputedColumns> computed;  // none: the request sees the columns of its table
 };
 
+// What a request has brought, and the table that it may work on.
+struct RequestTerms {
+  QJPLIM_ACTION header{};
+  RequestBody body;
+  Work work;
+};
+
 class RequestContext {
+  RequestTerms terms;  // before those who show them
+
  public:
   RequestContext(InstanceState& instance, ClientLink& client);
   ~RequestContext();
@@ -111,16 +131,19 @@ class RequestContext {
   bool isHeard = false;
   bool hasServerRight = false;  // and that was a right to the server
 
-  QJPLIM_ACTION header{};
+  // They stay as they are from the moment when the action begins: see request/terms.h.
+  const QJPLIM_ACTION& header = terms.header;
+  const RequestBody& body = terms.body;
+  const Work& work = terms.work;
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
-  RequestBody body;
-  Work work;
   std::vector<Work> furtherTables;         // in the order in which the client names them
   std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
   std::unique_ptr<HeldTable> changing;     // when the request changes its table
   ZoltLogRecord logRecord;
 
  private:
+  friend RequestTerms& TermsOf(RequestContext& ccx);
+
   std::shared_ptr<Communicator> grid;
   std::unique_ptr<WorkerPool> workers;
 };

@@ -5,6 +5,7 @@
 
 #include "request/action_codes.h"
 #include "request/parameters.h"
+#include "request/terms.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -40,12 +41,12 @@ Status ReadLocale(RequestContext& ccx) {
   Text name;
   RETURN_IF_FAILED(ccx.client.Read(name, kLocaleLength));
   if (IsSameName(name, FromAscii(ccx.instance.transcoder.Name()))) return {};
-  ccx.body.locale = CreateLocale(name);
+  TermsOf(ccx).body.locale = CreateLocale(name);
   return ccx.body.locale ? Status() : ccx.journal->Report(ZOLT_E_NO_LOCALE, {TextView(name)});
 }
 
 Status ReadColumns(RequestContext& ccx) {
-  TemporaryColumns& columns = ccx.body.columns.emplace();
+  TemporaryColumns& columns = TermsOf(ccx).body.columns.emplace();
   QJPLIM_COMPUTEDCOL_PARMS parameters;
   RETURN_IF_FAILED(ccx.client.Read(parameters));
   if (parameters.expressionLength == 0) {
@@ -62,7 +63,7 @@ Status ReadColumns(RequestContext& ccx) {
 }
 
 Status ReadTables(RequestContext& ccx) {
-  FurtherTables& tables = ccx.body.tables.emplace();
+  FurtherTables& tables = TermsOf(ccx).body.tables.emplace();
   const QJPLIM_MULTITABLE& parameters = tables.parameters;
   RETURN_IF_FAILED(ccx.client.Read(tables.parameters));
   RETURN_IF_FAILED(ccx.client.Read(tables.formatNames, parameters.formatNamesLength));
@@ -72,7 +73,7 @@ Status ReadTables(RequestContext& ccx) {
 }
 
 Status ReadGroups(RequestContext& ccx) {
-  GroupSelection& groups = ccx.body.groups.emplace();
+  GroupSelection& groups = TermsOf(ccx).body.groups.emplace();
   GroupBySpec& specification = groups.specification;
   RETURN_IF_FAILED(ccx.client.Read(specification));
   RETURN_IF_FAILED(ccx.client.Read(groups.lowerKey, specification.lowerKeyLength));
@@ -95,25 +96,25 @@ Status ReadGroups(RequestContext& ccx) {
 }  // namespace
 
 Status ReceiveHeader(RequestContext& ccx) {
-  QJPLIM_ACTION& header = ccx.header;
+  QJPLIM_ACTION& header = TermsOf(ccx).header;
   RETURN_IF_FAILED(ccx.client.Read(header));
   ccx.logRecord.Begin(header);
   if (header.flags2 & flag2::representationFollows)
-    RETURN_IF_FAILED(ccx.client.Read(ccx.body.representation));
-  if (header.flags2 & flag2::comment) RETURN_IF_FAILED(ReadCounted(ccx.client, ccx.body.comment));
-  if (header.flags & flag::isSigned) RETURN_IF_FAILED(ReadCounted(ccx.client, ccx.body.signature));
+    RETURN_IF_FAILED(ccx.client.Read(TermsOf(ccx).body.representation));
+  if (header.flags2 & flag2::comment) RETURN_IF_FAILED(ReadCounted(ccx.client, TermsOf(ccx).body.comment));
+  if (header.flags & flag::isSigned) RETURN_IF_FAILED(ReadCounted(ccx.client, TermsOf(ccx).body.signature));
   return {};
 }
 
 Status ReceiveWhereAndStuff(RequestContext& ccx) {
-  QJPLIM_ACTION& header = ccx.header;
+  QJPLIM_ACTION& header = TermsOf(ccx).header;
   ClientLink& client = ccx.client;
-  RequestBody& body = ccx.body;
+  RequestBody& body = TermsOf(ccx).body;
 
   if ((header.flags & flag::whereLengthFollows) && header.whereLength == 0) {
     RETURN_IF_FAILED(client.Read(header.whereLength));
   }
-  RETURN_IF_FAILED(client.Read(ccx.work.where, header.whereLength));
+  RETURN_IF_FAILED(client.Read(TermsOf(ccx).work.where, header.whereLength));
   RETURN_IF_FAILED(client.Read(body.groupNames, header.groupLength));
   if (header.groupLength > 0) RETURN_IF_FAILED(client.Read(body.secondList, header.secondListLength));
   if (header.flags & flag::orderBy) RETURN_IF_FAILED(ReadOrderBy(client, body.orderBy));

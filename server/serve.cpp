@@ -5,6 +5,7 @@
 #include "request/reply.h"
 #include "request/signature.h"
 #include "request/tables.h"
+#include "request/terms.h"
 #include "server/actions.h"
 #include "server/direct_connections.h"
 #include "server/lines.h"
@@ -32,7 +33,7 @@ bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
 void NormalizeTableName(RequestContext& ccx) {
   if (ccx.header.action == action::directZolt) return;
   const std::size_t length = ccx.header.TableName().size();
-  SettleTableName(std::span(ccx.header.tableName, length), ccx.instance.transcoder.Id());
+  SettleTableName(std::span(TermsOf(ccx).header.tableName, length), ccx.instance.transcoder.Id());
 }
 
 // Some clients feed every worker of a grid themselves: they say what they want when all processes are there.
@@ -52,7 +53,7 @@ Status Gather(RequestContext& ccx, const QJPLIM_ACTION& header) {
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
       header, ccx.client.TakeRecord(), [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   ccx.Join(std::move(members));
-  ShareGrant(ccx, ccx.work.grant);
+  ShareGrant(ccx, TermsOf(ccx).work.grant);
   return {};
 }
 
@@ -81,8 +82,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   const Action& action = FindAction(ccx.header.action);
   const bool isCounted = IsCounted(action, ccx.header);
   if (ccx.header.flags & flag::isSigned) {
-    RETURN_IF_FAILED(
-        VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(), ccx.work.grant));
+    RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(),
+                                     TermsOf(ccx).work.grant));
   }
   NormalizeTableName(ccx);
   const QJPLIM_ACTION header = ccx.header;
@@ -155,13 +156,13 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
-  ccx.header = call.header;
+  TermsOf(ccx).header = call.header;
   ccx.isHeard = !FeedsWorkers(ccx);
   client.Trust(TablesOf(ccx).Limit());
   if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
-    ShareGrant(ccx, ccx.work.grant);
+    ShareGrant(ccx, TermsOf(ccx).work.grant);
     return RunAction(ccx, FindAction(call.header.action));
   });
   client.Finish(kNoPatience);
@@ -171,7 +172,7 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
   ClientLink nobody(nullptr, instance.end);
   RequestContext ccx(instance, nobody);
   (void)Perform(ccx, [&] {
-    ccx.header = header;
+    TermsOf(ccx).header = header;
     ccx.isHeard = true;
     RETURN_IF_FAILED(Gather(ccx, header));
     return RunAction(ccx, FindAction(header.action));

@@ -100,7 +100,7 @@ Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
     const auto marker = std::make_shared<BlockMarker>(ccx, source, counts);
     return [marker](TableFile::Place& place) { return marker->Change(place); };
   };
-  return ChangeBlocks(ccx, begin, next, ccx.Workers().Size());
+  return ChangeBlocks(ccx.Workers(), ccx.work, begin, next, ccx.Workers().Size());
 }
 
 }  // namespace

@@ -180,7 +180,7 @@ Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next
   };
   // A program that goes from row to row needs them in their order.
   const bool inTurn = changes.program && changes.program->HasOrder();
-  RETURN_IF_FAILED(ChangeBlocks(ccx, begin, next, inTurn ? 1 : ccx.Workers().Size()));
+  RETURN_IF_FAILED(ChangeBlocks(ccx.Workers(), ccx.work, begin, next, inTurn ? 1 : ccx.Workers().Size()));
   updated = update.rows;
   if (update.moved.empty()) return {};
   const auto moved = std::make_shared<TableFile>(next.file->RowLength(), next.file->Limit());

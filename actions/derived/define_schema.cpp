@@ -196,7 +196,7 @@ Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made)
     const std::vector<Text>& catalogs = further.table->formatCatalogs;
     made.table->formatCatalogs.insert(made.table->formatCatalogs.end(), catalogs.begin(), catalogs.end());
   }
-  return JoinRows(ccx, schema.dimensions, question.flags & question.kView, made);
+  return JoinRows(ccx, ccx.work, schema.dimensions, question.flags & question.kView, made);
 }
 
 }  // namespace

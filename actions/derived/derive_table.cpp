@@ -60,10 +60,13 @@ class Derivation {
   // Rows that find new partitions, or a new order there, bring what they need along.
   Status CopySome() {
     const bool isReordered = KeepsPartitions() && !ccx.body.orderBy.names.empty();
-    if (isReordered) ccx.header.flags |= flag::byPartition | flag::keepMissing;
-    if (IsGrouped()) KeepOrder();
     if (IsGrouped() || isReordered) {
-      return SpreadRows(ccx, question.columns, Rows::Plain, made, [this] { Begin(); });
+      Spread spread{.columns = question.columns, .order = IsGrouped() ? OrderOfGroups() : ccx.body.orderBy};
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        return IsGrouped() ? ReadGroupBy(ccx, spread.groupBy)
+                           : GroupByPartition(ccx, ccx.work, spread.groupBy);
+      }));
+      return SpreadRows(ccx, ccx.work, spread, Rows::Plain, made, [this] { Begin(); });
     }
     CopiedColumns copied(ccx);
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied); }));
@@ -73,20 +76,21 @@ class Derivation {
       made.table->orderBy = ccx.work.table->orderBy;
     }
     Begin();
-    return CopyRows(ccx, *made.table, copied.Map());
+    return CopyRows(ccx, ccx.work, *made.table, copied.Map());
   }
 
   // That of the rows in their partitions, unless the client wants another one.
-  void KeepOrder() {
+  OrderBy OrderOfGroups() const {
     const ServerTable& table = *ccx.work.table;
-    OrderBy& order = ccx.body.orderBy;
-    if (!table.partitions || !order.names.empty()) return;
+    OrderBy order = ccx.body.orderBy;
+    if (!table.partitions || !order.names.empty()) return order;
     for (TextView names = table.orderBy; !names.empty();) {
       const auto [name, isDescending] = TakeOrderedName(names);
       if (!table.columns->FindName(name)) continue;
       order.names.emplace_back(name);
       order.directions.push_back(isDescending);
     }
+    return order;
   }
 
   Status ChooseColumns(CopiedColumns& copied) {
@@ -135,7 +139,7 @@ class Derivation {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return MapColumns(ccx, second, more, *made.table, moves); }));
     Begin();
     if (question.mode != question.AddTable) return {};
-    RETURN_IF_FAILED(CopyRows(ccx, *made.table, copied.Map()));
+    RETURN_IF_FAILED(CopyRows(ccx, ccx.work, *made.table, copied.Map()));
     const RowMap map(*made.table->columns, made.table->file->RowLength(), std::move(moves));
     return Agreed(ccx, [&] { return CollectRows(ccx, second, map, *made.table->file); });
   }

@@ -24,7 +24,10 @@ Status RedistributeData(RequestContext& ccx) {
   if (question.nameCount == 0) question.columns = TakeAllColumns(ccx);
   const Rows rows = question.options & question.kCompress ? Rows::Compressed : Rows::Plain;
   TemporaryTable made;
-  return SendTempTableResult(ccx, SpreadRows(ccx, question.columns, rows, made), made);
+  Spread spread{.columns = question.columns, .order = ccx.body.orderBy};
+  Status status = Agreed(ccx, [&] { return ReadGroupBy(ccx, spread.groupBy); });
+  if (status.Ok()) status = SpreadRows(ccx, ccx.work, spread, rows, made);
+  return SendTempTableResult(ccx, status, made);
 }
 
 }  // namespace zolt

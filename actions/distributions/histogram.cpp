@@ -159,7 +159,7 @@ class HistogramMaker {
  private:
   Status TakeEdges() {
     if (IsMissing(question.xMax)) {
-      RETURN_IF_FAILED(FindEnds(ccx, *columns[0], question.xMin, question.xMax));
+      RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *columns[0], question.xMin, question.xMax));
     }
     answer.edges = question.edges;
     const bool isInside = question.xMax >= answer.edges.back();
@@ -195,7 +195,7 @@ class HistogramMaker {
       RETURN_IF_FAILED(FindUnits(lowFence, highFence, isExact));
       width = question.binWidth;
     }
-    RETURN_IF_FAILED(FindEnds(ccx, *columns[0], question.xMin, question.xMax));
+    RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *columns[0], question.xMin, question.xMax));
     if (IsMissing(question.xMin) || IsMissing(question.xMax)) return {};
     const BinRequest wanted{.minimum = answer.hasLowOutliers ? lowFence : question.xMin,
                             .maximum = answer.hasHighOutliers ? highFence : question.xMax,

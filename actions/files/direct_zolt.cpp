@@ -66,9 +66,10 @@ Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(
       stored.Open(ccx, folder, CreateTranscoder(kUtf8)->Encode(ccx.instance.transcoder.Decode(path))));
   Define(ccx, stored.Table(), question, *table);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseNewRows(ccx, table); }));
+  Work rows = WholeTable(table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, rows, ccx.work.where); }));
   const bool compress = ccx.header.subAction & upload::compress || stored.Table().Has(BlockHead::kCompressed);
-  RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, compress, *table));
+  RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, rows.clause.get(), compress, *table));
   FinishFile(ccx, *table->file);
   RETURN_IF_FAILED(KeepLevels(ccx, table));
   ShowTable(ccx, std::move(place), std::move(table));

@@ -64,17 +64,17 @@ SentTable Describe(const RequestContext& ccx) {
 
 std::int64_t Length(TextView text) { return static_cast<std::int64_t>(text.size()); }
 
-ExportHeader HeaderOf(const RequestContext& ccx, const SentTable& description) {
+ExportHeader HeaderOf(const Work& work, const SentTable& description) {
   ExportHeader header{.columnsLength = static_cast<std::int64_t>(description.columns.size()),
-                      .recordLength = static_cast<std::int64_t>(ccx.work.file->RowLength()),
-                      .labelLength = Length(ccx.work.table->label),
+                      .recordLength = static_cast<std::int64_t>(work.file->RowLength()),
+                      .labelLength = Length(work.table->label),
                       .formatCatalogLength = Length(description.formatCatalog),
                       .partitionByLength = Length(description.partitionBy),
                       .orderByLength = Length(description.orderBy),
                       .largestBlock = 0,
                       .longestFormula = 0};
   std::size_t largest = 0, all = 0;
-  for (const TableFile::Place& place : ccx.work.file->Blocks()) {
+  for (const TableFile::Place& place : work.file->Blocks()) {
     largest = std::max(largest, place.block->bytes);
     all += place.block->bytes;
   }
@@ -170,12 +170,13 @@ Status ExportTable(RequestContext& ccx) {
   RETURN_IF_FAILED(ReadAnswer(ccx.client));
   SentTable description;
   ExportHeader header;
+  Work work = ccx.work;
   RowSource rows;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (ccx.header.importFlags & transfer::withDeletedRows) ccx.work.file = WithDeletedRows(*ccx.work.file);
+    if (ccx.header.importFlags & transfer::withDeletedRows) work.file = WithDeletedRows(*work.file);
     description = Describe(ccx);
-    header = HeaderOf(ccx, description);
-    return FindRows(ccx, rows);
+    header = HeaderOf(work, description);
+    return FindRows(ccx, work, rows);
   }));
   const std::int64_t largest = ccx.Grid().Maximum(header.largestBlock);
   if (ccx.instance.TalksToClients() && ccx.header.actionCount == 0) header.largestBlock = largest;

@@ -38,14 +38,14 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
 }
 
 // Blocks in their order. All processors have something to do, however few these are.
-Status ReadBlocks(RequestContext& ccx, std::size_t count, TableFile& target,
+Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t count, TableFile& target,
                   const std::function<Status(std::size_t block, std::vector<RowPiece>& pieces)>& find) {
   std::vector<std::vector<RowPiece>> ofBlocks(count);
   RETURN_IF_FAILED(
       RunJobs(ccx.Workers(), count, count, [&](std::size_t block) { return find(block, ofBlocks[block]); }));
   std::vector<RowPiece> pieces;
   for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(pieces));
-  return AddParts(ccx, pieces.size(), target, [&](std::size_t i, TableFile& rows) {
+  return AddParts(ccx.Workers(), where, pieces.size(), target, [&](std::size_t i, TableFile& rows) {
     const RowPiece piece = std::move(pieces[i]);  // whose memory may go with it
     return piece.Read(rows);
   });
@@ -65,12 +65,14 @@ Status StoredRows::CheckSecret(const Secret& key) const {
 }
 
 // From a folder each worker reads a part of its own, one behind the other.
-Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target) {
+Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, const WhereClause* where,
+                           TableFile& target) {
   const Sums sums = SumsToCheck(ccx);
   if (!folderFile) {
-    return ReadBlocks(ccx, blocks.size(), target, [&](std::size_t block, std::vector<RowPiece>& pieces) {
-      return blocks[block].FindPieces(key, sums, target.Limit(), pieces);
-    });
+    return ReadBlocks(ccx, where, blocks.size(), target,
+                      [&](std::size_t block, std::vector<RowPiece>& pieces) {
+                        return blocks[block].FindPieces(key, sums, target.Limit(), pieces);
+                      });
   }
   const auto [begin, end] = PortionOf(ccx.Grid(), folderFile->BlockCount());
   if (begin == end) return {};
@@ -78,11 +80,11 @@ Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, TableFile& ta
   const auto find = [&, first = begin](std::size_t block, std::vector<RowPiece>& pieces) {
     return folderFile->FindPieces(first + block, key, sums, target.Limit(), pieces);
   };
-  return ReadBlocks(ccx, end - begin, target, find);
+  return ReadBlocks(ccx, where, end - begin, target, find);
 }
 
-Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress,
-                                  ServerTable& target) {
+Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, const WhereClause* where,
+                                  bool compress, ServerTable& target) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckSecret(key); }));
   const bool isPartitioned = !target.partitionBy.empty();
   if (isPartitioned) {
@@ -90,7 +92,7 @@ Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, bool c
   }
   target.file =
       std::make_shared<TableFile>(Table().recordLength, TablesOf(ccx).Limit(), compress && !isPartitioned);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadOwn(ccx, key, *target.file); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadOwn(ccx, key, where, *target.file); }));
   if (!isPartitioned) return {};
   RETURN_IF_FAILED(SendHome(ccx, target, target.file));
   return Agreed(ccx, [&] { return PartitionTable(ccx, target, compress); });

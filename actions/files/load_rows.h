@@ -22,13 +22,14 @@ class StoredRows {
 
   const StoredTable& Table() const { return folderFile ? folderFile->Table() : table; }
 
-  // Fills in the rows of a table that has the columns of this one: those that the request has chosen, each
-  // partition in one process. Collective.
-  Status FillFromHadoop(RequestContext& ccx, const Secret& key, bool compress, ServerTable& target);
+  // Fills in the rows of a table that has the columns of this one: those for which the clause holds, if there
+  // is one, each partition in one process. Collective.
+  Status FillFromHadoop(RequestContext& ccx, const Secret& key, const WhereClause* where, bool compress,
+                        ServerTable& target);
 
  private:
   Status CheckSecret(const Secret& key) const;
-  Status ReadOwn(RequestContext& ccx, const Secret& key, TableFile& target);
+  Status ReadOwn(RequestContext& ccx, const Secret& key, const WhereClause* where, TableFile& target);
 
   std::optional<SavedFile> folderFile;
   StoredTable table;  // in Hadoop

@@ -68,7 +68,7 @@ Status CountOfAll(RequestContext& ccx, const DistinctQuestion& question, Distinc
   answer.ofAll.resize(question.columns.size());
   for (std::size_t i = 0; i < question.columns.size(); ++i) {
     const FormattedColumn& column = question.columns[i];
-    const auto known = ccx.header.flags2 & flag2::countAnew ? nullptr : FindKeptValues(ccx, column);
+    const auto known = ccx.header.flags2 & flag2::countAnew ? nullptr : FindKeptValues(ccx, ccx.work, column);
     if (known) {
       const ValueCounts counts = CountTexts(*known, ccx.header.flags & flag::keepMissing);
       answer.ofAll[i] = MakeRecord(*column.column, counts, 0);
@@ -79,7 +79,7 @@ Status CountOfAll(RequestContext& ccx, const DistinctQuestion& question, Distinc
   }
   if (records.empty()) return {};
   answer.places = others.Places();
-  RETURN_IF_FAILED(CountDistinct(ccx, others, answer.places, answer.groupBy, answer.groups));
+  RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, others, answer.places, answer.groupBy, answer.groups));
   for (std::size_t i = 0; i < records.size(); ++i) {
     ValueCounts counts;
     for (const auto& [keys, found] : answer.groups.partitions) {  // one of them has the only group, if any
@@ -121,7 +121,7 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
   if (answer.groupBy.columns.empty() && !isTable) return CountOfAll(ccx, counted, answer);
   answer.places = counted.Places();
-  RETURN_IF_FAILED(CountDistinct(ccx, counted, answer.places, answer.groupBy, answer.groups,
+  RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, counted, answer.places, answer.groupBy, answer.groups,
                                  isTable ? GroupsAt::TheirOwner : GroupsAt::General));
   if (isTable) return Tabulate(ccx, answer);
   constexpr std::int32_t kMissingValues = 2;

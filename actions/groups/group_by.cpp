@@ -62,10 +62,11 @@ Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAns
   if (columns.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
   const TextView formats = ccx.body.tables ? TextView(ccx.body.tables->formatNames) : TextView();
   answer.groupBy.collator = TextOrder(ccx);
+  answer.groupBy.options = ReadLevelOptions(ccx.header);
   for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
     const auto isSame = [&](const FormattedColumn& other) { return other.column == column.column; };
     if (std::ranges::any_of(answer.groupBy.columns, isSame)) continue;
-    RETURN_IF_FAILED(answer.groupBy.AddTexts(ccx, column));
+    RETURN_IF_FAILED(answer.groupBy.AddTexts(ccx, ccx.work, column));
   }
   return {};
 }

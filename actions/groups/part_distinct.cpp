@@ -121,7 +121,7 @@ Status Compute(RequestContext& ccx, Parameters<PartDistinctQuestion>& question, 
   DistinctQuestion counted;
   RETURN_IF_FAILED(ReadQuestion(ccx, question, answer, counted));
   const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
-  RETURN_IF_FAILED(CountDistinct(ccx, counted, answer.places, answer.groupBy, answer.groups,
+  RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, counted, answer.places, answer.groupBy, answer.groups,
                                  isTable ? GroupsAt::TheirOwner : GroupsAt::General));
   const bool hasOnlyGroup = ccx.Grid().Rank() == (isTable ? 0 : ccx.Grid().Size() - 1);
   RETURN_IF_FAILED(Agreed(ccx, [&] {

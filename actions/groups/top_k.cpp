@@ -135,8 +135,9 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
   GroupBy groupBy;
   const auto group = [&] {
     groupBy.collator = TextOrder(ccx);
+    groupBy.options = ReadLevelOptions(ccx.header);
     for (const FormattedColumn& column : columns) {
-      RETURN_IF_FAILED(groupBy.AddValues(ccx, column));
+      RETURN_IF_FAILED(groupBy.AddValues(ccx, ccx.work, column));
       list.name += (list.name.empty() ? U"" : U"*") + column.column->name;
     }
     return Status();
@@ -144,7 +145,7 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
   RETURN_IF_FAILED(Agreed(ccx, group));
   BestGroups best(groupBy, rule);
   const auto scan = AreBestNumbers(groupBy, rule) ? ScanBestNumbers : ScanBest;
-  RETURN_IF_FAILED(scan(ccx, groupBy, rule, wanted, best));
+  RETURN_IF_FAILED(scan(ccx, ccx.work, groupBy, rule, wanted, best));
   return Agreed(ccx, [&] {
     const auto inBottom = static_cast<double>(best.bottom.size());
     if (!best.top.empty())

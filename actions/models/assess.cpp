@@ -245,8 +245,8 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
   } else {
     RETURN_IF_FAILED(FindColumn(ccx, name, assessment.y));
     const Text format(FieldText(question.yFormat));
-    RETURN_IF_FAILED(
-        assessment.target.AddTexts(ccx, FormatColumns({assessment.y}, format + U'\0', true).front()));
+    RETURN_IF_FAILED(assessment.target.AddTexts(ccx, ccx.work,
+                                                FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;
     assessment.cutOffs = CutOffs(question.cutStep);
     assessment.intervals = Dividers(assessment.cutOffs);

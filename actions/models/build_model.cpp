@@ -170,15 +170,16 @@ class ModelBuilder {
   }
 
   Status FormatClasses() {
+    design.classes.options = design.groups.options;
     Text texts;
     for (const qjVar* const var : design.effects.ClassVars()) {
       (texts += FormatOf(var->tag)) += U'\0';
     }
     for (const FormattedColumn& column : FormatColumns(design.effects.ClassVars(), texts, true)) {
-      RETURN_IF_FAILED(design.classes.Add(ccx, column));
+      RETURN_IF_FAILED(design.classes.Add(ccx, ccx.work, column));
     }
     for (LevelOrder& order : design.classes.orders) order.collator = design.groups.collator.get();
-    if (ccx.header.flags & flag::keepMissing) return {};
+    if (design.groups.options.keepsMissing) return {};
     for (const qjVar& var : design.effects.vars) {
       const bool isIdle =
           var.measure == 1 && var.role == kEffect &&

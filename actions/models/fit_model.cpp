@@ -87,11 +87,13 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
                std::optional<FittedModels>& fitted, std::vector<TemporaryTable>& kept) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Complete(ccx));
-  if (question.Has(question.kUseMissing)) ccx.header.flags |= flag::keepMissing;
-  RETURN_IF_FAILED(SetupGroupBy(ccx, design.groups));
+  LevelOptions levels = ReadLevelOptions(ccx.header);
+  levels.keepsMissing |= question.Has(question.kUseMissing);
+  RETURN_IF_FAILED(SetupGroupBy(ccx, levels, design.groups));
   design.groups.mergeLimit = 0;  // every group has its own model
   if (design.groups.chosen && design.groups.chosen->IsEmpty())
     return ccx.journal->Report(ZOLT_E_MODEL_NO_GROUPS);
+  design.rows = ccx.work;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
   RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));

@@ -463,6 +463,7 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
   for (const std::string& key : PartitionKeys(ccx)) {
     Work work = ccx.work;
     work.file = RowsOf(work.table->partitions->Find(key), *work.table->file);
+    work.partitionKey = key;
     const Status status = run(work, key);
     if (status != ZOLT_E_NO_START_POINT)
       RETURN_IF_FAILED(status);  // else the others may have what this one hasn't

@@ -163,7 +163,7 @@ Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::ve
   if (question.columns.size() < 2) return {};
   question.Complete();
   if (question.diffOrder >= question.order) return ZOLT_E_SPLINE_ORDER;
-  RETURN_IF_FAILED(GetMinMax(ccx, question.columns, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, question.columns, ranges));
   for (SummaryStats& range : ranges) {
     if (range.n < 2) range.min = range.max = kMissing;
   }

@@ -112,7 +112,7 @@ Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
     shown.place = PlaceOf(*column.column);
     shown.values = CountValues(*ccx.work.table->columns, *column.column, ccx.work.file->RowLength());
     if (!question.IsFormatted()) continue;
-    RETURN_IF_FAILED(LoadFormat(ccx, column, shown.format));
+    RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, column, shown.format));
     const std::int32_t width = column.format.width > 0 ? column.format.width : shown.place.length;
     shown.width = static_cast<std::size_t>(width);
   }

@@ -52,7 +52,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
     column.isDescending = order.directions[i] != 0;
     const FormatRecord& format = formatted[i].format;
     if (!byText || format.name.starts_with(U'#')) continue;  // as it is
-    RETURN_IF_FAILED(LoadFormat(ccx, formatted[i], column.format));
+    RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, formatted[i], column.format));
     column.width = static_cast<std::size_t>(std::max(format.width, 1));
   }
   key = std::make_shared<const SortKey>(std::move(columns), TextOrder(ccx));
@@ -114,7 +114,7 @@ bool HasChanged(const ServerTable& table, const KeptOrder& order) {
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindUsable(ccx, number, order); }));
   if (HasChanged(*ccx.work.table, *order)) RETURN_IF_FAILED(SeeTable(ccx, order->table));
-  if (order->computed && !ccx.work.computed) SeeTemporaryColumns(ccx.work, order->computed);
+  if (order->computed && !ccx.work.computed) SeeTemporaryColumns(ccx, order->computed);
   return {};
 }
 

@@ -97,7 +97,7 @@ Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& pla
 // A table for each group, whose sides are further keys.
 Status AddSides(RequestContext& ccx, Plan& plan) {
   plan.groupColumns = plan.groupBy.columns.size();
-  for (const Side* const side : plan.Sides()) RETURN_IF_FAILED(plan.groupBy.Add(ccx, side->column));
+  for (const Side* const side : plan.Sides()) RETURN_IF_FAILED(plan.groupBy.Add(ccx, ccx.work, side->column));
   return {};
 }
 
@@ -107,7 +107,7 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   for (Side* const side : plan.Sides()) {
     KeyColumn& chosen = plan.groupBy.keys[key++];
     if (side->bins == 0) continue;
-    RETURN_IF_FAILED(FindEnds(ccx, *side->column.column, side->lowest, side->highest));
+    RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *side->column.column, side->lowest, side->highest));
     hasValues = !IsMissing(side->lowest) && !IsMissing(side->highest);
     if (!hasValues) return {};
     Bins bins;

@@ -65,7 +65,8 @@ void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const LevelCoun
 Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy& levels) {
   levels.collator = TextOrder(ccx);
   ReadLimits(ccx.header, levels);
-  RETURN_IF_FAILED(levels.Add(ccx, column));
+  levels.options = ReadLevelOptions(ccx.header);
+  RETURN_IF_FAILED(levels.Add(ccx, ccx.work, column));
   levels.orders.front() = OrderOf(ccx, levels);
   return {};
 }
@@ -95,7 +96,7 @@ class LevelCounter {
 // Of the rows that the request selects, or only of those in the groups that it has chosen.
 Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCounts& found) {
   if (!groups.chosen) return ScanGroups(ccx, levels, PartPerGroup<RowCount>(), found);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groups.Add(ccx, levels.columns.front()); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groups.Add(ccx, ccx.work, levels.columns.front()); }));
   groups.mergeLimit = levels.mergeLimit;
   groups.limit = GroupBy().limit;
   LevelCounts inGroups;
@@ -118,11 +119,9 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
 
 // In all rows that the client may see.
 Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
-  const Work selected = ccx.work;
-  Status status = Agreed(ccx, [&] { return ChooseRows(ccx, ccx.work, {}); });
-  if (status.Ok()) status = FindLevels(ccx, ccx.work, column, levels);
-  ccx.work = selected;
-  return status;
+  Work all = ccx.work;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
+  return FindLevels(ccx, all, column, levels);
 }
 
 // Adds those that aren't there.

@@ -67,11 +67,12 @@ Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, Work& work) {
 
 Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) {
   ReadLimits(ccx.header, groupBy);
+  groupBy.options = ReadLevelOptions(ccx.header);
   groupBy.mergeLimit = 0;
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(AddColumns(ccx, set.names, columns));
   RETURN_IF_FAILED(KeepNamed(columns, set.record.varNameCount));
-  return groupBy.AddAll(ccx, columns, set.formats);
+  return groupBy.AddAll(ccx, ccx.work, columns, set.formats);
 }
 
 // The keys of all sets, each column once, and how wide its texts are.

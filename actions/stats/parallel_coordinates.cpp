@@ -101,7 +101,7 @@ Status CheckOptions(RequestContext& ccx, LinesQuestion& question) {
 
 // Numbers are levels of their own, whatever their texts.
 Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
-  RETURN_IF_FAILED(groupBy.Add(ccx, axis.column));
+  RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, axis.column));
   KeyColumn& key = groupBy.keys.back();
   key.keepsMissing = true;
   if (axis.IsNumeric()) key.width = sizeof(double);
@@ -115,7 +115,7 @@ Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKey(ccx, axis, groupBy); }));
   if (axis.IsDivisible()) groupBy.limit = bins + 1;
-  const Status status = ListLevels(ccx, groupBy, axis.levels);
+  const Status status = ListLevels(ccx, ccx.work, groupBy, axis.levels);
   const bool isTooMany = status == ZOLT_W_GROUP_LIMIT;
   if (isTooMany || status.Ok()) {
     axis.levelCount = isTooMany ? groupBy.limit : static_cast<std::int64_t>(axis.levels->Size());
@@ -128,7 +128,7 @@ Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
   std::vector<const qjVar*> columns;
   for (const Coordinate& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, columns, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     if (columns[i]->measure == 1) {
       axes[i].lowest = 0;

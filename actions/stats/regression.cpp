@@ -66,7 +66,8 @@ Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
   }));
   const OrderSelection selection = SelectionOf(ccx.header);
   std::vector<PolynomialFit> fits;
-  RETURN_IF_FAILED(FitCurves(ccx, columns, pairs, order, question.order < 0 ? &selection : nullptr, fits));
+  RETURN_IF_FAILED(
+      FitCurves(ccx, ccx.work, columns, pairs, order, question.order < 0 ? &selection : nullptr, fits));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     records.push_back(RecordOf(*columns[pairs[i].y], *columns[pairs[i].x], fits[i]));
   }
@@ -89,7 +90,7 @@ Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
   RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.secondColumn), columns));
   RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.firstColumn), columns));
   std::vector<PolynomialFit> fits;
-  RETURN_IF_FAILED(FitCurves(ccx, columns, {{0, 1}}, 1, nullptr, fits));
+  RETURN_IF_FAILED(FitCurves(ccx, ccx.work, columns, {{0, 1}}, 1, nullptr, fits));
   record = LineForClient(fits.front());
   return {};
 }

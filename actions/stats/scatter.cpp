@@ -39,12 +39,15 @@ Status FindStyle(RequestContext& ccx, Question& question, PlotStyle& style) {
 
 // Collective.
 Status FindLevels(RequestContext& ccx, PlotAxis& axis) {
-  if (axis.isClass) return ListClassLevels(ccx, axis.column, false, axis.levels);
+  if (axis.isClass)
+    return ListClassLevels(ccx, ccx.work, axis.column, ReadLevelOptions(ccx.header).keepsMissing,
+                           axis.levels);
   GroupBy groupBy;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, axis.column); }));
+  groupBy.options = ReadLevelOptions(ccx.header);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, ccx.work, axis.column); }));
   ReadLimits(ccx.header, groupBy);
   groupBy.limit = PlotStyle().limit;  // that of the client is one of points
-  return ListLevels(ccx, groupBy, axis.levels);
+  return ListLevels(ccx, ccx.work, groupBy, axis.levels);
 }
 
 bool IsOpen(const PlotAxis& axis) {
@@ -57,7 +60,7 @@ Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
   std::vector<const qjVar*> columns;
   for (const PlotAxis& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, columns, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     PlotAxis& axis = axes[i];
     axis.hasValues = ranges[i].n > 0;
@@ -84,7 +87,7 @@ Status Divide(RequestContext& ccx, PlotAxis& axis) {
 // Levels, ranges and bins of all axes. Collective.
 Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& style) {
   if (style.category) {
-    RETURN_IF_FAILED(ListClassLevels(ccx, style.category->column, true, style.category->levels));
+    RETURN_IF_FAILED(ListClassLevels(ccx, ccx.work, style.category->column, true, style.category->levels));
   }
   for (PlotAxis& axis : axes) {
     if (!axis.HasLevels()) continue;
@@ -127,7 +130,7 @@ Status FitLines(RequestContext& ccx, const PlotStyle& style, const std::vector<P
     withLine.push_back(&plot);
   }
   std::vector<PolynomialFit> fits;
-  RETURN_IF_FAILED(FitCurves(ccx, columns, pairs, 1, nullptr, fits, rows));
+  RETURN_IF_FAILED(FitCurves(ccx, ccx.work, columns, pairs, 1, nullptr, fits, rows));
   for (std::size_t i = 0; i < fits.size(); ++i) withLine[i]->line = LineForClient(fits[i]);
   return {};
 }

@@ -37,7 +37,7 @@ Status AddCategory(RequestContext& ccx, const qjVar* column, RecordLayout& recor
   } else {
     const FormattedColumn category = FormatColumns({column}, format, true).front();
     std::shared_ptr<const Format> loaded;
-    RETURN_IF_FAILED(LoadFormat(ccx, category, loaded));
+    RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, category, loaded));
     records.Add(PlaceOf(*column), std::move(loaded), static_cast<std::size_t>(category.format.width));
   }
   answer.categoryWidth = static_cast<std::int32_t>(records.Fields().back().width);

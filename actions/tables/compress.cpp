@@ -22,9 +22,9 @@ TableSize MeasureTable(RequestContext& ccx) {
 
 Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize& bytes) {
   RowLayout layout;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, layout); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, ccx.work, layout); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made, rows));
-  return CopyRows(ccx, *made.table, bytes);
+  return CopyRows(ccx, ccx.work, *made.table, bytes);
 }
 
 // Copies the table unless it is as wanted already.

@@ -194,9 +194,11 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   RETURN_IF_FAILED(ReadDefinition(ccx, definition));
   const bool isPartitioned = !definition.partitionBy.empty();
   const auto define = [&] { return Define(ccx, definition, table); };
+  Work wanted;
   const Status status = Agreed(ccx, [&] {
     RETURN_IF_FAILED(Supervise(ccx, define));
-    return ChooseNewRows(ccx, made);
+    wanted = WholeTable(made);
+    return ChooseRows(ccx, wanted, ccx.work.where);
   });
   if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for it
   RETURN_IF_FAILED(status);
@@ -211,7 +213,8 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
         Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
   }
   ccx.client.BeginConversation();  // some clients send a last word that nobody needs
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepChosenRows(ccx, table.file); }));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return KeepChosenRows(ccx.Workers(), wanted.clause.get(), table.file); }));
   if (!(definition.flags & upload::timesGiven)) table.modified = qjzdttme();
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });

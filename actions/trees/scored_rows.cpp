@@ -12,7 +12,7 @@ Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
     std::vector<KeyColumn> keys;
     for (const TreeColumn& column : design.columns) {
       GroupBy groupBy;
-      RETURN_IF_FAILED(groupBy.AddTexts(ccx, column.source));
+      RETURN_IF_FAILED(groupBy.AddTexts(ccx, ccx.work, column.source));
       keys.push_back(groupBy.keys.front());
       keys.back().keepsMissing = true;
     }

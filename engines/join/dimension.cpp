@@ -19,13 +19,13 @@ using Asker = std::uint32_t;  // behind a question and the answer to it
 
 // Whether each worker gets all rows: of a large dimension that would take too much of its memory, unless its
 // facts are far more. The same in all processes.
-bool IsForAll(RequestContext& ccx, const Work& table) {
+bool IsForAll(RequestContext& ccx, const Work& facts, const Work& table) {
   constexpr std::int64_t kLarge = std::int64_t{100} << 20;  // bytes
   const std::int64_t workers = ccx.Grid().Size() - 1;
   const std::int64_t rows = ccx.Grid().Sum(table.file->LocalLiveRows());
-  const std::int64_t facts = ccx.Grid().Sum(ccx.work.file->LocalLiveRows());
+  const std::int64_t factRows = ccx.Grid().Sum(facts.file->LocalLiveRows());
   const bool isLarge = rows >= kLarge / static_cast<std::int64_t>(table.file->RowLength());
-  return workers < 2 || !isLarge || facts / workers > 2 * rows;
+  return workers < 2 || !isLarge || factRows / workers > 2 * rows;
 }
 
 }  // namespace
@@ -53,13 +53,14 @@ DimensionRows::Key DimensionRows::NumberAt(const char* place) {
   return number + 0.0;  // there are two zeros
 }
 
-Status DimensionRows::Find(RequestContext& ccx, const Dimension& dimension) {
+Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimension& dimension) {
   const Work& table = *dimension.table;
   CopiedColumns copied(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(dimension, copied); }));
   factKey = PlaceOf(*dimension.factKey);
   const RowMap map = copied.Map();
-  RETURN_IF_FAILED(IsForAll(ccx, table) ? GatherRows(ccx, table, map, rows) : FetchRows(ccx, table, map));
+  RETURN_IF_FAILED(IsForAll(ccx, facts, table) ? GatherRows(ccx, table, map, rows)
+                                               : FetchRows(ccx, facts, table, map));
   return Agreed(ccx, [&] { return Index(); });
 }
 
@@ -106,12 +107,13 @@ Status DimensionRows::Index() {
 }
 
 // Rows and questions for them meet where the hash of their key sends both.
-Status DimensionRows::FetchRows(RequestContext& ccx, const Work& table, const RowMap& map) {
+Status DimensionRows::FetchRows(RequestContext& ccx, const Work& facts, const Work& table,
+                                const RowMap& map) {
   std::shared_ptr<TableFile> questions, answers;
   const Status collected = Agreed(ccx, [&] {
     rows = std::make_shared<TableFile>(map.RowLength(), TablesOf(ccx).Limit());
     const Status status = CollectRows(ccx, table, map, *rows);
-    return status.Ok() ? Ask(ccx, questions) : status;
+    return status.Ok() ? Ask(ccx, facts, questions) : status;
   });
   RETURN_IF_FAILED(collected);
   RETURN_IF_FAILED(SendToKeys(ccx, rows));
@@ -129,9 +131,10 @@ Status DimensionRows::FetchRows(RequestContext& ccx, const Work& table, const Ro
       ccx, [&] { return choose; }, rows);
 }
 
-Status DimensionRows::Ask(RequestContext& ccx, std::shared_ptr<TableFile>& questions) const {
+Status DimensionRows::Ask(RequestContext& ccx, const Work& facts,
+                          std::shared_ptr<TableFile>& questions) const {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, source));
+  RETURN_IF_FAILED(FindRows(ccx, facts, source));
   WantedKeys wanted{this, Numbering(KeyLength())};
   RETURN_IF_FAILED(ScanRows(ccx.Workers(), source, wanted));
   questions = std::make_shared<TableFile>(KeyLength() + sizeof(Asker), rows->Limit());

@@ -18,7 +18,7 @@ namespace zolt {
 class DimensionRows {
  public:
   // Collective.
-  Status Find(RequestContext& ccx, const Dimension& dimension);
+  Status Find(RequestContext& ccx, const Work& facts, const Dimension& dimension);
 
   // The values of the row for each of some facts, as the joined rows have them; null where there is none.
   void Find(const SelectedRows& facts, std::array<const char*, SelectedRows::kMost>& values) const;
@@ -42,8 +42,8 @@ class DimensionRows {
 
   Status LayOut(const Dimension& dimension, CopiedColumns& copied);
   Status Index();
-  Status FetchRows(RequestContext& ccx, const Work& table, const RowMap& map);
-  Status Ask(RequestContext& ccx, std::shared_ptr<TableFile>& questions) const;
+  Status FetchRows(RequestContext& ccx, const Work& facts, const Work& table, const RowMap& map);
+  Status Ask(RequestContext& ccx, const Work& facts, std::shared_ptr<TableFile>& questions) const;
   Status SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const;
   Status Answer(const TableFile& questions, std::shared_ptr<TableFile>& answers);
 

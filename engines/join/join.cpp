@@ -90,13 +90,14 @@ class StarRows final : public ViewRows {
   const std::shared_ptr<const TableFile> facts;  // keeps their memory
 };
 
-Status MakeView(RequestContext& ccx, const std::shared_ptr<const Joiner>& joiner, ServerTable& table) {
+Status MakeView(RequestContext& ccx, const Work& work, const std::shared_ptr<const Joiner>& joiner,
+                ServerTable& table) {
   ServerTable references = table;
   references.file = std::make_shared<TableFile>(joiner->References() * sizeof(char*), table.file->Limit());
   RETURN_IF_FAILED(
-      MakeRows(ccx, references, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, true); }));
+      MakeRows(ccx, work, references, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, true); }));
   return Agreed(ccx, [&] {
-    const auto view = std::make_shared<const StarRows>(joiner, ccx.work.file);
+    const auto view = std::make_shared<const StarRows>(joiner, work.file);
     for (const TableFile::Place& place : references.file->Blocks()) {
       const std::size_t bytes = static_cast<std::size_t>(place.block->rows) * joiner->RowLength();
       table.file->ShareBlock(std::make_shared<const FileBlock>(
@@ -107,9 +108,9 @@ Status MakeView(RequestContext& ccx, const std::shared_ptr<const Joiner>& joiner
   });
 }
 
-Status AddStored(RequestContext& ccx, CopiedColumns& facts) {
-  for (const qjVar& column : *ccx.work.table->columns) {
-    if (column.offset >= 0) RETURN_IF_FAILED(facts.AddAnyway(ccx.work, column));
+Status AddStored(const Work& work, CopiedColumns& facts) {
+  for (const qjVar& column : *work.table->columns) {
+    if (column.offset >= 0) RETURN_IF_FAILED(facts.AddAnyway(work, column));
   }
   return {};
 }
@@ -121,19 +122,20 @@ bool IsView(const TableFile& file) {
                              [](const TableFile::Place& place) { return place.block->view != nullptr; });
 }
 
-Status JoinRows(RequestContext& ccx, const std::vector<Dimension>& dimensions, bool asView,
+Status JoinRows(RequestContext& ccx, const Work& work, const std::vector<Dimension>& dimensions, bool asView,
                 TemporaryTable& made) {
   std::vector<DimensionRows> found(dimensions.size());
-  for (std::size_t i = 0; i < dimensions.size(); ++i) RETURN_IF_FAILED(found[i].Find(ccx, dimensions[i]));
+  for (std::size_t i = 0; i < dimensions.size(); ++i)
+    RETURN_IF_FAILED(found[i].Find(ccx, work, dimensions[i]));
   CopiedColumns facts(ccx);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(ccx, facts); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(work, facts); }));
 
   ServerTable& table = *made.table;
   const auto joiner =
       std::make_shared<const Joiner>(RowMap(*table.columns, table.file->RowLength(), facts.Moves()),
                                      std::move(found), facts.Layout().RowLength());
-  if (asView) return MakeView(ccx, joiner, table);
-  return MakeRows(ccx, table, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, false); });
+  if (asView) return MakeView(ccx, work, joiner, table);
+  return MakeRows(ccx, work, table, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, false); });
 }
 
 }  // namespace zolt

@@ -11,15 +11,15 @@ namespace zolt {
 // missing, and so they are for a number that is missing itself.
 struct Dimension {
   const Work* table;
-  const qjVar* factKey;  // in the request's table
+  const qjVar* factKey;  // in the table of the facts
   const qjVar* key;      // of the same type and length
   std::vector<const qjVar*> columns;
 };
 
-// `made` has the stored columns of the request's table, then those of each dimension, and no rows. A view
+// `made` has the stored columns of the facts, then those of each dimension, and no rows. A view
 // keeps the rows of all tables as they are now, in the memory that they have, and puts them together when
 // they are read; the facts must be plain for that. Collective.
-Status JoinRows(RequestContext& ccx, const std::vector<Dimension>& dimensions, bool asView,
+Status JoinRows(RequestContext& ccx, const Work& facts, const std::vector<Dimension>& dimensions, bool asView,
                 TemporaryTable& made);
 
 bool IsView(const TableFile& file);

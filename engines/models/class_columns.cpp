@@ -97,7 +97,7 @@ Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design) {
 
 Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, rows));
+  RETURN_IF_FAILED(FindRows(ccx, design.rows, rows));
   const MemoryLimit limit = TablesOf(ccx).Limit();
   PerWorker<CellSearch> searches(ccx.Workers());
   CellPass pass{

@@ -98,7 +98,8 @@ Status FindMeans(RequestContext& ccx, ModelDesign& design, const ClassColumns& c
   const auto readers = std::make_shared<IdleReaders<DesignRows>>(
       [&, process] { return std::make_unique<DesignRows>(design, columns, process); });
   Groups<SumsOfColumns> sums;
-  RETURN_IF_FAILED(ScanGroups(ccx, design.groups, SumsOfColumns(readers), sums));
+  RETURN_IF_FAILED(
+      ScanGroups(ccx, design.rows, design.groups, SumsOfColumns(readers), sums, GroupsAt::General));
   const auto means = std::make_shared<ColumnMeans>(design);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const GroupPlace group : OrderGroups(sums, design.groups.orders)) {

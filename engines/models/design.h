@@ -59,6 +59,7 @@ struct ModelDesign {
   const qjVar* offset = nullptr;
   ValidationSplit validation;
 
+  Work rows;        // that are fitted
   GroupBy groups;   // each has a model of its own
   GroupBy classes;  // the columns of effects.ClassVars()
   // Those that no effect has. Rows that miss one have no part in the fit, either.

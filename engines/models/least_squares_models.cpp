@@ -65,7 +65,7 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
   Groups<ModelSums> sums;
   const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank());
-  RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));
+  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
   return Agreed(ccx, [&] {
     return ccx.instance.TalksToClients() ? FitGroups(ccx, design, options, shifts, sums, fitted) : Status();
   });

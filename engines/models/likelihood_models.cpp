@@ -281,7 +281,7 @@ class LikelihoodFitter {
     shifts.plain[0] = 0;  // it isn't the response that is explained
     Groups<ModelSums> sums;
     const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank(), &start);
-    RETURN_IF_FAILED(ScanGroups(ccx, design.groups, fresh, sums));
+    RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
     SharedGroups shared{groups};
     RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));

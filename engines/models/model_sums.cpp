@@ -321,10 +321,10 @@ struct FirstRows {
   }
 };
 
-Status ReadFirstRows(RequestContext& ccx, FirstRows& first) {
+Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
   constexpr std::int64_t kEnough = 4096;
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, rows));
+  RETURN_IF_FAILED(FindRows(ccx, work, rows));
   if (!rows.file || rows.file->Blocks().empty()) return {};
   const TableFile::Place& place = rows.file->Blocks().front();
   const Share share{{&place, 0, std::min(place.block->rows, kEnough)}};
@@ -340,7 +340,7 @@ Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassCol
                   SearchStart* start) {
   constexpr double kMuch = 1000;  // beside what a row usually weighs
   FirstRows first{{design, columns, ccx.Grid().Rank()}, start};
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadFirstRows(ccx, first); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadFirstRows(ccx, design.rows, first); }));
   MergeOverGrid(ccx.Grid(), std::span(first.means));
   if (start) {
     MergeOverGrid(ccx.Grid(), std::span(&first.logWeight, 1));

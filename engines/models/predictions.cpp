@@ -143,7 +143,7 @@ struct Errors {
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted) {
   PerWorker<Predictions> predictions(ccx.Workers());
   Errors errors{&design, &fitted, ccx.Grid().Rank(), &predictions, std::vector<double>(fitted.models.size())};
-  RETURN_IF_FAILED(RowScan(ccx, Cut{.mostPieces = 16}).Run(errors));  // there may be many models
+  RETURN_IF_FAILED(RowScan(ccx, design.rows, Cut{.mostPieces = 16}).Run(errors));  // there may be many models
   for (std::size_t i = 0; i < errors.sums.size(); ++i) {
     if (fitted.models[i].isFound) fitted.models[i].validationSS = errors.sums[i];
   }

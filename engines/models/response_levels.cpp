@@ -56,13 +56,14 @@ struct SharedLevels {
 Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, bool isLastEvent,
                           ModelDesign& design) {
   GroupBy column;
-  column.collator = TextOrder(ccx);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return column.Add(ccx, response); }));
+  column.collator = TextOrder(ccx, design.rows);
+  column.options = design.groups.options;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return column.Add(ccx, design.rows, response); }));
   const int process = ccx.Grid().Rank();
   const auto readers = std::make_shared<IdleReaders<RowValues>>(
       [&design, process] { return std::make_unique<RowValues>(design, process); });
   Groups<RowsOfLevels> rows;
-  RETURN_IF_FAILED(ScanGroups(ccx, column, RowsOfLevels(readers), rows));
+  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, column, RowsOfLevels(readers), rows, GroupsAt::General));
 
   const auto levels = std::make_shared<ResponseLevels>(column);
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {

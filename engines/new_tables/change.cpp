@@ -15,9 +15,9 @@ namespace {
 
 using Places = std::vector<TableFile::Place>;
 
-std::span<TableFile::Place> ChosenBlocks(const RequestContext& ccx, Places& places) {
-  if (ccx.work.file == ccx.work.table->file) return places;
-  const Partition* const only = ccx.work.table->partitions->Find(ccx.body.partitionKey);
+std::span<TableFile::Place> ChosenBlocks(const Work& work, Places& places) {
+  if (work.file == work.table->file) return places;
+  const Partition* const only = work.table->partitions->Find(work.partitionKey);
   if (!only) return {};
   return std::span(places).subspan(only->firstBlock, only->blockCount);
 }
@@ -44,11 +44,12 @@ std::shared_ptr<const PartitionIndex> CountBlocks(const PartitionIndex& old, con
 
 }  // namespace
 
-Status ChangeBlocks(RequestContext& ccx, const std::function<ChangeBlock(Worker& worker)>& begin,
-                    ServerTable& next, std::size_t workers) {
-  const TableFile& old = *ccx.work.table->file;
+Status ChangeBlocks(WorkerPool& pool, const Work& work,
+                    const std::function<ChangeBlock(Worker& worker)>& begin, ServerTable& next,
+                    std::size_t workers) {
+  const TableFile& old = *work.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const std::span<TableFile::Place> chosen = ChosenBlocks(ccx, places);
+  const std::span<TableFile::Place> chosen = ChosenBlocks(work, places);
   std::atomic<std::size_t> turn = 0;
   const auto task = [&](Worker& worker) -> Status {
     const ChangeBlock change = begin(worker);
@@ -57,7 +58,7 @@ Status ChangeBlocks(RequestContext& ccx, const std::function<ChangeBlock(Worker&
     }
     return {};
   };
-  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(chosen.size(), std::size_t{1}, workers), task));
+  RETURN_IF_FAILED(pool.Run(std::clamp(chosen.size(), std::size_t{1}, workers), task));
 
   next.file = std::make_shared<TableFile>(old.RowLength(), old.Limit(), old.IsCompressed());
   for (const TableFile::Place& place : places) {

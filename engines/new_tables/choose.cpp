@@ -4,10 +4,7 @@
 #include <vector>
 
 #include "engines/new_tables/copy.h"
-#include "request/columns.h"
-#include "request/tables.h"
 #include "scan/row_reader.h"
-#include "workers/pool.h"
 
 namespace zolt {
 namespace {
@@ -33,16 +30,8 @@ Status CopyChosen(const RowSource& rows, TableFile& target) {
 
 }  // namespace
 
-Status ChooseNewRows(RequestContext& ccx, const SharedTable& table) {
-  Work work = WholeTable(table);
-  RETURN_IF_FAILED(ChooseRows(ccx, work, ccx.work.where));
-  ccx.work.clause = std::move(work.clause);
-  return {};
-}
-
-Status AddParts(RequestContext& ccx, std::size_t count, TableFile& target,
+Status AddParts(WorkerPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
                 const std::function<Status(std::size_t part, TableFile& rows)>& read) {
-  const WhereClause* const where = ccx.work.clause.get();
   std::vector<std::unique_ptr<TableFile>> parts(count);
   const auto readOne = [&](std::size_t i) -> Status {
     parts[i] = std::make_unique<TableFile>(target.RowLength(), target.Limit(), target.IsCompressed());
@@ -51,18 +40,18 @@ Status AddParts(RequestContext& ccx, std::size_t count, TableFile& target,
     RETURN_IF_FAILED(read(i, all));
     return CopyChosen({&all, where}, *parts[i]);
   };
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), count, count, readOne));
+  RETURN_IF_FAILED(RunJobs(pool, count, count, readOne));
   for (const auto& part : parts) {
     for (const TableFile::Place& place : part->Blocks()) target.ShareBlock(place.block);
   }
   return {};
 }
 
-Status KeepChosenRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
-  if (!ccx.work.clause) return {};
+Status KeepChosenRows(WorkerPool& pool, const WhereClause* where, std::shared_ptr<TableFile>& rows) {
+  if (!where) return {};
   const std::shared_ptr<TableFile> all = std::exchange(
       rows, std::make_shared<TableFile>(rows->RowLength(), rows->Limit(), rows->IsCompressed()));
-  return AddParts(ccx, all->Blocks().size(), *rows, [&](std::size_t i, TableFile& part) {
+  return AddParts(pool, where, all->Blocks().size(), *rows, [&](std::size_t i, TableFile& part) {
     part.ShareBlock(all->Blocks()[i].block);
     return Status();
   });

@@ -113,10 +113,10 @@ class BlockCopier {
 };
 
 // Those that the request works on, by the blocks of its file.
-std::vector<Partition> PartitionsOf(const RequestContext& ccx) {
-  const PartitionIndex& index = *ccx.work.table->partitions;
-  if (ccx.work.file == ccx.work.table->file) return index.partitions;
-  const Partition* const only = index.Find(ccx.body.partitionKey);
+std::vector<Partition> PartitionsOf(const Work& work) {
+  const PartitionIndex& index = *work.table->partitions;
+  if (work.file == work.table->file) return index.partitions;
+  const Partition* const only = index.Find(work.partitionKey);
   if (!only) return {};
   Partition partition = *only;
   partition.firstBlock = 0;
@@ -124,15 +124,15 @@ std::vector<Partition> PartitionsOf(const RequestContext& ccx) {
 }
 
 // Each partition consists of the blocks that were made from its own.
-std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx, const ServerTable& target,
+std::shared_ptr<const PartitionIndex> CopyPartitions(const Work& work, const ServerTable& target,
                                                      std::span<const CopiedPiece> pieces) {
-  const TableFile::Place* const places = ccx.work.file->Blocks().data();
+  const TableFile::Place* const places = work.file->Blocks().data();
   auto index = std::make_shared<PartitionIndex>();
-  index->keyLength = ccx.work.table->partitions->keyLength;
+  index->keyLength = work.table->partitions->keyLength;
   index->order = std::make_shared<const RowOrder>(*target.columns, target.orderBy,
-                                                  ccx.work.table->partitions->order->TextOrder());
+                                                  work.table->partitions->order->TextOrder());
   std::size_t nextBlock = 0;
-  for (Partition partition : PartitionsOf(ccx)) {
+  for (Partition partition : PartitionsOf(work)) {
     const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
     partition.firstBlock = nextBlock;
     partition.rows = 0;
@@ -147,15 +147,15 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const RequestContext& ccx, 
   return index;
 }
 
-std::vector<std::span<CopiedPiece>> Group(const RequestContext& ccx, std::vector<CopiedPiece>& pieces,
+std::vector<std::span<CopiedPiece>> Group(const Work& work, std::vector<CopiedPiece>& pieces,
                                           Together together) {
   std::vector<std::span<CopiedPiece>> groups;
   if (together == Together::All) {
     groups.emplace_back(pieces);
   } else if (together == Together::Partition) {
     std::span<CopiedPiece> rest = pieces;
-    const TableFile::Place* const places = ccx.work.file->Blocks().data();
-    for (const Partition& partition : PartitionsOf(ccx)) {
+    const TableFile::Place* const places = work.file->Blocks().data();
+    for (const Partition& partition : PartitionsOf(work)) {
       const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
       const auto next =
           std::ranges::find_if(rest, [&](const CopiedPiece& piece) { return piece.rows.place >= end; });
@@ -174,7 +174,7 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
-  const std::vector<std::span<CopiedPiece>> groups = Group(ccx, pieces, together);
+  const std::vector<std::span<CopiedPiece>> groups = Group(work, pieces, together);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     BlockCopier copier(source, target, newMaker(worker));
@@ -194,21 +194,21 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
   return {};
 }
 
-Status MakeHere(RequestContext& ccx, ServerTable& target, const NewMaker& newMaker, TableSize* copied,
-                Together together) {
+Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker,
+                TableSize* copied, Together together) {
   std::vector<CopiedPiece> pieces;
-  RETURN_IF_FAILED(MakePieces(ccx, ccx.work, *target.file, newMaker, copied, pieces, together));
-  const bool keepsPartitions = ccx.work.table->partitions && !target.partitionBy.empty();
-  if (keepsPartitions) target.partitions = CopyPartitions(ccx, target, pieces);
+  RETURN_IF_FAILED(MakePieces(ccx, work, *target.file, newMaker, copied, pieces, together));
+  const bool keepsPartitions = work.table->partitions && !target.partitionBy.empty();
+  if (keepsPartitions) target.partitions = CopyPartitions(work, target, pieces);
   return {};
 }
 
 }  // namespace
 
-Status LayOutCopy(RequestContext& ccx, RowLayout& layout) {
-  for (const qjVar& column : *ccx.work.table->columns) {
+Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout) {
+  for (const qjVar& column : *work.table->columns) {
     if (!IsStored(column)) continue;
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
     layout.AddRawVar(column);
   }
   return {};
@@ -228,14 +228,14 @@ Status NewRows::Add(std::size_t count, std::byte*& first) {
   return {};
 }
 
-Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
-  target.partitionBy = ccx.work.table->partitionBy;
-  target.orderBy = ccx.work.table->orderBy;
+Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, TableSize& copied) {
+  target.partitionBy = work.table->partitionBy;
+  target.orderBy = work.table->orderBy;
   const Status status = Agreed(ccx, [&] {
-    const RowMap map = MapCopy(*ccx.work.table, target);
-    const std::size_t length = ccx.work.file->RowLength();
+    const RowMap map = MapCopy(*work.table, target);
+    const std::size_t length = work.file->RowLength();
     return MakeHere(
-        ccx, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, &copied,
+        ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, &copied,
         Together::Some);
   });
   RETURN_IF_FAILED(status);
@@ -244,13 +244,14 @@ Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied) {
   return {};
 }
 
-Status CopyRows(RequestContext& ccx, ServerTable& target, const RowMap& map) {
-  const std::size_t length = ccx.work.file->RowLength();
-  return MakeRows(ccx, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); });
+Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, const RowMap& map) {
+  const std::size_t length = work.file->RowLength();
+  return MakeRows(ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); });
 }
 
-Status MakeRows(RequestContext& ccx, ServerTable& target, const NewMaker& newMaker, Together together) {
-  return Agreed(ccx, [&] { return MakeHere(ccx, target, newMaker, nullptr, together); });
+Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker,
+                Together together) {
+  return Agreed(ccx, [&] { return MakeHere(ccx, work, target, newMaker, nullptr, together); });
 }
 
 Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target) {

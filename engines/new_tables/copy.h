@@ -1,5 +1,5 @@
-// Makes a new table of the rows that a request sees: copies of them, or what else becomes of each, in their
-// order.
+// Makes a new table of the rows of another one, as far as a request sees them: copies of them, or what else
+// becomes of each, in their order.
 #pragma once
 
 #include <cstddef>
@@ -23,16 +23,16 @@ struct TableSize {
 };
 
 // The columns that are kept in rows. A request that may not see all of them gets no copy.
-Status LayOutCopy(RequestContext& ccx, RowLayout& layout);
+Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout);
 
 // `target` has the columns of such a layout and no rows, and gets the partitions of its source. Each process
 // copies what it holds; `copied` tells how much that was, and how much it is or was or would be when
 // compressed. Collective.
-Status CopyRows(RequestContext& ccx, ServerTable& target, TableSize& copied);
+Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, TableSize& copied);
 
 // The same for some columns, or with their places changed. A table that says by which columns it is
 // partitioned gets the partitions of its source.
-Status CopyRows(RequestContext& ccx, ServerTable& target, const RowMap& map);
+Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, const RowMap& map);
 
 // Rows of a new table, as many as are made of some others.
 class NewRows {
@@ -65,10 +65,10 @@ class RowMaker {
 // Which rows one maker gets in their order, because they depend on each other.
 enum class Together { Some, Partition, All };
 
-// Fills a table with what is made of the rows that the request sees. A table that says by which columns it is
+// Fills a table with what is made of the rows of `work`. A table that says by which columns it is
 // partitioned gets the partitions of its source, whose rows must keep their values in these columns.
 // Collective.
-Status MakeRows(RequestContext& ccx, ServerTable& target,
+Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target,
                 const std::function<std::unique_ptr<RowMaker>(Worker& worker)>& newMaker,
                 Together together = Together::Some);
 

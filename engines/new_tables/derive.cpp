@@ -156,7 +156,7 @@ Status DeriveRows(RequestContext& ccx, DeriveQuestion question, TemporaryTable& 
   const auto newMaker = [&](Worker& worker) {
     return std::make_unique<DerivedRows>(ccx, derived, map, worker);
   };
-  return MakeRows(ccx, *made.table, newMaker, OrderFor(derived));
+  return MakeRows(ccx, ccx.work, *made.table, newMaker, OrderFor(derived));
 }
 
 }  // namespace zolt

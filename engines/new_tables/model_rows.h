@@ -81,7 +81,7 @@ class ModelRow {
   struct Column {
     Text name;
     bool isText, isNumbered;
-    std::size_t count = 0, width = 1;   // as measured
+    std::size_t count = 0, width = 1;  // as measured
     std::vector<ValuePlace> places{};  // in the rows that are read
   };
 

@@ -75,7 +75,7 @@ class ScoredTable {
   Status Make(NewScorer newScorer, TemporaryTable& made) const {
     using Scorer = decltype(newScorer(std::declval<Worker&>()));
     RETURN_IF_FAILED(Begin(made));
-    return MakeRows(ccx, *made.table, [&](Worker& worker) {
+    return MakeRows(ccx, ccx.work, *made.table, [&](Worker& worker) {
       return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves.size(), moves));
     });
   }

@@ -50,12 +50,12 @@ class RowsWithKeys final : public RowMaker {
   std::vector<KeyColumn> keys;
 };
 
-Status AddOrder(RequestContext& ccx, CopiedColumns& copied, Text& order) {
-  const OrderBy& wanted = ccx.body.orderBy;
+Status AddOrder(RequestContext& ccx, const Work& work, const OrderBy& wanted, CopiedColumns& copied,
+                Text& order) {
   for (std::size_t i = 0; i < wanted.names.size(); ++i) {
     const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, wanted.names[i], column));
-    RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    RETURN_IF_FAILED(FindColumn(ccx, work, wanted.names[i], column));
+    RETURN_IF_FAILED(copied.Add(work, *column));
     ((order += wanted.directions[i] != 0 ? U'-' : U'+') += column->name) += U'\0';
   }
   return {};
@@ -64,23 +64,21 @@ Status AddOrder(RequestContext& ccx, CopiedColumns& copied, Text& order) {
 struct Plan {
   explicit Plan(RequestContext& ccx) : copied(ccx) {}
 
-  GroupBy groupBy;
   CopiedColumns copied;
   Text partitionBy, orderBy;
 };
 
-Status MakePlan(RequestContext& ccx, const std::vector<const qjVar*>& columns, Plan& plan) {
-  RETURN_IF_FAILED(ReadGroupBy(ccx, plan.groupBy));
-  const std::vector<FormattedColumn>& keys = plan.groupBy.columns;
-  for (const qjVar* const column : columns) {
+Status MakePlan(RequestContext& ccx, const Work& work, const Spread& spread, Plan& plan) {
+  const std::vector<FormattedColumn>& keys = spread.groupBy.columns;
+  for (const qjVar* const column : spread.columns) {
     const auto key = std::ranges::find(keys, column, &FormattedColumn::column);
-    RETURN_IF_FAILED(plan.copied.Add(ccx.work, *column, key == keys.end() ? FormatRecord() : key->format));
+    RETURN_IF_FAILED(plan.copied.Add(work, *column, key == keys.end() ? FormatRecord() : key->format));
   }
   for (const auto& [column, format] : keys) {
-    RETURN_IF_FAILED(plan.copied.Add(ccx.work, *column, format));
+    RETURN_IF_FAILED(plan.copied.Add(work, *column, format));
     (plan.partitionBy += column->name) += U'\0';
   }
-  return keys.empty() ? Status() : AddOrder(ccx, plan.copied, plan.orderBy);
+  return keys.empty() ? Status() : AddOrder(ccx, work, spread.order, plan.copied, plan.orderBy);
 }
 
 Status PackRows(std::shared_ptr<TableFile>& rows) {
@@ -107,19 +105,19 @@ Status CopiedColumns::AddAnyway(const Work& work, const qjVar& column, const For
   return {};
 }
 
-Status SpreadRows(RequestContext& ccx, const std::vector<const qjVar*>& columns, Rows rows,
+Status SpreadRows(RequestContext& ccx, const Work& work, const Spread& spread, Rows rows,
                   TemporaryTable& made, const std::function<void()>& begin) {
   Plan plan(ccx);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, columns, plan); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, work, spread, plan); }));
   RETURN_IF_FAILED(AddTempTable(ccx, plan.copied.Layout(), made));
   begin();
   ServerTable& table = *made.table;
   const RowMap map = plan.copied.Map();
-  const std::vector<KeyColumn>& keys = plan.groupBy.keys;
+  const std::vector<KeyColumn>& keys = spread.groupBy.keys;
   RETURN_IF_FAILED(
       std::ranges::all_of(keys, &KeyColumn::keepsMissing)
-          ? CopyRows(ccx, table, map)
-          : MakeRows(ccx, table, [&](Worker&) { return std::make_unique<RowsWithKeys>(keys, map); }));
+          ? CopyRows(ccx, work, table, map)
+          : MakeRows(ccx, work, table, [&](Worker&) { return std::make_unique<RowsWithKeys>(keys, map); }));
   table.partitionBy = plan.partitionBy;
   table.orderBy = plan.orderBy;
   if (!keys.empty()) return SpreadPartitions(ccx, table, rows);

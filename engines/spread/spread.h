@@ -1,12 +1,13 @@
-// Makes tables of the rows that a request sees and spreads them over the workers of a grid. When the request
-// groups rows, the new table is partitioned by those columns: all rows of a key are on one worker, in the
-// order that the request asks for. Else each worker gets as many rows as the others.
+// Makes tables of the rows of others and spreads them over the workers of a grid. When rows are grouped, the
+// new table is partitioned by those columns: all rows of a key are on one worker, in the order that is asked
+// for. Else each worker gets as many rows as the others.
 #pragma once
 
 #include <functional>
 #include <memory>
 #include <vector>
 
+#include "groups/group_by.h"
 #include "request/temporary.h"
 #include "tables/columns/row_map.h"
 
@@ -36,10 +37,15 @@ class CopiedColumns {
   std::vector<RowMap::Move> moves;
 };
 
-// Columns by which the request groups or orders rows come along though they aren't among `columns`. `begin`
-// is called when it is known that all of them are there. Collective.
+struct Spread {
+  std::vector<const qjVar*> columns;  // those by which rows are grouped or ordered come along in any case
+  GroupBy groupBy{};
+  OrderBy order{};  // within the groups
+};
+
+// `begin` is called when it is known that all columns are there. Collective.
 Status SpreadRows(
-    RequestContext& ccx, const std::vector<const qjVar*>& columns, Rows rows, TemporaryTable& made,
+    RequestContext& ccx, const Work& work, const Spread& spread, Rows rows, TemporaryTable& made,
     const std::function<void()>& begin = [] {});
 
 // The same for a plain table that has its rows already: partitions it by the columns that it names.

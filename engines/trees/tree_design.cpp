@@ -32,7 +32,7 @@ struct LevelNumbers {
 // One column after the other, as each is grouped like any other request.
 Status FindTexts(RequestContext& ccx, const Work& rows, TreeColumn& column) {
   GroupBy groupBy;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, column.source); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, rows, column.source); }));
   groupBy.keys.front().keepsMissing = true;
   column.key = groupBy.keys.front();
   const std::vector<ValuePlace> places{column.key.place};

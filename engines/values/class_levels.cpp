@@ -15,7 +15,7 @@ Status CountLevels(RequestContext& ccx, const Work& work, const qjVar& column,
   GroupBy groupBy;
   Groups<PartPerGroup<RowCount>> found;
   const FormattedColumn asItIs = FormatColumns({&column}, {}, true).front();
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, asItIs); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, work, asItIs); }));
   groupBy.keys.front().keepsMissing = true;
   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, PartPerGroup<RowCount>(), found, GroupsAt::General));
   return Agreed(ccx, [&] {
@@ -56,11 +56,11 @@ Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrd
 
 Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
   if (!HasLevels(*table)) return {};
-  ccx.work = WholeTable(table);
+  const Work work = WholeTable(table);
   const auto kept = std::make_shared<KeptLevels>();
   kept->file = table->file;
-  for (const qjVar* const column : ColumnsWithLevels(ccx.work)) {
-    RETURN_IF_FAILED(CountLevels(ccx, ccx.work, *column, kept->columns.emplace_back()));
+  for (const qjVar* const column : ColumnsWithLevels(work)) {
+    RETURN_IF_FAILED(CountLevels(ccx, work, *column, kept->columns.emplace_back()));
   }
   table->levels = kept;
   return {};
@@ -72,9 +72,10 @@ bool IsLevelled(const FormattedColumn& column) {
          format.d == variable->formatD;
 }
 
-std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const FormattedColumn& column) {
+std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const Work& work,
+                                                    const FormattedColumn& column) {
   if (!IsLevelled(column)) return nullptr;
-  const std::shared_ptr<const CountedLevels> levels = FindKept(ccx.work, *column.column);
+  const std::shared_ptr<const CountedLevels> levels = FindKept(work, *column.column);
   const bool areValues = levels && levels->texts.empty();
   return ccx.Grid().Minimum(areValues) != 0 ? levels : nullptr;
 }
@@ -86,8 +87,8 @@ Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
   return isKept ? Status() : CountLevels(ccx, work, column, levels);
 }
 
-Status ChooseAllRows(RequestContext& ccx, Work& all) {
-  all = ccx.work;
+Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all) {
+  all = work;
   all.file = all.table->file;
   return ChooseRows(ccx, all, {});
 }
@@ -114,16 +115,16 @@ std::vector<std::size_t> NumberLevels(const qjVar& column, const CountedLevels& 
 
 }  // namespace
 
-Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
-                       LevelList& levels) {
+Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+                       bool keepsMissing, LevelList& levels) {
   Work all;
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const Status status = ChooseAllRows(ccx, all);
-    return status.Ok() ? groupBy.Add(ccx, column) : status;
+    const Status status = ChooseAllRows(ccx, work, all);
+    return status.Ok() ? groupBy.Add(ccx, all, column) : status;
   }));
   KeyColumn& key = groupBy.keys.front();
-  key.keepsMissing |= keepsMissing;
+  key.keepsMissing = keepsMissing;
   std::shared_ptr<const CountedLevels> counted;
   RETURN_IF_FAILED(FindLevels(ccx, all, *column.column, counted));
   std::vector<std::byte> saved;

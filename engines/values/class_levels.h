@@ -36,27 +36,28 @@ struct KeptLevels {
   std::vector<std::shared_ptr<const CountedLevels>> columns;  // in the order of the table
 };
 
-// When all rows of a new table have come, which becomes that of the request. Collective.
+// When all rows of a new table have come. Collective.
 Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table);
 
 // Class columns in their own format have the levels that the table keeps.
 bool IsLevelled(const FormattedColumn& column);
 
 // The different values of a text column and how many rows have each, if the table knows them for the rows
-// that the request sees; null otherwise. Only the process that talks to the client has some. Collective.
-std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const FormattedColumn& column);
+// of `work`; null otherwise. Only the process that talks to the client has some. Collective.
+std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const Work& work,
+                                                    const FormattedColumn& column);
 
-// The levels that a class column has in these rows, ordered by their texts; missing values have some, too.
-// Where the client is talked to, empty elsewhere. Collective.
+// The levels that a class column has in the rows of `work`, ordered by their texts; missing values have some,
+// too. Where the client is talked to, empty elsewhere. Collective.
 Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
                   std::shared_ptr<const CountedLevels>& levels);
 
-// The whole table, or as much of it as the request may see, whatever rows it asks about.
-Status ChooseAllRows(RequestContext& ccx, Work& all);
+// The whole table of `work`, or as much of it as the request may see, whatever rows `work` has.
+Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all);
 
 // Those of the whole table, or as much of it as the request may see, whatever rows it asks about: clients
 // know levels by their numbers. Rows without a value have theirs when `keepsMissing` is set. Collective.
-Status ListClassLevels(RequestContext& ccx, const FormattedColumn& column, bool keepsMissing,
-                       LevelList& levels);
+Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+                       bool keepsMissing, LevelList& levels);
 
 }  // namespace zolt

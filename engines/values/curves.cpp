@@ -69,19 +69,19 @@ Status PairColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, dou
   return {};
 }
 
-Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+Status FitCurves(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows) {
   RETURN_IF_FAILED(Agreed(
       ccx, [&] { return CheckForResults(ccx, static_cast<double>(pairs.size() * sizeof(PolynomialSums))); }));
   const std::vector<ValuePlace> places = PlacesOf(columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
-  RETURN_IF_FAILED(ScanRows(ccx, stats));
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(stats));
   std::vector<ValueScale> scales;
   for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
 
   PairPass pass{places, scales, pairs, &rows, std::vector(pairs.size(), PolynomialSums(order))};
-  RETURN_IF_FAILED(ScanRows(ccx, pass));
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(pass));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     fits.push_back(FitPolynomial(pass.results[i], scales[pairs[i].x], scales[pairs[i].y], selection));
   }

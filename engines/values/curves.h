@@ -28,7 +28,7 @@ struct CurveRows {
 };
 
 // One for each pair; all processes get them.
-Status FitCurves(RequestContext& ccx, const std::vector<const qjVar*>& columns,
+Status FitCurves(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows = {});
 

@@ -35,10 +35,10 @@ Status GetMinMax(RequestContext& ccx, const Work& work, const std::vector<const 
   return {};
 }
 
-Status FindEnds(RequestContext& ccx, const qjVar& column, double& lowest, double& highest) {
+Status FindEnds(RequestContext& ccx, const Work& work, const qjVar& column, double& lowest, double& highest) {
   if (!IsMissing(lowest) && !IsMissing(highest)) return {};
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, {&column}, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, work, {&column}, ranges));
   if (ranges[0].n == 0) return {};
   if (IsMissing(lowest)) lowest = ranges[0].min;
   if (IsMissing(highest)) highest = ranges[0].max;

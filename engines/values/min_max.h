@@ -13,13 +13,9 @@ namespace zolt {
 // request sees; all its processes get them. A column without values has no range. Texts are only counted.
 Status GetMinMax(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  std::vector<SummaryStats>& ranges);
-inline Status GetMinMax(RequestContext& ccx, const std::vector<const qjVar*>& columns,
-                        std::vector<SummaryStats>& ranges) {
-  return GetMinMax(ccx, ccx.work, columns, ranges);
-}
 
 // Fills in those ends of a range that are missing, with those of the column's values in all rows. They stay
 // missing where it has none. Collective.
-Status FindEnds(RequestContext& ccx, const qjVar& column, double& lowest, double& highest);
+Status FindEnds(RequestContext& ccx, const Work& work, const qjVar& column, double& lowest, double& highest);
 
 }  // namespace zolt

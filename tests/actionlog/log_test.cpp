@@ -15,6 +15,7 @@
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/parameters.h"
+#include "request/terms.h"
 #include "server/records.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
@@ -200,7 +201,7 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
   ClientLink nobody(nullptr, instance.end);
   std::optional<RequestContext> request(std::in_place, instance, nobody);
   RequestContext& ccx = *request;
-  ccx.header = MakeHeader(kServerVersion);
+  TermsOf(ccx).header = MakeHeader(kServerVersion);
   ccx.logRecord.Begin(ccx.header);
   {
     struct Bins {
@@ -209,7 +210,7 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
     };
     Parameters<Bins> asked(ccx);
     EXPECT_TRUE(asked.Read().Ok());
-    ccx.header.resultLimit = 9;
+    TermsOf(ccx).header.resultLimit = 9;
     asked.bins = 12;
   }
   instance.log(ccx, {});

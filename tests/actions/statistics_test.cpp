@@ -10,6 +10,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
+#include "request/terms.h"
 #include "scan/present_rows.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
@@ -111,8 +112,8 @@ TEST_F(StatisticsInside, FindRangesOfColumns) {
            {{U"x", {5, -2, kMissing, 9}}, {U"y", {1, 2, 3, kMissing}}, {U"none", std::vector(4, kMissing)}});
   ClientLink nobody(nullptr, instance->end);
   RequestContext ccx(*instance, nobody);
-  ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", ccx.work.table).Ok());
-  ccx.work.file = ccx.work.table->file;
+  ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", TermsOf(ccx).work.table).Ok());
+  TermsOf(ccx).work.file = ccx.work.table->file;
   const qjVarList& columns = *ccx.work.table->columns;
   const auto expect = [&](std::initializer_list<std::size_t> chosen, bool areComplete,
                           const std::vector<std::array<double, 3>>& expected) {

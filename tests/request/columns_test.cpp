@@ -6,6 +6,7 @@
 
 #include <future>
 
+#include "request/terms.h"
 #include "tables/columns/row_layout.h"
 #include "tables/table.h"
 
@@ -23,7 +24,7 @@ class ColumnsTest : public testing::Test {
     table->wideName = U"STAFF";
     table->encoding = CreateTranscoder(kUtf8);
     table->columns = layout.Columns();
-    ccx.work.table = std::move(table);
+    TermsOf(ccx).work.table = std::move(table);
   }
 
   static std::shared_ptr<QJSocket> Connect(std::unique_ptr<QJSocket>& other) {
@@ -37,7 +38,7 @@ class ColumnsTest : public testing::Test {
     return static_cast<std::int32_t>(text.size());
   }
   void Grant(std::initializer_list<Text> columns) {
-    ccx.work.grant = std::make_shared<const zolt::Grant>(zolt::Grant{{}, columns});
+    TermsOf(ccx).work.grant = std::make_shared<const zolt::Grant>(zolt::Grant{{}, columns});
   }
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();

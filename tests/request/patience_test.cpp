@@ -5,6 +5,7 @@
 #include <future>
 
 #include "request/request.h"
+#include "request/terms.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -23,8 +24,8 @@ class PatienceTest : public testing::Test {
   // Works until it is told to stop, while the client does something.
   Status WorkWhile(const std::function<void()>& act, std::int32_t timeLimit = -1, std::uint32_t flags2 = 0) {
     RequestContext ccx(instance, *link);
-    ccx.header.timeLimit = timeLimit;
-    ccx.header.flags2 = flags2;
+    TermsOf(ccx).header.timeLimit = timeLimit;
+    TermsOf(ccx).header.flags2 = flags2;
     const auto acting = std::async(std::launch::async, [&] {
       std::this_thread::sleep_for(Milliseconds(20));
       act();

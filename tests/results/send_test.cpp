@@ -6,6 +6,7 @@
 
 #include "request/reply.h"
 #include "request/tables.h"
+#include "request/terms.h"
 #include "results/layout.h"
 #include "results/send.h"
 #include "results/table_records.h"
@@ -217,7 +218,7 @@ TEST(ResultLayout, BeginsWithSourceAndKey) {
   LocalRequest request;
   auto source = std::make_shared<ServerTable>(NewTable(request.instance, "SALES"));
   source->encoding = CreateTranscoder(kLatin1);
-  request.ccx.work.table = source;
+  TermsOf(request.ccx).work.table = source;
   QJTable table = MakeQJTab(request.ccx, U"Means",
                             {.partitionKey = "2026",
                              .groups = {{U"region",

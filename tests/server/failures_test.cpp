@@ -6,6 +6,7 @@
 
 #include "request/action_codes.h"
 #include "request/reply.h"
+#include "request/terms.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
 
@@ -53,7 +54,7 @@ TEST_F(FailureTest, SendsTheFirstMessageOnly) {
 
 TEST_F(FailureTest, NamesTheTable) {
   const auto answer = AnswerOf([](RequestContext& ccx) {
-    ccx.header = MakeHeader(action::summary, "SALES");
+    TermsOf(ccx).header = MakeHeader(action::summary, "SALES");
     return ZOLT_E_TABLE_NOT_FOUND;
   });
   EXPECT_EQ(Text(answer.begin() + 3, answer.end()), RenderMessage(ZOLT_E_TABLE_NOT_FOUND, {"SALES"}));

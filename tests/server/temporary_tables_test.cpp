@@ -11,6 +11,7 @@
 #include "client/tables.h"
 #include "request/log_table.h"
 #include "request/program_log.h"
+#include "request/terms.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {
@@ -95,7 +96,7 @@ TEST_F(TemporaryTablesTest, HoldWhatProgramsSay) {
   EXPECT_TRUE(FinishDebugTempTable(ccx).Ok());  // nobody has asked
   EXPECT_THAT(Tables().All(), IsEmpty());
 
-  ccx.header.flags2 = flag2::debugTable;
+  TermsOf(ccx).header.flags2 = flag2::debugTable;
   CreateDebugTempTable(ccx);
   dumpLogToTempTable(ccx, *journal, 3);
   EXPECT_FALSE(journal->HasMessages());
