@@ -26,8 +26,8 @@ Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& column
 Status FindAllClassLevels(RequestContext& ccx, std::vector<ClassColumn>& found) {
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(ChooseClassColumns(ccx, columns));
-  Work all;  // a clause changes nothing
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseAllRows(ccx, ccx.work, all); }));
+  Work all = ccx.work;  // a clause changes nothing, a partition does
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
   for (const FormattedColumn& column : FormatColumns(columns, {}, true)) {
     found.push_back({column, {}});
     RETURN_IF_FAILED(FindLevels(ccx, all, *column.column, found.back().levels));
