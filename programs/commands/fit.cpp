@@ -7,6 +7,7 @@
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
+#include "programs/commands/model_words.h"
 #include "programs/commands/text_table.h"
 #include "request/wire.h"
 #include "results/model_tables.h"
@@ -44,43 +45,6 @@ const std::map<std::string, std::int32_t> kLinks{{"identity", Link::kIdentity}, 
                                                  {"cloglog", Link::kCLogLog},      {"loglog", Link::kLogLog},
                                                  {"reciprocal", Link::kReciprocal}};
 
-// price = size region size*region. Names that aren't plain words stand in quotes.
-void ReadModel(const std::string& model, ModelQuestion& question) {
-  const auto fail = [] {
-    throw std::runtime_error("A model looks like this: price = size region size*region");
-  };
-  std::vector<std::string> words;
-  for (std::size_t i = 0; i < model.size();) {
-    const char first = model[i];
-    if (first == ' ') {
-      ++i;
-    } else if (first == '=' || first == '*') {
-      words.emplace_back(1, first);
-      ++i;
-    } else {
-      const bool isQuoted = first == '\'' || first == '"';
-      const std::size_t begin = i + (isQuoted ? 1 : 0);
-      const std::size_t end =
-          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(" =*", begin), model.size());
-      words.push_back('\'' + model.substr(begin, end - begin));
-      i = end + (isQuoted ? 1 : 0);
-    }
-  }
-  const auto isName = [&](std::size_t i) { return i < words.size() && words[i][0] == '\''; };
-  const auto name = [&](std::size_t i) { return Decode(words[i].substr(1)); };
-  if (!isName(0) || words.size() < 2 || words[1] != "=") fail();
-  question.response = name(0);
-  for (std::size_t i = 2; i < words.size(); ++i) {
-    if (words[i] == "*") {
-      if (question.effects.empty() || !isName(i + 1)) fail();
-      question.effects.back().push_back(name(++i));
-    } else {
-      if (!isName(i)) fail();
-      question.effects.push_back({name(i)});
-    }
-  }
-}
-
 void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& group) {
   std::istringstream key(group.key);
   for (const std::string& name : by) {
@@ -97,7 +61,9 @@ void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& gr
 
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
   ModelQuestion question;
-  ReadModel(arguments.model, question);
+  const ModelWords model = ReadModel(arguments.model);
+  question.response = model.target;
+  question.effects = model.effects;
   question.classes = Decode(arguments.classes);
   question.weight = Decode(arguments.weight);
   question.frequency = Decode(arguments.frequency);

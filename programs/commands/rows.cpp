@@ -1,17 +1,72 @@
 // The rows of a table, and what programs make of them.
 #include "client/rows.h"
 
+#include <charconv>
 #include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <stdexcept>
 
+#include "client/networks.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/text_table.h"
+#include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
+
+constexpr std::int64_t kAll = std::numeric_limits<std::int64_t>::max();
+
+// What is no number at all is told elsewhere.
+CLI::Validator AtLeast(std::int64_t least) {
+  const auto check = [least](const std::string& word) {
+    std::int64_t number = least;
+    std::from_chars(word.data(), word.data() + word.size(), number);
+    return number < least ? word + " is less than " + std::to_string(least) + "." : std::string();
+  };
+  return {check, ""};
+}
+
+// How rows are shown: to people some of them, to other programs all.
+struct Output {
+  bool isCsv = false;
+  std::optional<std::int64_t> rows{};
+
+  void AddTo(CLI::App& command) {
+    command.add_flag("--csv", isCsv, "Write lines for other programs");
+    command.add_option("--rows", rows, "How many: 20, or all of them as CSV")->check(AtLeast(0));
+  }
+  std::int64_t Most() const { return rows.value_or(isCsv ? kAll : std::int64_t{20}); }
+};
+
+void PrintCsv(RowStream& rows, std::int64_t most) {
+  constexpr std::size_t kPiece = std::size_t{64} << 10;
+  qjVarList columns(qjVarList::Namesakes::Keep);
+  for (const RowStream::Column& column : rows.Columns()) {
+    qjVar var;
+    var.name = column.name;
+    if (column.isText) var.type = qjVar::kCharacter;
+    var.length = static_cast<std::int64_t>(column.width);
+    var.offset = static_cast<std::int32_t>(column.offset);
+    columns.AddVar(std::move(var));
+  }
+  const CsvLines lines(columns);
+  std::string text;
+  lines.AddNames(*CreateTranscoder(kUtf8), text);
+  for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
+    lines.AddRow(row, text);
+    if (text.size() < kPiece) continue;
+    if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
+    text.clear();
+  }
+  std::fwrite(text.data(), 1, text.size(), stdout);
+}
+
+void Show(RowStream& rows, bool asCsv, std::int64_t most = kAll) {
+  asCsv ? PrintCsv(rows, most) : Print(Collect(rows, most));
+}
 
 Text ReadProgram(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -64,7 +119,7 @@ const Command kFetch("fetch", "Show rows of a table", AddFetch);
 
 void AddScore(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
-    std::string program, file, copy;
+    std::string program, file, network, copy;
     std::vector<std::string> columns, variables;
     Output output;
   };
@@ -73,6 +128,8 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("program", names->program, "ratio = a / b; if ratio > 2 then high = 1");
   what->add_option("--file", names->file, "The program is in a file");
+  what->add_option("--network", names->network,
+                   "Table with what zolt network has kept, in place of a program");
   const auto addList = [&](const char* name, std::vector<std::string>& list, const char* help) {
     command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
   };
@@ -81,6 +138,14 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
   command.add_option("--into", names->copy, "Make a table of this name instead of showing the rows");
   names->output.AddTo(command);
   command.callback([&server, names] {
+    if (!names->network.empty()) {
+      NetworkWish wish{.carried = Decode(names->columns), .model = names->network};
+      wish.parameters.neuralFlags = ANNParms::kScore;
+      const std::string scored = AskNetwork(server, names->Selected(), wish, true).made;
+      if (!names->copy.empty()) return KeepTable(server, scored, names->copy);
+      Show(*OpenRows(server, {.rows = {scored}}), names->output.isCsv, names->output.Most());
+      return AskDrop(server, scored);
+    }
     const ScoreQuestion question{names->Selected(),
                                  names->file.empty() ? Decode(names->program) : ReadProgram(names->file),
                                  Decode(names->columns), Decode(names->variables)};

@@ -1,0 +1,42 @@
+// What a client wants to have trained or scored.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "actions/networks/wire.h"
+#include "engines/networks/network_columns.h"
+#include "engines/networks/network_fit.h"
+#include "request/parameters.h"
+#include "results/program_options.h"
+
+namespace zolt {
+
+struct NetworkQuestion : ANNParms {
+  std::vector<Text> names, nominalNames, carriedNames;
+  Text formats;
+  std::vector<std::int32_t> units, activations, combinations;           // of hidden layers
+  std::vector<std::int32_t> ownActivations, ownCombinations, from, to;  // of single nodes
+  QJPLIM_CODEGEN_PARMS scoreCode{};
+
+  bool Has(Flag flag) const { return neuralFlags & flag; }
+  bool HasOwnConnections() const { return architecture == static_cast<std::int32_t>(Architecture::Custom); }
+
+  void Describe(ParameterList& list);
+  // Gives what the client has left out its usual value.
+  Status Complete(NetworkTarget kind);
+
+  Status Plan(NetworkPlan& plan) const;
+  NetworkRules Rules() const;
+};
+
+// The columns of the request.
+struct NetworkDesign {
+  std::vector<NetworkSource> sources;  // with the target
+  const qjVar* target = nullptr;
+  const qjVar* weight = nullptr;
+  std::vector<const qjVar*> carried;  // into a table of scored rows
+};
+Status ChooseColumns(RequestContext& ccx, const NetworkQuestion& question, NetworkDesign& design);
+
+}  // namespace zolt

@@ -1,0 +1,256 @@
+#include "actions/networks/score_rows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "engines/new_tables/scored_table.h"
+#include "numeric/networks/layers.h"
+#include "numeric/networks/loops.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kMost = SelectedRows::kMost;
+
+// The networks as all workers share them.
+struct Members {
+  explicit Members(const NetworkModel& itsModel) : model(itsModel) {
+    if (model.network.hasLoops) return;
+    for (const NetworkWeights& member : model.members) layered.emplace_back(model.network).Take(member);
+  }
+
+  const NetworkModel& model;
+  std::vector<LayeredNetwork> layered{};  // none with loops
+};
+
+// Works out all nodes for some rows. Serves one worker.
+class NetworkScorer {
+ public:
+  NetworkScorer(const NetworkScoring& itsScoring, const Members& itsMembers)
+      : scoring(itsScoring),
+        model(scoring.model),
+        members(itsMembers),
+        reader(model, scoring.columns),
+        matrix(model, scoring.columns.target.has_value()),
+        numbers(NetworkReader::Numbers(model, scoring.columns) * kMost),
+        levels(NetworkReader::LevelColumns(model, scoring.columns) * kMost),
+        outputs(model.network.outputs * kMost) {
+    members.layered.empty() ? void(loops.emplace(model.network))
+                            : void(layers.emplace(members.layered.front()));
+  }
+
+  void Read(const SelectedRows& rows) {
+    count = rows.Size();
+    reader.Find(rows, numbers.data(), levels.data());
+    FindComplete();
+    matrix.Fill({numbers.data(), levels.data(), kMost, count});
+    std::ranges::fill(outputs, 0);
+    for (std::size_t i = 0; i < model.members.size(); ++i) {
+      loops ? loops->Run(model.network, model.members[i], matrix.Rows())
+            : members.layered[i].Forward(matrix.Rows(), *layers);
+      for (std::size_t output = 0; output < model.network.outputs; ++output) {
+        const double* const values = NodeValues(model.network.FirstOutput() + output);
+        for (std::size_t row = 0; row < count; ++row) outputs[output * kMost + row] += values[row];
+      }
+    }
+    const auto size = static_cast<double>(model.members.size());
+    for (double& output : outputs) output /= size;
+    if (model.kind == NetworkTarget::Class && scoring.question.Has(ANNParms::kShares)) MakeShares();
+  }
+
+  bool IsComplete(std::size_t row) const { return isComplete[row]; }
+  double Output(std::size_t output, std::size_t row) const {
+    return isComplete[row] ? outputs[output * kMost + row] : kMissing;
+  }
+  // With several networks inner nodes have the values of the last one.
+  double Node(std::size_t node, std::size_t row) const {
+    const Network& network = model.network;
+    if (node < network.inputs) return matrix.Rows().inputs[node * matrix.Rows().stride + row];
+    if (node >= network.FirstOutput()) return Output(node - network.FirstOutput(), row);
+    return isComplete[row] ? NodeValues(node)[row] : kMissing;
+  }
+
+  // The level with the largest output: of equal ones the first, and none for an incomplete row.
+  std::int32_t Predicted(std::size_t row) const {
+    std::int32_t best = -1;
+    for (std::size_t i = 0; i < model.network.outputs; ++i) {
+      const double value = Output(i, row);
+      if (value > (best < 0 ? -kLargest : Output(static_cast<std::size_t>(best), row))) {
+        best = static_cast<std::int32_t>(i);
+      }
+    }
+    return best;
+  }
+
+  // What the row itself has.
+  bool HasTarget(std::size_t row) const {
+    if (model.kind == NetworkTarget::Inputs) return true;
+    if (!scoring.columns.target) return false;
+    if (model.kind == NetworkTarget::Number) return !IsMissing(Target(row));
+    return TargetLevel(row) >= 0 || !reader.IsTargetMissing(row);
+  }
+  double Target(std::size_t row) const { return matrix.Target(0)[row]; }
+  std::int32_t TargetLevel(std::size_t row) const {  // -1: none that the networks know
+    return static_cast<std::int32_t>(levels[levels.size() - kMost + row]);
+  }
+  std::string_view TargetText(std::size_t row) const { return reader.TargetText(row); }
+
+  // Of a complete row with a target: the squares of its errors, or whether its class is wrong.
+  double Error(std::size_t row) const {
+    if (model.kind == NetworkTarget::Class) return Predicted(row) != TargetLevel(row);
+    double sum = 0;
+    for (std::size_t i = 0; i < model.network.outputs; ++i) {
+      const double error = Output(i, row) - matrix.Target(i)[row];
+      sum += error * error;
+    }
+    return sum;
+  }
+
+ private:
+  const double* NodeValues(std::size_t node) const {
+    return loops ? loops->Values(node) : members.layered.front().Values(*layers, node);
+  }
+
+  void FindComplete() {
+    std::fill_n(isComplete.begin(), count, true);
+    const double* number = numbers.data();
+    const std::uint32_t* level = levels.data();
+    for (const NetworkVariable& variable : model.inputs) {
+      for (std::size_t row = 0; row < count; ++row) {
+        isComplete[row] &= variable.isClass ? level[row] != NetworkReader::kUnknown : !IsMissing(number[row]);
+      }
+      variable.isClass ? void(level += kMost) : void(number += kMost);
+    }
+  }
+
+  void MakeShares() {
+    for (std::size_t row = 0; row < count; ++row) {
+      double sum = 0;
+      for (std::size_t i = row; i < outputs.size(); i += kMost) sum += outputs[i];
+      if (!(std::abs(sum) > 0x1p-53)) continue;
+      for (std::size_t i = row; i < outputs.size(); i += kMost) outputs[i] /= sum;
+    }
+  }
+
+  const NetworkScoring& scoring;
+  const NetworkModel& model;
+  const Members& members;
+  NetworkReader reader;
+  NetworkMatrix matrix;
+  std::vector<double> numbers;
+  std::vector<std::uint32_t> levels;
+  std::vector<double> outputs;
+  std::optional<LayeredNetwork::Room> layers;
+  std::optional<LoopRoom> loops;
+  std::size_t count = 0;
+  std::array<bool, kMost> isComplete{};
+};
+
+struct ScorePass {
+  PerWorker<NetworkScorer>& scorers;
+  const NetworkScoring& scoring;
+  const Members& members;
+  NetworkScore score{};
+  NetworkScorer* scorer = nullptr;
+
+  void Begin(Worker& worker) { scorer = &scorers.Of(worker, scoring, members); }
+  void Add(const SelectedRows& rows) {
+    scorer->Read(rows);
+    for (std::size_t row = 0; row < rows.Size(); ++row) {
+      if (!scorer->IsComplete(row)) continue;
+      ++score.rows;
+      if (!scorer->HasTarget(row)) continue;
+      ++score.judged;
+      score.error += scorer->Error(row);
+    }
+  }
+  void Merge(const ScorePass& other) {
+    score.rows += other.score.rows;
+    score.judged += other.score.judged;
+    score.error += other.score.error;
+  }
+  void MergeOver(Communicator& grid) {
+    std::array<double, 3> sums{score.rows, score.judged, score.error};
+    AddOverGrid(grid, sums);
+    score = {sums[0], sums[1], sums[2]};
+  }
+};
+
+class NetworkRowWriter {
+ public:
+  NetworkRowWriter(const NetworkScoring& itsScoring, const Members& members)
+      : scoring(itsScoring),
+        model(scoring.model),
+        scorer(scoring, members),
+        listed(ListNodes(model.network, scoring.question.listNode)) {}
+
+  void Read(const SelectedRows& rows) { scorer.Read(rows); }
+  void Write(std::size_t row, ScoredRows& to) {
+    const bool hasShares = model.kind == NetworkTarget::Class && scoring.question.Has(ANNParms::kShares);
+    const std::size_t count = hasShares ? model.network.outputs : 1;
+    for (std::size_t level = 0; level < count; ++level) {
+      ScoredRows& target = to.Begin(row);
+      const bool isKept = scoring.question.Has(ANNParms::kKeepTarget) && scorer.HasTarget(row);
+      if (model.kind == NetworkTarget::Number)
+        target.Add(isKept ? scorer.Target(row) : scorer.Output(0, row));
+      if (model.kind == NetworkTarget::Class) AddClass(row, isKept, target);
+      if (hasShares) target.Add(model.target.levels[level]).Add(scorer.Output(level, row));
+      for (const std::size_t node : listed) target.Add(scorer.Node(node, row));
+    }
+  }
+
+ private:
+  void AddClass(std::size_t row, bool isKept, ScoredRows& target) const {
+    const std::int32_t level = isKept ? scorer.TargetLevel(row) : scorer.Predicted(row);
+    if (level >= 0) {
+      const auto output = static_cast<std::size_t>(level);
+      target.Add(model.target.levels[output]).Add(scorer.Output(output, row));
+    } else {
+      target.Add(isKept ? scorer.TargetText(row) : std::string_view()).Add(kMissing);
+    }
+  }
+
+  const NetworkScoring& scoring;
+  const NetworkModel& model;
+  NetworkScorer scorer;
+  const std::vector<std::size_t> listed;
+};
+
+}  // namespace
+
+Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScore& score) {
+  const Members members(scoring.model);
+  PerWorker<NetworkScorer> scorers(ccx.Workers());
+  ScorePass pass{scorers, scoring, members};
+  RETURN_IF_FAILED(ScanRows(ccx, pass));
+  score = pass.score;
+  const bool isJudged = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
+  if (!isJudged) score.error = kMissing;
+  return {};
+}
+
+Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made) {
+  const NetworkModel& model = scoring.model;
+  ScoredTable scored(ccx);
+  for (const qjVar* const column : scoring.design.carried) scored.Carry(*column);
+  RowLayout& layout = scored.layout;
+  const auto width = static_cast<std::int64_t>(model.target.Width());
+  const Text name = scoring.columns.target ? model.target.name : Text();
+  if (model.kind == NetworkTarget::Number) layout.AddNumVar(PredictionName(name, false));
+  if (model.kind == NetworkTarget::Class) {
+    layout.AddChrVar(PredictionName(name, false), width);
+    layout.AddNumVar(PredictionName(name, true));
+    if (scoring.question.Has(ANNParms::kShares)) {
+      layout.AddChrVar(U"_NN_Level_", width);
+      layout.AddNumVar(U"_NN_P_");
+    }
+  }
+  const std::size_t listed = ListNodes(model.network, scoring.question.listNode).size();
+  for (std::size_t i = 0; i < listed; ++i) layout.AddNumVar(U"_Node_" + FromAscii(std::to_string(i)));
+  const Members members(model);
+  return scored.Make([&](Worker&) { return NetworkRowWriter(scoring, members); }, made);
+}
+
+}  // namespace zolt

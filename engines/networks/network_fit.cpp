@@ -1,0 +1,386 @@
+#include "engines/networks/network_fit.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+
+#include "engines/search/shared_search.h"
+#include "numeric/networks/layers.h"
+#include "numeric/networks/loops.h"
+#include "numeric/optimize/lbfgs.h"
+#include "numeric/optimize/simplex.h"
+#include "numeric/random/variates.h"
+#include "request/tables.h"
+#include "scan/dense_scan.h"
+
+namespace zolt {
+namespace {
+
+// What all rows say of a point: the error, the number of rows, and the derivatives by weights and biases.
+struct ErrorSums {
+  double error = 0, rows = 0;
+  std::vector<double> gradient{};
+};
+
+// Works out the errors of a model in the rows.
+class NetworkErrors {
+ public:
+  NetworkErrors(RequestContext& ccx, const Work& work, const NetworkColumns& itsColumns,
+                const NetworkRules& itsRules, const NetworkModel& itsModel)
+      : columns(itsColumns),
+        rules(itsRules),
+        model(itsModel),
+        rooms(ccx.Workers()),
+        scan(ColumnsOfScan(), ccx, work, CutFor(model.network)) {
+    if (!model.network.hasLoops) layers.emplace(model.network);
+  }
+
+  bool HasSlopes() const { return layers && rules.technique != NetworkRules::kSimplex; }
+  const LayeredNetwork& Layers() const { return *layers; }
+
+  // Collective.
+  Status AddUp(const NetworkWeights& itsWeights, ErrorSums& sums) {
+    weights = &itsWeights;
+    if (layers) layers->Take(*weights);
+    Pass pass{*this};
+    if (HasSlopes()) pass.sums.gradient.resize(layers->GradientSize());
+    RETURN_IF_FAILED(scan.Run(pass));
+    sums = std::move(pass.sums);
+    return {};
+  }
+
+ private:
+  struct Room {
+    explicit Room(const NetworkErrors& errors)
+        : matrix(errors.model, true), ones(NetworkRows::kMost, 1), deltas(NetworkRows::kMost) {
+      errors.layers ? void(layered.emplace(*errors.layers)) : void(loops.emplace(errors.model.network));
+    }
+    NetworkMatrix matrix;
+    std::vector<double> ones, deltas;
+    std::optional<LayeredNetwork::Room> layered;
+    std::optional<LoopRoom> loops;
+  };
+
+  struct Pass {
+    NetworkErrors& errors;
+    ErrorSums sums{};
+    Room* room = nullptr;
+
+    void Begin(Worker& worker) { room = &errors.rooms.Of(worker, errors); }
+    void Add(const DenseRows& rows) { errors.Add(rows, *room, sums); }
+    void Merge(const Pass& other) {
+      sums.error += other.sums.error;
+      sums.rows += other.sums.rows;
+      std::ranges::transform(sums.gradient, other.sums.gradient, sums.gradient.begin(), std::plus());
+    }
+    void MergeOver(Communicator& grid) {
+      std::vector<double> all{sums.error, sums.rows};
+      all.insert(all.end(), sums.gradient.begin(), sums.gradient.end());
+      AddOverGrid(grid, all);
+      sums = {all[0], all[1], {all.begin() + 2, all.end()}};
+    }
+  };
+
+  // Rows are much work, and a large network has much to add up for each piece.
+  static Cut CutFor(const Network& network) {
+    constexpr std::size_t kLarge = 100'000;
+    return {.leastRows = 1024, .mostPieces = network.connections.size() > kLarge ? 32U : 128U};
+  }
+
+  DenseColumns ColumnsOfScan() const {
+    const auto find = [reader = NetworkReader(model, columns)](const SelectedRows& rows, double* numbers,
+                                                               std::uint32_t* levels) mutable {
+      reader.Find(rows, numbers, levels);
+    };
+    return {.numbers = {},
+            .further = {NetworkReader::Numbers(model, columns), NetworkReader::LevelColumns(model, columns),
+                        find}};
+  }
+
+  void Add(const DenseRows& rows, Room& room, ErrorSums& sums) const {
+    const bool hasLevels = NetworkReader::LevelColumns(model, columns) > 0;
+    const std::size_t numbers = NetworkReader::Numbers(model, columns), count = rows.Size();
+    room.matrix.Fill(
+        {numbers > 0 ? rows.Column(0) : nullptr, hasLevels ? rows.Levels(0) : nullptr, rows.Stride(), count});
+    const double* const ofRows = columns.weight ? rows.Column(numbers - 1) : room.ones.data();
+    const NetworkRows& inputs = room.matrix.Rows();
+    layers ? layers->Forward(inputs, *room.layered) : room.loops->Run(model.network, *weights, inputs);
+    const Network& network = model.network;
+    for (std::size_t i = 0; i < network.outputs; ++i) {
+      const std::size_t node = network.FirstOutput() + i;
+      const double* const values = layers ? layers->Values(*room.layered, node) : room.loops->Values(node);
+      double* const deltas =
+          HasSlopes() ? layers->OutputDeltas(*room.layered) + i * NetworkRows::kMost : nullptr;
+      sums.error += SumErrors(rules.error, room.matrix.Target(i), values, ofRows, deltas, count);
+    }
+    if (HasSlopes()) layers->Backward(inputs, *room.layered, sums.gradient);
+    sums.rows += static_cast<double>(count);
+  }
+
+  const NetworkColumns& columns;
+  const NetworkRules& rules;
+  const NetworkModel& model;
+  std::optional<LayeredNetwork> layers;
+  const NetworkWeights* weights = nullptr;
+  PerWorker<Room> rooms;
+  DenseScan scan;
+};
+
+// Draws weights and biases.
+class Dice {
+ public:
+  explicit Dice(const NetworkRules& itsRules) : rules(itsRules) {
+    stream.seedDouble = rules.seed;
+    (void)zmrsrnd(&stream);
+  }
+
+  double Share() { return GetOneVariateUNIFORM(&stream); }
+  double Weight() {
+    constexpr int kMostDraws = 1000;
+    double drawn = 0;
+    for (int i = 0; i < kMostDraws; ++i) {
+      drawn = rules.draw == Draw::Normal    ? GetOneVariateNORMAL(&stream)
+              : rules.draw == Draw::Uniform ? GetOneVariateUNIFORM(&stream)
+                                            : GetOneVariateCAUCHY(&stream);
+      if (drawn >= rules.lower && drawn <= rules.upper) break;
+    }
+    return std::max(rules.lower, std::min(drawn, rules.upper));
+  }
+
+ private:
+  const NetworkRules& rules;
+  MRStruct stream{};
+};
+
+class NetworkSearch {
+ public:
+  NetworkSearch(RequestContext& request, const Work& work, const NetworkColumns& columns,
+                const NetworkRules& itsRules, NetworkModel& itsModel, NetworkFit& itsFit)
+      : ccx(request),
+        rules(itsRules),
+        model(itsModel),
+        fit(itsFit),
+        errors(request, work, columns, rules, model),
+        passes(request, [this](std::span<const double> point) { return AddUp(point); }) {
+    const Network& network = model.network;
+    const std::size_t reference = model.HasReference() ? network.FirstOutput() : network.nodes.size();
+    for (std::size_t node = network.inputs; node < network.nodes.size() && rules.searchesBiases; ++node) {
+      if (node != reference) searched.push_back(node);
+    }
+    fit.coefficients = network.connections.size() + searched.size();
+  }
+
+  Status Run() {
+    std::vector<double> found;
+    const auto search = [&]() -> Status {
+      RETURN_IF_FAILED(TryAll());
+      for (const Kept& each : kept) {
+        found.insert(found.end(), each.point.begin(), each.point.end());
+        fit.best.push_back({each.number, each.objective});
+      }
+      return {};
+    };
+    RETURN_IF_FAILED(passes.Run(search));
+    BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, found);
+    return Agreed(ccx, [&] {
+      model.members.clear();
+      for (std::size_t i = 0; i < found.size(); i += fit.coefficients) {
+        model.members.push_back(WeightsAt(std::span(found).subspan(i, fit.coefficients)));
+      }
+      return Status();
+    });
+  }
+
+ private:
+  struct Kept {
+    std::int32_t number;
+    double objective;
+    std::vector<double> point;
+  };
+
+  NetworkWeights WeightsAt(std::span<const double> point) const {
+    const auto connections = static_cast<std::ptrdiff_t>(model.network.connections.size());
+    NetworkWeights found{{point.begin(), point.begin() + connections},
+                         std::vector<double>(model.network.nodes.size())};
+    if (!rules.searchesBiases) {
+      std::fill(found.biases.begin() + static_cast<std::ptrdiff_t>(model.network.inputs), found.biases.end(),
+                rules.bias);
+    }
+    for (std::size_t i = 0; i < searched.size(); ++i) {
+      found.biases[searched[i]] = point[static_cast<std::size_t>(connections) + i];
+    }
+    return found;
+  }
+  std::vector<double> PointOf(const NetworkWeights& of) const {
+    std::vector<double> point = of.ofConnections;
+    for (const std::size_t node : searched) point.push_back(of.biases[node]);
+    return point;
+  }
+
+  Status AddUp(std::span<const double> point) {
+    weights = WeightsAt(point);
+    return errors.AddUp(weights, sums);
+  }
+
+  // From here on where the client is talked to.
+
+  std::vector<double> DrawPoint(Dice& dice) const {
+    NetworkWeights drawn{std::vector<double>(model.network.connections.size()),
+                         std::vector<double>(model.network.nodes.size())};
+    for (double& weight : drawn.ofConnections) weight = dice.Weight();
+    if (searched.empty()) return drawn.ofConnections;
+    for (std::size_t i = model.network.inputs; i < drawn.biases.size(); ++i) drawn.biases[i] = dice.Weight();
+    return PointOf(drawn);
+  }
+
+  // The error at a point, with its derivatives if there are some.
+  bool Evaluate(std::span<const double> point, double& objective, double* slopes) {
+    status = passes.Ask(point);
+    if (status.Failed()) return false;
+    fit.rows = sums.rows;
+    objective = sums.error;
+    for (const double each : point) objective += rules.decay * each * each;
+    if (!slopes) return true;
+    const std::size_t connections = point.size() - searched.size();
+    for (std::size_t i = 0; i < point.size(); ++i) {
+      const std::size_t place = i < connections ? errors.Layers().PlaceOfConnection(i)
+                                                : errors.Layers().PlaceOfBias(searched[i - connections]);
+      slopes[i] = sums.gradient[place] + 2 * rules.decay * point[i];
+    }
+    return true;
+  }
+
+  Status Descend(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
+    const NewtonSearch::Limits& limits = rules.limits;
+    const std::vector<std::int32_t> kinds(point.size(), 3);
+    const std::vector<double> lower(point.size(), rules.lower), upper(point.size(), rules.upper);
+    gradient.resize(point.size());
+    LbfgsState state;
+    state.n = std::ssize(point);
+    state.x = point.data();
+    state.kind = kinds.data();
+    state.lower = lower.data();
+    state.upper = upper.data();
+    state.f = &objective;
+    state.g = gradient.data();
+    state.m = std::min<std::int64_t>(std::ssize(model.network.nodes), 10);
+    state.factr = limits.value * 0x1p53;
+    state.pgtol = limits.gradient;
+    state.maxIter = limits.mostSteps;
+    state.maxEvals = limits.mostEvaluations;
+    state.user = this;
+    running = &state;
+    state.evaluate = [](void* user) {
+      auto& search = *static_cast<NetworkSearch*>(user);
+      const LbfgsState& run = *search.running;
+      return search.Evaluate({run.x, static_cast<std::size_t>(run.n)}, *run.f, run.g) ? 0 : 1;
+    };
+    state.report = [](LbfgsReport* report) {
+      auto& search = *static_cast<NetworkSearch*>(report->user);
+      const double change = IsMissing(report->decrease) ? kMissing : -report->decrease;
+      search.fit.steps.push_back({search.attempt, report->iteration, report->evaluations, report->value,
+                                  change, report->projGradNorm});
+    };
+    (void)qjplimzlbfgs(&state);
+    RETURN_IF_FAILED(status);
+    switch (state.status) {
+      case kLbfgsNoMemory: return ZOLT_E_NO_MEMORY;
+      case kLbfgsGradientConverged: end = NewtonSearch::kGradientConverged; break;
+      case 2:
+      case kLbfgsValueConverged: end = NewtonSearch::kValueConverged; break;
+      case kLbfgsIterationLimit:
+      case kLbfgsEvaluationLimit: end = NewtonSearch::kTooManySteps; break;
+      default: end = NewtonSearch::kNoBottom;
+    }
+    return {};
+  }
+
+  Status Probe(std::vector<double>& point, double& objective, NewtonSearch::End& end) {
+    NewtonSearch::Limits limits = rules.limits;
+    limits.lower.assign(point.size(), rules.lower);
+    limits.upper.assign(point.size(), rules.upper);
+    SimplexSearch search(
+        limits, [&](const std::vector<double>& x, double& value) { return Evaluate(x, value, nullptr); });
+    end = search.Run(point);
+    RETURN_IF_FAILED(status);
+    point = search.Best();
+    objective = search.Value();
+    for (const auto& [number, evaluations, value, change, slope] : search.Steps()) {
+      fit.steps.push_back({attempt, number, evaluations, value, change, slope});
+    }
+    return {};
+  }
+
+  Status TryAll() {
+    Dice dice(rules);
+    std::vector<double> point = model.members.empty() ? DrawPoint(dice) : PointOf(model.members.front());
+    std::vector<double> current;
+    double heat = rules.temperature, reached = 0;
+    bool hasConverged = false;
+    for (attempt = 0; attempt < rules.tries && !(rules.walks && heat < 1e-8); ++attempt) {
+      double objective = kMissing;
+      NewtonSearch::End end = NewtonSearch::kRunning;
+      RETURN_IF_FAILED(errors.HasSlopes() ? Descend(point, objective, end) : Probe(point, objective, end));
+      if (NewtonSearch::IsConverged(end) || !hasConverged) fit.end = end;
+      hasConverged |= NewtonSearch::IsConverged(end);
+      Keep(point, objective);
+      if (!rules.walks) {
+        if (attempt + 1 < rules.tries) point = DrawPoint(dice);
+        continue;
+      }
+      const bool isAccepted =
+          current.empty() || objective <= reached || dice.Share() < std::exp((reached - objective) / heat);
+      if (isAccepted) current = point, reached = objective;
+      point = current;
+      for (double& each : point) each += 2 * rules.step * (dice.Share() - 0.5);
+      if (rules.cooling > 0 && rules.cooling < 1) heat *= rules.cooling;
+    }
+    return kept.empty() ? ZOLT_E_NO_START_POINT : Status();
+  }
+
+  // Of equal ones the first stays in front.
+  void Keep(const std::vector<double>& point, double objective) {
+    if (!std::isfinite(objective)) return;
+    const auto place = std::ranges::upper_bound(kept, objective, {}, &Kept::objective);
+    kept.insert(place, {attempt, objective, point});
+    if (std::cmp_greater(kept.size(), rules.kept)) kept.pop_back();
+  }
+
+  RequestContext& ccx;
+  const NetworkRules& rules;
+  NetworkModel& model;
+  NetworkFit& fit;
+  NetworkErrors errors;
+  SharedSearch passes;
+  std::vector<std::size_t> searched;  // nodes, for their biases
+
+  NetworkWeights weights;
+  ErrorSums sums;
+  Status status;  // of the last evaluation
+  std::vector<double> gradient;
+  const LbfgsState* running = nullptr;
+  std::int32_t attempt = 0;
+  std::vector<Kept> kept;
+};
+
+}  // namespace
+
+Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& columns,
+                  const NetworkRules& rules, NetworkModel& model, NetworkFit& fit) {
+  std::optional<NetworkSearch> search;
+  const auto prepare = [&]() -> Status {
+    const auto nodes = static_cast<double>(model.network.nodes.size()),
+               connections = static_cast<double>(model.network.connections.size());
+    if (connections < 1) return ZOLT_E_INVALID_OPTION;
+    constexpr double kPerNode = 5 * NetworkRows::kMost, kPerConnection = 40;
+    RETURN_IF_FAILED(
+        CheckForResults(ccx, sizeof(double) * (kPerNode * nodes + kPerConnection * connections)));
+    search.emplace(ccx, rows, columns, rules, model, fit);
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, prepare));
+  return search->Run();
+}
+
+}  // namespace zolt

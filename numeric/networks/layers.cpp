@@ -1,0 +1,212 @@
+#include "numeric/networks/layers.h"
+
+#include <cblas.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "numeric/linear/vectors.h"
+#include "numeric/networks/activations.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kStride = NetworkRows::kMost;
+
+int Int(std::size_t size) { return static_cast<int>(size); }
+
+}  // namespace
+
+bool LayeredNetwork::IsLayered(const Network& network) {
+  const std::vector<NetworkNode>& nodes = network.nodes;
+  for (std::size_t i = 1; i < nodes.size(); ++i) {
+    const NetworkNode &a = nodes[i - 1], &b = nodes[i];
+    const bool isSame = a.layer == b.layer && a.kind == b.kind && a.activation == b.activation &&
+                        a.combination == b.combination;
+    if (!isSame && b.layer <= a.layer) return false;
+  }
+  const auto leadsOn = [&](const Connection& each) {
+    return nodes[static_cast<std::size_t>(each.from)].layer < nodes[static_cast<std::size_t>(each.to)].layer;
+  };
+  return !network.hasLoops && std::ranges::all_of(network.connections, leadsOn);
+}
+
+LayeredNetwork::LayeredNetwork(const Network& network)
+    : nodes(network.nodes.size()), inputs(network.inputs), firstOutput(network.FirstOutput()) {
+  std::vector<std::size_t> layerOf;
+  for (std::size_t i = 0; i < nodes; ++i) {
+    const NetworkNode& node = network.nodes[i];
+    if (i == 0 || node.layer != network.nodes[i - 1].layer) {
+      layers.push_back({i, 0, node.activation, node.combination});
+    }
+    ++layers.back().count;
+    layerOf.push_back(layers.size() - 1);
+  }
+  const std::size_t count = layers.size();
+  std::vector<char> isLinked(count * count);
+  hasSources.resize(nodes);
+  for (const auto& [from, to] : network.connections) {
+    isLinked[layerOf[static_cast<std::size_t>(to)] * count + layerOf[static_cast<std::size_t>(from)]] = true;
+    hasSources[static_cast<std::size_t>(to)] = true;
+  }
+  std::size_t size = 0;
+  std::vector<std::size_t> begins(isLinked.size());
+  for (std::size_t i = 0; i < isLinked.size(); ++i) {
+    if (!isLinked[i]) continue;
+    links.push_back({i % count, i / count, begins[i] = size});
+    size += layers[i % count].count * layers[i / count].count;
+  }
+  isThere.resize(size);
+  packed.resize(size + nodes - inputs);
+  for (const auto& connection : network.connections) {
+    const auto from = static_cast<std::size_t>(connection.from), to = static_cast<std::size_t>(connection.to);
+    const Layer &source = layers[layerOf[from]], &target = layers[layerOf[to]];
+    const std::size_t place = begins[layerOf[to] * count + layerOf[from]] +
+                              (from - source.first) * target.count + to - target.first;
+    places.push_back(place);
+    isThere[place] = true;
+  }
+}
+
+void LayeredNetwork::Take(const NetworkWeights& weights) {
+  for (std::size_t i = 0; i < places.size(); ++i) packed[places[i]] = weights.ofConnections[i];
+  std::copy(weights.biases.begin() + static_cast<std::ptrdiff_t>(inputs), weights.biases.end(),
+            packed.begin() + static_cast<std::ptrdiff_t>(isThere.size()));
+  for (const Link& link : links) {
+    if (layers[link.to].combination != Combination::Add) continue;
+    const std::size_t end = link.begin + layers[link.from].count * layers[link.to].count;
+    std::copy(isThere.begin() + static_cast<std::ptrdiff_t>(link.begin),
+              isThere.begin() + static_cast<std::ptrdiff_t>(end),
+              packed.begin() + static_cast<std::ptrdiff_t>(link.begin));
+  }
+}
+
+LayeredNetwork::Room::Room(const LayeredNetwork& network)
+    : values((network.nodes - network.inputs) * kStride), deltas(values.size()) {
+  const auto isSine = [](const Layer& layer) { return layer.activation == Activation::Sine; };
+  if (std::ranges::any_of(network.layers, isSine)) cosines.resize(values.size());
+}
+
+LayeredNetwork::Source LayeredNetwork::SourceOf(const Link& link, const NetworkRows& rows,
+                                                const Room& room) const {
+  const std::size_t first = layers[link.from].first;
+  if (first < inputs) return {rows.inputs + first * rows.stride, rows.stride};
+  return {At(room.values, first), kStride};
+}
+
+void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
+  const std::size_t count = rows.count;
+  auto link = links.begin();
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    const Layer& layer = layers[i];
+    if (layer.first < inputs) continue;
+    double* const values = At(room.values, layer.first);
+    for (std::size_t node = 0; node < layer.count; ++node) {
+      const std::size_t number = layer.first + node;
+      const bool isBiased = layer.combination == Combination::Linear || !hasSources[number];
+      std::fill_n(values + node * kStride, count, isBiased ? Bias(number) : 0);
+    }
+    for (; link != links.end() && link->to == i; ++link) {
+      const Source source = SourceOf(*link, rows, room);
+      if (layer.combination == Combination::Radial) {
+        AddDistances(*link, source, count, room);
+      } else {
+        cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, Int(layer.count), Int(count),
+                    Int(layers[link->from].count), 1, &packed[link->begin], Int(layer.count), source.values,
+                    Int(source.stride), 1, values, Int(kStride));
+      }
+    }
+    if (layer.activation == Activation::Sine) {
+      for (std::size_t node = 0; node < layer.count; ++node) {
+        const double* const from = values + node * kStride;
+        std::transform(from, from + count, At(room.cosines, layer.first + node),
+                       [](double x) { return std::cos(x); });
+      }
+    }
+    Activate(layer.activation, values, layer.count, kStride, count);
+  }
+}
+
+void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<double> gradient) const {
+  const std::size_t count = rows.count;
+  std::fill(room.deltas.begin(),
+            room.deltas.end() - static_cast<std::ptrdiff_t>((nodes - firstOutput) * kStride), 0);
+  auto link = links.rbegin();
+  for (std::size_t i = layers.size(); i-- > 0;) {
+    const Layer& layer = layers[i];
+    if (layer.first < inputs) continue;
+    double* const deltas = At(room.deltas, layer.first);
+    const double* const cosines =
+        layer.activation == Activation::Sine ? At(room.cosines, layer.first) : nullptr;
+    MultiplyBySlopes(layer.activation, At(room.values, layer.first), cosines, deltas, layer.count, kStride,
+                     count);
+    for (std::size_t node = 0; node < layer.count; ++node) {
+      const std::size_t number = layer.first + node;
+      if (layer.combination != Combination::Linear && hasSources[number]) continue;
+      gradient[PlaceOfBias(number)] += zvsum(deltas + node * kStride, static_cast<std::int64_t>(count));
+    }
+    for (; link != links.rend() && link->to == i; ++link) {
+      const Source source = SourceOf(*link, rows, room);
+      const Layer& from = layers[link->from];
+      if (layer.combination == Combination::Radial) {
+        PassDistancesBack(*link, source, count, room, gradient);
+        continue;
+      }
+      const double* const matrix = &packed[link->begin];
+      if (layer.combination == Combination::Linear) {
+        cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, Int(from.count), Int(layer.count), Int(count), 1,
+                    source.values, Int(source.stride), deltas, Int(kStride), 1, &gradient[link->begin],
+                    Int(layer.count));
+      }
+      if (from.first < inputs) continue;
+      cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, Int(from.count), Int(count), Int(layer.count), 1,
+                  matrix, Int(layer.count), deltas, Int(kStride), 1, At(room.deltas, from.first),
+                  Int(kStride));
+    }
+  }
+}
+
+// The squares of biases times those of the distances between values and weights.
+void LayeredNetwork::AddDistances(const Link& link, const Source& source, std::size_t rows,
+                                  Room& room) const {
+  const Layer &from = layers[link.from], &to = layers[link.to];
+  for (std::size_t i = 0; i < from.count; ++i) {
+    const double* const values = source.values + i * source.stride;
+    for (std::size_t j = 0; j < to.count; ++j) {
+      const std::size_t place = link.begin + i * to.count + j;
+      if (!isThere[place]) continue;
+      const double weight = packed[place], bias = Bias(to.first + j), scale = bias * bias;
+      double* const target = At(room.values, to.first + j);
+      for (std::size_t row = 0; row < rows; ++row) {
+        const double distance = values[row] - weight;
+        target[row] += scale * distance * distance;
+      }
+    }
+  }
+}
+
+void LayeredNetwork::PassDistancesBack(const Link& link, const Source& source, std::size_t rows, Room& room,
+                                       std::span<double> gradient) const {
+  const Layer &from = layers[link.from], &to = layers[link.to];
+  for (std::size_t i = 0; i < from.count; ++i) {
+    const double* const values = source.values + i * source.stride;
+    double* const back = from.first < inputs ? nullptr : At(room.deltas, from.first + i);
+    for (std::size_t j = 0; j < to.count; ++j) {
+      const std::size_t place = link.begin + i * to.count + j;
+      if (!isThere[place]) continue;
+      const double weight = packed[place], bias = Bias(to.first + j);
+      const double* const deltas = At(room.deltas, to.first + j);
+      double sum = 0, squares = 0;
+      for (std::size_t row = 0; row < rows; ++row) {
+        const double distance = values[row] - weight, part = distance * deltas[row];
+        sum += part;
+        squares += distance * part;
+        if (back) back[row] += 2 * bias * bias * part;
+      }
+      gradient[place] -= 2 * bias * bias * sum;
+      gradient[PlaceOfBias(to.first + j)] += 2 * bias * squares;
+    }
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,86 @@
+#include "numeric/networks/loops.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "numeric/networks/activations.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kStride = NetworkRows::kMost;
+
+}  // namespace
+
+LoopRoom::LoopRoom(const Network& network)
+    : inputs(network.inputs),
+      settled((network.nodes.size() - inputs) * kStride),
+      now(settled),
+      before(settled) {}
+
+void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const NetworkRows& rows) {
+  for (std::size_t node = inputs; node < network.nodes.size(); ++node) {
+    std::fill_n(&before[(node - inputs) * kStride], rows.count, weights.biases[node]);
+  }
+  std::vector<char> isSettled(rows.count);
+  std::size_t left = rows.count;
+  for (std::int32_t sweep = 1; left > 0; ++sweep) {
+    Sweep(network, weights, rows);
+    for (std::size_t row = 0; row < rows.count; ++row) {
+      if (isSettled[row]) continue;
+      double change = 0;
+      for (std::size_t node = network.FirstOutput(); node < network.nodes.size(); ++node) {
+        const std::size_t place = (node - inputs) * kStride + row;
+        change += (now[place] - before[place]) * (now[place] - before[place]);
+      }
+      change = std::sqrt(change / static_cast<double>(network.outputs));
+      if (change > network.tolerance && sweep < network.mostSweeps) continue;
+      isSettled[row] = true;
+      --left;
+      for (std::size_t place = row; place < now.size(); place += kStride) settled[place] = now[place];
+    }
+    now.swap(before);
+  }
+}
+
+void LoopRoom::Sweep(const Network& network, const NetworkWeights& weights, const NetworkRows& rows) {
+  std::vector<char> hasSources(network.nodes.size());
+  std::ranges::fill(now, 0);
+  for (std::size_t i = 0; i < network.connections.size(); ++i) {
+    const auto from = static_cast<std::size_t>(network.connections[i].from),
+               to = static_cast<std::size_t>(network.connections[i].to);
+    hasSources[to] = true;
+    const double* const values =
+        from < inputs ? rows.inputs + from * rows.stride : &before[(from - inputs) * kStride];
+    double* const target = &now[(to - inputs) * kStride];
+    const double weight = weights.ofConnections[i], scale = weights.biases[to] * weights.biases[to];
+    switch (network.nodes[to].combination) {
+      case Combination::Add:
+        for (std::size_t row = 0; row < rows.count; ++row) target[row] += values[row];
+        break;
+      case Combination::Linear:
+        for (std::size_t row = 0; row < rows.count; ++row) target[row] += weight * values[row];
+        break;
+      case Combination::Radial:
+        for (std::size_t row = 0; row < rows.count; ++row) {
+          target[row] += scale * (values[row] - weight) * (values[row] - weight);
+        }
+        break;
+    }
+  }
+  // Neighbours that do the same make a layer, whose shares add up to 1.
+  for (std::size_t first = inputs, node = inputs; node < network.nodes.size(); ++node) {
+    const NetworkNode& each = network.nodes[node];
+    if (each.combination == Combination::Linear || !hasSources[node]) {
+      double* const target = &now[(node - inputs) * kStride];
+      for (std::size_t row = 0; row < rows.count; ++row) target[row] += weights.biases[node];
+    }
+    const bool isLast = node + 1 == network.nodes.size() || network.nodes[node + 1].layer != each.layer ||
+                        network.nodes[node + 1].activation != each.activation;
+    if (!isLast) continue;
+    Activate(each.activation, &now[(first - inputs) * kStride], node + 1 - first, kStride, rows.count);
+    first = node + 1;
+  }
+}
+
+}  // namespace zolt

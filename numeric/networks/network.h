@@ -1,0 +1,58 @@
+// Neural networks: nodes that work out their values from those of others.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace zolt {
+
+// By the codes that clients and kept networks have for them.
+enum class Activation : std::int32_t { Identity = 1, Logistic, Exponential, Sine, Tangent, Softmax };
+enum class Combination : std::int32_t { Add = 1, Linear, Radial };
+enum class NodeKind : std::int32_t { Input = 1, Hidden, Output };
+
+struct NetworkNode {
+  NodeKind kind = NodeKind::Input;
+  std::int32_t layer = 0;
+  Activation activation = Activation::Identity;
+  Combination combination = Combination::Add;
+};
+
+struct Connection {
+  std::int32_t from, to;
+
+  bool operator==(const Connection&) const = default;
+  auto operator<=>(const Connection&) const = default;
+};
+
+struct Network {
+  std::vector<NetworkNode> nodes;  // inputs, then hidden ones, then outputs
+  std::size_t inputs = 0, outputs = 0;
+  std::vector<Connection> connections;  // in ascending order
+
+  // Nodes may feed themselves or those before them. All work out their values again and again, until those of
+  // the outputs settle.
+  bool hasLoops = false;
+  std::int32_t mostSweeps = 10;
+  double tolerance = 1e-8;
+
+  std::size_t FirstOutput() const { return nodes.size() - outputs; }
+  std::size_t Hidden() const { return nodes.size() - inputs - outputs; }
+};
+
+struct NetworkWeights {
+  std::vector<double> ofConnections;
+  std::vector<double> biases;  // of all nodes; inputs have none
+};
+
+// Rows that a network works on, column by column.
+struct NetworkRows {
+  static constexpr std::size_t kMost = 256;
+
+  const double* inputs;
+  std::size_t stride;  // from one column to the next
+  std::size_t count;
+};
+
+}  // namespace zolt

@@ -1,0 +1,47 @@
+#include "programs/commands/model_words.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "programs/commands/words.h"
+
+namespace zolt {
+
+ModelWords ReadModel(const std::string& model) {
+  const auto fail = [] {
+    throw std::runtime_error("A model looks like this: price = size region size*region");
+  };
+  std::vector<std::string> words;
+  for (std::size_t i = 0; i < model.size();) {
+    const char first = model[i];
+    if (first == ' ') {
+      ++i;
+    } else if (first == '=' || first == '*') {
+      words.emplace_back(1, first);
+      ++i;
+    } else {
+      const bool isQuoted = first == '\'' || first == '"';
+      const std::size_t begin = i + (isQuoted ? 1 : 0);
+      const std::size_t end =
+          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(" =*", begin), model.size());
+      words.push_back('\'' + model.substr(begin, end - begin));
+      i = end + (isQuoted ? 1 : 0);
+    }
+  }
+  const auto isName = [&](std::size_t i) { return i < words.size() && words[i][0] == '\''; };
+  const auto name = [&](std::size_t i) { return Decode(words[i].substr(1)); };
+  if (!isName(0) || words.size() < 2 || words[1] != "=") fail();
+  ModelWords found{name(0), {}};
+  for (std::size_t i = 2; i < words.size(); ++i) {
+    if (words[i] == "*") {
+      if (found.effects.empty() || !isName(i + 1)) fail();
+      found.effects.back().push_back(name(++i));
+    } else {
+      if (!isName(i)) fail();
+      found.effects.push_back({name(i)});
+    }
+  }
+  return found;
+}
+
+}  // namespace zolt

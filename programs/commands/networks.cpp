@@ -1,0 +1,142 @@
+#include <algorithm>
+#include <cstdio>
+
+#include "client/networks.h"
+#include "client/tables.h"
+#include "programs/commands/command.h"
+#include "programs/commands/model_words.h"
+#include "programs/commands/progress.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+struct NetworkOptions : TableRows {
+  std::vector<std::string> model, nominal;
+  std::vector<std::int32_t> hidden;
+  std::string weight, name;
+  int iterations = 500, tries = 1, best = 1;
+  double seed = 1, decay = 0;
+  bool wantsProgram = false;
+
+  NetworkWish Wish() const;
+};
+
+// Words may stand alone or all in one.
+std::string Join(const std::vector<std::string>& words) {
+  std::string model;
+  for (const std::string& word : words) {
+    const bool isName = words.size() > 1 && word.find('=') == word.npos && word.find(' ') != word.npos;
+    model += isName ? " '" + word + '\'' : ' ' + word;
+  }
+  return model;
+}
+
+NetworkWish NetworkOptions::Wish() const {
+  const ModelWords words = ReadModel(Join(model));
+  NetworkWish wish{
+      .target = words.target, .nominal = Decode(nominal), .weight = Decode(weight), .units = hidden};
+  for (const std::vector<Text>& effect : words.effects) {
+    if (effect.size() > 1) throw std::runtime_error("A network finds products by itself.");
+    wish.inputs.push_back(effect.front());
+  }
+  wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
+  wish.parameters.seed = seed;
+  wish.parameters.weightDecay = decay;
+  wish.parameters.fConv = 1e-8;
+  wish.parameters.retryCount = tries;
+  wish.parameters.ANNCount = best;
+  if (wantsProgram) wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+  return wish;
+}
+
+// A temporary table that goes with this object.
+struct Made {
+  const ServerAddress& server;
+  std::string name{};
+
+  void Take(std::string next) {
+    if (!name.empty()) AskDrop(server, name);
+    name = std::move(next);
+  }
+  ~Made() {
+    try {
+      Take({});
+    } catch (const std::exception&) {  // it goes with its server, or when its time is over
+    }
+  }
+};
+
+// Trains some steps at a time, so that people see how far it is. Several tries are one step.
+NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, Made& made) {
+  constexpr std::int32_t kAtOnce = 50;
+  NetworkWish wish = options.Wish();
+  Progress progress;
+  for (std::int32_t done = 0;;) {
+    wish.parameters.maxIter =
+        options.tries > 1 ? options.iterations : std::min(kAtOnce, options.iterations - done);
+    NetworkReply reply = AskNetwork(server, options.Selected(), wish, true);
+    made.Take(reply.made);
+    done += wish.parameters.maxIter;
+    const QJTable* const steps = reply.Find(U"OptIterHistory");
+    const bool isOver = done >= options.iterations || steps->Rows() <= static_cast<std::size_t>(kAtOnce);
+    if (isOver) return reply;
+    progress.Show(static_cast<double>(done) / options.iterations);
+    wish.model = reply.made;
+    wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  }
+}
+
+// How far the network is from what the rows have.
+void PrintError(const ServerAddress& server, const NetworkOptions& options, const Made& made) {
+  NetworkWish wish{.model = made.name};
+  wish.parameters.neuralFlags = ANNParms::kScore;
+  const QJTable score = *AskNetwork(server, options.Selected(), wish).Find(U"ScoreInfo");
+  const auto last = [&](std::size_t column) {
+    return std::string(score.Columns()[column].TextAt(score.Rows() - 1));
+  };
+  std::printf("\n%s: %s\n", last(1).c_str(), last(2).c_str());
+}
+
+void AddNetwork(CLI::App& command, const ServerAddress& server) {
+  const auto options = std::make_shared<NetworkOptions>();
+  AddRows(command, *options);
+  command.add_option("model", options->model, "region = price units; without inputs, all other columns")
+      ->required();
+  const auto addList = [&](const char* name, auto& list, const char* help) {
+    command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
+  };
+  addList("--hidden", options->hidden, "Nodes between inputs and outputs; 10,5 makes two layers");
+  addList("--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
+  command.add_option("--weight", options->weight, "Column of weights");
+  command.add_option("--decay", options->decay,
+                     "Keeps weights small: times their squares, added to the error");
+  const auto addNumber = [&](const char* name, int& value, const char* help) {
+    command.add_option(name, value, help)
+        ->check(CLI::Range(1, 1'000'000).description(""))
+        ->capture_default_str();
+  };
+  addNumber("--iterations", options->iterations, "At most");
+  addNumber("--tries", options->tries, "From so many starts");
+  addNumber("--best", options->best, "How many of the tries to keep, whose mean counts");
+  command.add_option("--seed", options->seed, "The same one gives the same network")->capture_default_str();
+  auto* const keep =
+      command.add_option("--keep", options->name, "Keep it as a table of this name: see zolt score");
+  command.add_flag("--code", options->wantsProgram, "Write it as a program for zolt score")->excludes(keep);
+  command.callback([&server, options] {
+    Made made{server};
+    const NetworkReply reply = Train(server, *options, made);
+    if (const QJTable* const program = reply.Find(U"CodeGen")) {
+      const std::string_view text = program->Columns()[0].Texts();
+      std::fwrite(text.data(), 1, text.size(), stdout);
+      return;
+    }
+    Print(*reply.Find(U"ModelInfo"), 1);
+    PrintError(server, *options, made);
+    if (!options->name.empty()) KeepTable(server, std::exchange(made.name, {}), options->name);
+  });
+}
+const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork);
+
+}  // namespace
+}  // namespace zolt

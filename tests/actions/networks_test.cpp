@@ -1,0 +1,384 @@
+// Neural networks over the wire: what they learn, how they are kept, and what they say of other rows.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <random>
+
+#include "client/load.h"
+#include "client/networks.h"
+#include "client/rows.h"
+#include "client/tables.h"
+#include "tests/service_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+class NetworksTest : public ServiceTest {
+ protected:
+  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
+    const TestRows rows(columns);
+    const RowLayout& layout = rows.Layout();
+    TableUpload upload(address, name, *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    const std::size_t most = rows.Count() / 12 + 1;
+    for (std::size_t begin = 0; begin < rows.Count(); begin += most)
+      upload.Send(rows.Bytes(begin, begin + most));
+    upload.Finish();
+  }
+
+  // With bounds that hold nothing back, and a search that goes on to the last digits.
+  static NetworkWish Training(TextView target, std::vector<Text> inputs) {
+    NetworkWish wish{.target = Text(target), .inputs = std::move(inputs)};
+    ANNParms& parameters = wish.parameters;
+    parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
+    parameters.lowerBound = -1e9;
+    parameters.upperBound = 1e9;
+    parameters.maxIter = 500;
+    parameters.seed = 1;
+    parameters.fConv = 0;
+    parameters.gConv = 1e-9;
+    return wish;
+  }
+
+  static std::vector<double> Numbers(const QJTable& table, TextView name) {
+    for (const QJTabColumn& column : table.Columns()) {
+      if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
+    }
+    ADD_FAILURE() << "There is no such column.";
+    return {};
+  }
+  static std::string Fact(const NetworkReply& reply, TextView table, std::string_view name) {
+    const QJTable* const facts = reply.Find(table);
+    for (std::size_t row = 0; facts && row < facts->Rows(); ++row) {
+      if (facts->Columns()[1].TextAt(row) == name) return std::string(facts->Columns()[2].TextAt(row));
+    }
+    return "none";
+  }
+  static double Objective(const NetworkReply& reply) {
+    return std::stod(Fact(reply, U"ModelInfo", "Object Value"));
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, NetworksTest, kProcesses);
+
+TEST_P(NetworksTest, WithoutHiddenNodesIsARegression) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  struct Case {
+    std::int32_t scaling;
+    double decay, weight, bias, objective;
+  };
+  for (const auto& [scaling, decay, weight, bias, objective] :
+       {Case{2, kMissing, 1.1, 0, 1.35}, Case{1, kMissing, 1.65, 2.75, 1.35},
+        Case{3, kMissing, 1.2298374, 2.75, 1.35}, Case{2, 0.5, 1.0, 0.2, 1.9}}) {
+    NetworkWish wish = Training(U"y", {U"x"});
+    wish.parameters.std = scaling;
+    wish.parameters.weightDecay = decay;
+    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    ASSERT_THAT(reply.tables, SizeIs(4));
+    EXPECT_TRUE(reply.made.empty());
+    EXPECT_NEAR(Objective(reply), objective, 1e-7);
+    EXPECT_NEAR(Numbers(reply.tables[3], U"Weight")[0], weight, 1e-6);
+    EXPECT_NEAR(Numbers(reply.tables[3], U"Bias")[1], bias, 1e-6);
+  }
+}
+
+TEST_P(NetworksTest, BiasesHaveBoundsToo) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {21, 23, 22, 25}}});
+  NetworkWish wish = Training(U"y", {U"x"});
+  wish.parameters.lowerBound = 0.5;  // too near to 0 to be meant
+  wish.parameters.upperBound = kMissing;
+  const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+  EXPECT_NEAR(Objective(reply), 326.475, 1e-6);
+  EXPECT_EQ(Numbers(reply.tables[3], U"Bias")[1], 10);
+}
+
+TEST_P(NetworksTest, WithoutATargetRepeatItsInputs) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  NetworkWish wish = Training({}, {U"x", U"y"});
+  wish.units = {1};
+  wish.activations = {1};
+  wish.parameters.targetActivationFunction = 1;
+  const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
+  const double correlation = 5.5 / std::sqrt(5 * 8.75);
+  EXPECT_NEAR(Objective(reply), 2 * (1 - correlation), 1e-6);  // 0.3369563
+
+  NetworkWish scoring{.model = reply.made};
+  scoring.parameters.neuralFlags = ANNParms::kScore;
+  const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
+  EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), 4 * (1 - correlation), 1e-6);
+  const QJTable nodes = AskRows(address, {{score.made}});
+  ASSERT_THAT(nodes.Columns(), SizeIs(1));  // the hidden one
+  EXPECT_EQ(nodes.Columns()[0].Name(), U"_Node_0");
+}
+
+TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
+  Upload("T", {{U"x", {0, 0, 0, 0, 1, 1, 1, 1}},
+               {U"bought", {}, {"no", "no", "no", "yes", "no", "yes", "yes", "yes"}}});
+  const NetworkReply reply = AskNetwork(address, {"T"}, Training(U"bought", {U"x"}), true);
+  EXPECT_NEAR(Objective(reply), 17.9947246, 1e-6);
+  EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of biases"), "2");
+  EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of connections"), "1");
+
+  NetworkWish scoring{.carried = {U"x"}, .model = reply.made};
+  scoring.parameters.neuralFlags = ANNParms::kScore | ANNParms::kShares;
+  const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
+  EXPECT_EQ(Fact(score, U"ScoreInfo", "Misclassification rate in percent"), "25");
+  const QJTable rows = AskRows(address, {{score.made}});
+  ASSERT_EQ(rows.Rows(), 16U);
+  for (std::size_t i = 0; i < rows.Rows(); ++i) {
+    const double x = rows.Columns()[0].Numbers()[i];
+    EXPECT_EQ(rows.Columns()[1].TextAt(i), x == 1 ? "yes" : "no");
+    EXPECT_NEAR(rows.Columns()[2].Numbers()[i], 0.75, 1e-6);
+    const bool isPredicted = rows.Columns()[3].TextAt(i) == rows.Columns()[1].TextAt(i);
+    EXPECT_NEAR(rows.Columns()[4].Numbers()[i], isPredicted ? 0.75 : 0.25, 1e-6);
+  }
+}
+
+// Rows with which networks have their troubles.
+std::vector<TestColumn> Flowers(unsigned seed, std::size_t count, bool hasNews) {
+  std::mt19937 random(seed);
+  const std::vector<std::string> colours{"red", "it's blue", "100%", "green"};
+  std::vector<TestColumn> columns{
+      {U"colour", {}, {}}, {U"size", {}}, {U"petals", {}}, {U"weight", {}}, {U"kind of", {}, {}}};
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::string colour = hasNews && random() % 9 == 0 ? "new" : colours[random() % 4];
+    const double size = random() % 11 ? static_cast<double>(random() % 100) / 4 : kMissing;
+    const auto petals = static_cast<double>(3 + random() % 3);
+    columns[0].texts.push_back(colour);
+    columns[1].values.push_back(size);
+    columns[2].values.push_back(petals);
+    columns[3].values.push_back(2 * petals + (colour == "red" ? 5 : 0) + std::sqrt(std::abs(size - 12)));
+    columns[4].texts.push_back((size > 12) != (colour == "red") ? "rose" : petals > 4 ? "lily" : "tulip");
+    if (IsMissing(columns[3].values.back())) columns[3].values.back() = 9;
+  }
+  return columns;
+}
+
+struct Form {
+  const char* name;
+  Text target;
+  std::int32_t missing = 0;
+  std::vector<std::int32_t> units{}, activations{}, combinations{};
+  std::int32_t tries = 1;
+  bool isOwn = false;
+};
+
+// The program says of all rows what the server says of them, be they as in the training or not.
+TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
+  Upload("T", Flowers(1, 300, false));
+  Upload("NEWS", Flowers(2, 400, true));
+  const std::vector<Form> forms{{"plain", U"weight"},
+                                {"classes", U"kind of", 0, {4}},
+                                {"imputed", U"kind of", 3, {4, 3}, {2, 6}},
+                                {"several", U"weight", 2, {3}, {}, {}, 3},
+                                {"several of classes", U"kind of", 1, {3}, {4}, {}, 3},
+                                {"radial", U"weight", 0, {3}, {3}, {3}},
+                                {"loops", U"weight", 0, {}, {}, {}, 1, true},
+                                {"several with loops", U"kind of", 0, {}, {}, {}, 2, true}};
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    NetworkWish wish = Training(form.target, {U"colour", U"size", U"petals"});
+    wish.nominal = {U"petals"};
+    wish.units = form.units;
+    wish.activations = form.activations;
+    wish.combinations = form.combinations;
+    wish.parameters.missing = form.missing;
+    wish.parameters.maxIter = 30;
+    wish.parameters.lowerBound = wish.parameters.upperBound = kMissing;  // large weights cost digits
+    wish.parameters.retryCount = wish.parameters.ANNCount = form.tries;
+    if (form.isOwn) {
+      wish.parameters.fConv = kMissing;  // when outputs have settled, for the server and the program
+      wish.ownActivations = {5, 2};
+      wish.from = {0, 0, 1, 2, 1, 2};
+      wish.to = {1, 2, 2, 1, 3, 3};
+      wish.parameters.time = 7;
+    }
+    wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+    const NetworkReply trained = AskNetwork(address, {"T"}, wish, true);
+    const std::string code(trained.Find(U"CodeGen")->Columns()[0].Texts());
+    SCOPED_TRACE(code);
+    NetworkWish scoring{.nominal = {U"petals"}, .carried = {U"size", U"weight"}, .model = trained.made};
+    scoring.parameters.neuralFlags = ANNParms::kScore;
+    scoring.parameters.missing = form.missing;
+    const NetworkReply score = AskNetwork(address, {"NEWS"}, scoring, true);
+    const QJTable expected = AskRows(address, {{score.made}});
+    const QJTable predicted = Collect(
+        *OpenScores(address, {{"NEWS"}, CreateTranscoder(kUtf8)->Decode(code), {U"size", U"weight"}}));
+    ASSERT_EQ(predicted.Rows(), 400U);
+    ASSERT_EQ(expected.Rows(), 400U);
+    ASSERT_EQ(predicted.Columns().size(), expected.Columns().size());
+    int found = 0;
+    for (const QJTabColumn& other : expected.Columns()) {
+      const auto named = std::ranges::find(predicted.Columns(), other.Name(), &QJTabColumn::Name);
+      ASSERT_NE(named, predicted.Columns().end()) << CreateTranscoder(kUtf8)->Encode(other.Name());
+      const QJTabColumn& one = *named;
+      for (std::size_t i = 0; i < 400; ++i) {
+        if (!one.IsNumeric()) {
+          EXPECT_EQ(one.TextAt(i), other.TextAt(i)) << i;
+        } else if (IsMissing(other.Numbers()[i])) {
+          EXPECT_TRUE(IsMissing(one.Numbers()[i])) << i;
+        } else {
+          EXPECT_NEAR(one.Numbers()[i], other.Numbers()[i], 1e-12 * (1 + std::abs(other.Numbers()[i]))) << i;
+          found += other.Name().starts_with(U"NN_");
+        }
+      }
+    }
+    EXPECT_GT(found, 200);
+    EXPECT_LT(found, 400);  // some have a colour that nobody knows
+  }
+}
+
+// As another server may have kept it: y = 0.5 x + 0.5.
+std::vector<TestColumn> KeptLine() {
+  return {{U"_StdData_", {2, kMissing}}, {U"_NodeType_", {1, 3}},        {U"_VarName_", {}, {"x", "y"}},
+          {U"_VarMin_", {1, 1}},         {U"_VarMax_", {4, 5}},          {U"_VarMean_", {2.5, 2.75}},
+          {U"_VarStd_", {1, 1}},         {U"_NodeID_", {0, 1}},          {U"_LayerID_", {0, 1}},
+          {U"_Activation_", {1, 1}},     {U"_Combination_", {1, 2}},     {U"_Bias0_", {0, 0.5}},
+          {U"_ConnTo_", {1, kMissing}},  {U"_Weight0_", {0.5, kMissing}}};
+}
+
+TEST_P(NetworksTest, GoOnFromKeptOnes) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  Upload("KEPT", KeptLine());
+  NetworkWish wish = Training(U"y", {U"x"});
+  wish.model = "KEPT";
+  wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  for (const double bound : {1e9, kMissing}) {
+    wish.parameters.lowerBound = -bound;
+    wish.parameters.upperBound = bound;
+    wish.parameters.gConv = kMissing;
+    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    const QJTable& steps = *reply.Find(U"OptIterHistory");
+    EXPECT_NEAR(Numbers(steps, U"Objective")[0], 4.25, 1e-12);
+    EXPECT_NEAR(Numbers(steps, U"NormGrad")[0], IsMissing(bound) ? 9.5 : 13, 1e-12);
+    EXPECT_NEAR(Objective(reply), 1.35, 1e-4);
+    for (std::size_t i = 1; i < steps.Rows(); ++i) EXPECT_LE(Numbers(steps, U"Change")[i], 0);
+  }
+  wish.parameters.gConv = 1e300;  // asks for the weights as they are
+  const NetworkReply same = AskNetwork(address, {"T"}, wish);
+  EXPECT_EQ(Objective(same), 4.25);
+  EXPECT_EQ(Numbers(*same.Find(U"ANNWeightInfo"), U"Weight")[0], 0.5);
+}
+
+TEST_P(NetworksTest, DamagedOnesAreRefused) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  NetworkWish scoring{.model = "KEPT"};
+  scoring.parameters.neuralFlags = ANNParms::kScore;
+  const auto status = [&](const std::vector<TestColumn>& kept) {
+    Upload("KEPT", kept);
+    const Status found = FailureOf([&] { AskNetwork(address, {"T"}, scoring, true); });
+    AskDrop(address, "KEPT");
+    return found;
+  };
+  EXPECT_TRUE(status(KeptLine()).Ok());
+  const auto place = [](TextView name) {
+    const std::vector<TestColumn> columns = KeptLine();
+    return static_cast<std::size_t>(std::ranges::find(columns, name, &TestColumn::name) - columns.begin());
+  };
+  struct Damage {
+    TextView column;
+    std::size_t row;
+    double value;
+  };
+  for (const auto& [column, row, value] : {Damage{U"_NodeID_", 1, 2},
+                                           {U"_NodeID_", 1, 1e300},
+                                           {U"_NodeID_", 0, -1},
+                                           {U"_NodeType_", 0, kMissing},
+                                           {U"_NodeType_", 1, 4},
+                                           {U"_NodeType_", 0, 3},
+                                           {U"_StdData_", 0, 17},
+                                           {U"_LayerID_", 1, 0},
+                                           {U"_Activation_", 1, 7},
+                                           {U"_Combination_", 1, kMissing},
+                                           {U"_Bias0_", 1, kMissing},
+                                           {U"_ConnTo_", 0, 0},
+                                           {U"_ConnTo_", 0, 1e18},
+                                           {U"_Weight0_", 0, kMissing}}) {
+    std::vector<TestColumn> damaged = KeptLine();
+    damaged[place(column)].values[row] = value;
+    EXPECT_EQ(status(damaged), ZOLT_E_MODEL_TABLE_LAYOUT)
+        << CreateTranscoder(kUtf8)->Encode(column) << ' ' << value;
+  }
+  for (std::size_t i = 0; i < KeptLine().size(); ++i) {
+    std::vector<TestColumn> damaged = KeptLine();
+    damaged.erase(damaged.begin() + static_cast<std::ptrdiff_t>(i));
+    EXPECT_EQ(status(damaged), ZOLT_E_MODEL_TABLE_LAYOUT) << i;
+  }
+  EXPECT_EQ(status({{U"x", {1, 2}}}), ZOLT_E_MODEL_TABLE_LAYOUT);
+  std::vector<TestColumn> foreign = KeptLine();
+  foreign[2].texts[0] = "z";
+  EXPECT_EQ(status(foreign), ZOLT_E_VAR_NOT_FOUND);
+}
+
+// By their texts, in whatever order other rows have them.
+TEST_P(NetworksTest, GoOnWithLevelsThatTheyKnow) {
+  Upload("T", {{U"k", {}, {"b", "c", "d", "b"}}, {U"y", {1, 2, 3, 1}}});
+  Upload("FEWER", {{U"k", {}, {"d", "c"}}, {U"y", {3, 2}}});
+  Upload("MORE", {{U"k", {}, {"a", "b"}}, {U"y", {7, 1}}});
+  NetworkWish wish = Training(U"y", {U"k"});
+  wish.model = AskNetwork(address, {"T"}, wish, true).made;
+  wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  wish.parameters.gConv = 1e300;
+  EXPECT_NEAR(Objective(AskNetwork(address, {"FEWER"}, wish)), 0, 1e-9);
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
+}
+
+TEST_P(NetworksTest, KeepTheBestOfSeveralTries) {
+  std::mt19937 random(3);
+  std::vector<double> x, y;
+  for (int i = 0; i < 200; ++i) {
+    x.push_back(i / 25.0);
+    y.push_back(std::sin(x.back()) + static_cast<double>(random() % 100) / 500);
+  }
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  for (const double step : {kMissing, 0.5}) {
+    NetworkWish wish = Training(U"y", {U"x"});
+    wish.units = {3};
+    wish.parameters.retryCount = 6;
+    wish.parameters.ANNCount = 2;
+    wish.parameters.step = step;
+    wish.parameters.maxIter = 40;
+    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    const QJTable& steps = *reply.Find(U"OptIterHistory");
+    std::map<double, double> last;  // objective of each try
+    for (std::size_t i = 0; i < steps.Rows(); ++i) {
+      last[Numbers(steps, U"TryID")[i]] = Numbers(steps, U"Objective")[i];
+    }
+    ASSERT_THAT(last, SizeIs(6));
+    std::vector<double> sorted;
+    for (const auto& [number, objective] : last) sorted.push_back(objective);
+    std::ranges::sort(sorted);
+    EXPECT_NEAR(Objective(reply), sorted[0], 1e-9 * sorted[0]);
+    EXPECT_NEAR(last[std::stod(Fact(reply, U"ModelInfo", "Try ID"))], sorted[0], 1e-9 * sorted[0]);
+    EXPECT_THAT(Numbers(*reply.Find(U"ANNWeightInfo"), U"Weight"), SizeIs(7));
+  }
+}
+
+TEST_P(NetworksTest, RefuseWhatCannotBe) {
+  AddTable("T",
+           {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}, {U"none", {kMissing, kMissing, kMissing, kMissing}}});
+  const auto status = [&](const std::function<void(NetworkWish&)>& change) {
+    NetworkWish wish = Training(U"y", {U"x"});
+    change(wish);
+    return FailureOf([&] { AskNetwork(address, {"T"}, wish); });
+  };
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.parameters.neuralFlags = 0; }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.units = {-1}; }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.units = {2'000'000'000}; }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.units = {2}, wish.activations = {7}; }),
+            ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.inputs = {U"z"}; }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.weight = U"kind"; }), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.inputs = {U"none"}; }), ZOLT_E_VAR_ALL_MISSING);
+  EXPECT_EQ(status([](NetworkWish& wish) { wish.parameters.neuralFlags |= ANNParms::kGoOn; }),
+            ZOLT_E_INVALID_ARGUMENT);
+}
+
+}  // namespace
+}  // namespace zolt
