@@ -36,9 +36,13 @@ QJTable ReadSingleTable(Connection& connection) {
   return std::move(*table);
 }
 
+std::string ReadIdentity(Connection& connection) {
+  return connection.Read<std::string>(connection.Read<std::int32_t>());
+}
+
 std::string ReadTableName(Connection& connection) {
   const bool isMade = connection.Read<std::int32_t>() != 0;
-  return isMade ? connection.Read<std::string>(connection.Read<std::int32_t>()) : "";
+  return isMade ? ReadIdentity(connection) : "";
 }
 
 PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing) {

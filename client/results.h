@@ -21,6 +21,8 @@ std::vector<QJTable> ReadQJTabs(Connection& connection);
 QJTable ReadSingleTable(Connection& connection);
 
 // The name of a temporary table that the server has made; empty when it has made none.
+std::string ReadIdentity(Connection& connection);
+// The same behind the number of such tables, of which there is one at most.
 std::string ReadTableName(Connection& connection);
 
 // Copies rows into a temporary table that keeps them compressed or plain.

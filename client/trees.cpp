@@ -102,10 +102,6 @@ std::vector<Element> ReadList(Connection& connection, std::int32_t width = 1) {
   return connection.Read<std::vector<Element>>(connection.Read<std::int32_t>() * width);
 }
 
-std::string ReadIdentity(Connection& connection) {
-  return connection.Read<std::string>(connection.Read<std::int32_t>());
-}
-
 void ReadScore(Connection& connection, TreeReply& reply) {
   (void)connection.Read<std::int32_t>();
   reply.score = connection.Read<QJPLIM_DTREE_SCORESUMMARY>();

@@ -88,6 +88,12 @@ class SparseMatrix {
     return Make(pool, lists, rows, itsColumns, [](Value& sum, const Value& next) { sum += next; });
   }
 
+  // From rows that are in order already. Each piece has those from one of `firsts` on up to the next, the
+  // last of which is their number; `visit(piece, use)` calls use(row, column, value) for its entries, and is
+  // called twice.
+  template <typename Visit>
+  Status Fill(WorkerPool& pool, std::span<const std::uint32_t> firsts, std::uint32_t itsColumns, Visit visit);
+
   Status Transpose(WorkerPool& pool, SparseMatrix& made) const {
     const std::vector<std::uint32_t> pieces = Cut();
     const auto visit = [&](std::size_t piece, auto use) {
@@ -178,6 +184,36 @@ std::vector<std::uint32_t> SparseMatrix<Value>::Cut() const {
   }
   cuts.push_back(Rows());
   return cuts;
+}
+
+template <typename Value>
+template <typename Visit>
+Status SparseMatrix<Value>::Fill(WorkerPool& pool, std::span<const std::uint32_t> firsts,
+                                 std::uint32_t itsColumns, Visit visit) {
+  const std::size_t pieces = firsts.size() - 1;
+  std::vector<std::size_t> ends(std::size_t{firsts.back()} + 1);
+  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    visit(piece, [&](std::uint32_t row, std::uint32_t, const Value&) { ++ends[row + 1]; });
+    return Status();
+  }));
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  CheckInterruption(ends.back() * (sizeof(std::uint32_t) + sizeof(Value)));
+  auto itsColumn = std::make_unique_for_overwrite<std::uint32_t[]>(ends.back());
+  auto itsValue = std::make_unique_for_overwrite<Value[]>(kHasValues ? ends.back() : 0);
+  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    std::size_t next = ends[firsts[piece]];
+    visit(piece, [&](std::uint32_t, std::uint32_t column, const Value& value) {
+      itsColumn[next] = column;
+      if constexpr (kHasValues) itsValue[next] = value;
+      ++next;
+    });
+    return Status();
+  }));
+  columnCount = itsColumns;
+  begins = std::move(ends);
+  columns = std::move(itsColumn);
+  values = std::move(itsValue);
+  return {};
 }
 
 template <typename Value>

@@ -1,0 +1,78 @@
+// What texts are about: their terms, how these go together, and what each text has of that.
+#include "actions/texts/actions.h"
+#include "actions/texts/text_tables.h"
+#include "results/answer.h"
+#include "results/layout.h"
+
+namespace zolt {
+namespace {
+
+using Parms = TxtParseParms;
+
+// What the kept tables are called, in the order of Parms::kInOrder.
+constexpr Status kLabels[] = {ZOLT_T_TEXTPARSETAB_996, ZOLT_T_TEXTPARSETAB_997, ZOLT_T_TEXTPARSETAB_998,
+                              ZOLT_T_TEXTPARSETAB_999, ZOLT_T_TEXTPARSETAB_99E, ZOLT_T_TEXTPARSETAB_99F,
+                              ZOLT_T_TEXTPARSETAB_99A};
+
+Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& terms) {
+  std::vector<ListedTerm> synonyms, list;
+  if (question.synonyms) RETURN_IF_FAILED(ReadList(ccx, *question.synonyms, synonyms));
+  if (question.listedTerms) RETURN_IF_FAILED(ReadList(ccx, *question.listedTerms, list));
+  return Agreed(ccx, [&] {
+    terms.ApplySynonyms(synonyms);
+    terms.ApplyList(list, question.listedTerms && question.isStartList, question.Has(question.kRoles));
+    terms.FindRoots();
+    return Status();
+  });
+}
+
+QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question, std::uint64_t texts,
+                         std::uint32_t terms, std::span<const TemporaryTable> kept) {
+  QJTable table = MakeQJTab(ccx, U"TextParseSummary");
+  table.AddColumns({{U"Descr", CellType::Character}, {U"Value", CellType::Character}});
+  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.work.table->name);
+  table.AddRow(ZOLT_T_TEXTPARSETAB_99C, question.documentColumn->name);
+  table.AddRow(ZOLT_T_TEXTPARSETAB_99D, question.textColumn->name);
+  if (question.targetColumn) table.AddRow(ZOLT_T_TEXTPARSETAB_99B, question.targetColumn->name);
+  table.AddRow(ZOLT_T_TEXTPARSETAB_994, std::to_string(texts));
+  table.AddRow(ZOLT_T_TEXTPARSETAB_995, std::to_string(terms));
+  for (std::size_t i = 0; i < std::size(kLabels); ++i) {
+    if (!question.Keeps(Parms::kInOrder[i])) continue;
+    table.AddRow(kLabels[i], kept.front().table->name);
+    kept = kept.subspan(1);
+  }
+  return table;
+}
+
+Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAnswer& answer) {
+  RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(question.Complete(ccx));
+  ParsedTexts texts(ccx);
+  RETURN_IF_FAILED(texts.Parse(question.Wish()));
+  Terms terms = texts.FindTerms();
+  RETURN_IF_FAILED(ChooseTerms(ccx, question, terms));
+  RETURN_IF_FAILED(texts.CountTotals(terms));
+  WeighByEntropy(texts.SizeOfAll(), terms);
+  terms.Number(static_cast<std::uint64_t>(question.reduceFreq));
+
+  if (question.Keeps(question.kTerms)) {
+    RETURN_IF_FAILED(MakeTermsTable(ccx, question, terms, answer.kept.emplace_back()));
+  }
+  return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
+    answer.tables.push_back(
+        TextParseSummary(ccx, question, texts.SizeOfAll(), terms.RootCount(), answer.kept));
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status TxtParse(RequestContext& ccx) {
+  Parameters<TextQuestion> question(ccx);
+  TableAnswer answer;
+  const Status status = Compute(ccx, question, answer);
+  return SendAnswer(ccx, status, answer, AfterFailure::Nothing);
+}
+
+}  // namespace zolt

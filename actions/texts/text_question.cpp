@@ -1,0 +1,153 @@
+#include "actions/texts/text_question.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "engines/new_tables/model_rows.h"
+
+namespace zolt {
+
+void TextQuestion::Describe(ParameterList& items) {
+  items.Record<TxtParseParms>(*this);
+  items.Item("parseFlags=", parseFlags);
+  items.Item("tempTableFlags=", tempTableFlags);
+  items.Item("textVarName=", textVarName);
+  items.Item("documentVarName=", documentVarName);
+  items.Item("targetVarName=", targetVarName);
+  items.Item("language=", FieldText(language));
+  items.Item("binLoc=", FieldText(binLoc));
+  items.Item("reduceFreq=", reduceFreq);
+  items.Item("entity=", entity);
+  items.Item("termWeight=", termWeight);
+  items.Item("cellWeight=", cellWeight);
+  items.Item("svdDimension=", svdDimension);
+  items.Item("svdMaxDimension=", svdMaxDimension);
+  items.Item("svdResolution=", svdResolution);
+  items.Item("svdTolerance=", svdTolerance);
+  items.Names("projectionVarNames=", carriedNames, std::max(projectionVarChars, 0));
+  items.Item("topicLabelCount=", topicLabelCount);
+}
+
+Status TextQuestion::Complete(RequestContext& ccx) {
+  return Agreed(ccx, [&]() -> Status {
+    RETURN_IF_FAILED(FindColumns(ccx));
+    RETURN_IF_FAILED(FindLists(ccx));
+    ChooseDefaults();
+    return {};
+  });
+}
+
+Status TextQuestion::FindColumns(RequestContext& ccx) {
+  const TextView table = ccx.work.table->wideName;
+  if (FieldText(textVarName).empty()) return ccx.journal->Report(ZOLT_E_VARS_9A2, {table});
+  RETURN_IF_FAILED(FindColumn(ccx, FieldText(textVarName), textColumn));
+  if (textColumn->type == qjVar::kNumeric) return ZOLT_E_INVALID_OPTION;
+  if (FieldText(documentVarName).empty()) return ccx.journal->Report(ZOLT_E_VARS_9A3, {table});
+  RETURN_IF_FAILED(FindColumn(ccx, FieldText(documentVarName), documentColumn));
+  if (!FieldText(targetVarName).empty())
+    RETURN_IF_FAILED(FindColumn(ccx, FieldText(targetVarName), targetColumn));
+  for (const Text& name : carriedNames) {
+    const qjVar* const column = projectionVarCount == 0 ? nullptr : ColumnsOf(ccx.work).FindName(name);
+    if (!column) continue;
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+    carried.push_back(column);
+  }
+  return {};
+}
+
+Status TextQuestion::FindLists(RequestContext& ccx) {
+  // All texts, and those that are there may be used.
+  const auto check = [&](const Work& work, std::initializer_list<TextView> needed, bool& isWhole) -> Status {
+    isWhole = true;
+    for (const TextView name : needed) {
+      const qjVar* const column = ColumnsOf(work).FindName(name);
+      isWhole &= column && column->type != qjVar::kNumeric;
+      if (column) RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *column));
+    }
+    return {};
+  };
+  if (ccx.furtherTables.empty()) {
+    parseFlags &= ~(kSynonyms | kStopList | kStartList);
+    return {};
+  }
+  std::size_t next = 0;
+  bool isWhole;
+  if (Has(kSynonyms)) {
+    synonyms = &ccx.furtherTables[next++];
+    const bool hasParent = ColumnsOf(*synonyms).FindName(U"Parent");
+    RETURN_IF_FAILED(check(*synonyms, {U"Term", hasParent ? U"Parent" : U"Termrole"}, isWhole));
+    if (!isWhole) return ccx.journal->Report(ZOLT_E_VARS_9A1, {TextView(synonyms->table->wideName)});
+  }
+  if (!Has(kStopList) && !Has(kStartList)) return {};
+  if (next == ccx.furtherTables.size()) {
+    parseFlags &= Has(kStopList) ? ~kStopList : ~kStartList;
+    return {};
+  }
+  listedTerms = &ccx.furtherTables[next];
+  isStartList = !Has(kStopList);
+  RETURN_IF_FAILED(check(*listedTerms, {U"Term"}, isWhole));
+  if (isWhole) return {};
+  return ccx.journal->Report(
+      ZOLT_E_VARS_9A0, {TextView(listedTerms->table->wideName), TextView(isStartList ? U"Start" : U"Stop")});
+}
+
+void TextQuestion::ChooseDefaults() {
+  constexpr double kLeastTolerance = 1.110223024625157e-16;
+  const auto oneOf = [](std::int32_t& value, std::int32_t least, std::int32_t most, std::int32_t usual) {
+    if (value < least || value > most) value = usual;
+  };
+  if (tempTableFlags == 0) tempTableFlags = kTerms;
+  if (topicLabelCount != 0) tempTableFlags |= kTopics;
+  if (NeedsSvd()) {
+    if (svdDimension > 0 || svdMaxDimension <= 0) {
+      if (svdDimension <= 0) svdDimension = 10;
+      svdMaxDimension = -1;
+    }
+    oneOf(svdResolution, 0, 2, 0);
+    if (!(svdTolerance > 0)) svdTolerance = kLeastTolerance;
+  }
+  if (reduceFreq <= 0) reduceFreq = 4;
+  oneOf(entity, 1, 2, 1);
+  oneOf(termWeight, 1, targetColumn ? 3 : 2, 2);
+  oneOf(cellWeight, 1, 2, 2);
+}
+
+TextWish TextQuestion::Wish() const {
+  const bool hasStartList = listedTerms && isStartList;
+  return {.column = textColumn,
+          .language = FindLanguage(FieldText(language)),
+          .options = {.hasNames = entity == 2, .hasGroups = Has(kNounGroups), .hasSigns = hasStartList},
+          .hasBaseForms = Has(kBaseForms),
+          .hasRoles = Has(kRoles)};
+}
+
+Status ReadList(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows) {
+  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+  const qjVarList& columns = *work.table->columns;
+  const auto has = [&](TextView name) {
+    const qjVar* const column = columns.FindName(name);
+    return column && column->type != qjVar::kNumeric;
+  };
+  struct Field {
+    TextView name;
+    std::string ListedTerm::*value;
+  };
+  std::vector<Field> fields;
+  for (const Field& field : {Field{U"Term", &ListedTerm::term}, Field{U"Role", &ListedTerm::role},
+                             Field{U"TermRole", &ListedTerm::role}, Field{U"Parent", &ListedTerm::parent},
+                             Field{U"ParentRole", &ListedTerm::parentRole}}) {
+    if (has(field.name)) fields.push_back(field);
+  }
+  return LoadModel(ccx, work, [&](ModelRow& row) {
+    ListedTerm& listed = rows.emplace_back();
+    for (const Field& field : fields) {
+      Text text;
+      row.Value(field.name, text);
+      listed.*field.value = utf8.Encode(TrimRight(TextView(text)));
+    }
+    if (!has(U"ParentRole")) listed.parentRole = listed.role;
+  });
+}
+
+}  // namespace zolt

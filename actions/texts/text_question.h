@@ -1,0 +1,41 @@
+// What a client wants to know of texts.
+#pragma once
+
+#include <vector>
+
+#include "actions/texts/wire.h"
+#include "engines/texts/parsed_texts.h"
+#include "request/parameters.h"
+
+namespace zolt {
+
+struct TextQuestion : TxtParseParms {
+  std::vector<Text> carriedNames;
+
+  const qjVar* textColumn = nullptr;
+  const qjVar* documentColumn = nullptr;
+  const qjVar* targetColumn = nullptr;
+  std::vector<const qjVar*> carried;
+  const Work* synonyms = nullptr;
+  const Work* listedTerms = nullptr;  // to keep or to drop
+  bool isStartList = false;
+
+  void Describe(ParameterList& list);
+  // Finds what the request names and fills in what it leaves open.
+  Status Complete(RequestContext& ccx);
+
+  bool Has(Flag flag) const { return parseFlags & flag; }
+  bool Keeps(std::uint32_t tables) const { return tempTableFlags & tables; }
+  bool NeedsSvd() const { return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections); }
+  TextWish Wish() const;
+
+ private:
+  Status FindColumns(RequestContext& ccx);
+  Status FindLists(RequestContext& ccx);
+  void ChooseDefaults();
+};
+
+// The rows of a list. Collective.
+Status ReadList(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows);
+
+}  // namespace zolt

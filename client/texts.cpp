@@ -1,0 +1,42 @@
+#include "client/texts.h"
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+
+TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const TextsQuestion& question) {
+  using Parms = TxtParseParms;
+  const Text carried = JoinNames(question.carried);
+  Parms parameters = question.parameters;
+  FillField(parameters.textVarName, question.texts);
+  FillField(parameters.documentVarName, question.documents.empty() ? question.texts : question.documents);
+  FillField(parameters.targetVarName, question.target);
+  parameters.projectionVarCount = static_cast<std::int32_t>(question.carried.size());
+  parameters.projectionVarChars = static_cast<std::int32_t>(carried.size());
+  Selection asked = rows;
+  const auto addList = [&](const std::string& table, std::uint32_t flag) {
+    if (table.empty()) return;
+    asked.furtherTables.push_back(table);
+    parameters.parseFlags |= flag;
+  };
+  addList(question.synonyms, Parms::kSynonyms);
+  addList(question.stopList, Parms::kStopList);
+  addList(question.startList, Parms::kStartList);
+
+  Connection connection(server);
+  Ask(connection, action::txtParse, asked);
+  connection.Write(parameters);
+  connection.WriteText(carried);
+  connection.Expect();
+  TextsReply reply{ReadSingleTable(connection), {}};
+  std::uint32_t wanted = parameters.tempTableFlags == 0 ? Parms::kTerms : parameters.tempTableFlags;
+  if (parameters.topicLabelCount != 0) wanted |= Parms::kTopics;
+  auto left = connection.Read<std::int32_t>();
+  for (const std::uint32_t flag : Parms::kInOrder) {
+    if (wanted & flag && left-- > 0) reply.tables[flag] = ReadIdentity(connection);
+  }
+  return reply;
+}
+
+}  // namespace zolt

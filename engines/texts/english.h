@@ -1,0 +1,14 @@
+// English from the files of WordNet, with the words that these lack.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "engines/texts/lexicon.h"
+
+namespace zolt {
+
+// The folder has `index.noun`, `noun.exc` and so on. Without it only function words are known.
+std::shared_ptr<const Lexicon> LoadEnglish(const std::string& folder);
+
+}  // namespace zolt

@@ -1,0 +1,270 @@
+#include "engines/texts/parsed_texts.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <numeric>
+
+#include "host/api/interruption.h"
+#include "request/columns.h"
+#include "request/tables.h"
+#include "runtime/process/agree.h"
+#include "runtime/process/named_values.h"
+
+namespace zolt {
+namespace {
+
+// The lexicons that the server has needed so far.
+class Lexicons final : public KeptState {
+ public:
+  explicit Lexicons(InstanceState& instance) : server(instance) {}
+
+  std::shared_ptr<const Lexicon> Get(Language language) {
+    const std::lock_guard guard(lock);
+    std::shared_ptr<const Lexicon>& lexicon = loaded[static_cast<std::size_t>(language)];
+    if (!lexicon) lexicon = LoadLexicon(language, Folders());
+    return lexicon;
+  }
+
+ private:
+  // Clients can't name any: only the server's own settings do.
+  DictionaryFolders Folders() const {
+    const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+    for (const TextView name : {U"OSENV.QJTXTANIO_BINDAT_DIR", U"OSENV.QJPARSE_BINDAT_DIR"}) {
+      const std::string folder = utf8.Encode(Option(server.host, name));
+      if (!folder.empty()) return {folder, folder};
+    }
+    return {};
+  }
+
+  InstanceState& server;
+  std::mutex lock;
+  std::array<std::shared_ptr<const Lexicon>, 14> loaded;
+};
+
+// Leaves one of each term, in their order, at the beginning; returns how many that are.
+template <typename Entry>
+std::size_t MergeEntries(std::span<Entry> entries) {
+  std::ranges::sort(entries);
+  std::size_t size = 0;
+  for (const Entry& entry : entries) {
+    if (size > 0 && entries[size - 1].term == entry.term) {
+      entries[size - 1].count += entry.count;
+    } else {
+      entries[size++] = entry;
+    }
+  }
+  return size;
+}
+
+}  // namespace
+
+// Serves one worker.
+struct ParsedTexts::Finder {
+  Finder(std::size_t itsWorker, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
+         TextKeys& keys)
+      : worker(itsWorker),
+        wish(itsWish),
+        place(PlaceOf(*wish.column)),
+        parser(wish.language, std::move(lexicon), wish.options),
+        words(keys) {}
+
+  void Parse(std::string_view text, Piece& piece) {
+    const std::size_t before = piece.entries.size();
+    const std::span<const std::uint32_t> found = parser.Parse(text);
+    AskForRoom(piece.entries, before + found.size());
+    for (const std::uint32_t term : found) {
+      if (term >= numbers.size()) Learn();
+      piece.entries.push_back({numbers[term], 1});
+    }
+    const std::span<Entry> its = std::span(piece.entries).subspan(before);
+    const std::size_t size = MergeEntries(its);
+    for (const Entry& entry : its.first(size)) counts[entry.term].Add(entry.count);
+    piece.entries.resize(before + size);
+    piece.ends.push_back(static_cast<std::uint32_t>(piece.entries.size()));
+    piece.praise.push_back(static_cast<float>(parser.Praise()));
+  }
+
+  // Gives the new terms of the parser their numbers here.
+  void Learn() {
+    for (auto term = static_cast<std::uint32_t>(numbers.size()); term < parser.Size(); ++term) {
+      const TextParser::Term known = parser[term];
+      const bool hasRole = wish.hasRoles || known.role >= WordRole::NounGroup;
+      const std::uint32_t role = hasRole ? static_cast<std::uint32_t>(known.role) : 0;
+      numbers.push_back(words.FindOrAdd({known.text, role}));
+      if (wish.hasBaseForms && known.base != known.text) {
+        links.emplace_back(numbers.back(), words.FindOrAdd({known.base, role}));
+      }
+    }
+    counts.resize(words.Size());
+  }
+
+  const std::size_t worker;
+  const TextWish& wish;
+  const ValuePlace place;
+  TextParser parser;
+  TextKeys& words;
+  std::vector<std::uint32_t> numbers;  // by the parser's
+  std::vector<TermCounts> counts;
+  std::vector<Terms::Link> links;
+};
+
+struct ParsedTexts::Pass {
+  const TextWish* wish;
+  std::shared_ptr<const Lexicon> lexicon;
+  const Transcoder* encoding;
+  SharedKeys* words;
+  PerWorker<Finder>* finders;
+  Finder* finder = nullptr;
+  std::vector<Piece> pieces{};
+
+  void Begin(Worker& worker) {
+    finder = &finders->Of(worker, worker.Index(), *wish, lexicon, words->Of(worker));
+    pieces.assign(1, {worker.Index()});
+  }
+  void Add(const SelectedRows& some) {
+    Piece& piece = pieces.back();
+    const ValuePlace& place = finder->place;
+    for (std::size_t i = 0; i < some.Size(); ++i) {
+      const char* const row = place.isComputed ? some.Computed(i) : some.Row(i);
+      const std::string_view text =
+          TrimRight(std::string_view(row + place.offset, static_cast<std::size_t>(place.length)));
+      piece.rows.push_back(some.Number(i));
+      if (encoding->Id() == kUtf8 || IsAscii(text)) {
+        finder->Parse(text, piece);
+      } else {
+        finder->Parse(CreateTranscoder(kUtf8)->Encode(encoding->Decode(text)), piece);
+      }
+    }
+  }
+  void Merge(Pass& other) {
+    for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
+  }
+};
+
+Status ParsedTexts::Parse(const TextWish& wish) {
+  PerWorker<Finder> finders(ccx.Workers());
+  Pass pass{&wish, nullptr, ccx.work.table->encoding, &words, &finders};
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    pass.lexicon = ccx.instance.Kept<Lexicons>().Get(wish.language);
+    return Status();
+  }));
+  constexpr Cut kFine{.leastRows = 256};
+  RETURN_IF_FAILED(RowScan(ccx, kFine).Run(pass));
+  pieces = std::move(pass.pieces);
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (Piece& piece : pieces) {
+      rows.insert(rows.end(), piece.rows.begin(), piece.rows.end());
+      praise.insert(praise.end(), piece.praise.begin(), piece.praise.end());
+      piece.rows = {}, piece.praise = {};
+    }
+    return Status();
+  }));
+  return AgreeOnTerms(finders);
+}
+
+// What the workers have found gets the numbers on which all agree.
+Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
+  Communicator& grid = ccx.Grid();
+  RETURN_IF_FAILED(words.Agree(grid));
+  std::vector<Terms::Link> mine;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    counts.resize(words.All().Size());
+    finders.ForEach([&](Finder& finder) {
+      const auto numbers = words.NumbersOf(finder.worker);
+      for (std::size_t i = 0; i < finder.counts.size(); ++i) counts[numbers[i]].Merge(finder.counts[i]);
+      for (const auto& [form, base] : finder.links) mine.emplace_back(numbers[form], numbers[base]);
+    });
+    return RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
+      const auto numbers = words.NumbersOf(pieces[i].worker);
+      for (Entry& entry : pieces[i].entries) entry.term = numbers[entry.term];
+      return Status();
+    });
+  }));
+  MergeOverGrid(grid, std::span(counts));
+  for (int rank = 0; rank < grid.Size(); ++rank) {
+    std::vector<Terms::Link> its = rank == grid.Rank() ? mine : std::vector<Terms::Link>();
+    BroadcastWhole(grid, rank, its);
+    links.insert(links.end(), its.begin(), its.end());
+  }
+  std::ranges::sort(links);
+  links.erase(std::ranges::unique(links).begin(), links.end());
+  const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{Size()});
+  all = std::accumulate(sizes.begin(), sizes.end(), std::uint64_t{0});
+  before = std::accumulate(sizes.begin(), sizes.begin() + grid.Rank(), std::uint64_t{0});
+  return {};
+}
+
+// From now on texts have roots in place of the terms that count as these.
+Status ParsedTexts::CountTotals(Terms& terms) {
+  constexpr std::uint32_t kAlone = TextKeys::kNone;
+  std::vector<std::uint32_t> families, roots;  // of terms, and of families
+  PerWorker<std::vector<TermCounts>> found(ccx.Workers());
+  std::vector<TermCounts> totals;
+  const auto fold = [&](Worker& worker, Piece& piece) {
+    std::vector<TermCounts>& its = found.Of(worker, roots.size());
+    std::size_t size = 0;
+    std::uint32_t* end = piece.ends.data();
+    ForEachText(piece, [&](std::uint32_t first, std::uint32_t last) {
+      const std::span<Entry> text = std::span(piece.entries).subspan(first, last - first);
+      for (Entry& entry : text) entry.term = terms.RootOf(entry.term);
+      for (const Entry& entry : text.first(MergeEntries(text))) {
+        if (const std::uint32_t family = families[entry.term]; family != kAlone) its[family].Add(entry.count);
+        piece.entries[size++] = entry;
+      }
+      *end++ = static_cast<std::uint32_t>(size);
+    });
+    piece.entries.resize(size);
+  };
+  const Status status = Agreed(ccx, [&]() -> Status {
+    families.assign(terms.Size(), kAlone);
+    for (std::uint32_t term = 0; term < terms.Size(); ++term) {
+      std::uint32_t& family = families[terms.RootOf(term)];
+      if (terms.IsRoot(term) || family != kAlone) continue;
+      family = static_cast<std::uint32_t>(roots.size());
+      roots.push_back(terms.RootOf(term));
+    }
+    struct Nothing {
+      void Merge(const Nothing&) {}
+    } nothing;
+    RETURN_IF_FAILED(RunPieces(
+        ccx.Workers(), pieces.size(), nothing,
+        [&](Worker& worker, std::size_t piece, Nothing&) { return fold(worker, pieces[piece]), Status(); }));
+    totals.resize(roots.size());
+    found.ForEach([&](const std::vector<TermCounts>& its) {
+      for (std::size_t i = 0; i < its.size(); ++i) totals[i].Merge(its[i]);
+    });
+    return {};
+  });
+  RETURN_IF_FAILED(status);
+  MergeOverGrid(ccx.Grid(), std::span(totals));
+  return Agreed(ccx, [&] {
+    terms.totals = terms.counts;
+    for (std::size_t i = 0; i < roots.size(); ++i) terms.totals[roots[i]] = totals[i];
+    return Status();
+  });
+}
+
+Status ParsedTexts::TakeMatrix(const Terms& terms, SparseMatrix<std::uint32_t>& matrix) {
+  return Agreed(ccx, [&]() -> Status {
+    std::vector<std::uint32_t> firsts{0};  // texts of the pieces
+    for (const Piece& piece : pieces) {
+      firsts.push_back(firsts.back() + static_cast<std::uint32_t>(piece.ends.size()));
+    }
+    const auto visit = [&](std::size_t number, auto use) {
+      std::uint32_t row = firsts[number];
+      ForEachText(pieces[number], [&](std::uint32_t first, std::uint32_t last) {
+        for (const Entry& entry : std::span(pieces[number].entries).subspan(first, last - first)) {
+          const std::uint32_t key = terms.KeyOf(entry.term);
+          if (key > 0) use(row, key - 1, entry.count);
+        }
+        ++row;
+      });
+    };
+    RETURN_IF_FAILED(matrix.Fill(ccx.Workers(), firsts, terms.RootCount(), visit));
+    pieces.clear();
+    return {};
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,304 @@
+#include "engines/texts/parser.h"
+
+#include <algorithm>
+#include <array>
+
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kLongestSentence = 512;  // words; what is longer is none
+
+// What a form looks like, so that the word before it tells its part.
+enum Shape : std::uint8_t { kNoun, kVerb, kVerbWithS, kParticiple, kAdjective, kAdverb, kAuxiliary, kOther };
+
+Shape ShapeOf(WordRole role, std::string_view form, std::string_view base) {
+  switch (role) {
+    case WordRole::Noun: return kNoun;
+    case WordRole::Adjective: return kAdjective;
+    case WordRole::Adverb: return kAdverb;
+    case WordRole::Verb: return form == base ? kVerb : form.ends_with('s') ? kVerbWithS : kParticiple;
+    case WordRole::Auxiliary: return kAuxiliary;
+    default: return kOther;
+  }
+}
+
+// How much more likely a shape is behind a cue, as a logarithm.
+constexpr float kAfter[12][8] = {
+    // noun, verb, verb with s, participle, adjective, adverb, auxiliary, other
+    {0, 1, -3, -1, 0, 0, 0, 0},     // nothing: a sentence may begin
+    {5, -6, -6, -2, 2, -2, -5, 0},  // determiner
+    {-5, 5, 5, 4, -2, 1, 5, 0},     // subject
+    {-1, -6, -6, 4, 2, 0, 0, 0},    // being
+    {0, -4, -5, 5, 0, 0, 0, 0},     // having
+    {-5, 6, -6, -3, -3, 1, 0, 0},   // modal
+    {-2, 4, -6, -3, -1, -1, 0, 0},  // to
+    {3, -4, -4, 1, 1, -1, -5, 0},   // preposition
+    {4, -4, -4, -2, 0, -2, -5, 0},  // adjective
+    {0, 0, 3, 2, -1, 1, -1, 0},     // noun
+    {1, -4, -4, 0, 1, 2, -5, 0},    // verb
+    {-1, 1, 1, 2, 2, 0, 1, 0},      // adverb
+};
+
+constexpr std::string_view kTitles[] = {"mr", "mrs", "ms",  "dr",  "prof", "st",   "jr",  "sr",
+                                        "vs", "etc", "inc", "ltd", "co",   "corp", "dept"};
+constexpr std::string_view kMonths[] = {"january",   "february", "march",    "april",
+                                        "may",       "june",     "july",     "august",
+                                        "september", "october",  "november", "december"};
+constexpr std::string_view kCurrencySigns[] = {"$", "€", "£", "¥"};
+constexpr std::string_view kCurrencies[] = {"dollar", "dollars", "euro", "euros",
+                                            "pounds", "usd",     "eur",  "gbp"};
+
+template <typename List>
+bool Has(const List& list, std::string_view text) {
+  return std::ranges::find(list, text) != std::end(list);
+}
+
+bool IsCapital(char letter) { return letter >= 'A' && letter <= 'Z'; }
+
+// Such as U.S or e.g, which a point ends.
+bool IsDotted(std::string_view word) {
+  if (word.size() < 3) return false;
+  for (std::size_t i = 0; i < word.size(); ++i) {
+    if (i % 2 == 0 ? !IsAsciiLetter(static_cast<unsigned char>(word[i])) : word[i] != '.') return false;
+  }
+  return word.size() % 2 == 1;
+}
+
+std::string Small(std::string_view text) {
+  std::string small(text);
+  LowerCaseText(small, kUtf8);
+  return small;
+}
+
+}  // namespace
+
+TextParser::TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsLexicon,
+                       const ParserOptions& itsOptions)
+    : language(itsLanguage), lexicon(std::move(itsLexicon)), options(itsOptions), tokens(CodeOf(language)) {}
+
+std::span<const std::uint32_t> TextParser::Parse(std::string_view utf8) {
+  found.clear();
+  sentence.clear();
+  praise = blame = 0;
+  tokens.Begin(utf8);
+  for (Token token; tokens.Next(token);) {
+    if (token.text.size() > kLongestTerm) continue;
+    if (token.kind == TokenKind::Word) {
+      TakeWord(token);
+    } else if (token.kind == TokenKind::Number || !EndsSentence(token)) {
+      sentence.push_back({token.text, token.kind, TextKeys::kNone});
+    }
+    if (sentence.size() >= kLongestSentence) EndSentence();
+  }
+  EndSentence();
+  return found;
+}
+
+void TextParser::TakeWord(const Token& token) {
+  if (token.text.find('\'') == token.text.npos) {
+    sentence.push_back({token.text, token.kind, TextKeys::kNone});
+    return;
+  }
+  const std::size_t second = lexicon->SecondWord(Small(token.text));
+  sentence.push_back({token.text.substr(0, second), token.kind, TextKeys::kNone});
+  if (second < token.text.size())
+    sentence.push_back({token.text.substr(second), token.kind, TextKeys::kNone});
+}
+
+bool TextParser::EndsSentence(const Token& sign) {
+  const bool isPoint = sign.text == ".";
+  if (!isPoint && sign.text != "!" && sign.text != "?" && sign.text != "。" && sign.text != "！" &&
+      sign.text != "？") {
+    return false;
+  }
+  if (isPoint && !sentence.empty()) {
+    Place& last = sentence.back();
+    const bool isBeside = last.text.data() + last.text.size() == sign.text.data();
+    if (isBeside && IsDotted(last.text)) {
+      last.text = {last.text.data(), last.text.size() + 1};
+      return true;  // a part of the word
+    }
+    if (isBeside && last.text.size() <= 4 &&
+        (last.text.size() == 1 ? IsCapital(last.text[0]) && last.text != "I"
+                               : Has(kTitles, Small(last.text)))) {
+      return true;
+    }
+  }
+  if (options.hasSigns) sentence.push_back({sign.text, sign.kind, TextKeys::kNone});
+  EndSentence();
+  return true;
+}
+
+void TextParser::EndSentence() {
+  for (Place& place : sentence) {
+    const std::uint32_t form = FindForm({place.text, place.kind});
+    place.term = readings[form].first;
+  }
+  ChooseRoles();
+  for (const Place& place : sentence) {
+    if (place.kind == TokenKind::Word || options.hasSigns) found.push_back(place.term);
+  }
+  TellPraise();
+  if (options.hasNames) AddNames();
+  if (options.hasGroups) AddGroups();
+  sentence.clear();
+}
+
+std::uint32_t TextParser::FindForm(const Token& token) {
+  buffer.assign(token.text);
+  LowerCaseText(buffer, kUtf8);
+  const std::uint32_t form = forms.FindOrAdd({buffer, 0});
+  if (form >= readings.size()) readings.resize(form + 1);
+  if (readings[form].count == 0) Learn(form, token.kind);
+  return form;
+}
+
+void TextParser::Learn(std::uint32_t form, TokenKind kind) {
+  std::vector<Reading> known;
+  if (kind == TokenKind::Word) {
+    known = lexicon->Read(buffer);
+  } else {
+    known.push_back({kind == TokenKind::Number ? WordRole::Number : WordRole::Sign, Cue::Nothing, 0, buffer});
+  }
+  readings[form] = {Size(), static_cast<std::uint32_t>(known.size())};
+  for (const Reading& reading : known) (void)AddTerm(form, reading);
+}
+
+std::uint32_t TextParser::AddTerm(std::uint32_t form, const Reading& reading) {
+  const Shape shape = ShapeOf(reading.role, forms[form].text, reading.base);
+  terms.push_back({form, bases.FindOrAdd({reading.base, 0}), reading.weight, reading.role, reading.cue, shape,
+                   reading.praise, reading.turnsPraise});
+  return Size() - 1;
+}
+
+// From left to right, each by the one before it.
+void TextParser::ChooseRoles() {
+  Cue before = Cue::Nothing;
+  for (std::size_t i = 0; i < sentence.size(); ++i) {
+    const Form& form = readings[terms[sentence[i].term].form];
+    if (form.count > 1) {
+      const bool hasNext = i + 1 < sentence.size() && sentence[i + 1].kind == TokenKind::Word;
+      const bool isBeforeNoun = hasNext && terms[sentence[i + 1].term].shape == kNoun;
+      float best = -1000;
+      for (std::uint32_t term = form.first; term < form.first + form.count; ++term) {
+        const Known& known = terms[term];
+        float score = known.weight + kAfter[static_cast<std::size_t>(before)][known.shape];
+        if (known.shape == kAdjective && isBeforeNoun) score += 2;
+        if (score <= best) continue;
+        best = score;
+        sentence[i].term = term;
+      }
+    }
+    const Known& chosen = terms[sentence[i].term];
+    // "doesn't often walk" has a verb as "does walk" has.
+    const bool isBetween =
+        chosen.role == WordRole::Adverb && before != Cue::Determiner && before != Cue::Nothing;
+    if (!isBetween) before = chosen.cue;
+  }
+}
+
+void TextParser::TellPraise() {
+  constexpr std::size_t kReach = 3;  // words that a negation turns
+  std::size_t turned = 0;
+  for (const Place& place : sentence) {
+    const Known& term = terms[place.term];
+    const int feeling = turned > 0 ? -term.praise : term.praise;
+    praise += feeling > 0;
+    blame += feeling < 0;
+    if (turned > 0) --turned;
+    if (term.turnsPraise) turned = kReach;
+  }
+}
+
+void TextParser::AddSpan(std::size_t begin, std::size_t end, WordRole role) {
+  std::string text, base;
+  for (std::size_t i = begin; i < end; ++i) {
+    const bool isApart =
+        i > begin && sentence[i - 1].text.data() + sentence[i - 1].text.size() != sentence[i].text.data();
+    const std::string_view word =
+        IsEntity(role) ? sentence[i].text : forms[terms[sentence[i].term].form].text;
+    base = text;
+    if (isApart) (text += ' '), (base += ' ');
+    text += word;
+    base += i + 1 == end && !IsEntity(role) ? bases[terms[sentence[i].term].base].text : word;
+  }
+  if (text.size() > kLongestTerm) return;
+  const std::uint32_t form = forms.FindOrAdd({text, static_cast<std::uint32_t>(role)});
+  if (form >= readings.size()) readings.resize(form + 1);
+  if (readings[form].count == 0) readings[form] = {AddTerm(form, {role, Cue::Nothing, 0, base}), 1};
+  found.push_back(readings[form].first);
+}
+
+// Of a name, date, amount or address that begins there; `begin` when none does.
+std::size_t TextParser::EndOfEntity(std::size_t begin, WordRole& role) const {
+  const auto isNumber = [&](std::size_t i) {
+    return i < sentence.size() && sentence[i].kind == TokenKind::Number;
+  };
+  const auto has = [&](std::size_t i, const auto& list) {
+    return i < sentence.size() && Has(list, forms[terms[sentence[i].term].form].text);
+  };
+  const std::string_view word = sentence[begin].text;
+  role = WordRole::Address;
+  if (word.find('@') != word.npos && word.find('.') != word.npos) return begin + 1;
+  if (word.starts_with("www.")) return begin + 1;
+  role = WordRole::Amount;
+  if (has(begin, kCurrencySigns) && isNumber(begin + 1)) return begin + 2;
+  if (isNumber(begin) && has(begin + 1, kCurrencies)) return begin + 2;
+  role = WordRole::Date;
+  if (has(begin, kMonths) && isNumber(begin + 1)) {
+    const std::size_t comma = begin + 2 < sentence.size() && sentence[begin + 2].text == "," ? 1 : 0;
+    return isNumber(begin + 2 + comma) ? begin + 3 + comma : begin + 2;
+  }
+  if (isNumber(begin) && has(begin + 1, kMonths)) return isNumber(begin + 2) ? begin + 3 : begin + 2;
+  if (isNumber(begin) && isNumber(begin + 2) && isNumber(begin + 4)) {
+    const std::string_view sign = sentence[begin + 1].text;
+    if ((sign == "/" || sign == "-") && sentence[begin + 3].text == sign) return begin + 5;
+  }
+  role = WordRole::Name;
+  const auto isName = [&](std::size_t i) {
+    if (i >= sentence.size() || sentence[i].kind != TokenKind::Word || !IsCapital(sentence[i].text[0]))
+      return false;
+    const Known& term = terms[sentence[i].term];
+    return term.shape < kAuxiliary || term.role == WordRole::None;
+  };
+  std::size_t end = begin;
+  while (isName(end)) ++end;
+  // Any word has a capital at the beginning, and in German all nouns have.
+  const bool isAlone = end == begin + 1;
+  return isAlone && (begin == 0 || language == Language::German) ? begin : end;
+}
+
+void TextParser::AddNames() {
+  const bool isLoud = std::ranges::none_of(sentence, [](const Place& place) {
+    return place.kind == TokenKind::Word && !IsCapital(place.text[0]);
+  });
+  for (std::size_t i = 0; i < sentence.size();) {
+    WordRole role;
+    const std::size_t end = EndOfEntity(i, role);
+    if (end > i && !(isLoud && role == WordRole::Name && end - i > 3)) AddSpan(i, end, role);
+    i = std::max(end, i + 1);
+  }
+}
+
+void TextParser::AddGroups() {
+  constexpr std::size_t kLongest = 5;  // words
+  const auto shape = [&](std::size_t i) {
+    return sentence[i].kind == TokenKind::Word ? terms[sentence[i].term].shape : std::uint8_t{kOther};
+  };
+  for (std::size_t begin = 0; begin < sentence.size();) {
+    std::size_t end = begin, afterNoun = begin;
+    for (; end < sentence.size() && end - begin < kLongest; ++end) {
+      if (shape(end) == kNoun) {
+        afterNoun = end + 1;
+      } else if (shape(end) != kAdjective) {
+        break;
+      }
+    }
+    if (afterNoun > begin + 1) AddSpan(begin, afterNoun, WordRole::NounGroup);
+    begin = std::max(end, begin + 1);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,100 @@
+// Takes texts apart into terms: words with their part in the sentence and their base form and, if they are
+// wanted, names and groups of words.
+//
+//   TextParser parser(Language::English, lexicon, {});
+//   for (const std::uint32_t term : parser.Parse("She walked home.")) parser[term].base;  // she walk home
+//
+// Serves one thread. A term keeps its number as long as the parser lives.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engines/texts/lexicon.h"
+#include "engines/texts/tokens.h"
+#include "groups/text_keys.h"
+
+namespace zolt {
+
+struct ParserOptions {
+  bool hasNames = false;   // also as one term: names, dates, amounts of money, addresses
+  bool hasGroups = false;  // the same for nouns with what describes them
+  bool hasSigns = false;   // signs and numbers
+};
+
+class TextParser {
+ public:
+  // Longer words are none.
+  static constexpr std::size_t kLongestTerm = 256;  // bytes
+
+  struct Term {
+    std::string_view text, base;
+    WordRole role;
+  };
+
+  TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsLexicon,
+             const ParserOptions& itsOptions);
+
+  // Valid until the next call.
+  std::span<const std::uint32_t> Parse(std::string_view utf8);
+  // How sure it is that the last text praises: 0.5 when nothing tells.
+  double Praise() const { return (1 + praise) / (2 + praise + blame); }
+
+  std::uint32_t Size() const { return static_cast<std::uint32_t>(terms.size()); }
+  Term operator[](std::uint32_t term) const {
+    return {forms[terms[term].form].text, bases[terms[term].base].text, terms[term].role};
+  }
+
+ private:
+  // A form in one of its parts.
+  struct Known {
+    std::uint32_t form, base;
+    float weight;
+    WordRole role;
+    Cue cue;
+    std::uint8_t shape;  // see Context
+    std::int8_t praise;
+    bool turnsPraise;
+  };
+  struct Form {
+    std::uint32_t first = 0, count = 0;  // of its terms
+  };
+  struct Place {
+    std::string_view text;  // as it is written
+    TokenKind kind;
+    std::uint32_t term;
+  };
+
+  void TakeWord(const Token& token);
+  bool EndsSentence(const Token& sign);
+  void EndSentence();
+  std::uint32_t FindForm(const Token& token);
+  void Learn(std::uint32_t form, TokenKind kind);
+  std::uint32_t AddTerm(std::uint32_t form, const Reading& reading);
+  void ChooseRoles();
+  void TellPraise();
+  void AddNames();
+  void AddGroups();
+  void AddSpan(std::size_t begin, std::size_t end, WordRole role);
+  std::size_t EndOfEntity(std::size_t begin, WordRole& role) const;
+
+  const Language language;
+  const std::shared_ptr<const Lexicon> lexicon;
+  const ParserOptions options;
+  Tokens tokens;
+  TextKeys forms, bases;       // the kind of a form is its role when it is a name or a group
+  std::vector<Form> readings;  // by form
+  std::vector<Known> terms;
+
+  std::vector<Place> sentence;
+  std::vector<std::uint32_t> found;
+  std::string buffer;
+  double praise = 0, blame = 0;
+};
+
+}  // namespace zolt

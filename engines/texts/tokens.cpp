@@ -1,0 +1,107 @@
+#include "engines/texts/tokens.h"
+
+#include <array>
+
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+enum Class : std::uint8_t { kBlank, kLetter, kDigit, kJoiner, kSign };
+
+// Stands in addresses and names as letters do.
+constexpr char kAt = '@';
+
+constexpr std::array<Class, 256> kClasses = [] {
+  std::array<Class, 256> classes{};
+  for (int byte = 0; byte < 256; ++byte) {
+    const auto character = static_cast<QJChar>(byte);
+    classes[static_cast<std::size_t>(byte)] = IsAsciiLetter(character) || byte == kAt ? kLetter
+                                              : IsAsciiDigit(character)               ? kDigit
+                                              : byte == '_'                           ? kJoiner
+                                              : byte > ' ' && byte < 127              ? kSign
+                                                                                      : kBlank;
+  }
+  return classes;
+}();
+
+Class ClassOf(char byte) { return kClasses[static_cast<unsigned char>(byte)]; }
+
+// Whether a sign holds a word or a number together.
+bool Joins(char sign, Class around) {
+  if (sign == '.' || sign == '\'') return around == kLetter || around == kDigit;
+  return around == kDigit && (sign == ',' || sign == ';');
+}
+
+TokenKind KindOf(std::string_view piece, const Transcoder& utf8) {
+  bool hasDigits = false;
+  while (!piece.empty()) {
+    const QJChar character = utf8.Next(piece);
+    if (IsInClass(character, character::alpha)) return TokenKind::Word;
+    hasDigits |= IsInClass(character, character::digit);
+  }
+  return hasDigits ? TokenKind::Number : TokenKind::Sign;
+}
+
+}  // namespace
+
+void Tokens::Begin(std::string_view next) {
+  text = next;
+  at = piece = 0;
+  isAscii = IsAscii(text);
+  if (isAscii) return;
+  if (!breaker) breaker = CreateWordBreaker(language);
+  if (breaker) {
+    breaker->Break(text, ends);
+  } else {
+    ends.clear();
+  }
+}
+
+bool Tokens::Next(Token& token) { return isAscii ? NextInAscii(token) : NextInPieces(token); }
+
+// As the breaker would have it, but far faster.
+bool Tokens::NextInAscii(Token& token) {
+  const char* const bytes = text.data();
+  const std::size_t size = text.size();
+  while (at < size && ClassOf(bytes[at]) == kBlank) ++at;
+  if (at == size) return false;
+  const std::size_t begin = at;
+  Class last = ClassOf(bytes[at++]);
+  token.kind = TokenKind::Sign;
+  if (last != kSign) {
+    bool hasLetters = last == kLetter && bytes[begin] != kAt, hasDigits = last == kDigit;
+    for (; at < size; ++at) {
+      Class next = ClassOf(bytes[at]);
+      if (next == kBlank) break;
+      if (next == kSign) {
+        if (at + 1 == size || ClassOf(bytes[at + 1]) != last || !Joins(bytes[at], last)) break;
+        next = last;
+        ++at;
+      }
+      last = next;
+      hasLetters |= last == kLetter && bytes[at] != kAt;
+      hasDigits |= last == kDigit;
+    }
+    token.kind = hasLetters ? TokenKind::Word : hasDigits ? TokenKind::Number : TokenKind::Sign;
+  }
+  token.text = text.substr(begin, at - begin);
+  return true;
+}
+
+bool Tokens::NextInPieces(Token& token) {
+  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+  while (piece < ends.size()) {
+    const std::size_t begin = at;
+    at = ends[piece++];
+    token.text = text.substr(begin, at - begin);
+    std::string_view rest = token.text;
+    const QJChar first = utf8.Next(rest);
+    if (first <= ' ' || !IsInClass(first, character::graph)) continue;
+    token.kind = KindOf(token.text, utf8);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace zolt

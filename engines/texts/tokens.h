@@ -1,0 +1,48 @@
+// The words, numbers and signs of a text in UTF-8, one after the other:
+//
+//   Tokens tokens("en");
+//   tokens.Begin("Don't wait: 3.5 hours!");
+//   for (Token token; tokens.Next(token);) token.text;  // Don't wait : 3.5 hours !
+//
+// Serves one thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "host/api/words.h"
+
+namespace zolt {
+
+enum class TokenKind : std::uint8_t { Word, Number, Sign };
+
+struct Token {
+  std::string_view text;
+  TokenKind kind;
+};
+
+class Tokens {
+ public:
+  explicit Tokens(const char* itsLanguage) : language(itsLanguage) {}
+
+  void Begin(std::string_view text);
+  bool Next(Token& token);  // false after the last
+
+ private:
+  bool NextInAscii(Token& token);
+  bool NextInPieces(Token& token);
+
+  const char* const language;
+  std::string_view text;
+  std::size_t at = 0;
+  bool isAscii = true;
+  // Texts with other characters are broken as a whole.
+  std::unique_ptr<WordBreaker> breaker;
+  std::vector<std::uint32_t> ends;
+  std::size_t piece = 0;
+};
+
+}  // namespace zolt

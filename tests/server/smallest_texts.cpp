@@ -1,0 +1,13 @@
+#include "actions/texts/wire.h"
+#include "tests/server/smallest_requests.h"
+
+namespace zolt {
+namespace {
+
+const SmallestRequests kTexts{
+    {action::txtParse, Says(TxtParseParms{.textVarName = U"kind", .documentVarName = U"x", .reduceFreq = 1}),
+     true},  // names the table that it makes
+};
+
+}  // namespace
+}  // namespace zolt
