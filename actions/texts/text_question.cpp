@@ -40,10 +40,10 @@ Status TextQuestion::Complete(RequestContext& ccx) {
 
 Status TextQuestion::FindColumns(RequestContext& ccx) {
   const TextView table = ccx.work.table->wideName;
-  if (FieldText(textVarName).empty()) return ccx.journal->Report(ZOLT_E_VARS_9A2, {table});
+  if (FieldText(textVarName).empty()) return ccx.journal->Report(ZOLT_E_TEXT_VAR_MISSING, {table});
   RETURN_IF_FAILED(FindColumn(ccx, FieldText(textVarName), textColumn));
   if (textColumn->type == qjVar::kNumeric) return ZOLT_E_INVALID_OPTION;
-  if (FieldText(documentVarName).empty()) return ccx.journal->Report(ZOLT_E_VARS_9A3, {table});
+  if (FieldText(documentVarName).empty()) return ccx.journal->Report(ZOLT_E_DOCUMENT_VAR_MISSING, {table});
   RETURN_IF_FAILED(FindColumn(ccx, FieldText(documentVarName), documentColumn));
   if (!FieldText(targetVarName).empty())
     RETURN_IF_FAILED(FindColumn(ccx, FieldText(targetVarName), targetColumn));
@@ -77,7 +77,8 @@ Status TextQuestion::FindLists(RequestContext& ccx) {
     synonyms = &ccx.furtherTables[next++];
     const bool hasParent = ColumnsOf(*synonyms).FindName(U"Parent");
     RETURN_IF_FAILED(check(*synonyms, {U"Term", hasParent ? U"Parent" : U"Termrole"}, isWhole));
-    if (!isWhole) return ccx.journal->Report(ZOLT_E_VARS_9A1, {TextView(synonyms->table->wideName)});
+    if (!isWhole)
+      return ccx.journal->Report(ZOLT_E_SYNONYM_VARS_MISSING, {TextView(synonyms->table->wideName)});
   }
   if (!Has(kStopList) && !Has(kStartList)) return {};
   if (next == ccx.furtherTables.size()) {
@@ -88,8 +89,8 @@ Status TextQuestion::FindLists(RequestContext& ccx) {
   isStartList = !Has(kStopList);
   RETURN_IF_FAILED(check(*listedTerms, {U"Term"}, isWhole));
   if (isWhole) return {};
-  return ccx.journal->Report(
-      ZOLT_E_VARS_9A0, {TextView(listedTerms->table->wideName), TextView(isStartList ? U"Start" : U"Stop")});
+  return ccx.journal->Report(ZOLT_E_TERM_VAR_MISSING, {TextView(listedTerms->table->wideName),
+                                                       TextView(isStartList ? U"Start" : U"Stop")});
 }
 
 void TextQuestion::ChooseDefaults() {
