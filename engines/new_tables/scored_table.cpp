@@ -40,7 +40,7 @@ ScoredRows& ScoredRows::Add(std::string_view text) {
 }
 
 bool ScoredTable::Carry(const qjVar& column) {
-  if (!IsGranted(ccx.work, column)) return false;
+  if (!IsGranted(work, column)) return false;
   if (layout.Columns()->FindName(column.name)) return true;
   qjVar copy = column;
   copy.measure = copy.role = 0;
@@ -51,7 +51,7 @@ bool ScoredTable::Carry(const qjVar& column) {
 }
 
 void ScoredTable::CarryPartitions() {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *work.table;
   if (!table.partitions) return;
   isPartitioned = true;
   const auto carry = [&](const qjVar* column) { isPartitioned &= column && Carry(*column); };
@@ -64,8 +64,8 @@ void ScoredTable::CarryPartitions() {
 Status ScoredTable::Begin(TemporaryTable& made) const {
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
   if (isPartitioned) {
-    made.table->partitionBy = ccx.work.table->partitionBy;
-    made.table->orderBy = ccx.work.table->orderBy;
+    made.table->partitionBy = work.table->partitionBy;
+    made.table->orderBy = work.table->orderBy;
   }
   return {};
 }

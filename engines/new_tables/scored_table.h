@@ -59,7 +59,9 @@ class ScoredRows {
 
 class ScoredTable {
  public:
-  explicit ScoredTable(RequestContext& request) : ccx(request) {}
+  explicit ScoredTable(RequestContext& request) : ScoredTable(request, request.work) {}
+  // Of the rows of another table.
+  ScoredTable(RequestContext& request, const Work& itsWork) : ccx(request), work(itsWork) {}
 
   // Before any other column. Nothing happens to a name that is there already. False for a column that the
   // request may not use.
@@ -75,7 +77,7 @@ class ScoredTable {
   Status Make(NewScorer newScorer, TemporaryTable& made) const {
     using Scorer = decltype(newScorer(std::declval<Worker&>()));
     RETURN_IF_FAILED(Begin(made));
-    return MakeRows(ccx, ccx.work, *made.table, [&](Worker& worker) {
+    return MakeRows(ccx, work, *made.table, [&](Worker& worker) {
       return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves.size(), moves));
     });
   }
@@ -101,6 +103,7 @@ class ScoredTable {
   Status Begin(TemporaryTable& made) const;
 
   RequestContext& ccx;
+  const Work& work;
   std::vector<RowMap::Move> moves;
   bool isPartitioned = false;
 };

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "programs/commands/bar.h"
+#include "programs/commands/box.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
@@ -20,24 +21,6 @@ void AddDistribution(CLI::App& command, DistributionQuestion& question) {
   AddRows(command, question);
   command.add_option("columns", question.columns, "All numeric columns by default");
   command.add_option("--by", question.by, "For each value of these columns")->delimiter(',');
-}
-
-// A box with its whiskers, on a line from the smallest to the largest value of all.
-std::string DrawBox(const QJPLIM_BOXPLOT& box, double low, double high) {
-  constexpr int kWidth = 50;
-  if (IsMissing(box.quartiles[0])) return "";
-  const auto placeOf = [&](double value) {
-    return high > low ? static_cast<int>(std::lround((value - low) / (high - low) * (kWidth - 1))) : 0;
-  };
-  std::string line;
-  for (int i = 0; i < kWidth; ++i) {
-    const bool isBox = i >= placeOf(box.quartiles[0]) && i <= placeOf(box.quartiles[2]);
-    const bool isWhisker = i >= placeOf(box.lowWhisker) && i <= placeOf(box.highWhisker);
-    const bool isOutlier = (box.min < box.lowWhisker && i == placeOf(box.min)) ||
-                           (box.max > box.highWhisker && i == placeOf(box.max));
-    line += i == placeOf(box.quartiles[1]) ? "┃" : isBox ? "█" : isWhisker ? "─" : isOutlier ? "·" : " ";
-  }
-  return line;
 }
 
 void AddPercentiles(CLI::App& command, const ServerAddress& server) {

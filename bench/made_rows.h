@@ -1,0 +1,21 @@
+// Numbers for rows that others can make as well: a hash of the row and the column.
+#pragma once
+
+#include <cstdint>
+
+namespace zolt {
+
+inline std::uint64_t Made(std::uint64_t row, std::uint64_t column) {
+  std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
+  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
+  x = (x ^ x >> 27) * 0x94D049BB133111EB;
+  return x ^ x >> 31;
+}
+inline double Share(std::uint64_t row, std::uint64_t column) {  // from 0 to 1
+  return static_cast<double>(Made(row, column) >> 11) * 0x1p-53;
+}
+inline std::uint64_t Pick(std::uint64_t row, std::uint64_t column, std::uint64_t choices) {
+  return Made(row, column) % choices;
+}
+
+}  // namespace zolt

@@ -1,0 +1,102 @@
+#include "client/clusters.h"
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+std::string JoinTexts(const std::vector<std::string>& texts) {
+  std::string all;
+  for (const std::string& text : texts) (all += text) += '\0';
+  return all;
+}
+
+Connection Send(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
+  const auto sizeOf = [](const auto& list) { return static_cast<std::int32_t>(list.size()); };
+  const Text names = JoinNames(wish.columns), displayed = JoinNames(wish.displayed),
+             counted = JoinNames(wish.counted), carried = JoinNames(wish.carried);
+  ClusterParms parameters = wish.parameters;
+  parameters.varNamesLength = sizeOf(names);
+  parameters.displayVarCount = sizeOf(wish.displayed);
+  parameters.displayVarNamesLength = sizeOf(displayed);
+  parameters.freqVarCount = sizeOf(wish.counted);
+  parameters.freqVarNamesLength = sizeOf(counted);
+  parameters.tempTableVarCount = sizeOf(wish.carried);
+  parameters.tempTableVarNamesLength = sizeOf(carried);
+  if (wish.scoreCode) parameters.clusterFlag |= parameters.kScoreCode;
+  Connection connection(server);
+  Ask(connection, action::cluster, rows);
+  connection.Write(parameters);
+  for (const Text* const list : {&names, &displayed, &counted, &carried}) connection.WriteText(*list);
+  if (parameters.clusterFlag & parameters.kDocuments) {
+    const std::string terms = JoinTexts(wish.terms), delimiters = JoinTexts(wish.delimiters);
+    ClusterTerms documents = wish.documents;
+    documents.termCount = sizeOf(wish.terms);
+    documents.termsLength = sizeOf(terms);
+    documents.delimiterCount = sizeOf(wish.delimiters);
+    documents.delimitersLength = sizeOf(delimiters);
+    connection.Write(documents);
+    connection.Write(std::as_bytes(std::span(terms)));
+    connection.Write(std::as_bytes(std::span(delimiters)));
+  }
+  if (wish.scoreCode) connection.Write(*wish.scoreCode);
+  connection.Expect();
+  return connection;
+}
+
+ReceivedCluster::Samples ReadSamples(Connection& connection, const ClusterSummary& record) {
+  auto distances = connection.Read<std::vector<double>>(record.samples);
+  return {std::move(distances),
+          connection.Read<std::vector<double>>(std::int64_t{record.samples} * record.dimension)};
+}
+
+std::vector<ReceivedCluster::Levels> ReadLevels(Connection& connection, const ClusterSummary& record) {
+  constexpr std::int64_t kWidth = 36;
+  const std::int32_t columns = record.freqVarCount, all = record.levelCount;
+  const auto sizes = connection.Read<std::vector<std::int32_t>>(columns);
+  const auto rows = connection.Read<std::vector<double>>(all);
+  (void)connection.Read<std::vector<std::int32_t>>(columns);
+  const auto lengths = connection.Read<std::vector<std::int32_t>>(all);
+  const auto values = connection.Read<std::vector<double>>(all);
+  const auto texts = connection.Read<std::string>(all * kWidth);
+  const auto nameLengths = connection.Read<std::vector<std::int32_t>>(columns);
+  const auto names = connection.Read<Text>(columns * kWidth);
+  std::vector<ReceivedCluster::Levels> levels;
+  std::size_t next = 0;
+  for (std::size_t i = 0; i < sizes.size(); ++i) {
+    const auto length = static_cast<std::size_t>(nameLengths[i]);
+    ReceivedCluster::Levels& its = levels.emplace_back();
+    its.column = names.substr(i * kWidth, length);
+    for (std::int32_t level = 0; level < sizes[i]; ++level, ++next) {
+      its.rows.push_back(rows.at(next));
+      its.values.push_back(values.at(next));
+      its.texts.push_back(texts.substr(next * kWidth, static_cast<std::size_t>(lengths.at(next))));
+    }
+  }
+  return levels;
+}
+
+}  // namespace
+
+ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
+  Connection connection = Send(server, rows, wish);
+  ClusterReply reply;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    ReceivedCluster& cluster = reply.clusters.emplace_back();
+    const ClusterSummary& record = cluster.record = connection.Read<ClusterSummary>();
+    cluster.centre = connection.Read<std::vector<double>>(record.dimension);
+    cluster.near = ReadSamples(connection, record);
+    cluster.far = ReadSamples(connection, record);
+    cluster.displayed = connection.Read<std::vector<std::int32_t>>(record.displayVarCount);
+    if (record.freqVarCount > 0) cluster.levels = ReadLevels(connection, record);
+    cluster.representatives =
+        connection.Read<std::vector<double>>(std::int64_t{record.representatives} * record.dimension);
+    if (record.hasMembers) reply.members = connection.Read<std::string>(connection.Read<std::int32_t>());
+  }
+  const bool hasProgram = wish.scoreCode && !(wish.parameters.clusterFlag & ClusterParms::kDocuments);
+  if (hasProgram) reply.tables = ReadQJTabs(connection);
+  return reply;
+}
+
+}  // namespace zolt

@@ -1,0 +1,181 @@
+// Groups of rows that are near to each other, each of which is a cluster.
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "engines/clusters/extents.h"
+#include "engines/clusters/task.h"
+
+namespace zolt {
+namespace {
+
+// From the smallest distance between two rows of a process.
+Status FindRadius(const ClusterTask& task, const HeldPoints& points, double& radius) {
+  RequestContext& ccx = task.ccx;
+  double smallest = std::numeric_limits<double>::max();
+  const auto measure = [&]() -> Status {
+    if (points.Size() < 2) return {};
+    PointTree tree;
+    std::vector<ClusterExtent> extents;
+    const std::vector<std::int32_t> isOne(points.Size());
+    RETURN_IF_FAILED(tree.Build(ccx.Workers(), points.dimension, points.numbers, task.question.Kind()));
+    RETURN_IF_FAILED(MeasureClusters(ccx.Workers(), tree, isOne, 1, extents));
+    smallest = extents[0].smallest;
+    return {};
+  };
+  RETURN_IF_FAILED(Agreed(ccx, measure));
+  for (const double its : GatherOverGrid(ccx.Grid(), smallest)) smallest = std::min(smallest, its);
+  radius = smallest / task.question.groupResolutionLevel;
+  return {};
+}
+
+class GroupDescriber {
+ public:
+  GroupDescriber(const HeldPoints& itsPoints, const RowGroups& itsGroups, Distance itsKind,
+                 std::size_t itsSamples)
+      : points(itsPoints), groups(itsGroups), kind(itsKind), samples(itsSamples) {}
+
+  FoundCluster Describe(std::size_t group) const {
+    const std::span<const std::uint32_t> members = groups.Members(group);
+    FoundCluster cluster{.rows = static_cast<std::int64_t>(members.size()),
+                         .centre = std::vector<double>(points.dimension)};
+    for (const std::uint32_t member : members) {
+      for (std::size_t i = 0; i < points.dimension; ++i) cluster.centre[i] += points[member][i];
+      if (member == members[0]) continue;
+      const double distance = DistanceOf(points[members[0]], points[member]);
+      cluster.largest = std::fmax(cluster.largest, distance);
+      cluster.smallest = std::fmin(cluster.smallest, distance);
+    }
+    for (double& coordinate : cluster.centre) coordinate /= static_cast<double>(members.size());
+    for (const std::uint32_t point : groups.Representatives(group)) {
+      std::copy_n(points[point], points.dimension, std::back_inserter(cluster.representatives));
+    }
+    if (samples > 0) ChooseSamples(group, cluster);
+    return cluster;
+  }
+
+ private:
+  double DistanceOf(const double* a, const double* b) const {
+    return ComputeDist(points.dimension, a, b, kind);
+  }
+
+  // Among those that stand for none, by their distances from all that do. People see one distance.
+  void ChooseSamples(std::size_t group, FoundCluster& cluster) const {
+    const std::span<const std::uint32_t> representatives = groups.Representatives(group);
+    Samples near(samples, Samples::Which::Nearest), far(samples, Samples::Which::Farthest);
+    for (const std::uint32_t member : groups.Members(group)) {
+      if (std::ranges::find(representatives, member) != representatives.end()) continue;
+      double sum = 0;
+      for (const std::uint32_t other : representatives) sum += DistanceOf(points[other], points[member]);
+      const auto copy = [&](std::vector<double>& point) {
+        point.assign(points[member], points[member] + points.dimension);
+      };
+      near.Offer(sum, copy);
+      far.Offer(sum, copy);
+    }
+    const auto tell = [&](std::vector<Sample> chosen, auto choose) {
+      for (Sample& sample : chosen) {
+        sample.distance = kMissing;
+        for (const std::uint32_t other : representatives) {
+          sample.distance = choose(sample.distance, DistanceOf(points[other], sample.point.data()));
+        }
+      }
+      return chosen;
+    };
+    cluster.near = tell(near.Take(), [](double a, double b) { return std::fmin(a, b); });
+    cluster.far = tell(far.Take(), [](double a, double b) { return std::fmax(a, b); });
+  }
+
+  const HeldPoints& points;
+  const RowGroups& groups;
+  const Distance kind;
+  const std::size_t samples;
+};
+
+// By the distances between points that stand for them.
+Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& clusters) {
+  std::vector<double> points;
+  std::vector<std::int32_t> ofPoints;
+  for (std::size_t i = 0; i < clusters.size(); ++i) {
+    const std::vector<double>& its = clusters[i].representatives;
+    points.insert(points.end(), its.begin(), its.end());
+    ofPoints.resize(points.size() / task.Dimension(), static_cast<std::int32_t>(i));
+  }
+  if (points.empty()) return {};
+  PointTree tree;
+  std::vector<ClusterExtent> extents;
+  WorkerPool& pool = task.ccx.Workers();
+  RETURN_IF_FAILED(tree.Build(pool, task.Dimension(), points, task.question.Kind()));
+  RETURN_IF_FAILED(MeasureClusters(pool, tree, ofPoints, clusters.size(), extents));
+  for (std::size_t i = 0; i < extents.size(); ++i) {
+    clusters[i].nearest = extents[i].other;
+    clusters[i].nearestDistance = extents[i].toOther;
+  }
+  return {};
+}
+
+}  // namespace
+
+Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups) {
+  const ClusterQuestion& question = task.question;
+  RETURN_IF_FAILED(HoldPoints(task.ccx, task.work, task.result.columns, points));
+  constexpr double kNothing = 1e-12;
+  GroupRules rules{.distance = question.Kind(),
+                   .radius = question.groupMaxDistance,
+                   .share = std::abs(question.groupAlpha) > kNothing ? question.groupAlpha : 0,
+                   .mostRows = static_cast<std::size_t>(question.groupMaxPoints),
+                   .leastRows = static_cast<std::size_t>(question.groupMinPoints),
+                   .representatives = static_cast<std::size_t>(question.groupRepresentatives),
+                   .seed = task.seed};
+  if (question.groupResolutionLevel > 0) RETURN_IF_FAILED(FindRadius(task, points, rules.radius));
+  return Agreed(task.ccx, [&] { return FormGroups(task.ccx.Workers(), points, rules, groups); });
+}
+
+Status ClusterByDistance(const ClusterTask& task) {
+  RequestContext& ccx = task.ccx;
+  HeldPoints points;
+  RowGroups groups;
+  RETURN_IF_FAILED(FormGroups(task, points, groups));
+  Centres centres(groups.Size(), task.Dimension());
+  std::vector<FoundCluster>& clusters = task.result.clusters;
+  std::vector<std::byte> saved;
+  const auto describe = [&] {
+    const auto samples = static_cast<std::size_t>(task.question.numSamples);
+    const GroupDescriber describer(points, groups, task.question.Kind(), samples);
+    clusters.resize(groups.Size());
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t i) {
+      clusters[i] = describer.Describe(i);
+      std::ranges::copy(clusters[i].centre, centres[i].begin());
+      return Status();
+    }));
+    if (ccx.instance.TalksToClients()) return Status();
+    for (const FoundCluster& cluster : clusters) cluster.Save(saved);
+    clusters.clear();
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, describe));
+  RETURN_IF_FAILED(Gather(ccx.Grid(), saved));
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    for (std::span<const std::byte> rest = saved; !rest.empty();) {
+      if (!clusters.emplace_back().Load(rest)) return ZOLT_E_INVALID_OPTION;
+    }
+    return FindNeighbours(task, clusters);
+  }));
+
+  const std::vector<std::size_t> counts = GatherOverGrid(ccx.Grid(), groups.Size());
+  const auto first = std::accumulate(counts.begin(), counts.begin() + ccx.Grid().Rank(), std::int32_t{0},
+                                     std::plus<std::int32_t>());
+  const std::size_t all = std::accumulate(counts.begin(), counts.end(), std::size_t{0});
+  if (all == 0) return {};
+  std::vector<std::int32_t> ofRows(task.RowCount(), MemberFinder::kLeftOut);
+  for (std::size_t group = 0; group < groups.Size(); ++group) {
+    for (const std::uint32_t member : groups.Members(group)) {
+      ofRows[static_cast<std::size_t>(points.rows[member])] = first + static_cast<std::int32_t>(group);
+    }
+  }
+  const ListedMembers finder(std::move(ofRows));
+  return TellMembers(task, {task.result.columns, finder, centres, task.question.Kind(), first, true}, all);
+}
+
+}  // namespace zolt

@@ -1,0 +1,288 @@
+#include "engines/clusters/density.h"
+
+#include <atomic>
+#include <limits>
+#include <numeric>
+
+#include "host/api/interruption.h"
+
+namespace zolt {
+namespace {
+
+using Node = PointTree::Node;
+
+constexpr std::size_t kJobs = 256;
+
+// Sets of places that many workers join at once. The smallest place of a set stands for it.
+class JoinedPlaces {
+ public:
+  explicit JoinedPlaces(std::size_t size) : parents(size) {
+    for (std::size_t i = 0; i < size; ++i) parents[i].store(static_cast<std::uint32_t>(i), kRelaxed);
+  }
+
+  std::uint32_t Find(std::uint32_t place) {
+    for (;;) {
+      std::uint32_t parent = parents[place].load(kRelaxed);
+      const std::uint32_t next = parents[parent].load(kRelaxed);
+      if (next == parent) return parent;
+      parents[place].compare_exchange_weak(parent, next, kRelaxed);  // a shorter way for the next one
+      place = next;
+    }
+  }
+  void Join(std::uint32_t a, std::uint32_t b) {
+    for (;;) {
+      a = Find(a), b = Find(b);
+      if (a == b) return;
+      if (a < b) std::swap(a, b);
+      std::uint32_t root = a;
+      if (parents[a].compare_exchange_strong(root, b, kRelaxed)) return;
+    }
+  }
+
+ private:
+  static constexpr auto kRelaxed = std::memory_order_relaxed;
+  std::vector<std::atomic<std::uint32_t>> parents;
+};
+
+// A point of the tree that others are compared with.
+struct Seeker {
+  std::uint32_t place;
+  const double* point;
+};
+
+class DensitySearch {
+ public:
+  DensitySearch(WorkerPool& workers, const PointTree& ofPoints, std::span<const double> furtherRows,
+                const DensityRules& itsRules)
+      : pool(workers),
+        tree(ofPoints),
+        rules(itsRules),
+        rowsBefore(tree.Size() + 1),
+        isDense(tree.Size()),
+        denseBefore(tree.Size() + 1),
+        joined(tree.Size()),
+        areOne(tree.NodeCount()) {
+    for (std::size_t place = 0; place < tree.Size(); ++place) {
+      rowsBefore[place + 1] = rowsBefore[place] + furtherRows[tree.PointAt(place)] + 1;
+    }
+  }
+
+  Status Run(DenseClusters& found) {
+    RETURN_IF_FAILED(ForEachBox([&](Node box) { MarkDense(box); }));
+    for (std::size_t place = 0; place < tree.Size(); ++place) {
+      denseBefore[place + 1] = denseBefore[place] + isDense[place];
+      if (isDense[place]) dense.push_back(static_cast<std::uint32_t>(place));
+    }
+    RETURN_IF_FAILED(ForEachBox([&](Node box) { JoinWithin(box); }));
+    RETURN_IF_FAILED(ForEachBox([&](Node box) {
+      ForEachPoint(box, [&](const Seeker& seeker) {
+        if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
+      });
+    }));
+    NumberClusters(found);
+    return ForEachBox([&](Node box) {
+      ForEachPoint(box, [&](const Seeker& seeker) {
+        std::int32_t cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
+        if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
+        found.clusters[tree.PointAt(seeker.place)] = cluster == kNone ? found.kNoise : cluster;
+      });
+    });
+  }
+
+ private:
+  static constexpr std::int32_t kNone = std::numeric_limits<std::int32_t>::max();
+
+  struct Neighbourhood {
+    double rows = 0;
+    std::size_t points = 0;
+  };
+
+  template <typename Work>
+  Status ForEachBox(Work work) {
+    const std::vector<Node> boxes = tree.Cut(kJobs);
+    return RunJobs(pool, boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
+      work(boxes[i]);
+      return Status();
+    });
+  }
+  template <typename Work>
+  void ForEachPoint(Node box, Work work) const {
+    std::vector<double> point(tree.Dimension());
+    for (std::size_t place = tree.Begin(box); place < tree.End(box); ++place) {
+      CheckInterruption();
+      tree.Copy(place, point.data());
+      work(Seeker{static_cast<std::uint32_t>(place), point.data()});
+    }
+  }
+  // Calls visit(place) for those of a leaf within the radius until it is true.
+  template <typename Visit>
+  bool VisitNear(Node leaf, const Seeker& seeker, Visit visit) const {
+    double distances[PointBlock::kPoints];
+    tree.FindDistances(leaf, seeker.point, distances);
+    const std::size_t begin = tree.Begin(leaf), size = tree.End(leaf) - begin;
+    for (std::size_t i = 0; i < size; ++i) {
+      if (distances[i] <= rules.radius && visit(static_cast<std::uint32_t>(begin + i))) return true;
+    }
+    return false;
+  }
+
+  bool IsEnough(const Neighbourhood& found) const {
+    return found.points > 1 && found.rows - 1 >= rules.leastRows;
+  }
+  Neighbourhood AllOf(Node node) const {
+    const std::size_t begin = tree.Begin(node), end = tree.End(node);
+    return {rowsBefore[end] - rowsBefore[begin], end - begin};
+  }
+
+  // Where all points of a box are near to each other, none of them has to look farther.
+  void MarkDense(Node box) {
+    if (tree.Width(box) <= rules.radius && IsEnough(AllOf(box))) {
+      std::fill(&isDense[tree.Begin(box)], &isDense[tree.Begin(box)] + AllOf(box).points, true);
+    } else if (!box.IsLeaf()) {
+      MarkDense(box.Left());
+      MarkDense(box.Right());
+    } else {
+      ForEachPoint(box, [&](const Seeker& seeker) {
+        Neighbourhood found;
+        isDense[seeker.place] = FindsEnough(tree.Root(), seeker, found);
+      });
+    }
+  }
+  bool FindsEnough(Node node, const Seeker& seeker, Neighbourhood& found) const {
+    if (tree.Nearest(node, seeker.point) > rules.radius) return false;
+    if (tree.Farthest(node, seeker.point) <= rules.radius) {
+      const Neighbourhood all = AllOf(node);
+      found.rows += all.rows;
+      found.points += all.points;
+      return IsEnough(found);
+    }
+    if (!node.IsLeaf()) {
+      return FindsEnough(node.Left(), seeker, found) || FindsEnough(node.Right(), seeker, found);
+    }
+    return VisitNear(node, seeker, [&](std::uint32_t place) {
+      found.rows += rowsBefore[place + 1] - rowsBefore[place];
+      ++found.points;
+      return IsEnough(found);
+    });
+  }
+
+  // The dense places of a node.
+  std::span<const std::uint32_t> DenseOf(Node node) const {
+    const std::size_t begin = denseBefore[tree.Begin(node)];
+    return {dense.data() + begin, denseBefore[tree.End(node)] - begin};
+  }
+  bool AreOne(Node node) const { return areOne[node.number].load(std::memory_order_acquire); }
+  // All dense points of the node are in one set, and stay there.
+  void SetOne(Node node) { areOne[node.number].store(true, std::memory_order_release); }
+  void JoinAll(Node node) {
+    const std::span<const std::uint32_t> places = DenseOf(node);
+    for (const std::uint32_t place : places) joined.Join(places[0], place);
+    for (std::uint32_t i = node.number; i < node.EndNumber(); ++i) {
+      areOne[i].store(true, std::memory_order_release);
+    }
+  }
+  void JoinWithin(Node box) {
+    if (tree.Width(box) <= rules.radius) return JoinAll(box);
+    if (box.IsLeaf()) return;
+    JoinWithin(box.Left());
+    JoinWithin(box.Right());
+  }
+
+  void JoinNeighbours(Node node, const Seeker& seeker) {
+    const std::span<const std::uint32_t> places = DenseOf(node);
+    if (places.empty()) return;
+    const bool isOne = AreOne(node);
+    if (isOne && joined.Find(places[0]) == joined.Find(seeker.place)) return;
+    if (tree.Nearest(node, seeker.point) > rules.radius) return;
+    if (tree.Farthest(node, seeker.point) <= rules.radius) {
+      if (!isOne) JoinAll(node);
+      joined.Join(places[0], seeker.place);
+      return;
+    }
+    if (node.IsLeaf()) {
+      VisitNear(node, seeker, [&](std::uint32_t place) {
+        if (isDense[place]) joined.Join(place, seeker.place);
+        return false;
+      });
+      if (!isOne && IsOneSet(places)) SetOne(node);
+      return;
+    }
+    JoinNeighbours(node.Left(), seeker);
+    JoinNeighbours(node.Right(), seeker);
+    const auto isDone = [&](Node half) { return DenseOf(half).empty() || AreOne(half); };
+    if (isOne || !isDone(node.Left()) || !isDone(node.Right())) return;
+    if (joined.Find(places.front()) == joined.Find(places.back())) SetOne(node);
+  }
+  bool IsOneSet(std::span<const std::uint32_t> places) {
+    return std::ranges::all_of(
+        places, [&](std::uint32_t place) { return joined.Find(place) == joined.Find(places[0]); });
+  }
+
+  bool IsBefore(std::uint32_t a, std::uint32_t b) const {
+    for (std::size_t i = 0; i < tree.Dimension(); ++i) {
+      const double x = tree.Coordinate(a, i), y = tree.Coordinate(b, i);
+      if (x != y) return x < y;
+    }
+    return false;
+  }
+  void NumberClusters(DenseClusters& found) {
+    found.clusters.resize(tree.Size());
+    numbers.assign(tree.Size(), kNone);
+    std::vector<std::uint32_t> first;  // the smallest points of the clusters
+    for (const std::uint32_t place : dense) {
+      std::int32_t& number = numbers[joined.Find(place)];
+      if (number == kNone) {
+        number = static_cast<std::int32_t>(first.size());
+        first.push_back(place);
+      } else if (IsBefore(place, first[static_cast<std::size_t>(number)])) {
+        first[static_cast<std::size_t>(number)] = place;
+      }
+    }
+    std::ranges::sort(first, [&](std::uint32_t a, std::uint32_t b) { return IsBefore(a, b); });
+    for (std::size_t i = 0; i < first.size(); ++i) {
+      numbers[joined.Find(first[i])] = static_cast<std::int32_t>(i);
+    }
+    found.count = first.size();
+  }
+  std::int32_t ClusterOf(std::uint32_t densePlace) { return numbers[joined.Find(densePlace)]; }
+
+  void FindFirstCluster(Node node, const Seeker& seeker, std::int32_t& first) {
+    const std::span<const std::uint32_t> places = DenseOf(node);
+    if (places.empty() || (AreOne(node) && ClusterOf(places[0]) >= first)) return;
+    if (tree.Nearest(node, seeker.point) > rules.radius) return;
+    if (AreOne(node) && tree.Farthest(node, seeker.point) <= rules.radius) {
+      first = ClusterOf(places[0]);
+      return;
+    }
+    if (node.IsLeaf()) {
+      VisitNear(node, seeker, [&](std::uint32_t place) {
+        if (isDense[place]) first = std::min(first, ClusterOf(place));
+        return false;
+      });
+      return;
+    }
+    FindFirstCluster(node.Left(), seeker, first);
+    FindFirstCluster(node.Right(), seeker, first);
+  }
+
+  WorkerPool& pool;
+  const PointTree& tree;
+  const DensityRules rules;
+  // By places in the tree.
+  std::vector<double> rowsBefore;
+  std::vector<std::uint8_t> isDense;
+  std::vector<std::uint32_t> denseBefore, dense;
+  JoinedPlaces joined;
+  std::vector<std::int32_t> numbers;      // of the clusters, by the places that stand for them
+  std::vector<std::atomic<bool>> areOne;  // by nodes
+};
+
+}  // namespace
+
+Status FindDenseClusters(WorkerPool& pool, const PointTree& tree, std::span<const double> furtherRows,
+                         const DensityRules& rules, DenseClusters& found) {
+  CheckInterruption(tree.Size() * 64);
+  return DensitySearch(pool, tree, furtherRows, rules).Run(found);
+}
+
+}  // namespace zolt

@@ -1,0 +1,119 @@
+#include "engines/clusters/document_terms.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "host/api/language.h"
+#include "host/api/text.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// Of ASCII letters alone.
+void LowerCase(std::string& text) { LowerCaseText(text, kLatin1); }
+
+}  // namespace
+
+DocumentTerms::DocumentTerms(std::vector<ValuePlace> itsTexts, TermRules itsRules)
+    : texts(std::move(itsTexts)), rules(std::move(itsRules)) {
+  if (rules.ignoresCase) {
+    for (std::string& term : rules.terms) LowerCase(term);
+    for (std::string& delimiter : rules.delimiters) LowerCase(delimiter);
+  }
+  for (std::uint32_t place = 0; place < rules.terms.size(); ++place) {
+    const std::uint32_t word = words.FindOrAdd({TrimRight(rules.terms[place])});
+    places.resize(words.Size());
+    places[word].push_back(place);
+  }
+  factors.assign(words.Size(), 1);
+}
+
+DocumentReader::DocumentReader(std::shared_ptr<const DocumentTerms> itsTerms)
+    : terms(std::move(itsTerms)), counts(terms->words.Size()) {}
+
+// How often the row has each word.
+void DocumentReader::Count(const SelectedRows& rows, std::size_t row) {
+  for (const std::uint32_t word : found) counts[word] = 0;
+  found.clear();
+  for (const ValuePlace& place : terms->texts) {
+    const char* const from = place.isComputed ? rows.Computed(row) : rows.Row(row);
+    text = TrimRight({from + place.offset, static_cast<std::size_t>(place.length)});
+    if (terms->rules.ignoresCase) LowerCase(text);
+    for (const std::string& delimiter : terms->rules.delimiters) {
+      if (delimiter.empty()) continue;
+      const std::size_t size = delimiter.size();
+      for (std::size_t at = text.find(delimiter); at != text.npos && at + size < text.size();) {
+        std::fill_n(text.begin() + static_cast<std::ptrdiff_t>(at), size, '\0');
+        at = text.find(delimiter, at + size);
+      }
+    }
+    for (std::string_view rest = text; !rest.empty();) {
+      const std::string_view word = TrimRight(rest.substr(0, rest.find('\0')));
+      rest.remove_prefix(std::min(rest.find('\0'), rest.size() - 1) + 1);
+      const std::uint32_t number = word.empty() ? TextKeys::kNone : terms->words.Find({word});
+      if (number != TextKeys::kNone && counts[number]++ == 0) found.push_back(number);
+    }
+  }
+}
+
+std::span<const TermWeight> DocumentReader::Read(const SelectedRows& rows, std::size_t row) {
+  Count(rows, row);
+  double most = 1, squares = 0;
+  for (const std::uint32_t word : found) most = std::max(most, counts[word]);
+  weights.clear();
+  for (const std::uint32_t word : found) {
+    const double weight = counts[word] / most * terms->factors[word];
+    for (const std::uint32_t place : terms->places[word]) {
+      weights.push_back({place, weight});
+      squares += weight * weight;
+    }
+  }
+  std::ranges::sort(weights, {}, &TermWeight::term);
+  if (terms->rules.hasUnitLength && !terms->rules.frequenciesAlone && squares > 0) {
+    for (TermWeight& each : weights) each.weight /= std::sqrt(squares);
+  }
+  return weights;
+}
+
+struct DocumentCounts {
+  PerWorker<DocumentReader>& readers;
+  const std::shared_ptr<const DocumentTerms>& terms;
+  std::vector<double> documents;  // that have each word, then all
+  DocumentReader* reader = nullptr;
+
+  void Begin(Worker& worker) { reader = &readers.Of(worker, terms); }
+  void Add(const SelectedRows& rows) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      reader->Count(rows, i);
+      for (const std::uint32_t word : reader->found) ++documents[word];
+      ++documents.back();
+    }
+  }
+  void Merge(const DocumentCounts& other) {
+    std::ranges::transform(documents, other.documents, documents.begin(), std::plus());
+  }
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, documents); }
+};
+
+Status DocumentTerms::Find(RequestContext& ccx, const Work& work, std::vector<ValuePlace> texts,
+                           TermRules rules, std::shared_ptr<const DocumentTerms>& terms) {
+  std::shared_ptr<DocumentTerms> made;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    made.reset(new DocumentTerms(std::move(texts), std::move(rules)));
+    terms = made;
+    return Status();
+  }));
+  PerWorker<DocumentReader> readers(ccx.Workers());
+  DocumentCounts counts{readers, terms, std::vector<double>(made->words.Size() + 1)};
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(counts));
+  const double all = counts.documents.back();
+  if (all == 0) return ZOLT_E_INVALID_OPTION;
+  for (std::uint32_t word = 0; word < made->words.Size() && !made->rules.frequenciesAlone; ++word) {
+    const double its = counts.documents[word];
+    made->factors[word] = its > 0 ? std::log(all / its) : 0;
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,80 @@
+#include "engines/clusters/find_clusters.h"
+
+#include <cmath>
+
+#include "engines/clusters/task.h"
+#include "host/api/text.h"
+
+namespace zolt {
+namespace {
+
+// Those of one column of texts after the other, each once.
+Status ReadTexts(RequestContext& ccx, const Work& table, std::vector<std::string>& texts) {
+  for (const qjVar* const column : AllColumns(table)) {
+    if (column->type == qjVar::kNumeric) continue;
+    GroupBy groupBy;
+    LevelList levels;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, table, {column, {}}); }));
+    RETURN_IF_FAILED(ListLevels(ccx, table, groupBy, levels));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      for (std::uint32_t i = 0; i < levels->Size(); ++i) {
+        texts.emplace_back(TrimRight(levels->Column(0).Raw(levels->Level(i, 0))));
+      }
+      return Status();
+    }));
+  }
+  return {};
+}
+
+Status FindTerms(RequestContext& ccx, const ClusterQuestion& question, TermRules& rules) {
+  rules = {.terms = question.terms,
+           .delimiters = question.delimiters,
+           .frequenciesAlone = question.Has(ClusterTerms::kFrequenciesAlone),
+           .hasUnitLength = question.Has(ClusterTerms::kUnitLength),
+           .ignoresCase = question.Has(ClusterTerms::kIgnoreCase)};
+  const std::vector<Work>& tables = ccx.furtherTables;
+  const bool areBoth = tables.size() == 2, isOne = tables.size() == 1;
+  const bool hasTerms = areBoth || (isOne && question.Has(ClusterTerms::kTermTable));
+  if (hasTerms) RETURN_IF_FAILED(ReadTexts(ccx, tables[0], rules.terms));
+  if (areBoth || (isOne && !hasTerms && question.Has(ClusterTerms::kDelimiterTable))) {
+    RETURN_IF_FAILED(ReadTexts(ccx, tables.back(), rules.delimiters));
+  }
+  std::erase(rules.terms, "");
+  return {};
+}
+
+// Whoever gives none gets other clusters each time, but the same in all processes.
+std::uint64_t ChooseSeed(RequestContext& ccx, double wanted) {
+  std::uint64_t seed = NewKey(ccx.instance.host);
+  ccx.Grid().Broadcast(seed, ccx.Grid().Size() - 1);
+  const bool isGiven = std::abs(wanted) >= 1 && std::abs(wanted) < 0x1p63;
+  return isGiven ? static_cast<std::uint64_t>(static_cast<std::int64_t>(wanted)) : seed;
+}
+
+}  // namespace
+
+Status TellMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters) {
+  if (task.question.Has(ClusterParms::kMembers)) {
+    RETURN_IF_FAILED(MakeMemberTable(task.ccx, task.work, task.question, membership, task.result.members));
+  }
+  const std::vector<Text>& names = task.question.counted;
+  if (names.empty()) return {};
+  return CountLevels(task.ccx, task.work, names, membership, clusters, task.result.levels);
+}
+
+Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
+                    ClusterResult& result) {
+  TermRules rules;
+  const bool hasDocuments = question.Has(question.kDocuments);
+  if (hasDocuments) RETURN_IF_FAILED(FindTerms(ccx, question, rules));
+  RETURN_IF_FAILED(result.columns.Find(ccx, work, question.columns, hasDocuments ? &rules : nullptr));
+  if (result.columns.Dimension() == 0) return ZOLT_E_INVALID_OPTION;
+  const ClusterTask task{ccx, work, question, result, ChooseSeed(ccx, question.seed)};
+  switch (question.method) {
+    case ClusterParms::kMeans: return ClusterAroundCentres(task);
+    case ClusterParms::kGroups: return ClusterByDistance(task);
+    default: return ClusterByDensity(task);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,237 @@
+#include "engines/clusters/members.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "engines/new_tables/scored_table.h"
+#include "host/api/missing.h"
+#include "request/tables.h"
+#include "scan/scan.h"
+
+namespace zolt {
+
+NearestMembers::NearestMembers(const Centres& centres) : nearest(centres), dimension(centres.Dimension()) {
+  nearest.PrepareForSparseRows();
+}
+
+void NearestMembers::Find(const SelectedRows& rows, PointReader& reader, std::int32_t* clusters) const {
+  std::uint32_t found[SelectedRows::kMost];
+  double squares[SelectedRows::kMost];
+  bool arePoints[SelectedRows::kMost];
+  if (reader.HasTerms()) {
+    SparseRows points;
+    reader.ReadAll(rows, points, arePoints);
+    nearest.Find(points, found, squares);
+  } else {
+    std::vector<double> points(dimension * SelectedRows::kMost);
+    reader.Read(rows, points.data(), arePoints);
+    nearest.Find(points.data(), SelectedRows::kMost, rows.Size(), found, squares);
+  }
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    clusters[i] = arePoints[i] ? static_cast<std::int32_t>(found[i]) : kNoCluster;
+  }
+}
+
+void ListedMembers::Find(const SelectedRows& rows, PointReader&, std::int32_t* clusters) const {
+  for (std::size_t i = 0; i < rows.Size(); ++i) clusters[i] = all[static_cast<std::size_t>(rows.Number(i))];
+}
+
+namespace {
+
+// What a row of the table tells beside its copied columns.
+struct MemberColumns {
+  const Membership& membership;
+  std::vector<std::size_t> levels;  // texts whose levels are told
+  bool hasWeights, hasCentres;
+  double rank;
+};
+
+class MemberWriter {
+ public:
+  explicit MemberWriter(const MemberColumns& itsColumns)
+      : columns(itsColumns),
+        reader(columns.membership.columns),
+        points(columns.membership.columns.Dimension() * SelectedRows::kMost) {}
+
+  void Read(const SelectedRows& rows) {
+    bool arePoints[SelectedRows::kMost];
+    columns.membership.finder.Find(rows, reader, clusters);
+    if (columns.hasWeights || columns.hasCentres || !columns.levels.empty()) {
+      reader.ReadAll(rows, points.data(), arePoints);
+    }
+  }
+
+  void Write(std::size_t row, ScoredRows& to) {
+    const auto& [source, finder, centres, kind, first, hasClustersOfOwn] = columns.membership;
+    if (clusters[row] == MemberFinder::kLeftOut) return;
+    to.Begin(row);
+    const auto coordinate = [&](std::size_t i) { return points[i * SelectedRows::kMost + row]; };
+    if (columns.hasWeights) {
+      for (std::size_t i = source.Columns().size(); i < source.Dimension(); ++i) to.Add(coordinate(i));
+    }
+    for (const std::size_t i : columns.levels) to.Add(IsMissing(coordinate(i)) ? -1 : coordinate(i));
+    const std::int32_t cluster = clusters[row] < 0 ? clusters[row] : clusters[row] - first;
+    to.Add(cluster);
+    if (hasClustersOfOwn) to.Add(columns.rank).Add(0.0);
+    if (!columns.hasCentres) return;
+    if (cluster < 0) {
+      for (std::size_t i = 0; i <= source.Dimension(); ++i) to.Add(kMissing);
+      return;
+    }
+    const std::span<const double> centre = centres[static_cast<std::size_t>(cluster)];
+    std::vector<double> point;
+    for (std::size_t i = 0; i < centre.size(); ++i) {
+      to.Add(centre[i]);
+      point.push_back(coordinate(i));
+    }
+    to.Add(ComputeDist(centre.size(), point.data(), centre.data(), kind));
+  }
+
+ private:
+  const MemberColumns& columns;
+  PointReader reader;
+  std::vector<double> points;
+  std::int32_t clusters[SelectedRows::kMost]{};
+};
+
+Text Number(std::size_t number) { return FromAscii(std::to_string(number)); }
+
+// Copies of columns that the client names, and of those that make the points if he wants them.
+Status CarryColumns(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
+                    ScoredTable& members) {
+  std::vector<const qjVar*> carried;
+  for (const Text& name : question.carried) {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
+    carried.push_back(column);
+  }
+  for (const FormattedColumn& column : question.columns) {
+    if (question.Has(question.kCopyColumns) && column.column->type == qjVar::kNumeric) {
+      carried.push_back(column.column);
+    }
+  }
+  for (const qjVar* const column : carried) members.Carry(*column);
+  return {};
+}
+
+// Those behind the copied ones, in the order in which rows are written.
+void AddColumns(const Work& work, bool copies, MemberColumns& columns, RowLayout& layout) {
+  const PointColumns& source = columns.membership.columns;
+  const auto add = [&](const Text& name) { layout.AddNumVar(name); };
+  if (columns.hasWeights) {
+    const TermRules& rules = source.Terms()->Rules();
+    const Text prefix = rules.frequenciesAlone ? U"_TF" : U"_TFIDF";
+    for (std::size_t i = 0; i < rules.terms.size(); ++i) {
+      add(prefix + Number(i) + U'_' + work.table->encoding->Decode(TrimRight(rules.terms[i])) + U'_');
+    }
+  }
+  for (std::size_t i = 0; copies && !columns.hasWeights && i < source.Columns().size(); ++i) {
+    if (!source.Columns()[i].levels) continue;
+    columns.levels.push_back(i);
+    add(U'_' + source.Columns()[i].source.column->name + U'_');
+  }
+  if (columns.membership.hasClustersOfOwn) {
+    add(U"_BubbleID_"), add(U"_CaptainID_"), add(U"_ThreadID_");
+  } else {
+    add(U"_ClusterID_");
+  }
+  if (!columns.hasCentres) return;
+  for (std::size_t i = 0; i < source.Dimension(); ++i) add(U"_MCent" + Number(i) + U'_');
+  add(U"_MDist_");
+}
+
+}  // namespace
+
+Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
+                       const Membership& membership, TemporaryTable& made) {
+  const bool copies = question.Has(question.kCopyColumns),
+             hasWeights = copies || question.Has(ClusterTerms::kCopyWeights);
+  MemberColumns columns{membership,
+                        {},
+                        membership.columns.Terms() && hasWeights,
+                        question.Has(question.kCentroids),
+                        static_cast<double>(ccx.Grid().Rank())};
+  ScoredTable members(ccx, work);
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const Status status = CarryColumns(ccx, work, question, members);
+    if (status.Ok()) AddColumns(work, copies, columns, members.layout);
+    return status;
+  }));
+  return members.Make([&](Worker&) { return MemberWriter(columns); }, made);
+}
+
+std::size_t ClusterLevels::Count() const {
+  return std::transform_reduce(levels.begin(), levels.end(), std::size_t{0}, std::plus(),
+                               [](const LevelList& list) { return list->Size(); });
+}
+
+namespace {
+
+struct LevelCounter {
+  struct Reader {
+    explicit Reader(const Membership& membership, const ClusterLevels& counted) : points(membership.columns) {
+      for (const LevelList& list : counted.levels) levels.push_back(*list);
+    }
+    PointReader points;
+    std::vector<GroupKeys> levels;
+  };
+
+  const Membership& membership;
+  const ClusterLevels& counted;
+  PerWorker<Reader>& readers;
+  std::vector<double> rows;
+  Reader* reader = nullptr;
+
+  void Begin(Worker& worker) { reader = &readers.Of(worker, membership, counted); }
+  void Add(const SelectedRows& some) {
+    std::int32_t clusters[SelectedRows::kMost];
+    std::uint32_t levels[SelectedRows::kMost];
+    membership.finder.Find(some, reader->points, clusters);
+    const std::size_t count = counted.Count();
+    std::size_t first = 0;
+    for (GroupKeys& keys : reader->levels) {
+      keys.Find(some, levels);
+      for (std::size_t i = 0; i < some.Size(); ++i) {
+        if (clusters[i] < 0 || levels[i] == kNoGroup) continue;
+        ++rows[static_cast<std::size_t>(clusters[i]) * count + first + levels[i]];
+      }
+      first += keys.Size();
+    }
+  }
+  void Merge(const LevelCounter& other) {
+    std::ranges::transform(rows, other.rows, rows.begin(), std::plus());
+  }
+  void MergeOver(Communicator& grid) { AddOverGrid(grid, rows); }
+};
+
+}  // namespace
+
+Status CountLevels(RequestContext& ccx, const Work& work, const std::vector<Text>& names,
+                   const Membership& membership, std::size_t clusters, ClusterLevels& counted) {
+  constexpr std::size_t kPieces = 32;
+  for (const Text& name : names) {
+    GroupBy groupBy;
+    const auto add = [&]() -> Status {
+      const qjVar* column;
+      RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
+      counted.columns.push_back(FormatColumns({column}, {}, true).front());
+      return groupBy.Add(ccx, work, counted.columns.back());
+    };
+    RETURN_IF_FAILED(Agreed(ccx, add));
+    RETURN_IF_FAILED(ListLevels(ccx, work, groupBy, counted.levels.emplace_back()));
+  }
+  std::vector<double> rows;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    const double count = static_cast<double>(counted.Count()) * static_cast<double>(clusters);
+    const Status status = TablesOf(ccx).Limit().CheckForWork(count * sizeof(double) * kPieces);
+    if (status.Ok()) rows.resize(counted.Count() * clusters);
+    return status;
+  }));
+  PerWorker<LevelCounter::Reader> readers(ccx.Workers());
+  LevelCounter counter{membership, counted, readers, std::move(rows)};
+  RETURN_IF_FAILED(RowScan(ccx, work, Cut{.mostPieces = kPieces}).Run(counter));
+  counted.rows = std::move(counter.rows);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,306 @@
+#include "engines/clusters/row_groups.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "engines/clusters/lots.h"
+#include "host/api/interruption.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kNone = 0xFFFFFFFF;
+constexpr std::size_t kRowsPerJob = 64;
+
+struct PointCollector {
+  const PointColumns& columns;
+  PerWorker<PointReader>& readers;
+  PointReader* reader = nullptr;
+  std::vector<double> read{};
+  std::vector<HeldPoints> pieces{};  // in the order of their rows
+
+  void Begin(Worker& worker) {
+    reader = &readers.Of(worker, columns);
+    read.resize(columns.Dimension() * SelectedRows::kMost);
+    pieces.resize(1);
+  }
+  void Add(const SelectedRows& rows) {
+    HeldPoints& piece = pieces.front();
+    bool arePoints[SelectedRows::kMost];
+    reader->ReadAll(rows, read.data(), arePoints);
+    AskForRoom(piece.numbers, piece.numbers.size() + read.size());
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (!arePoints[i]) continue;
+      piece.rows.push_back(rows.Number(i));
+      for (std::size_t k = 0; k < columns.Dimension(); ++k) {
+        piece.numbers.push_back(read[k * SelectedRows::kMost + i]);
+      }
+    }
+  }
+  void Merge(PointCollector& other) {
+    std::ranges::move(other.pieces, std::back_inserter(pieces));
+    read = {};
+  }
+};
+
+// Points that come one after the other, to be compared with others.
+class PointList {
+ public:
+  explicit PointList(std::size_t itsDimension) : dimension(itsDimension) {}
+
+  std::size_t Size() const { return size; }
+  void Add(const double* point) {
+    if (size % kPoints == 0) blocks.resize(blocks.size() + dimension * kPoints);
+    double* const place = &blocks[size / kPoints * dimension * kPoints] + size % kPoints;
+    for (std::size_t i = 0; i < dimension; ++i) place[i * kPoints] = point[i];
+    ++size;
+  }
+  // Calls visit(number, distance) for the points from `begin` to `end` until it is true.
+  template <typename Visit>
+  void Compare(const double* point, Distance kind, std::size_t begin, std::size_t end, Visit visit) const {
+    CheckInterruption();
+    double distances[kPoints];
+    for (std::size_t first = begin - begin % kPoints; first < end; first += kPoints) {
+      PointBlock::FindDistances(dimension, point, &blocks[first * dimension], kind, distances);
+      for (std::size_t i = std::max(first, begin); i < std::min(first + kPoints, end); ++i) {
+        if (visit(i, distances[i - first])) return;
+      }
+    }
+  }
+
+ private:
+  static constexpr std::size_t kPoints = PointBlock::kPoints;
+
+  const std::size_t dimension;
+  std::size_t size = 0;
+  std::vector<double> blocks;
+};
+
+// Puts one point after the other into a group. Most of the work is to compare it with those before it: all
+// workers do that for some points at a time, which then are compared with each other.
+class Grouping {
+ public:
+  Grouping(WorkerPool& workers, const HeldPoints& itsPoints, const GroupRules& itsRules)
+      : pool(workers),
+        points(itsPoints),
+        rules(itsRules),
+        order(points.Size()),
+        groups(points.Size(), kNone),
+        known(points.dimension) {
+    const Lots lots(points.dimension, rules.seed);
+    std::vector<double> drawn(points.Size());
+    for (std::size_t i = 0; i < points.Size(); ++i) drawn[i] = lots.Draw(points[i]);
+    std::iota(order.begin(), order.end(), 0U);
+    std::ranges::sort(order, [&](std::uint32_t a, std::uint32_t b) {
+      return drawn[a] != drawn[b] ? drawn[a] < drawn[b] : a < b;
+    });
+  }
+
+  // The groups, each in the order in which its members came.
+  Status Run(std::vector<std::vector<std::uint32_t>>& found) {
+    RETURN_IF_FAILED(rules.share > 0 ? JoinMostOfGroup() : JoinFounder());
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      if (groups[i] == found.size()) found.emplace_back();
+      found[groups[i]].push_back(order[i]);
+    }
+    return {};
+  }
+
+ private:
+  const double* Point(std::size_t i) const { return points[order[i]]; }
+
+  // Calls first(i) for some points on all workers, then next(i) for one after the other.
+  template <typename First, typename Next>
+  Status ForEach(std::size_t together, First first, Next next) {
+    for (std::size_t begin = 0; begin < order.size(); begin += together) {
+      const std::size_t end = std::min(begin + together, order.size()),
+                        jobs = (end - begin) / kRowsPerJob + 1;
+      RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
+        const std::size_t from = begin + job * kRowsPerJob;
+        for (std::size_t i = from; i < std::min(from + kRowsPerJob, end); ++i) first(i);
+        return Status();
+      }));
+      const std::size_t before = known.Size();
+      for (std::size_t i = begin; i < end; ++i) next(i, before);
+    }
+    return {};
+  }
+
+  // The first group whose founder is within the radius.
+  Status JoinFounder() {
+    const auto find = [&](std::size_t i, std::size_t begin) {
+      known.Compare(Point(i), rules.distance, begin, known.Size(), [&](std::size_t group, double distance) {
+        if (distance > rules.radius) return false;
+        groups[i] = static_cast<std::uint32_t>(group);
+        return true;
+      });
+    };
+    return ForEach(
+        4096, [&](std::size_t i) { find(i, 0); },
+        [&](std::size_t i, std::size_t before) {
+          if (groups[i] == kNone) find(i, before);
+          if (groups[i] != kNone) return;
+          groups[i] = static_cast<std::uint32_t>(known.Size());
+          known.Add(Point(i));
+        });
+  }
+
+  // The group of which the largest share is within the radius, if that is large enough.
+  Status JoinMostOfGroup() {
+    constexpr std::size_t kTogether = 512;
+    std::vector<double> sizes;
+    std::vector<std::vector<std::uint32_t>> near(kTogether);  // groups of near points
+    const auto compare = [&](std::size_t i, std::size_t begin) {
+      known.Compare(Point(i), rules.distance, begin, known.Size(), [&](std::size_t other, double distance) {
+        if (distance <= rules.radius) near[i % kTogether].push_back(groups[other]);
+        return false;
+      });
+    };
+    const auto first = [&](std::size_t i) {
+      near[i % kTogether].clear();
+      compare(i, 0);
+    };
+    return ForEach(kTogether, first, [&](std::size_t i, std::size_t before) {
+      compare(i, before);
+      std::vector<std::uint32_t>& its = near[i % kTogether];
+      std::ranges::sort(its);
+      double best = rules.share;
+      for (auto begin = its.begin(); begin != its.end();) {
+        const auto end = std::upper_bound(begin, its.end(), *begin);
+        const double share = static_cast<double>(end - begin) / sizes[*begin];
+        if (share > best) best = share, groups[i] = *begin;
+        begin = end;
+      }
+      if (groups[i] == kNone) {
+        groups[i] = static_cast<std::uint32_t>(sizes.size());
+        sizes.push_back(0);
+      }
+      ++sizes[groups[i]];
+      known.Add(Point(i));
+    });
+  }
+
+  WorkerPool& pool;
+  const HeldPoints& points;
+  const GroupRules& rules;
+  std::vector<std::uint32_t> order, groups;  // by the order
+  PointList known;                           // founders, or all points so far
+};
+
+// Takes those away from a group that are near to one of its points, until it's small enough. Points that
+// coincide stay together.
+void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
+            double radius, std::vector<std::vector<std::uint32_t>>& divided) {
+  const auto isSame = [&](std::uint32_t point) {
+    return std::equal(points[point], points[point] + points.dimension, points[group[0]]);
+  };
+  while (rules.mostRows > 0 && group.size() > rules.mostRows && !std::ranges::all_of(group, isSame)) {
+    CheckInterruption();
+    const std::uint32_t founder = group.back();
+    group.pop_back();
+    const auto isFar = [&](std::uint32_t point) {
+      return ComputeDist(points.dimension, points[founder], points[point], rules.distance) >= radius / 2;
+    };
+    const auto near = std::stable_partition(group.begin(), group.end(), isFar);
+    std::vector<std::uint32_t> its{founder};
+    its.insert(its.end(), near, group.end());
+    group.erase(near, group.end());
+    if (group.empty()) {
+      group = std::move(its);
+      radius /= 2;
+    } else {
+      Divide(points, rules, std::move(its), radius / 2, divided);
+    }
+  }
+  if (group.size() >= rules.leastRows) divided.push_back(std::move(group));
+}
+
+// The one in the middle of a group, then others by chance: members are in no order.
+void ChooseRepresentatives(const HeldPoints& points, const GroupRules& rules,
+                           std::span<const std::uint32_t> members, std::span<std::uint32_t> chosen) {
+  constexpr std::size_t kMostCompared = 4096;  // of a larger group these are enough to find its middle
+  std::size_t middle = 0;
+  if (members.size() > 2) {
+    PointList others(points.dimension);
+    for (const std::uint32_t member : members.first(std::min(members.size(), kMostCompared))) {
+      others.Add(points[member]);
+    }
+    double least = std::numeric_limits<double>::infinity();
+    for (std::size_t i = 0; i < members.size(); ++i) {
+      double sum = 0;
+      others.Compare(points[members[i]], rules.distance, 0, others.Size(), [&](std::size_t, double distance) {
+        sum += distance;
+        return sum >= least;
+      });
+      if (sum < least) least = sum, middle = i;
+    }
+  }
+  chosen[0] = members[middle];
+  for (std::size_t i = 0, next = 1; next < chosen.size(); ++i) {
+    if (i != middle) chosen[next++] = members[i];
+  }
+}
+
+}  // namespace
+
+Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& columns, HeldPoints& held) {
+  PerWorker<PointReader> readers(ccx.Workers());
+  PointCollector collector{columns, readers};
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(collector));
+  return Agreed(ccx, [&] {
+    std::size_t count = 0;
+    for (const HeldPoints& piece : collector.pieces) count += piece.Size();
+    if (count >= kNone) return ZOLT_E_NO_MEMORY;
+    CheckInterruption(count * (columns.Dimension() + 1) * sizeof(double));
+    held.dimension = columns.Dimension();
+    held.numbers.reserve(count * columns.Dimension());
+    held.rows.reserve(count);
+    for (HeldPoints& piece : collector.pieces) {
+      held.numbers.insert(held.numbers.end(), piece.numbers.begin(), piece.numbers.end());
+      held.rows.insert(held.rows.end(), piece.rows.begin(), piece.rows.end());
+      piece = {};
+    }
+    return Status();
+  });
+}
+
+Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& rules, RowGroups& groups) {
+  constexpr double kNothing = 1e-12;
+  groups.begins = groups.representativeBegins = {0};
+  if (rules.radius <= kNothing) {
+    if (rules.leastRows > 1) return {};
+    groups.members.resize(points.Size());
+    std::iota(groups.members.begin(), groups.members.end(), 0U);
+    groups.representatives = groups.members;
+    groups.begins.resize(points.Size() + 1);
+    std::iota(groups.begins.begin(), groups.begins.end(), std::size_t{0});
+    groups.representativeBegins = groups.begins;
+    return {};
+  }
+  std::vector<std::vector<std::uint32_t>> formed;
+  RETURN_IF_FAILED(Grouping(pool, points, rules).Run(formed));
+  std::vector<std::vector<std::vector<std::uint32_t>>> divided(formed.size());
+  RETURN_IF_FAILED(RunJobs(pool, formed.size(), points.Size() / 1024 + 1, [&](std::size_t i) {
+    Divide(points, rules, std::move(formed[i]), rules.radius, divided[i]);
+    return Status();
+  }));
+  for (const auto& parts : divided) {
+    for (const std::vector<std::uint32_t>& group : parts) {
+      groups.members.insert(groups.members.end(), group.begin(), group.end());
+      groups.begins.push_back(groups.members.size());
+      groups.representativeBegins.push_back(groups.representativeBegins.back() +
+                                            std::min(rules.representatives, group.size()));
+    }
+  }
+  groups.representatives.resize(groups.representativeBegins.back());
+  return RunJobs(pool, groups.Size(), groups.members.size() / 256 + 1, [&](std::size_t group) {
+    const std::size_t begin = groups.representativeBegins[group];
+    ChooseRepresentatives(points, rules, groups.Members(group),
+                          {&groups.representatives[begin], groups.representativeBegins[group + 1] - begin});
+    return Status();
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,59 @@
+// One search for clusters, and what all ways to find them have in common.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "engines/clusters/find_clusters.h"
+#include "engines/clusters/row_groups.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+
+struct ClusterTask {
+  RequestContext& ccx;
+  const Work& work;
+  const ClusterQuestion& question;
+  ClusterResult& result;
+  std::uint64_t seed;
+
+  std::size_t Dimension() const { return result.columns.Dimension(); }
+  std::size_t RowCount() const { return static_cast<std::size_t>(work.file->LocalRows()); }  // of the process
+};
+
+// All are collective.
+Status ClusterAroundCentres(const ClusterTask& task);
+Status ClusterByDistance(const ClusterTask& task);
+Status ClusterByDensity(const ClusterTask& task);
+
+// The points of this process, and groups of them.
+Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups);
+// Which rows belong to which cluster, as far as the client wants to know.
+Status TellMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters);
+
+// Appends what all processes have to that of the last one, in their order.
+template <typename Value>
+Status Gather(Communicator& grid, std::vector<Value>& values) {
+  constexpr int kTag = 0;
+  const int last = grid.Size() - 1;
+  Status status;
+  if (grid.Rank() < last) SendWhole(grid, std::as_bytes(std::span(values)), last, kTag);
+  for (int rank = 0; grid.Rank() == last && rank < last; ++rank) {
+    std::vector<std::byte> bytes;
+    KeepFirst(status, ReceiveWhole(grid, bytes, rank, kTag));
+    const auto append = [&] {
+      const std::size_t before = values.size(), count = bytes.size() / sizeof(Value);
+      AskForRoom(values, before + count);
+      values.resize(before + count);
+      std::ranges::copy(bytes, std::as_writable_bytes(std::span(values).subspan(before)).begin());
+      return Status();
+    };
+    KeepFirst(status, Attempt(append));
+  }
+  return ReconcileStatus(grid, status);
+}
+
+}  // namespace zolt

@@ -1,0 +1,104 @@
+// Rows that belong together, and what they have in common.
+#include "client/clusters.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "client/distributions.h"
+#include "client/tables.h"
+#include "programs/commands/box.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+struct ClusterOptions : TableRows {
+  std::vector<std::string> columns;
+  std::string members;
+  int clusters = 3, neighbours = 4;
+  double radius = 0, seed = 1;
+  bool wantsCode = false;
+
+  ClusterWish Wish() const {
+    ClusterWish wish{.columns = Decode(columns)};
+    wish.parameters.seed = seed;
+    wish.parameters.numClusters = clusters;
+    wish.parameters.maxIterations = 100;
+    wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
+    if (radius > 0) {
+      wish.parameters.method = ClusterParms::kDensity;
+      wish.parameters.clusterEps = radius;
+      wish.parameters.clusterMinPoints = neighbours;
+    }
+    if (wantsCode) {
+      wish.parameters.clusterFlag = 0;
+      wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+    }
+    return wish;
+  }
+};
+
+// Each column with its mean and spread in all rows, then in those of each cluster, on the same scale.
+void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters) {
+  TextTable table({{""}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {""}});
+  for (const Box& column : all) {
+    const auto add = [&](const std::string& name, const std::string& cluster, const QJPLIM_BOXPLOT& box) {
+      constexpr int kWidth = 40;
+      table.AddRow({name, cluster, NumberText(box.n), NumberText(box.mean),
+                    DrawBox(box, column.record.min, column.record.max, kWidth)});
+    };
+    add(Encode(FieldText(column.record.name)), "all", column.record);
+    for (const Box& box : clusters) {
+      if (FieldText(box.record.name) != FieldText(column.record.name)) continue;
+      const std::string cluster = Trimmed(box.keys[0]);
+      add("", cluster == "-1" ? "none" : cluster, box.record);
+    }
+  }
+  table.Print();
+}
+
+void AddCluster(CLI::App& command, const ServerAddress& server) {
+  const auto options = std::make_shared<ClusterOptions>();
+  AddRows(command, *options);
+  command.add_option("columns", options->columns, "Numbers by which rows are near to each other")->required();
+  command.add_option("--clusters", options->clusters, "How many, at most")
+      ->check(CLI::Range(2, 10'000).description(""))
+      ->capture_default_str();
+  CLI::Option* const density = command.add_option(
+      "--density", options->radius, "Clusters of any form: rows with enough others within this distance");
+  density->check(CLI::PositiveNumber.description(""))->excludes("--clusters");
+  command.add_option("--neighbours", options->neighbours, "How many others are enough")
+      ->check(CLI::Range(1, 1'000'000).description(""))
+      ->capture_default_str()
+      ->needs(density);
+  CLI::Option* const members =
+      command.add_option("--members", options->members, "Name of a new table with the cluster of each row");
+  command
+      .add_flag("--code", options->wantsCode,
+                "Write a program for 'zolt score' that finds the cluster of a row")
+      ->excludes(density)
+      ->excludes(members);
+  command.add_option("--seed", options->seed, "The same one gives the same clusters")->capture_default_str();
+  command.callback([&server, options] {
+    const ClusterReply reply = AskClusters(server, options->Selected(), options->Wish());
+    if (options->wantsCode) {
+      const std::string_view program = reply.tables.empty() ? "" : reply.tables[0].Columns()[0].Texts();
+      std::fwrite(program.data(), 1, program.size(), stdout);
+      return;
+    }
+    if (reply.clusters.empty()) {
+      std::puts("There are no clusters.");
+      return;
+    }
+    const std::vector<Text> columns = Decode(options->columns);
+    PrintSpreads(AskBoxPlot(server, {.table = reply.members}, columns),
+                 AskBoxPlot(server, {.table = reply.members, .by = {.columns = {U"_ClusterID_"}}}, columns));
+    options->members.empty() ? AskDrop(server, reply.members)
+                             : KeepTable(server, reply.members, options->members);
+  });
+}
+const Command kCluster("cluster", "Find rows that belong together", AddCluster);
+
+}  // namespace
+}  // namespace zolt

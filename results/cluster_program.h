@@ -1,0 +1,13 @@
+// A program that tells of a row which of some centres it is nearest to.
+#pragma once
+
+#include "engines/clusters/find_clusters.h"
+#include "host/api/results.h"
+#include "results/program_options.h"
+
+namespace zolt {
+
+QJTable CodeGenForClust(const RequestContext& ccx, const ClusterResult& found, double tolerance,
+                        const ProgramOptions& options);
+
+}  // namespace zolt

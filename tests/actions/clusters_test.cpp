@@ -1,0 +1,369 @@
+// Rows that belong together.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+#include "client/clusters.h"
+#include "client/rows.h"
+#include "request/action_codes.h"
+#include "tests/iris.h"
+#include "tests/service_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using Parms = ClusterParms;
+
+class ClustersTest : public ServiceTest {
+ protected:
+  // Texts, too.
+  void AddTexts(const std::string& name, const std::vector<TestColumn>& columns) const {
+    const TestRows rows(columns);
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
+    for (std::size_t i = 0; i < rows.Count(); ++i) upload.Send(rows.Bytes(i, i + 1));
+    upload.Finish();
+  }
+  void AddIrises() const {
+    std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}};
+    for (const auto& iris : kIrises) {
+      for (std::size_t i = 0; i < 4; ++i) columns[i].values.push_back(iris[i] / 10.0);
+    }
+    AddTable("Iris", columns);
+  }
+
+  // Rows in their order, as texts such as "2 1 .".
+  std::vector<std::string> RowsOf(const std::string& table, const std::vector<Text>& columns) const {
+    const QJTable rows =
+        AskRows(address, {.rows = {table}, .columns = columns, .order = columns, .formatted = true});
+    std::vector<std::string> lines(rows.Rows());
+    for (std::size_t row = 0; row < lines.size(); ++row) {
+      for (const QJTabColumn& column : rows.Columns()) {
+        lines[row] += (lines[row].empty() ? "" : " ") + std::string(TrimBlanks(column.TextAt(row)));
+      }
+    }
+    return lines;
+  }
+  static Text ProgramOf(const ClusterReply& reply) {
+    Text program;
+    for (std::size_t i = 0; i < reply.tables.at(0).Rows(); ++i) {
+      program += CreateTranscoder(kUtf8)->Decode(reply.tables[0].Columns()[0].TextAt(i)) + U'\n';
+    }
+    return program;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, ClustersTest, kProcesses);
+
+// Centres that begin at the origin leave nothing to chance.
+TEST_P(ClustersTest, FindsCentresOfRows) {
+  AddTable("T", {{U"x", {2, 4, 6, 20, kMissing, 22, 30, 1000}}});
+  ClusterWish wish{.columns = {U"x"}, .displayed = {U"y", U"X"}, .carried = {U"x", U"X"}};
+  wish.parameters.initType = 3;
+  wish.parameters.numSamples = 2;
+  wish.parameters.clusterFlag = Parms::kMembers | Parms::kCentroids;
+  const ClusterReply reply = AskClusters(address, {"T", U"x < 1000"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(2));
+  const ReceivedCluster &high = reply.clusters[0], &low = reply.clusters[1];
+  EXPECT_THAT(high.centre, ElementsAre(24));
+  EXPECT_THAT(low.centre, ElementsAre(4));
+  EXPECT_EQ(high.record.sumOfSquares, 56);
+  EXPECT_NEAR(high.record.deviation, 5.2915, 1e-4);
+  EXPECT_EQ(low.record.sumOfSquares, 8);
+  EXPECT_EQ(low.record.deviation, 2);
+  EXPECT_EQ(low.record.nearestDistance, 20);
+  EXPECT_EQ(low.record.nearestCluster, 0);
+  EXPECT_EQ(high.record.iterations, 3);
+  EXPECT_EQ(high.record.frequency, 3);
+  EXPECT_EQ(high.record.totalRows, 7);
+  EXPECT_EQ(high.record.largestDistance, 6);
+  EXPECT_EQ(low.record.smallestDistance, 0);
+  EXPECT_THAT(high.near.distances, ElementsAre(2, 4));
+  EXPECT_THAT(high.near.points, ElementsAre(22, 20));
+  EXPECT_THAT(high.far.points, ElementsAre(30, 20));
+  EXPECT_THAT(low.far.points, ElementsAre(2, 6));
+  EXPECT_THAT(low.displayed, ElementsAre(-1, 0));
+  EXPECT_THAT(
+      RowsOf(reply.members, {U"x", U"_ClusterID_", U"_MCent0_", U"_MDist_"}),
+      ElementsAre(". -1 . .", "2 1 4 2", "4 1 4 0", "6 1 4 2", "20 0 24 4", "22 0 24 2", "30 0 24 6"));
+}
+
+// As R's kmeans does from the same centres. With more workers others begin with other rows.
+TEST_P(ClustersTest, FindsWhatLloydsWayFinds) {
+  AddIrises();
+  ClusterWish wish{.columns = {U"a", U"b", U"c", U"d"}};
+  wish.parameters.numClusters = 3;
+  wish.parameters.maxIterations = 100;
+  wish.parameters.convergence = 1e-12;
+  wish.parameters.initType = 2;
+  const auto squaresOf = [](const ClusterReply& reply) {
+    double sum = 0;
+    for (const ReceivedCluster& cluster : reply.clusters) sum += cluster.record.sumOfSquares;
+    return sum;
+  };
+  if (GetParam() < 3) {
+    const ClusterReply reply = AskClusters(address, {"Iris"}, wish);
+    ASSERT_THAT(reply.clusters, SizeIs(3));
+    EXPECT_NEAR(squaresOf(reply), 78.855665826, 1e-9);
+    EXPECT_NEAR(reply.clusters[1].centre[2], 4.388524590, 1e-9);
+    EXPECT_EQ(reply.clusters[2].record.frequency, 39);
+  }
+  double least = 1000;
+  for (const std::int32_t start : {0, 1}) {
+    wish.parameters.initType = start;
+    for (int seed = 1; seed < 10; ++seed) {
+      wish.parameters.seed = seed;
+      least = std::min(least, squaresOf(AskClusters(address, {"Iris"}, wish)));
+    }
+    EXPECT_NEAR(least, 78.85144, 1e-5);
+  }
+}
+
+// Wherever rows lie, the same ones are chosen to begin with.
+TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
+  std::mt19937 random(1);
+  std::vector<Column> columns{{U"x", {}}, {U"y", {}}};
+  for (int i = 0; i < 20'000; ++i) {
+    for (Column& column : columns) column.values.push_back(static_cast<double>(random() % 1'000'000));
+  }
+  AddTable("T", columns);
+  ClusterWish wish{.columns = {U"x", U"y"}};
+  wish.parameters.numClusters = 5;
+  wish.parameters.seed = 11;
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(5));
+  EXPECT_NEAR(reply.clusters[0].centre[0], 241848.9971719457, 1e-6);
+}
+
+TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
+  AddTexts("T", {{U"c", {}, {"it's", "a", "it's", "", "b", "a"}}, {U"x", {9, 0, 9, 9, 0, 0}}});
+  ClusterWish wish{.columns = {U"c", U"x"}, .counted = {U"c", U"x"}, .scoreCode = QJPLIM_CODEGEN_PARMS{}};
+  wish.parameters.initType = 3;
+  wish.parameters.clusterFlag = Parms::kMembers | Parms::kCopyColumns;
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(2));
+  EXPECT_THAT(reply.clusters[0].centre, ElementsAre(2, 9));  // after "a" and "b"
+  EXPECT_THAT(RowsOf(reply.members, {U"x", U"_c_", U"_ClusterID_"}),
+              ElementsAre("0 0 1", "0 0 1", "0 1 1", "9 -1 -1", "9 2 0", "9 2 0"));
+  const std::vector<ReceivedCluster::Levels>& levels = reply.clusters[1].levels;
+  ASSERT_THAT(levels, SizeIs(2));
+  EXPECT_EQ(levels[0].column, U"c");
+  EXPECT_THAT(levels[0].texts, ElementsAre("a   ", "b   ", "it's"));
+  EXPECT_THAT(levels[0].rows, ElementsAre(2, 1, 0));
+  EXPECT_THAT(levels[1].values, ElementsAre(0, 9));
+  EXPECT_THAT(levels[1].rows, ElementsAre(3, 0));
+  const QJTable scored = Collect(
+      *OpenScores(address, {.rows = {"T"}, .program = ProgramOf(reply), .variables = {U"ClusterID"}}));
+  std::vector<double> found(scored.Columns()[0].Numbers().begin(), scored.Columns()[0].Numbers().end());
+  std::ranges::sort(found);
+  EXPECT_THAT(found, ElementsAre(-1, 0, 0, 1, 1, 1));
+}
+
+// The program tells for each row what the table of members does, once nothing moves any more.
+TEST_P(ClustersTest, WritesAProgramThatFindsTheClusterOfARow) {
+  AddIrises();
+  ClusterWish wish{.columns = {U"a", U"b", U"c", U"d"}, .carried = {U"a", U"b", U"c", U"d"}};
+  wish.parameters.numClusters = 4;
+  wish.parameters.maxIterations = 200;
+  wish.parameters.convergence = 1e-15;
+  wish.parameters.seed = 3;
+  wish.parameters.clusterFlag = Parms::kMembers | Parms::kCentroids;
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ClusterReply reply = AskClusters(address, {"Iris"}, wish);
+  ASSERT_LT(reply.clusters.at(0).record.iterations, 200);
+  const QJTable scored = Collect(*OpenScores(address, {.rows = {reply.members},
+                                                       .program = ProgramOf(reply),
+                                                       .columns = {U"_ClusterID_", U"_MDist_"},
+                                                       .variables = {U"ClusterID", U"dist"}}));
+  ASSERT_EQ(scored.Rows(), 150U);
+  for (std::size_t i = 0; i < scored.Rows(); ++i) {
+    EXPECT_EQ(scored.Columns()[0].Numbers()[i], scored.Columns()[2].Numbers()[i]);
+    EXPECT_NEAR(scored.Columns()[1].Numbers()[i], scored.Columns()[3].Numbers()[i], 1e-9);
+  }
+}
+
+TEST_P(ClustersTest, FindsClustersByDensity) {
+  AddTable("T", {{U"x", {11, 0, kMissing, 1, 20, 2, 10, 12}}});
+  ClusterWish wish{.columns = {U"x"}, .carried = {U"x"}};
+  wish.parameters.method = Parms::kDensity;
+  wish.parameters.clusterEps = 1;
+  wish.parameters.clusterMinPoints = 2;
+  wish.parameters.numSamples = 1;
+  wish.parameters.clusterFlag = Parms::kMembers;
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(2));
+  const ReceivedCluster &low = reply.clusters[0], &high = reply.clusters[1];
+  EXPECT_THAT(low.centre, ElementsAre(1));
+  EXPECT_THAT(high.centre, ElementsAre(11));
+  EXPECT_EQ(low.record.frequency, 3);
+  EXPECT_EQ(low.record.smallestDistance, 1);
+  EXPECT_EQ(low.record.largestDistance, 2);
+  EXPECT_EQ(low.record.nearestDistance, 8);
+  EXPECT_EQ(low.record.representativesOfAll, 7);
+  EXPECT_THAT(high.near.points, ElementsAre(11));
+  EXPECT_THAT(RowsOf(reply.members, {U"x", U"_ClusterID_"}),
+              ElementsAre("0 0", "1 0", "2 0", "10 1", "11 1", "12 1", "20 -1"));
+
+  wish.parameters.clusterMinPoints = 3;
+  const ClusterReply none = AskClusters(address, {"T"}, wish);
+  EXPECT_THAT(none.clusters, IsEmpty());
+  EXPECT_EQ(none.members, "");
+}
+
+// Few rows stand for many, and say to which cluster these belong.
+TEST_P(ClustersTest, FindsClustersOfGroupsByDensity) {
+  std::mt19937 random(1);
+  std::vector<Column> columns{{U"x", {}}, {U"side", {}}};
+  for (int i = 0; i < 5000; ++i) {
+    columns[0].values.push_back(i % 2 * 10 + std::uniform_real_distribution<double>(0, 4)(random));
+    columns[1].values.push_back(i % 2);
+  }
+  AddTable("T", columns);
+  ClusterWish wish{.columns = {U"x"}, .carried = {U"side"}};
+  wish.parameters.method = Parms::kDensity;
+  wish.parameters.clusterEps = 0.5;
+  wish.parameters.clusterMinPoints = 50;
+  wish.parameters.groupMaxDistance = 0.1;
+  wish.parameters.groupRepresentatives = 3;
+  wish.parameters.clusterFlag = Parms::kMembers;
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(2));
+  EXPECT_LT(reply.clusters[0].record.representativesOfAll, 1500);
+  EXPECT_EQ(reply.clusters[0].record.frequency, 2500);
+  for (const std::string& row : RowsOf(reply.members, {U"side", U"_ClusterID_"})) {
+    EXPECT_TRUE(row == "0 0" || row == "1 1") << row;
+  }
+}
+
+TEST_P(ClustersTest, MakesGroupsOfNearRows) {
+  AddTable("T", {{U"x", {0, 1, 2, 100, 101, 300, kMissing, 101}}});
+  ClusterWish wish{.columns = {U"x"}, .carried = {U"x"}};
+  wish.parameters.method = Parms::kGroups;
+  wish.parameters.groupMaxDistance = 5;
+  wish.parameters.groupRepresentatives = 1;
+  wish.parameters.clusterFlag = Parms::kMembers;
+  for (const double share : {0.0, 0.5}) {
+    wish.parameters.groupAlpha = share;
+    const ClusterReply reply = AskClusters(address, {"T"}, wish);
+    if (GetParam() < 3) {
+      std::vector<std::pair<double, std::int64_t>> found;
+      for (const ReceivedCluster& cluster : reply.clusters) {
+        found.emplace_back(cluster.centre[0], cluster.record.frequency);
+      }
+      std::ranges::sort(found);
+      EXPECT_THAT(found, ElementsAre(std::pair(1.0, 3), std::pair(302 / 3.0, 3), std::pair(300.0, 1)));
+    }
+    // Each process groups the rows that it has.
+    EXPECT_THAT(RowsOf(reply.members, {U"x", U"_ThreadID_"}), SizeIs(7));
+  }
+  wish.parameters.groupMinPoints = 9;
+  EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, IsEmpty());
+}
+
+// Groups that are too large are divided, but not where their rows are the same.
+TEST_P(ClustersTest, DividesLargeGroups) {
+  std::vector<double> x(200, 7);
+  x.resize(300, 7.5);
+  AddTable("T", {{U"x", x}});
+  ClusterWish wish{.columns = {U"x"}};
+  wish.parameters.method = Parms::kGroups;
+  wish.parameters.groupMaxDistance = 100;
+  wish.parameters.groupMaxPoints = 10;
+  std::int64_t rows = 0;
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  EXPECT_LE(std::ssize(reply.clusters), 2 * std::max(GetParam() - 1, 1));
+  for (const ReceivedCluster& cluster : reply.clusters) {
+    rows += cluster.record.frequency;
+    EXPECT_TRUE(cluster.centre[0] == 7 || cluster.centre[0] == 7.5);
+    EXPECT_TRUE(cluster.record.frequency == 1 || cluster.record.largestDistance == 0);
+  }
+  EXPECT_EQ(rows, 300);
+}
+
+TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
+  AddTexts("T", {{U"text", {}, {"red,green,red", "green", "blue,red", ""}}, {U"n", {1, 2, 3, 4}}});
+  ClusterWish wish{.columns = {U"text", U"n"}, .terms = {"red", "green"}, .delimiters = {","}};
+  wish.parameters.initType = 3;
+  wish.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments | Parms::kCopyColumns;
+  wish.documents.flags = ClusterTerms::kFrequenciesAlone;
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  EXPECT_THAT(RowsOf(reply.members, {U"n", U"_TF0_red_", U"_TF1_green_"}),
+              ElementsAre("1 1 0.5", "2 0 1", "3 1 0", "4 0 0"));
+  ASSERT_THAT(reply.clusters, testing::Not(IsEmpty()));
+  EXPECT_EQ(reply.clusters[0].record.dimension, 3);
+
+  // Two of four documents have each term.
+  wish.documents.flags = 0;
+  const QJTable rows = AskRows(
+      address,
+      {.rows = {AskClusters(address, {"T"}, wish).members}, .columns = {U"_TFIDF0_red_"}, .order = {U"n"}});
+  EXPECT_THAT(rows.Columns()[0].Numbers(), ElementsAre(std::log(2), 0, std::log(2), 0));
+}
+
+TEST_P(ClustersTest, TakesTermsFromATable) {
+  AddTexts("Terms", {{U"term", {}, {"sun", "rain", "sun"}}});
+  AddTexts("Signs", {{U"sign", {}, {", ", "; "}}});
+  AddTexts("T", {{U"text", {}, {"Sun, sun", "rain; wind", "rain", "sun"}}});
+  ClusterWish wish{.columns = {U"text"}, .delimiters = {" "}};
+  wish.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments;
+  wish.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;
+  const ClusterReply reply = AskClusters(address, {.table = "T", .furtherTables = {"Terms", "Signs"}}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(2));
+  EXPECT_EQ(reply.clusters[0].record.frequency, 2);
+  EXPECT_EQ(reply.clusters[0].record.sumOfSquares, 0);
+}
+
+TEST_P(ClustersTest, HasNoClustersWithoutRows) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  for (const std::int32_t method : {0, 1, 2}) {
+    ClusterWish wish{.columns = {U"x"}};
+    wish.parameters.method = method;
+    wish.parameters.clusterEps = 1;
+    wish.parameters.clusterFlag = Parms::kMembers;
+    const ClusterReply reply = AskClusters(address, {"T", U"x > 3"}, wish);
+    EXPECT_THAT(reply.clusters, IsEmpty());
+    EXPECT_EQ(reply.members, "");
+  }
+}
+
+// More clusters than rows, and rows that all are the same.
+TEST_P(ClustersTest, FindsNoMoreClustersThanThereAre) {
+  AddTable("T", {{U"x", {1, 2, 3}}, {U"same", {5, 5, 5}}});
+  ClusterWish wish{.columns = {U"x"}};
+  wish.parameters.numClusters = 2'000'000'000;
+  wish.parameters.numSamples = 2'000'000'000;
+  EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, SizeIs(3));
+  wish.columns = {U"same"};
+  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(1));
+  EXPECT_EQ(reply.clusters[0].record.nearestCluster, -1);
+  EXPECT_TRUE(IsMissing(reply.clusters[0].record.nearestDistance));
+}
+
+TEST_P(ClustersTest, RefusesWhatCantBe) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  const auto refuse = [&](Status status, auto change) {
+    ClusterWish wish{.columns = {U"x"}};
+    wish.parameters.clusterFlag = Parms::kMembers;
+    change(wish);
+    EXPECT_EQ(FailureOf([&] { AskClusters(address, {"T"}, wish); }), status);
+  };
+  refuse(ZOLT_E_INVALID_OPTION, [](ClusterWish& wish) { wish.parameters.method = 3; });
+  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterWish& wish) { wish.columns = {U"y"}; });
+  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterWish& wish) { wish.carried = {U"y"}; });
+  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterWish& wish) { wish.counted = {U"y"}; });
+  refuse(ZOLT_E_INVALID_ARGUMENT, [](ClusterWish& wish) { wish.parameters.method = 2; });
+  refuse(ZOLT_E_INVALID_ARGUMENT, [](ClusterWish& wish) {
+    wish.parameters.method = 2;
+    wish.parameters.clusterEps = 1;
+    wish.parameters.distance = 7;
+  });
+  ExpectService();
+}
+
+}  // namespace
+}  // namespace zolt

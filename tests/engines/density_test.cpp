@@ -1,0 +1,174 @@
+// Clusters by density, beside what comparing all points with each other gives.
+#include "engines/clusters/density.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <random>
+
+#include "engines/clusters/extents.h"
+#include "host/api/missing.h"
+#include "workers/thread_cache.h"
+
+namespace zolt {
+namespace {
+
+class DensityTest : public testing::Test {
+ protected:
+  struct Points {
+    std::size_t dimension;
+    std::vector<double> numbers;
+    std::size_t Size() const { return numbers.size() / dimension; }
+    const double* operator[](std::size_t i) const { return &numbers[i * dimension]; }
+  };
+
+  // Some crowds and points between them, many of them equal.
+  Points Draw(std::size_t count, std::size_t dimension, double grain) {
+    Points points{dimension, {}};
+    std::normal_distribution<double> normal;
+    for (std::size_t i = 0; i < count; ++i) {
+      const double centre =
+          i % 10 == 0 ? 40 * std::uniform_real_distribution<double>()(random) : i % 4 * 10.0;
+      for (std::size_t k = 0; k < dimension; ++k) {
+        points.numbers.push_back(std::round((centre + normal(random)) / grain) * grain);
+      }
+    }
+    return points;
+  }
+
+  DenseClusters Find(const Points& points, Distance kind, const std::vector<double>& further,
+                     const DensityRules& rules) {
+    DenseClusters found;
+    EXPECT_TRUE(tree.Build(pool, points.dimension, points.numbers, kind).Ok());
+    EXPECT_TRUE(FindDenseClusters(pool, tree, further, rules, found).Ok());
+    return found;
+  }
+
+  std::mt19937 random{7};
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache cache{*host};
+  WorkerPool pool{cache, 4};
+  PointTree tree;
+};
+
+TEST_F(DensityTest, FindsWhatAllDistancesSay) {
+  struct Case {
+    Distance kind;
+    std::size_t dimension;
+    double grain, radius, leastRows;
+  };
+  for (const auto& [kind, dimension, grain, radius, leastRows] :
+       {Case{Distance::Euclidean, 2, 0.1, 0.5, 4}, Case{Distance::Euclidean, 1, 0.5, 0.5, 9},
+        Case{Distance::Squared, 3, 0.01, 0.6, 5}, Case{Distance::CityBlock, 2, 0.25, 0.5, 3},
+        Case{Distance::Chebyshev, 4, 0.1, 0.9, 6}, Case{Distance::Cosine, 3, 0.01, 0.0001, 20},
+        Case{Distance::Mismatches, 3, 1, 1, 12}, Case{Distance::Euclidean, 2, 0.1, 100, 4}}) {
+    const Points points = Draw(1500, dimension, grain);
+    std::vector<double> further(points.Size());
+    for (double& rows : further) rows = static_cast<double>(random() % 3);
+    const DenseClusters found = Find(points, kind, further, {radius, leastRows});
+
+    const std::size_t count = points.Size();
+    std::vector<std::vector<std::size_t>> near(count);
+    std::vector<bool> isDense(count);
+    for (std::size_t i = 0; i < count; ++i) {
+      double rows = further[i];
+      for (std::size_t j = 0; j < count; ++j) {
+        if (i == j || ComputeDist(dimension, points[i], points[j], kind) > radius) continue;
+        near[i].push_back(j);
+        rows += further[j] + 1;
+      }
+      isDense[i] = !near[i].empty() && rows >= leastRows;
+    }
+    std::size_t dense = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+      dense += isDense[i];
+      std::int32_t first = std::numeric_limits<std::int32_t>::max();
+      for (const std::size_t j : near[i]) {
+        if (!isDense[j]) continue;
+        ASSERT_TRUE(!isDense[i] || found.clusters[i] == found.clusters[j]) << i << ' ' << j;
+        first = std::min(first, found.clusters[j]);
+      }
+      if (isDense[i]) {
+        ASSERT_GE(found.clusters[i], 0);
+      } else {
+        ASSERT_EQ(found.clusters[i], near[i].empty() || first == std::numeric_limits<std::int32_t>::max()
+                                         ? DenseClusters::kNoise
+                                         : first);
+      }
+    }
+    EXPECT_GT(dense, 0U);
+    EXPECT_LT(dense, count + (radius == 100));
+
+    // No cluster holds points that aren't connected.
+    std::vector<std::size_t> roots(count);
+    std::iota(roots.begin(), roots.end(), std::size_t{0});
+    const auto rootOf = [&](std::size_t i) {
+      while (roots[i] != i) i = roots[i] = roots[roots[i]];
+      return i;
+    };
+    for (std::size_t i = 0; i < count; ++i) {
+      for (const std::size_t j : near[i]) {
+        if (isDense[i] && isDense[j]) roots[rootOf(i)] = rootOf(j);
+      }
+    }
+    std::map<std::size_t, std::int32_t> clusters;
+    for (std::size_t i = 0; i < count; ++i) {
+      if (isDense[i]) clusters.emplace(rootOf(i), found.clusters[i]);
+    }
+    EXPECT_EQ(clusters.size(), found.count);
+  }
+}
+
+TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
+  for (const Distance kind : {Distance::Euclidean, Distance::CityBlock, Distance::Tanimoto}) {
+    const Points points = Draw(700, 2, 0.01);
+    std::vector<std::int32_t> clusters;
+    for (std::size_t i = 0; i < points.Size(); ++i) {
+      clusters.push_back(i % 10 == 0 ? -1 : static_cast<std::int32_t>(i % 4));
+    }
+    clusters[1] = 4;  // alone
+    std::vector<ClusterExtent> extents;
+    ASSERT_TRUE(tree.Build(pool, 2, points.numbers, kind).Ok());
+    ASSERT_TRUE(MeasureClusters(pool, tree, clusters, 5, extents).Ok());
+    for (std::int32_t cluster = 0; cluster < 5; ++cluster) {
+      ClusterExtent expected{kMissing, kMissing, kMissing, -1};
+      for (std::size_t i = 0; i < points.Size(); ++i) {
+        for (std::size_t j = 0; clusters[i] == cluster && j < points.Size(); ++j) {
+          const double distance = ComputeDist(2, points[i], points[j], kind);
+          if (i == j || clusters[j] < 0) continue;
+          if (clusters[j] == cluster) {
+            expected.largest = std::fmax(expected.largest, distance);
+            expected.smallest = std::fmin(expected.smallest, distance);
+          } else if (!(distance >= expected.toOther)) {
+            expected.toOther = distance;
+            expected.other = clusters[j];
+          }
+        }
+      }
+      const ClusterExtent& found = extents[static_cast<std::size_t>(cluster)];
+      EXPECT_EQ(found.toOther, expected.toOther);
+      EXPECT_EQ(found.other, expected.other);
+      if (cluster == 4) {
+        EXPECT_TRUE(IsMissing(found.largest) && IsMissing(found.smallest));
+      } else {
+        EXPECT_EQ(found.largest, expected.largest);
+        EXPECT_EQ(found.smallest, expected.smallest);
+      }
+    }
+  }
+}
+
+// None of this may take the square of a million.
+TEST_F(DensityTest, ComparesNoPointsThatAreEqual) {
+  const Points points{2, std::vector<double>(2'000'000, 3.5)};
+  const DenseClusters found = Find(points, Distance::Euclidean, std::vector<double>(points.Size()), {1, 5});
+  EXPECT_EQ(found.count, 1U);
+  std::vector<ClusterExtent> extents;
+  ASSERT_TRUE(MeasureClusters(pool, tree, found.clusters, 1, extents).Ok());
+  EXPECT_EQ(extents[0].largest, 0);
+}
+
+}  // namespace
+}  // namespace zolt
