@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -75,6 +76,9 @@ class KeyPairs {
     return Read(ccx, work, places, where, [](Value& sum, const Value& next) { sum += next; });
   }
 
+  // Reads what rows have for their pairs where that is more than a number. Rows that don't count lose theirs.
+  std::function<void(const SelectedRows& rows, Value* values, std::uint32_t* numbers)> readValues;
+
   std::shared_ptr<SharedKeys> rows, columns;
   SparseMatrix<Value> matrix;
 
@@ -107,16 +111,25 @@ class KeyPairs {
     }
     void Add(const SelectedRows& some) {
       std::uint32_t row[SelectedRows::kMost], column[SelectedRows::kMost];
-      double values[SelectedRows::kMost];
+      Value values[SelectedRows::kMost];
       finder->rows.Find(some, *rowKeys, row);
       finder->columns.Find(some, *columnKeys, column);
-      places->value ? some.Gather(*places->value, values) : void(std::fill_n(values, some.Size(), 1.0));
+      ReadValues(some, values, row);
       std::vector<Entry>& entries = pieces.back().entries;
       AskForRoom(entries, entries.size() + some.Size());
       for (std::size_t i = 0; i < some.Size(); ++i) {
         if (row[i] == TextKeys::kNone || column[i] == TextKeys::kNone) continue;
-        Entry& entry = entries.emplace_back(Entry{row[i], column[i], {}});
-        if constexpr (!std::is_empty_v<Value>) entry.value = static_cast<Value>(values[i]);
+        entries.push_back({row[i], column[i], values[i]});
+      }
+    }
+    void ReadValues(const SelectedRows& some, Value* values, [[maybe_unused]] std::uint32_t* row) const {
+      if constexpr (std::is_arithmetic_v<Value>) {
+        double numbers[SelectedRows::kMost];
+        places->value ? some.Gather(*places->value, numbers) : void(std::fill_n(numbers, some.Size(), 1.0));
+        std::transform(numbers, numbers + some.Size(), values,
+                       [](double x) { return static_cast<Value>(x); });
+      } else if constexpr (!std::is_empty_v<Value>) {
+        pairs->readValues(some, values, row);
       }
     }
     void Merge(Found& other) {

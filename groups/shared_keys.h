@@ -14,13 +14,18 @@
 // Items, users and vertices stand in columns: ColumnKeys tells which keys rows have there.
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "groups/levels.h"
 #include "groups/text_keys.h"
 #include "host/api/grid.h"
+#include "host/api/missing.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -50,8 +55,20 @@ class SharedKeys {
   TextKeys all;
 };
 
-// Which keys rows have in a column: their texts without the blanks behind them. Values are formatted when
-// they are first seen. Serves one thread, always with the same keys.
+// The key of a number that is told apart by its value: such keys are in the order of their numbers.
+inline std::array<char, 8> KeyOfNumber(double number) {
+  return std::bit_cast<std::array<char, 8>>(__builtin_bswap64(OrderWord(number)));
+}
+inline double NumberOfKey(std::string_view key) {
+  std::uint64_t word = 0;
+  std::copy_n(key.data(), std::min(key.size(), sizeof word), reinterpret_cast<char*>(&word));
+  word = __builtin_bswap64(word);
+  const double number = NumberOfWord(word);
+  return IsMissing(number) ? MissingOfRank(static_cast<int>(word)) : number;
+}
+
+// Which keys rows have in a column: their texts without the blanks behind them, or their numbers. Values are
+// formatted when they are first seen. Serves one thread, always with the same keys.
 class ColumnKeys {
  public:
   explicit ColumnKeys(const KeyColumn& column, std::uint32_t itsKind = 0) : levels(column), kind(itsKind) {}
@@ -71,7 +88,12 @@ class ColumnKeys {
     levels.Find(rows, numbers);
     while (known.size() < levels.Size()) {
       const auto level = static_cast<std::uint32_t>(known.size());
-      known.push_back(numberOf({TrimRight(levels.Text(level)), kind}));
+      if (levels.Key().byValue && !levels.Key().place.isText) {
+        const std::array<char, 8> key = KeyOfNumber(levels.Number(level));
+        known.push_back(numberOf({{key.data(), key.size()}, kind}));
+      } else {
+        known.push_back(numberOf({TrimRight(levels.Text(level)), kind}));
+      }
     }
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (numbers[i] != TextKeys::kNone) numbers[i] = known[numbers[i]];

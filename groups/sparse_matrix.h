@@ -71,7 +71,8 @@ class SparseMatrix {
   }
 
   // From entries in any order; those beyond the rows and columns are left out, such as keys without a number.
-  // `merge(value, next)` joins those of the same place, in the order of the lists.
+  // `merge(value, next)` joins those of the same place, in the order of the lists. One that returns false
+  // leaves both.
   template <typename Merge>
   Status Make(WorkerPool& pool, std::span<const std::vector<Entry>> lists, std::uint32_t rows,
               std::uint32_t itsColumns, Merge merge) {
@@ -158,6 +159,12 @@ class SparseMatrix {
               Merge merge);
   // The entries of some rows from `first` on, in order and each place once, at the beginning of `entries`.
   // The number of those in each row goes into `sizes`.
+  template <typename Merge>
+  static bool Join(Merge& merge, Value& value, const Value& next) {
+    if constexpr (!std::is_void_v<decltype(merge(value, next))>) return merge(value, next);
+    merge(value, next);
+    return true;
+  }
   template <typename Merge>
   static void SortRows(std::span<Entry> entries, std::uint32_t first, std::span<std::size_t> sizes,
                        Merge merge);
@@ -292,11 +299,8 @@ void SparseMatrix<Value>::SortRows(std::span<Entry> entries, std::uint32_t first
     if (!std::ranges::is_sorted(its, {}, &Entry::column)) std::ranges::stable_sort(its, {}, &Entry::column);
     const std::size_t before = size;
     for (const Entry& entry : its) {
-      if (size > before && entries[size - 1].column == entry.column) {
-        merge(entries[size - 1].value, entry.value);
-      } else {
-        entries[size++] = entry;
-      }
+      const bool isSame = size > before && entries[size - 1].column == entry.column;
+      if (!isSame || !Join(merge, entries[size - 1].value, entry.value)) entries[size++] = entry;
     }
     sizes[row] = size - before;
   }

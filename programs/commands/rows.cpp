@@ -1,72 +1,18 @@
 // The rows of a table, and what programs make of them.
 #include "client/rows.h"
 
-#include <charconv>
 #include <cstdio>
 #include <fstream>
 #include <iterator>
-#include <optional>
 #include <stdexcept>
 
 #include "client/networks.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/text_table.h"
-#include "tables/saved/csv_lines.h"
+#include "programs/commands/shown_rows.h"
 
 namespace zolt {
 namespace {
-
-constexpr std::int64_t kAll = std::numeric_limits<std::int64_t>::max();
-
-// What is no number at all is told elsewhere.
-CLI::Validator AtLeast(std::int64_t least) {
-  const auto check = [least](const std::string& word) {
-    std::int64_t number = least;
-    std::from_chars(word.data(), word.data() + word.size(), number);
-    return number < least ? word + " is less than " + std::to_string(least) + "." : std::string();
-  };
-  return {check, ""};
-}
-
-// How rows are shown: to people some of them, to other programs all.
-struct Output {
-  bool isCsv = false;
-  std::optional<std::int64_t> rows{};
-
-  void AddTo(CLI::App& command) {
-    command.add_flag("--csv", isCsv, "Write lines for other programs");
-    command.add_option("--rows", rows, "How many: 20, or all of them as CSV")->check(AtLeast(0));
-  }
-  std::int64_t Most() const { return rows.value_or(isCsv ? kAll : std::int64_t{20}); }
-};
-
-void PrintCsv(RowStream& rows, std::int64_t most) {
-  constexpr std::size_t kPiece = std::size_t{64} << 10;
-  qjVarList columns(qjVarList::Namesakes::Keep);
-  for (const RowStream::Column& column : rows.Columns()) {
-    qjVar var;
-    var.name = column.name;
-    if (column.isText) var.type = qjVar::kCharacter;
-    var.length = static_cast<std::int64_t>(column.width);
-    var.offset = static_cast<std::int32_t>(column.offset);
-    columns.AddVar(std::move(var));
-  }
-  const CsvLines lines(columns);
-  std::string text;
-  lines.AddNames(*CreateTranscoder(kUtf8), text);
-  for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
-    lines.AddRow(row, text);
-    if (text.size() < kPiece) continue;
-    if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
-    text.clear();
-  }
-  std::fwrite(text.data(), 1, text.size(), stdout);
-}
-
-void Show(RowStream& rows, bool asCsv, std::int64_t most = kAll) {
-  asCsv ? PrintCsv(rows, most) : Print(Collect(rows, most));
-}
 
 Text ReadProgram(const std::string& path) {
   std::ifstream file(path, std::ios::binary);

@@ -1,0 +1,232 @@
+#include "actions/rules/found.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kSetsOfAPiece = 1024;
+
+// Some sets of the same size.
+struct Piece {
+  std::uint32_t size, begin, end;
+};
+
+std::vector<Piece> CutSets(const Itemsets& sets, std::uint32_t smallest, std::uint32_t largest) {
+  std::vector<Piece> pieces;
+  for (std::uint32_t size = std::max(smallest, 1u); size <= largest; ++size) {
+    for (std::uint32_t begin = 0; begin < sets.Count(size); begin += kSetsOfAPiece) {
+      pieces.push_back({size, begin, std::min(begin + kSetsOfAPiece, sets.Count(size))});
+    }
+  }
+  return pieces;
+}
+
+}  // namespace
+
+void ItemColumns::Add(RowLayout& layout, std::size_t number, std::size_t last) const {
+  const std::size_t suffix = std::to_string(last).size() + (item.IsFormatted() ? 2 : 0);
+  qjVar column = *item.column;
+  column.name = column.name.substr(0, RowLayout::kLongestName - suffix) + FromAscii(std::to_string(number));
+  column.measure = column.role = 0;
+  if (!item.IsFormatted()) return void(layout.AddRawVar(column));
+  layout.AddFormattedVar(column, {.name = U"$", .width = static_cast<std::int32_t>(item.key.width)});
+}
+
+void ItemColumns::Write(std::uint32_t itsItem, RowWriter& row) const {
+  const std::string_view key = keys[itsItem].text;
+  item.IsNumber() ? row.Add(NumberOfKey(key)) : row.Add(key);
+}
+
+void ItemColumns::WriteNone(RowWriter& row) const {
+  item.IsNumber() ? row.Add(kMissing) : row.Add(std::string_view());
+}
+
+void ItemColumns::Append(std::uint32_t itsItem, std::string& text) const {
+  const std::size_t begin = text.size();
+  const std::string_view key = keys[itsItem].text;
+  text.resize(begin + Width(), ' ');
+  if (item.IsNumber()) {
+    NumberToText(NumberOfKey(key), std::span(text).subspan(begin));
+  } else {
+    std::ranges::copy(key.substr(0, Width()), text.begin() + static_cast<std::ptrdiff_t>(begin));
+  }
+}
+
+Status ListPieces(RequestContext& ccx, const RowLayout* layout, std::size_t pieces, const PieceWriter& write,
+                  std::int64_t& count, TemporaryTable& made) {
+  constexpr std::size_t kAtOnce = 64;
+  if (layout) RETURN_IF_FAILED(AddTempTable(ccx, *layout, made));
+  std::atomic<std::int64_t> rows = 0;
+  const Status status = Agreed(ccx, [&]() -> Status {
+    const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
+               mine = static_cast<std::size_t>(ccx.Grid().Rank());
+    for (std::size_t first = mine; mine < holders && first < pieces; first += kAtOnce * holders) {
+      const std::size_t some = std::min(kAtOnce, (pieces - first + holders - 1) / holders);
+      std::vector<std::vector<std::byte>> written(some);
+      RETURN_IF_FAILED(RunJobs(ccx.Workers(), some, some, [&](std::size_t i) {
+        std::optional<RowWriter> writer;
+        if (layout) writer.emplace(*layout);
+        rows += write(first + i * holders, writer ? &*writer : nullptr);
+        if (writer) written[i] = writer->Take();
+        return Status();
+      }));
+      for (const std::vector<std::byte>& its : written) {
+        if (!its.empty()) RETURN_IF_FAILED(made.table->file->AddBufToFile(its));
+      }
+    }
+    return {};
+  });
+  RETURN_IF_FAILED(status);
+  count = ccx.Grid().Sum(rows);
+  return {};
+}
+
+Status FoundItemsets::Find(RequestContext& ccx) {
+  const double unit = question.Has(question.kShares) ? baskets.mostRows : 1;
+  least = question.minSupport * unit;
+  below = question.maxSupport * unit;
+  const bool needsSets = question.sequItemsetFilter != 2 || question.Has(question.kRules);
+  const std::int32_t most = needsSets ? question.maxNumItems : 1;
+  return FindItemsets(ccx.Grid(), ccx.Workers(), baskets, {least, most}, sets);
+}
+
+bool FoundItemsets::IsReported(Itemset set) const {
+  return IsWithin(sets.CountOf(set), kMissing, below) &&
+         IsWithin(sets.WeightsOf(set)[kItemsetWeight].value, question.minScore, question.maxScore);
+}
+
+std::uint32_t FoundItemsets::LargestReported() const {
+  for (std::uint32_t size = sets.LargestSize(); size > 0; --size) {
+    for (std::uint32_t place = 0; place < sets.Count(size); ++place) {
+      if (IsReported({size, place})) return size;
+    }
+  }
+  return 0;
+}
+
+// An item that no basket has isn't in any set, nor does the empty one have an item.
+bool FoundItemsets::HasWantedItem(Itemset set) const {
+  if (question.key.empty()) return true;
+  std::vector<std::uint32_t> items;
+  sets.ItemsOf(set, items);
+  const TextKeys& keys = baskets.items->All();
+  return std::ranges::any_of(items, [&](std::uint32_t item) { return keys[item].text == question.key; });
+}
+
+Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
+  const std::uint32_t largest = answer.itemsets.largest = LargestReported();
+  const auto smallest = static_cast<std::uint32_t>(question.minNumItems);
+  const bool hasEmptySet = smallest == 0 && question.key.empty() && IsWithin(baskets.count, least, below) &&
+                           IsMissing(question.minScore) && IsMissing(question.maxScore);
+  if (sets.LargestSize() == 0 || (largest == 0 && !hasEmptySet) || largest < smallest) return {};
+  const bool hasScore = question.columns.weights[kItemsetWeight].value.has_value();
+  const ItemColumns items(question, baskets);
+  RowLayout layout;
+  for (const TextView name : {U"_SetSize_", U"_Count_", U"_Support_"}) layout.AddNumVar(name);
+  if (hasScore) layout.AddNumVar(U"_Score_");
+  for (std::size_t i = 1; i <= largest; ++i) items.Add(layout, i, largest);
+
+  const std::vector<Piece> pieces = CutSets(sets, smallest, largest);
+  const auto write = [&](std::size_t number, RowWriter* rows) {
+    std::int64_t count = 0;
+    std::vector<std::uint32_t> its;
+    const auto add = [&](std::uint32_t size, double having, double score) {
+      ++count;
+      if (!rows) return;
+      rows->Add(size).Add(having).Add(having * (1 / baskets.count));
+      if (hasScore) rows->Add(score);
+      for (std::size_t i = 0; i < largest; ++i) {
+        i < its.size() ? items.Write(its[its.size() - 1 - i], *rows) : items.WriteNone(*rows);
+      }
+    };
+    if (number == 0 && hasEmptySet) add(0, baskets.count, kMissing);
+    if (number >= pieces.size()) return count;
+    Effort effort;
+    const Piece piece = pieces[number];
+    for (Itemset set{piece.size, piece.begin}; set.place < piece.end; ++set.place) {
+      effort.Spend(20);
+      if (!IsReported(set) || !HasWantedItem(set)) continue;
+      sets.ItemsOf(set, its);
+      add(set.size, sets.CountOf(set), sets.WeightsOf(set)[kItemsetWeight].value);
+    }
+    return count;
+  };
+  const RowLayout* const wanted = question.Has(question.kItemsetTable) ? &layout : nullptr;
+  return ListPieces(ccx, wanted, std::max(pieces.size(), std::size_t{1}), write, answer.itemsets.count,
+                    answer.kept[kItemsets]);
+}
+
+Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
+  const std::uint32_t largest = LargestReported();
+  const auto smallest = static_cast<std::uint32_t>(question.minNumItems);
+  if (largest == 0 || largest < smallest) return {};
+  const bool hasSetScore = question.columns.weights[kItemsetWeight].value.has_value(),
+             hasScore = question.columns.weights[kRuleWeight].value.has_value();
+  const ItemColumns items(question, baskets);
+  constexpr std::int64_t kWidestText = 32767;
+  constexpr std::string_view kArrow = " ==> ", kComma = ", ";
+  const std::int64_t width =
+      largest * items.Width() + (largest > 1 ? kArrow.size() + kComma.size() * (largest - 2) : 0);
+  RowLayout layout;
+  for (const TextView name : {U"_SetSize_", U"_SetCount_", U"_SetSupport_"}) layout.AddNumVar(name);
+  if (hasSetScore) layout.AddNumVar(U"_SetScore_");
+  if (hasScore) layout.AddNumVar(U"_Score_");
+  for (const TextView name : {U"_Confidence_", U"_ExpConf_", U"_Lift_", U"_NumLHS_", U"_NumRHS_"})
+    layout.AddNumVar(name);
+  layout.AddChrVar(U"_Rule_", std::min(width, kWidestText));
+  for (std::size_t i = 1; i <= largest + 1; ++i) items.Add(layout, i, largest + 1);
+
+  const RuleWish wish{question.ruleMinConf,   question.ruleMaxConf,   question.ruleMinNumLHS,
+                      question.ruleMaxNumLHS, question.ruleMinNumRHS, question.ruleMaxNumRHS};
+  const std::vector<Piece> pieces = CutSets(sets, smallest, largest);
+  std::atomic<std::uint32_t> largestWithRule = 0;
+  const auto write = [&](std::size_t number, RowWriter* rows) {
+    const Piece piece = pieces[number];
+    std::int64_t count = 0;
+    RuleFinder finder(sets, baskets.count, wish);
+    std::string text;
+    for (Itemset set{piece.size, piece.begin}; set.place < piece.end; ++set.place) {
+      const Weights& weights = sets.WeightsOf(set);
+      if (!IsReported(set) || !HasWantedItem(set) ||
+          !IsWithin(weights[kRuleWeight].value, question.ruleMinScore, question.ruleMaxScore)) {
+        continue;
+      }
+      const std::vector<Rule>& rules = finder.Of(set);
+      count += static_cast<std::int64_t>(rules.size());
+      for (std::size_t i = 0; rows && i < rules.size(); ++i) {
+        const Rule& rule = rules[i];
+        rows->Add(set.size).Add(sets.CountOf(set)).Add(sets.CountOf(set) * (1 / baskets.count));
+        if (hasSetScore) rows->Add(weights[kItemsetWeight].value);
+        if (hasScore) rows->Add(weights[kRuleWeight].value);
+        rows->Add(rule.confidence).Add(rule.expected).Add(rule.lift);
+        rows->Add(static_cast<double>(rule.left.size())).Add(static_cast<double>(rule.right.size()));
+        text.clear();
+        for (const std::uint32_t item : rule.left) items.Append(item, text.empty() ? text : text += kComma);
+        for (const std::uint32_t item : rule.right) {
+          items.Append(item, text += item == rule.right.front() ? kArrow : kComma);
+        }
+        rows->Add(text);
+        for (const std::uint32_t item : rule.left) items.Write(item, *rows);
+        items.WriteNone(*rows);
+        for (const std::uint32_t item : rule.right) items.Write(item, *rows);
+        for (std::size_t k = set.size; k < largest; ++k) items.WriteNone(*rows);
+      }
+    }
+    if (count > 0) {
+      std::uint32_t known = largestWithRule;
+      while (known < piece.size && !largestWithRule.compare_exchange_weak(known, piece.size)) {
+      }
+    }
+    return count;
+  };
+  const RowLayout* const wanted = question.Has(question.kRuleTable) ? &layout : nullptr;
+  RETURN_IF_FAILED(ListPieces(ccx, wanted, pieces.size(), write, answer.rules.count, answer.kept[kRules]));
+  answer.rules.largest = static_cast<std::uint32_t>(ccx.Grid().Maximum(largestWithRule));
+  return {};
+}
+
+}  // namespace zolt

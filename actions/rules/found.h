@@ -1,0 +1,81 @@
+// What an action has found in its baskets, and the tables that tell of it.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "actions/rules/question.h"
+#include "host/api/results.h"
+#include "request/temporary.h"
+
+namespace zolt {
+
+// How many there are, how many items the largest one has, and the table that lists them if the client wants
+// it.
+struct Listed {
+  std::int64_t count = 0;
+  std::uint32_t largest = 0;
+};
+
+enum KeptTable { kItemsets, kRules, kSequences, kScored, kKeptTables };
+
+struct ArmAnswer {
+  Listed itemsets, rules, sequences;
+  std::vector<TemporaryTable> kept{kKeptTables};
+};
+
+// The frequent sets of a request and those among them that it wants to see.
+class FoundItemsets {
+ public:
+  FoundItemsets(const ArmQuestion& itsQuestion, const Baskets& itsBaskets)
+      : question(itsQuestion), baskets(itsBaskets) {}
+
+  // Collective, like those below.
+  Status Find(RequestContext& ccx);
+  Status List(RequestContext& ccx, ArmAnswer& answer) const;
+  Status ListRules(RequestContext& ccx, ArmAnswer& answer) const;
+
+  bool IsReported(Itemset set) const;
+
+  Itemsets sets;
+
+ private:
+  std::uint32_t LargestReported() const;
+  bool HasWantedItem(Itemset set) const;
+
+  const ArmQuestion& question;
+  const Baskets& baskets;
+  double least = 1, below = kMissing;  // of the counts that are reported
+};
+
+Status ListSequences(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
+                     const FoundItemsets& frequent, ArmAnswer& answer);
+
+// Items in the columns of a new table.
+class ItemColumns {
+ public:
+  ItemColumns(const ArmQuestion& question, const Baskets& itsBaskets)
+      : item(question.item), keys(itsBaskets.items->All()) {}
+
+  // product1, product2 and so on: as many characters as the last number needs are free behind the name.
+  void Add(RowLayout& layout, std::size_t number, std::size_t last) const;
+
+  void Write(std::uint32_t itsItem, RowWriter& row) const;
+  void WriteNone(RowWriter& row) const;
+  // As wide as any, so that texts of several items can be taken apart again.
+  std::size_t Width() const { return item.Width(); }
+  void Append(std::uint32_t itsItem, std::string& text) const;
+
+ private:
+  const KeyedColumn& item;
+  const TextKeys& keys;
+};
+
+// Makes the rows of a table in pieces, by all workers of all processes: each process keeps what it has made.
+// Without a table they are only counted. `write` returns how many rows a piece has. Collective.
+using PieceWriter = std::function<std::int64_t(std::size_t piece, RowWriter* rows)>;
+Status ListPieces(RequestContext& ccx, const RowLayout* layout, std::size_t pieces, const PieceWriter& write,
+                  std::int64_t& count, TemporaryTable& made);
+
+}  // namespace zolt

@@ -1,0 +1,98 @@
+// The record of the rules action as it crosses the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+// Supports count transactions, or are shares of the rows that the most frequent item has. Upper bounds don't
+// include their value. A missing number is no bound, and neither is a size of 0.
+struct ARMParms {
+  enum Flag : std::uint32_t {
+    kShares = 0x1,
+    kItemsetTable = 0x2,
+    kRuleTable = 0x4,
+    kSequenceTable = 0x8,
+    kSkipMissing = 0x10,
+    kRules = 0x20,
+    kSequences = 0x40,
+    kFirstTimes = 0x80,  // of an item that comes several times
+    kSkipMissingTimes = 0x100,
+    kScoreItemsets = 0x200,
+    kScoreRules = 0x400,
+    kScoreSequences = 0x800,
+    kWithoutGaps = 0x1000,  // nothing happens between the items of a sequence
+    kWholeSequences = 0x2000,
+    kPaddedNumbers = 0x8000,  // in the names of columns
+  };
+
+  QJChar itemName[36];
+  QJChar itemFmtName[36];
+  QJChar tranName[36];
+  QJChar tranFmtName[36];
+  std::int32_t minNumItems;
+  std::int32_t maxNumItems;
+  double minSupport;
+  double maxSupport;
+  std::int32_t nBatchNodes;
+  QJChar freqName[36];
+  QJChar weightName[36];
+  std::int32_t weightItemAgg;
+  std::int32_t weightAgg;
+  std::int32_t reserved1;
+  double minScore;
+  double maxScore;
+  char itemsetTblName[256];
+  QJChar ruleFreqName[36];
+  QJChar ruleWeightName[36];
+  std::int32_t ruleWeightItemAgg;
+  std::int32_t ruleWeightAgg;
+  double ruleMinScore;
+  double ruleMaxScore;
+  double ruleMinConf;
+  double ruleMaxConf;
+  std::int32_t ruleMinNumLHS;
+  std::int32_t ruleMaxNumLHS;
+  std::int32_t ruleMinNumRHS;
+  std::int32_t ruleMaxNumRHS;
+  std::int32_t sequMinNumItems;
+  std::int32_t sequMaxNumItems;
+  QJChar sequFreqName[36];
+  QJChar sequWeightName[36];
+  std::int32_t sequWeightItemAgg;
+  std::int32_t sequWeightAgg;
+  QJChar timeName[36];
+  std::int32_t sequWindowAgg;
+  std::int32_t reserved2;
+  double sequMinScore;
+  double sequMaxScore;
+  double sequMinDuration;
+  double sequMaxDuration;
+  double sequMinWindow;  // the largest gap between items of the same set
+  double sequMaxWindow;  // the largest gap between any two that follow each other
+  double sequMinSupport;
+  double sequMaxSupport;
+  std::int32_t sequItemsetFilter;
+  std::uint32_t flags;
+  Slot itemKey;
+  std::byte reserved3[88];
+  std::int32_t itemKeyLen;  // bytes behind the record, from clients of level 4 on
+  std::byte reserved4[156];
+  std::int32_t sequTimeAgg;
+  std::byte reserved5[220];
+};
+static_assert(sizeof(ARMParms) == 2528);
+static_assert(offsetof(ARMParms, minSupport) == 584);
+static_assert(offsetof(ARMParms, weightItemAgg) == 892);
+static_assert(offsetof(ARMParms, ruleFreqName) == 1176);
+static_assert(offsetof(ARMParms, ruleMinNumLHS) == 1504);
+static_assert(offsetof(ARMParms, timeName) == 1824);
+static_assert(offsetof(ARMParms, sequMinScore) == 1976);
+static_assert(offsetof(ARMParms, flags) == 2044);
+static_assert(offsetof(ARMParms, itemKeyLen) == 2144);
+static_assert(offsetof(ARMParms, sequTimeAgg) == 2304);
+
+}  // namespace zolt

@@ -1,0 +1,40 @@
+#include "client/rules.h"
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+
+ARMParms BasketQuestion::UsualParameters() {
+  ARMParms parameters{};
+  for (double* const bound :
+       {&parameters.minSupport, &parameters.maxSupport, &parameters.minScore, &parameters.maxScore,
+        &parameters.ruleMinScore, &parameters.ruleMaxScore, &parameters.ruleMinConf, &parameters.ruleMaxConf,
+        &parameters.sequMinScore, &parameters.sequMaxScore, &parameters.sequMinDuration,
+        &parameters.sequMaxDuration, &parameters.sequMinWindow, &parameters.sequMaxWindow,
+        &parameters.sequMinSupport, &parameters.sequMaxSupport}) {
+    *bound = kMissing;
+  }
+  return parameters;
+}
+
+BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const BasketQuestion& question) {
+  ARMParms parameters = question.parameters;
+  FillField(parameters.tranName, question.basket);
+  FillField(parameters.itemName, question.item);
+  FillField(parameters.timeName, question.time);
+  FillField(parameters.weightName, question.weight);
+  parameters.itemKeyLen = static_cast<std::int32_t>(question.key.size());
+  Connection connection(server);
+  Ask(connection, action::arm, rows);
+  connection.Write(parameters);
+  connection.Write(std::as_bytes(std::span(question.key)));
+  connection.Expect();
+  BasketAnswer answer{ReadSingleTable(connection), {}};
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    answer.kept.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
+  }
+  return answer;
+}
+
+}  // namespace zolt

@@ -1,0 +1,143 @@
+#include "engines/rules/baskets.h"
+
+#include <algorithm>
+
+namespace zolt {
+namespace {
+
+constexpr double kNoise = 1.110223024625157e-13;  // relative
+
+// Of a row. It counts only where there is a weight.
+Weight WeightOf(double frequency, double value) {
+  const bool isThere = !IsMissing(value) && frequency >= 0;
+  return isThere ? Weight{frequency, value * frequency} : Weight();
+}
+
+void ReadPurchases(const BasketColumns& columns, const SelectedRows& rows, Purchase* purchases,
+                   std::uint32_t* numbers) {
+  double values[SelectedRows::kMost], frequencies[SelectedRows::kMost];
+  std::fill_n(purchases, rows.Size(), Purchase());
+  if (columns.time) {
+    rows.Gather(*columns.time, values);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      purchases[i].time = values[i];
+      if (columns.skipsMissingTimes && IsMissing(values[i])) numbers[i] = TextKeys::kNone;
+    }
+  }
+  for (std::size_t set = 0; set < kWeightSets; ++set) {
+    const WeightColumns& its = columns.weights[set];
+    if (!its.value) continue;
+    rows.Gather(*its.value, values);
+    its.frequency ? rows.Gather(*its.frequency, frequencies)
+                  : void(std::fill_n(frequencies, rows.Size(), 1.0));
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      purchases[i].weights[set] = WeightOf(frequencies[i], values[i]);
+    }
+  }
+}
+
+}  // namespace
+
+bool IsBelow(double value, double bound) {
+  return bound - value > kNoise * std::max(std::abs(value), std::abs(bound));
+}
+
+bool IsWithin(double value, double least, double below) {
+  if (!IsMissing(least) && (IsMissing(value) || IsBelow(value, least))) return false;
+  return IsMissing(below) || (!IsMissing(value) && IsBelow(value, below));
+}
+
+double Combine(Aggregate how, double a, double b) {
+  if (IsMissing(a)) return b;
+  if (IsMissing(b)) return a;
+  if (how == Aggregate::Least) return std::min(a, b);
+  return how == Aggregate::Most ? std::max(a, b) : a + b;
+}
+
+void Weight::Merge(Aggregate how, const Weight& next) {
+  frequency = Combine(Aggregate::Sum, frequency, next.frequency);
+  value = Combine(how, value, next.value);
+}
+
+bool BasketColumns::HasWeights() const {
+  return std::ranges::any_of(weights, [](const WeightColumns& each) { return each.value.has_value(); });
+}
+
+Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColumns& places) {
+  columns = places;
+  return columns.time || columns.HasWeights() ? ReadPairs<Purchase>(grid, rows)
+                                              : ReadPairs<NoValue>(grid, rows);
+}
+
+template <typename Value>
+Status Baskets::ReadPairs(Communicator& grid, const RowSource& rows) {
+  KeyPairs<Value> pairs(pool);
+  if constexpr (!std::is_empty_v<Value>) {
+    pairs.readValues = [this](const SelectedRows& some, Value* values, std::uint32_t* numbers) {
+      ReadPurchases(columns, some, values, numbers);
+    };
+  }
+  const auto keepBoth = [](Value&, const Value&) { return false; };
+  const PairColumns places{.row = columns.basket, .column = columns.item};
+  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, keepBoth));
+  baskets = std::move(pairs.rows);
+  items = std::move(pairs.columns);
+  RETURN_IF_FAILED(Measure(grid, pairs.matrix));
+  matrix = std::move(pairs.matrix);
+  return {};
+}
+
+template <typename Value>
+Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
+  struct OfItem {
+    std::uint32_t rows = 0, baskets = 0;
+  };
+  struct Sizes {
+    PerWorker<std::vector<OfItem>>* all;
+    std::uint32_t items;
+    std::vector<OfItem>* found = nullptr;
+    std::int64_t count = 0, longest = 0;
+
+    void Begin(Worker& worker) {
+      found = &all->Of(worker);
+      found->resize(items);
+    }
+    void Add(std::uint32_t, const SparseRow<Value>& row) {
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        OfItem& item = (*found)[row.columns[i]];
+        ++item.rows;
+        item.baskets += i == 0 || row.columns[i] != row.columns[i - 1];
+      }
+      count += !row.columns.empty();
+      longest = std::max(longest, static_cast<std::int64_t>(row.columns.size()));
+    }
+    void Merge(const Sizes& other) {
+      count += other.count;
+      longest = std::max(longest, other.longest);
+    }
+  };
+  PerWorker<std::vector<OfItem>> found(pool);
+  Sizes sizes{&found, its.Columns()};
+  std::vector<double> rowsWith;
+  const Status status = Agreed(grid, [&] {
+    RETURN_IF_FAILED(its.Run(pool, sizes));
+    countsWith.assign(its.Columns(), 0);
+    rowsWith.assign(its.Columns(), 0);
+    found.ForEach([&](const std::vector<OfItem>& some) {
+      for (std::size_t i = 0; i < some.size(); ++i) {
+        countsWith[i] += some[i].baskets;
+        rowsWith[i] += some[i].rows;
+      }
+    });
+    return Status();
+  });
+  RETURN_IF_FAILED(status);
+  AddOverGrid(grid, countsWith);
+  AddOverGrid(grid, rowsWith);
+  mostRows = rowsWith.empty() ? 0 : *std::ranges::max_element(rowsWith);
+  count = static_cast<double>(grid.Sum(sizes.count));
+  longest = static_cast<std::size_t>(grid.Maximum(sizes.longest));
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,88 @@
+// Who has bought what: the items in baskets, as engines read them from the rows of any table.
+//
+//   Baskets baskets(pool);
+//   RETURN_IF_FAILED(baskets.Read(grid, rows, {.basket = customer, .item = product}));
+//   baskets.items->All()[17].text;  // the same one in all processes
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <variant>
+
+#include "groups/key_pairs.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+
+// Lower bounds include their value and upper ones don't, but for the noise of arithmetic.
+bool IsBelow(double value, double bound);
+// Bounds that are missing hold nothing back; a missing value is within no other ones.
+bool IsWithin(double value, double least, double below);
+
+enum class Aggregate : std::int32_t { Sum = 8, Mean = 16, Least = 32768, Most = 65536 };
+
+// A missing value leaves the other one. Means are sums until they are divided.
+double Combine(Aggregate how, double a, double b);
+
+// A weight and how often it counts; both are missing where there is none.
+struct Weight {
+  double frequency = kMissing, value = kMissing;
+
+  void Merge(Aggregate how, const Weight& next);
+  double Mean() const { return frequency > 0 && !IsMissing(value) ? value / frequency : kMissing; }
+};
+
+// What baskets can be weighed by.
+enum WeightSet { kItemsetWeight, kSequenceWeight, kRuleWeight, kWeightSets };
+using Weights = std::array<Weight, kWeightSets>;
+
+struct WeightColumns {
+  std::optional<ValuePlace> frequency{}, value{};  // without a value there is no weight
+  Aggregate ofItems = Aggregate::Sum;              // over what a basket has of a set of items
+  Aggregate ofBaskets = Aggregate::Sum;            // over the baskets
+};
+
+struct BasketColumns {
+  KeyColumn basket, item;
+  std::optional<ValuePlace> time{};
+  bool skipsMissingTimes = false;
+  std::array<WeightColumns, kWeightSets> weights{};
+
+  bool HasWeights() const;
+};
+
+// What a row says beside the item.
+struct Purchase {
+  double time = kMissing;
+  Weights weights{};
+};
+
+class Baskets {
+ public:
+  explicit Baskets(WorkerPool& workers) : pool(workers) {}
+
+  // Each worker process gets some whole baskets. Collective.
+  Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places);
+
+  BasketColumns columns{};
+  std::shared_ptr<const SharedKeys> baskets, items;
+  // A row for each basket, also where other processes have it. Items come as often as rows have named them.
+  std::variant<SparseMatrix<NoValue>, SparseMatrix<Purchase>> matrix;
+  // Of all processes.
+  double count = 0;                // of baskets that have an item
+  std::vector<double> countsWith;  // of baskets, by item
+  double mostRows = 0;             // that name the same item
+  std::size_t longest = 0;         // the largest number of rows of a basket
+
+ private:
+  template <typename Value>
+  Status ReadPairs(Communicator& grid, const RowSource& rows);
+  template <typename Value>
+  Status Measure(Communicator& grid, const SparseMatrix<Value>& its);
+
+  WorkerPool& pool;
+};
+
+}  // namespace zolt

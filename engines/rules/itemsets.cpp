@@ -1,0 +1,417 @@
+#include "engines/rules/itemsets.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+namespace zolt {
+namespace {
+
+struct NoWeights {};
+
+// A frequent set on its way into the tree. Behind it come those that begin with it.
+struct Found {
+  std::uint32_t size, item, count;
+};
+
+// What is found below the single items that a process looks at, one after the other.
+struct Findings {
+  std::vector<Found> sets;
+  std::vector<Weights> weights;  // one a set, or none at all
+};
+
+std::uint32_t LeastCount(double wanted) {
+  double least = std::max(std::ceil(wanted), 1.0);
+  if (least > 1 && !IsBelow(least - 1, wanted)) --least;
+  return static_cast<std::uint32_t>(std::min(least, 4294967295.0));
+}
+
+// The baskets as the search sees them: frequent items alone, by their places among these, each once.
+template <typename Value>
+struct FrequentBaskets {
+  std::vector<std::uint32_t> items;  // as the others know them
+  SparseMatrix<Value> matrix, byItem;
+};
+
+// Finds all sets that begin with one item. Serves one worker.
+//
+// It knows which baskets have a set, and in each of them where the items behind it begin. These make the sets
+// with one more item, and so on: baskets that lack a set are never looked at again, and no set is tried that
+// no basket has.
+template <typename Value>
+class Search {
+ public:
+  Search(const FrequentBaskets<Value>& itsBaskets, const BasketColumns& itsColumns, std::uint32_t itsLeast,
+         std::uint32_t itsMost)
+      : baskets(itsBaskets),
+        columns(itsColumns),
+        least(itsLeast),
+        mostItems(itsMost),
+        counts(baskets.items.size()) {}
+
+  void Run(std::uint32_t first, Findings& findings) {
+    found = &findings;
+    places.clear();
+    for (const std::uint32_t basket : baskets.byItem[first].columns) {
+      const auto row = baskets.matrix[basket];
+      const auto at =
+          static_cast<std::uint32_t>(std::ranges::lower_bound(row.columns, first) - row.columns.begin());
+      AskForRoom(places, places.size() + 1);
+      places.push_back({basket, at + 1, WeightAt(row, at)});
+    }
+    open.assign(1, {1, first, 0, places.size()});
+    while (!open.empty()) {
+      const Set set = open.back();
+      open.pop_back();
+      places.resize(set.end);
+      Report(set.size, set.item, set.end - set.begin);
+      if constexpr (kIsWeighed) found->weights.push_back(WeightsOf(set));
+      if (set.size < mostItems) Extend(set);
+    }
+  }
+
+ private:
+  static constexpr bool kIsWeighed = !std::is_empty_v<Value>;
+
+  // Where a basket goes on behind a set, and what it has of that.
+  struct Place {
+    std::uint32_t basket, next;
+    [[no_unique_address]] Value weights;
+  };
+  struct Set {
+    std::uint32_t size, item;
+    std::size_t begin, end;  // of its places
+  };
+
+  static Value WeightAt(const SparseRow<Value>& row, std::size_t i) {
+    if constexpr (kIsWeighed) return row.values[i];
+    return {};
+  }
+  Value Join(Value weights, const SparseRow<Value>& row, std::size_t i) const {
+    if constexpr (kIsWeighed) {
+      for (std::size_t set = 0; set < kWeightSets; ++set) {
+        weights[set].Merge(columns.weights[set].ofItems, row.values[i][set]);
+      }
+    }
+    return weights;
+  }
+
+  void Report(std::uint32_t size, std::uint32_t item, std::size_t count) {
+    AskForRoom(found->sets, found->sets.size() + 1);
+    found->sets.push_back({size, baskets.items[item], static_cast<std::uint32_t>(count)});
+  }
+
+  Weights WeightsOf(const Set& set) const {
+    Weights sums;
+    for (std::size_t i = set.begin; i < set.end; ++i) {
+      for (std::size_t k = 0; k < kWeightSets; ++k) {
+        const WeightColumns& its = columns.weights[k];
+        const Weight& ofBasket = places[i].weights[k];
+        const double value = its.ofItems == Aggregate::Mean ? ofBasket.Mean() : ofBasket.value;
+        if (!IsMissing(value) && !IsMissing(ofBasket.frequency)) sums[k].Merge(its.ofBaskets, {1, value});
+      }
+    }
+    for (std::size_t k = 0; k < kWeightSets; ++k) {
+      if (columns.weights[k].ofBaskets == Aggregate::Mean) sums[k].value = sums[k].Mean();
+    }
+    return sums;
+  }
+
+  void Extend(const Set& set) {
+    seen.clear();
+    for (std::size_t i = set.begin; i < set.end; ++i) {
+      const auto items = baskets.matrix[places[i].basket].columns;
+      effort.Spend(1 + (items.size() - places[i].next) / 4);
+      for (std::size_t k = places[i].next; k < items.size(); ++k) {
+        if (counts[items[k]]++ == 0) seen.push_back(items[k]);
+      }
+    }
+    const auto isRare = [&](std::uint32_t item) {
+      return counts[item] >= least ? false : (counts[item] = 0, true);
+    };
+    std::erase_if(seen, isRare);
+    std::ranges::sort(seen);
+    if (!kIsWeighed && set.size + 1 == mostItems) {
+      for (const std::uint32_t item : seen) Report(set.size + 1, item, std::exchange(counts[item], 0));
+      return;
+    }
+    FindPlaces(set);
+  }
+
+  // The set that is looked at next has the last ones, and they go before the others are needed.
+  void FindPlaces(const Set& set) {
+    std::size_t end = set.end;
+    for (auto item = seen.rbegin(); item != seen.rend(); ++item) {
+      open.push_back({set.size + 1, *item, end, end + counts[*item]});
+      end = open.back().end;
+    }
+    AskForRoom(places, end);
+    places.resize(end);
+    ends.resize(counts.size());
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+      const Set& its = open[open.size() - 1 - i];
+      ends[its.item] = its.begin;
+    }
+    for (std::size_t i = set.begin; i < set.end; ++i) {
+      const Place from = places[i];
+      const auto row = baskets.matrix[from.basket];
+      for (std::size_t k = from.next; k < row.columns.size(); ++k) {
+        const std::uint32_t item = row.columns[k];
+        if (counts[item] == 0) continue;
+        places[ends[item]++] = {from.basket, static_cast<std::uint32_t>(k + 1), Join(from.weights, row, k)};
+      }
+    }
+    for (const std::uint32_t item : seen) counts[item] = 0;
+  }
+
+  const FrequentBaskets<Value>& baskets;
+  const BasketColumns& columns;
+  const std::uint32_t least, mostItems;
+  Findings* found = nullptr;
+  std::vector<std::uint32_t> counts;  // by item; 0 between two sets
+  std::vector<std::size_t> ends;      // of the places that each item has got
+  std::vector<std::uint32_t> seen;
+  std::vector<Place> places;
+  std::vector<Set> open;  // still to be looked at, the next one last
+  Effort effort;
+};
+
+}  // namespace
+
+// Puts sets into their tree, each behind the one that lacks its last item.
+class ItemsetTree {
+ public:
+  explicit ItemsetTree(Itemsets& itsSets) : sets(itsSets) { sets.levels.clear(); }
+
+  void Add(const Found& found, const Weights* weights) {
+    if (found.size > sets.levels.size()) sets.levels.emplace_back();
+    Itemsets::Level& level = sets.levels[found.size - 1];
+    AskForRoom(level.items, level.items.size() + 1);
+    level.items.push_back(found.item);
+    level.counts.push_back(found.count);
+    level.parents.push_back(found.size > 1 ? sets.Count(found.size - 1) - 1 : 0);
+    level.begins.push_back(sets.Count(found.size + 1));
+    if (weights) level.weights.push_back(*weights);
+  }
+  void Finish() {
+    for (std::uint32_t size = 1; size <= sets.levels.size(); ++size) {
+      sets.levels[size - 1].begins.push_back(sets.Count(size + 1));
+    }
+  }
+
+ private:
+  Itemsets& sets;
+};
+
+namespace {
+
+// From now on all processes have what each had.
+template <typename Entry>
+Status ShareEntries(Communicator& grid, std::vector<std::vector<Entry>>& lists) {
+  std::vector<Entry> mine;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    std::size_t count = 0;
+    for (const auto& list : lists) count += list.size();
+    AskForRoom(mine, count);
+    mine.reserve(count);
+    for (auto& list : lists) {
+      mine.insert(mine.end(), list.begin(), list.end());
+      list = {};
+    }
+    lists.assign(static_cast<std::size_t>(grid.Size()), {});
+    return Status();
+  }));
+  for (int rank = 0; rank < grid.Size(); ++rank) {
+    std::vector<Entry>& its = lists[static_cast<std::size_t>(rank)];
+    if (rank == grid.Rank()) its = std::move(mine);
+    BroadcastWhole(grid, rank, its);
+  }
+  return {};
+}
+
+template <typename Value, typename Of>
+Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
+                    std::uint32_t least, FrequentBaskets<Value>& frequent) {
+  using Entry = SparseEntry<Value>;
+  struct Collector {
+    const std::vector<std::uint32_t>* places;
+    std::vector<std::vector<Entry>> lists{};
+
+    void Add(std::uint32_t basket, const SparseRow<Of>& row) {
+      if (lists.empty()) lists.emplace_back();
+      AskForRoom(lists.back(), lists.back().size() + row.columns.size());
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        const std::uint32_t place = (*places)[row.columns[i]];
+        if (place == Itemsets::kNone) continue;
+        Entry entry{basket, place, {}};
+        if constexpr (!std::is_empty_v<Value>) entry.value = row.values[i].weights;
+        lists.back().push_back(entry);
+      }
+    }
+    void Merge(Collector& other) {
+      for (auto& list : other.lists) lists.push_back(std::move(list));
+    }
+  };
+  std::vector<std::uint32_t> places;
+  Collector collector{&places};
+  const Status status = Agreed(grid, [&] {
+    places.assign(its.Columns(), Itemsets::kNone);
+    for (std::uint32_t item = 0; item < its.Columns(); ++item) {
+      if (baskets.countsWith[item] < least) continue;
+      places[item] = static_cast<std::uint32_t>(frequent.items.size());
+      frequent.items.push_back(item);
+    }
+    return its.Run(pool, collector);
+  });
+  RETURN_IF_FAILED(status);
+  // Each process looks for the sets that begin with some of the items, for which it needs all baskets.
+  if (grid.Size() > 1) RETURN_IF_FAILED(ShareEntries(grid, collector.lists));
+  return Agreed(grid, [&] {
+    const auto merge = [&](Value& value, const Value& next) {
+      if constexpr (!std::is_empty_v<Value>) {
+        for (std::size_t set = 0; set < kWeightSets; ++set)
+          value[set].Merge(baskets.columns.weights[set].ofItems, next[set]);
+      }
+    };
+    const auto items = static_cast<std::uint32_t>(frequent.items.size());
+    RETURN_IF_FAILED(frequent.matrix.Make(pool, collector.lists, its.Rows(), items, merge));
+    return frequent.matrix.Transpose(pool, frequent.byItem);
+  });
+}
+
+// The sets that begin with the items of this process: each has one after the other.
+template <typename Value>
+Status FindMine(Communicator& grid, WorkerPool& pool, const FrequentBaskets<Value>& frequent,
+                const BasketColumns& columns, std::uint32_t least, std::uint32_t most,
+                std::vector<Findings>& found) {
+  const auto step = static_cast<std::size_t>(grid.Size());
+  const auto first = static_cast<std::size_t>(grid.Rank());
+  found.resize(frequent.items.size());
+  std::atomic<std::size_t> next = first;
+  PerWorker<Search<Value>> searches(pool);
+  return pool.Run([&](Worker& worker) -> Status {
+    Search<Value>& search = searches.Of(worker, frequent, columns, least, most);
+    for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
+      search.Run(static_cast<std::uint32_t>(i), found[i]);
+    }
+    return {};
+  });
+}
+
+// All processes get the sets of all items.
+Status ShareFindings(Communicator& grid, std::vector<Findings>& found) {
+  const auto processes = static_cast<std::size_t>(grid.Size());
+  std::vector<Findings> all(processes);
+  Findings& mine = all[static_cast<std::size_t>(grid.Rank())];
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (Findings& some : found) {
+      AskForRoom(mine.sets, mine.sets.size() + some.sets.size());
+      mine.sets.insert(mine.sets.end(), some.sets.begin(), some.sets.end());
+      AskForRoom(mine.weights, mine.weights.size() + some.weights.size());
+      mine.weights.insert(mine.weights.end(), some.weights.begin(), some.weights.end());
+      some = {};
+    }
+    return Status();
+  }));
+  for (std::size_t process = 0; process < processes; ++process) {
+    BroadcastWhole(grid, static_cast<int>(process), all[process].sets);
+    BroadcastWhole(grid, static_cast<int>(process), all[process].weights);
+  }
+  return Agreed(grid, [&] {
+    std::vector<std::size_t> next(processes);
+    for (std::size_t i = 0; i < found.size(); ++i) {
+      const Findings& from = all[i % processes];
+      std::size_t& begin = next[i % processes];
+      const auto isNext = [](const Found& set) { return set.size == 1; };
+      const auto end = static_cast<std::size_t>(
+          std::find_if(from.sets.begin() + static_cast<std::ptrdiff_t>(begin) + 1, from.sets.end(), isNext) -
+          from.sets.begin());
+      const auto take = [&](const auto& list, auto& its) {
+        if (!list.empty())
+          its.assign(list.begin() + static_cast<std::ptrdiff_t>(begin),
+                     list.begin() + static_cast<std::ptrdiff_t>(end));
+      };
+      take(from.sets, found[i].sets);
+      take(from.weights, found[i].weights);
+      begin = end;
+    }
+    return Status();
+  });
+}
+
+template <typename Value, typename Of>
+Status FindSets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& matrix,
+                const ItemsetWish& wish, Itemsets& sets) {
+  const std::uint32_t least = LeastCount(wish.leastCount);
+  FrequentBaskets<Value> frequent;
+  RETURN_IF_FAILED(FindFrequent(grid, pool, baskets, matrix, least, frequent));
+  std::vector<Findings> found;
+  const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
+  RETURN_IF_FAILED(
+      Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets.columns, least, most, found); }));
+  if (grid.Size() > 1) RETURN_IF_FAILED(ShareFindings(grid, found));
+  return Agreed(grid, [&]() -> Status {
+    std::size_t count = 0;
+    for (const Findings& some : found) count += some.sets.size();
+    if (count >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
+    ItemsetTree tree(sets);
+    Effort effort;
+    for (Findings& some : found) {
+      for (std::size_t i = 0; i < some.sets.size(); ++i) {
+        effort.Spend(5);
+        tree.Add(some.sets[i], some.weights.empty() ? nullptr : &some.weights[i]);
+      }
+      some = {};
+    }
+    tree.Finish();
+    return {};
+  });
+}
+
+}  // namespace
+
+const Weights& Itemsets::WeightsOf(Itemset set) const {
+  static const Weights none{};
+  const Level& level = levels[set.size - 1];
+  return level.weights.empty() ? none : level.weights[set.place];
+}
+
+void Itemsets::ItemsOf(Itemset set, std::vector<std::uint32_t>& items) const {
+  items.resize(set.size);
+  for (std::uint32_t size = set.size, place = set.place; size > 0; --size) {
+    items[size - 1] = levels[size - 1].items[place];
+    place = levels[size - 1].parents[place];
+  }
+}
+
+bool Itemsets::Extend(Itemset& set, std::uint32_t item) const {
+  if (set.size >= levels.size()) return false;
+  const std::vector<std::uint32_t>& items = levels[set.size].items;
+  auto begin = items.begin(), end = items.end();
+  if (set.size > 0) {
+    const std::vector<std::uint32_t>& begins = levels[set.size - 1].begins;
+    end = begin + begins[set.place + 1];
+    begin += begins[set.place];
+  }
+  const auto at = std::lower_bound(begin, end, item);
+  if (at == end || *at != item) return false;
+  set = {set.size + 1, static_cast<std::uint32_t>(at - items.begin())};
+  return true;
+}
+
+bool Itemsets::Find(std::span<const std::uint32_t> items, Itemset& set) const {
+  set = {};
+  return std::ranges::all_of(items, [&](std::uint32_t item) { return Extend(set, item); });
+}
+
+Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const ItemsetWish& wish,
+                    Itemsets& found) {
+  if (const auto* const plain = std::get_if<SparseMatrix<NoValue>>(&baskets.matrix)) {
+    return FindSets<NoValue>(grid, pool, baskets, *plain, wish, found);
+  }
+  const auto& matrix = std::get<SparseMatrix<Purchase>>(baskets.matrix);
+  if (baskets.columns.HasWeights()) return FindSets<Weights>(grid, pool, baskets, matrix, wish, found);
+  return FindSets<NoValue>(grid, pool, baskets, matrix, wish, found);
+}
+
+}  // namespace zolt

@@ -1,0 +1,56 @@
+#include "engines/rules/rule_finder.h"
+
+namespace zolt {
+
+bool RuleFinder::HasWantedSides(std::size_t left, std::size_t right) const {
+  const auto isWanted = [](std::size_t size, std::int32_t least, std::int32_t below) {
+    return (least <= 0 || std::cmp_greater_equal(size, least)) && (below <= 0 || std::cmp_less(size, below));
+  };
+  return isWanted(left, wish.leastLeft, wish.leftBelow) && isWanted(right, wish.leastRight, wish.rightBelow);
+}
+
+// False when the rule isn't sure enough. With more items on the right it would be less so.
+bool RuleFinder::Try(Itemset set, Places right) {
+  Rule rule;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    (right >> (items.size() - 1 - i) & 1 ? rule.right : rule.left).push_back(items[i]);
+  }
+  Itemset left, other;
+  if (!sets.Find(rule.left, left) || !sets.Find(rule.right, other)) return false;  // both are frequent
+  rule.confidence = sets.CountOf(set) / sets.CountOf(left);
+  if (!IsMissing(wish.leastConfidence) && IsBelow(rule.confidence, wish.leastConfidence)) return false;
+  if (!IsWithin(rule.confidence, kMissing, wish.confidenceBelow)) return true;
+  if (!HasWantedSides(rule.left.size(), rule.right.size())) return true;
+  rule.expected = sets.CountOf(other) * (1 / count);
+  rule.lift = rule.confidence / rule.expected;
+  AskForRoom(rules, rules.size() + 1);
+  rules.push_back(std::move(rule));
+  return true;
+}
+
+const std::vector<Rule>& RuleFinder::Of(Itemset set) {
+  rules.clear();
+  sets.ItemsOf(set, items);
+  if (set.size == 1) {
+    if (HasWantedSides(1, 0)) rules.push_back({items, {}});
+    return rules;
+  }
+  // All parts of a frequent set are frequent, too, and in memory: there can't be 64 items.
+  Effort effort;
+  std::vector<Places> sure{0};
+  for (std::size_t size = 1; size < items.size() && !sure.empty(); ++size) {
+    std::vector<Places> next;
+    for (const Places right : sure) {
+      const int last = right == 0 ? static_cast<int>(items.size()) : std::countr_zero(right);
+      for (int place = last - 1; place >= 0; --place) {
+        effort.Spend(10 * items.size());
+        const Places more = right | Places{1} << place;
+        if (Try(set, more)) next.push_back(more);
+      }
+    }
+    sure = std::move(next);
+  }
+  return rules;
+}
+
+}  // namespace zolt

@@ -1,0 +1,259 @@
+#include "engines/rules/sequences.h"
+
+#include <algorithm>
+
+#include "groups/bytes.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+
+void SequenceTree::ItemsOf(std::uint32_t size, std::uint32_t number, std::vector<SequenceItem>& items) const {
+  items.resize(size);
+  for (; size > 0; --size) {
+    std::uint64_t key;
+    std::memcpy(&key, levels[size - 1][number].data(), sizeof key);
+    const auto word = static_cast<std::uint32_t>(key);
+    items[size - 1] = {word & ~SequenceItem::kMostItems, (word & SequenceItem::kMostItems) != 0};
+    number = static_cast<std::uint32_t>(key >> 32);
+  }
+}
+
+void SequenceWalk::ReadEvents(const SparseRow<Purchase>& basket) {
+  events.clear();
+  for (std::size_t i = 0; i < basket.columns.size(); ++i) {
+    const Purchase& its = basket.values[i];
+    events.push_back({its.time, its.weights[kSequenceWeight], basket.columns[i]});
+  }
+  std::ranges::stable_sort(events, [](const Event& a, const Event& b) {
+    return a.item != b.item ? a.item < b.item : CompareNumbers(a.time, b.time) < 0;
+  });
+  std::size_t count = 0;
+  for (const Event& event : events) {
+    const bool isKnown = count > 0 && events[count - 1].item == event.item;
+    if (isKnown && CompareNumbers(events[count - 1].time, event.time) == 0) {
+      events[count - 1].weight.Merge(weighing.ofItems, event.weight);
+    } else if (!isKnown || !rules.firstTimes) {
+      events[count++] = event;
+    }
+  }
+  events.resize(count);
+  std::ranges::sort(events, [](const Event& a, const Event& b) {
+    const int order = CompareNumbers(a.time, b.time);
+    return order != 0 ? order < 0 : a.item < b.item;
+  });
+  if (rules.joinedTimes) JoinNeighbours();
+}
+
+// From the last one on, so that the mean time is that of all neighbours.
+void SequenceWalk::JoinNeighbours() {
+  std::size_t begin = events.size();
+  double joined = 1;
+  for (std::size_t i = events.size(); i-- > 0;) {
+    const Event event = events[i];
+    if (begin == events.size() || events[begin].item != event.item) {
+      events[--begin] = event;
+      joined = 1;
+      continue;
+    }
+    Event& its = events[begin];
+    Weight& weight = its.weight;
+    if (!IsMissing(event.weight.frequency) && !IsMissing(event.weight.value)) {
+      const double both = weight.frequency + event.weight.frequency;
+      if (IsMissing(weight.frequency) || IsMissing(weight.value)) {
+        weight = event.weight;
+      } else {
+        const double sum = event.weight.value * event.weight.frequency + weight.value * weight.frequency;
+        weight = {both, both != 0 ? sum / both : kMissing};
+      }
+    }
+    if (*rules.joinedTimes == Aggregate::Least) its.time = event.time;
+    if (*rules.joinedTimes == Aggregate::Mean) {
+      its.time = (its.time * joined + event.time) / (joined + 1);
+      if (IsMissing(its.time)) its.time = kMissing;
+      ++joined;
+    }
+  }
+  events.erase(events.begin(), events.begin() + static_cast<std::ptrdiff_t>(begin));
+}
+
+// Whether an event can follow those of a sequence, whatever comes behind it.
+bool SequenceWalk::GoOn(Place& place, const Place& from, bool& isJoined) const {
+  const Event& event = events[place.event];
+  if (from.size == 0) {
+    place.first = place.event;
+    place.weight = event.weight;
+    return true;
+  }
+  place.weight.Merge(weighing.ofItems, event.weight);
+  const double before = events[from.event].time, begin = events[place.first].time;
+  const auto isWithin = [&](double since, double most) {
+    if (IsMissing(most) || IsMissing(event.time)) return true;
+    return !IsMissing(since) && !IsBelow(most, event.time - since);
+  };
+  return isWithin(begin, rules.mostDuration) && isWithin(before, rules.mostGap) &&
+         Join(place, before, event.time, isJoined);
+}
+
+// False when nobody can say whether both belong together.
+bool SequenceWalk::Join(Place& place, double before, double now, bool& isJoined) const {
+  double gap = std::numeric_limits<double>::max();
+  if (!IsMissing(place.setTime)) {
+    if (IsMissing(now)) return false;
+    gap = now - place.setTime;
+  } else if (IsMissing(now)) {
+    gap = 0;
+  } else if (!IsMissing(before)) {
+    gap = now - before;
+  }
+  isJoined = !IsBelow(rules.mostGapInSet, gap);
+  double& time = place.setTime;
+  if (!isJoined) {
+    time = kMissing;
+    place.inSet = 0;
+    return true;
+  }
+  if (rules.setTime == Aggregate::Most) time = IsMissing(time) ? now : std::max(time, now);
+  if (rules.setTime == Aggregate::Least) time = IsMissing(time) ? before : std::min(time, before);
+  if (rules.setTime == Aggregate::Mean) {
+    ++place.inSet;
+    if (IsMissing(time)) time = IsMissing(before) ? now : before;
+    time = IsMissing(now) ? kMissing : (now + place.inSet * time) / (place.inSet + 1);
+  }
+  return true;
+}
+
+bool SequenceWalk::Counts(const Place& place) const {
+  if (rules.areWhole && place.event + 1 < events.size()) return false;
+  const double first = events[place.first].time, last = events[place.event].time;
+  if (IsMissing(rules.leastDuration)) return true;
+  return !IsMissing(last) && (IsMissing(first) || !IsBelow(last - first, rules.leastDuration));
+}
+
+Weight SequenceWalk::Weigh(const Weight& its) const {
+  const double value = weighing.ofItems == Aggregate::Mean ? its.Mean() : its.value;
+  return IsMissing(value) ? Weight() : Weight{1, value};
+}
+
+namespace {
+
+// How often sequences of one length come that begin as known ones do.
+struct Counter {
+  using Tally = Sequences::Tally;
+
+  Aggregate ofBaskets;
+  Numbering keys{sizeof(std::uint64_t)};
+  std::vector<Tally> tallies{};
+
+  Tally& Of(std::uint64_t key) {
+    const std::uint32_t number = keys.FindOrAdd(reinterpret_cast<const char*>(&key));
+    if (number == tallies.size()) {
+      AskForRoom(tallies, tallies.size() + 1);
+      tallies.emplace_back();
+    }
+    return tallies[number];
+  }
+  std::uint64_t KeyAt(std::uint32_t number) const {
+    std::uint64_t key;
+    std::memcpy(&key, keys[number].data(), sizeof key);
+    return key;
+  }
+  void Merge(const Counter& other) {
+    Effort effort;
+    for (std::uint32_t i = 0; i < other.tallies.size(); ++i) {
+      effort.Spend(5);
+      Merge(other.KeyAt(i), other.tallies[i]);
+    }
+  }
+  void Merge(std::uint64_t key, const Tally& its) {
+    Tally& tally = Of(key);
+    tally.count += its.count;
+    tally.beginning += its.beginning;
+    tally.weight.Merge(ofBaskets, its.weight);
+  }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::uint32_t i = 0; i < tallies.size(); ++i) {
+      Append(bytes, KeyAt(i));
+      Append(bytes, tallies[i]);
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    std::uint64_t key;
+    Tally its;
+    Effort effort;
+    while (!bytes.empty()) {
+      effort.Spend(5);
+      if (!TakeValue(bytes, key) || !TakeValue(bytes, its)) return ZOLT_E_INVALID_OPTION;
+      Merge(key, its);
+    }
+    return {};
+  }
+};
+
+Status CountSize(WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish, const SequenceTree& tree,
+                 std::uint32_t size, Counter& total) {
+  constexpr std::size_t kMostPieces = 32, kWorthAPiece = 4096;  // each has a table of its own
+  const auto& matrix = std::get<SparseMatrix<Purchase>>(baskets.matrix);
+  const std::size_t pieces = std::clamp(matrix.Entries() / kWorthAPiece, std::size_t{1}, kMostPieces);
+  return RunPieces(pool, pieces, total, [&](Worker& worker, std::size_t piece, Counter& part) -> Status {
+    SequenceWalk walk(wish.rules, baskets.columns);
+    const std::size_t rows = matrix.Rows();
+    for (std::size_t basket = rows * piece / pieces; basket < rows * (piece + 1) / pieces; ++basket) {
+      if (worker.MustStop()) return {};
+      const auto number = static_cast<std::uint32_t>(basket) + 1;
+      walk.Run(matrix[number - 1], [&](const SequenceWalk::Step& step) {
+        if (!wish.items.empty() && !wish.items[step.next.Item()]) return SequenceTree::kNone;
+        if (step.size + 1 < size) return tree.Find(step.size, step.number, step.next);
+        Sequences::Tally& tally = part.Of(SequenceTree::KeyOf(step.number, step.next));
+        if (std::exchange(tally.lastBeginning, number) != number) ++tally.beginning;
+        if (step.counts) {
+          if (std::exchange(tally.last, number) != number) ++tally.count;
+          tally.weight.Merge(part.ofBaskets, walk.Weigh(step.weight));
+        }
+        return SequenceTree::kNone;
+      });
+    }
+    return {};
+  });
+}
+
+}  // namespace
+
+// Size by size: no sequence is tried whose beginning is too rare.
+Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
+                     Sequences& found) {
+  if (baskets.items->All().Size() >= SequenceItem::kMostItems) return ZOLT_E_NO_MEMORY;
+  const auto most = std::min(static_cast<std::size_t>(std::max(wish.mostItems, 0)), baskets.longest);
+  for (std::uint32_t size = 1; size <= most; ++size) {
+    Counter counter{baskets.columns.weights[kSequenceWeight].ofBaskets};
+    const auto count = [&] { return CountSize(pool, baskets, wish, found.tree, size, counter); };
+    RETURN_IF_FAILED(Agreed(grid, count));
+    if (grid.Size() > 1) {
+      RETURN_IF_FAILED(MergeObjects(grid, counter));
+      if (grid.Rank() + 1 < grid.Size()) counter = {counter.ofBaskets};
+      RETURN_IF_FAILED(ShareObject(grid, counter));
+    }
+    const auto take = [&] {
+      std::vector<std::uint32_t> order;
+      for (std::uint32_t i = 0; i < counter.tallies.size(); ++i) {
+        if (!IsBelow(counter.tallies[i].beginning, wish.leastCount)) order.push_back(i);
+      }
+      std::ranges::sort(order, {}, [&](std::uint32_t i) { return counter.KeyAt(i); });
+      std::vector<Sequences::Tally>& tallies = found.tallies.emplace_back();
+      AskForRoom(tallies, order.size());
+      for (const std::uint32_t i : order) {
+        const std::uint64_t key = counter.KeyAt(i);
+        const auto word = static_cast<std::uint32_t>(key);
+        const SequenceItem next(word & ~SequenceItem::kMostItems, (word & SequenceItem::kMostItems) != 0);
+        (void)found.tree.FindOrAdd(size - 1, static_cast<std::uint32_t>(key >> 32), next);
+        tallies.push_back(counter.tallies[i]);
+      }
+      return Status();
+    };
+    RETURN_IF_FAILED(Agreed(grid, take));
+    if (found.tallies.back().empty()) break;
+  }
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,107 @@
+#include "client/rules.h"
+
+#include <cstdio>
+
+#include "client/tables.h"
+#include "programs/commands/command.h"
+#include "programs/commands/shown_rows.h"
+#include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+struct RulesOptions : TableRows {
+  std::string basket, item, time, kept;
+  double support = 0.01, confidence = 0.5;
+  int most = 4;
+  Output output;
+
+  BasketQuestion Question() const {
+    BasketQuestion question{Decode(basket), Decode(item), Decode(time)};
+    ARMParms& parameters = question.parameters;
+    parameters.flags = parameters.kSkipMissing;
+    parameters.minSupport = support;
+    if (support < 1) parameters.flags |= parameters.kShares;
+    parameters.minNumItems = parameters.sequMinNumItems = 2;
+    parameters.maxNumItems = parameters.sequMaxNumItems = std::max(most, 2);
+    if (time.empty()) {
+      parameters.flags |= parameters.kRules | parameters.kRuleTable;
+      parameters.ruleMinConf = confidence;
+    } else {
+      parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
+    }
+    return question;
+  }
+};
+
+// Texts of results have each item as wide as the widest.
+std::string WithoutGaps(std::string_view text) {
+  std::string shorter;
+  for (const char character : text) {
+    if (character != ' ' || (!shorter.empty() && shorter.back() != ' ')) shorter += character;
+  }
+  for (std::size_t comma; (comma = shorter.find(" ,")) != shorter.npos;) shorter.erase(comma, 1);
+  return std::string(TrimRight(std::string_view(shorter)));
+}
+
+void PrintRules(const QJTable& rules) {
+  TextTable table({{"rule"}, {"baskets", kNumbers}, {"confidence", kNumbers}, {"lift", kNumbers}});
+  const std::span<const QJTabColumn> columns = rules.Columns();
+  for (std::size_t row = 0; row < rules.Rows(); ++row) {
+    const auto number = [&](std::size_t column) { return columns[column].Numbers()[row]; };
+    char confidence[16], lift[32];
+    std::snprintf(confidence, sizeof confidence, "%.0f%%", 100 * number(2));
+    std::snprintf(lift, sizeof lift, "%.2f", number(3));
+    table.AddRow({WithoutGaps(columns[0].TextAt(row)), NumberText(number(1)), confidence, lift});
+  }
+  table.Print();
+}
+
+void PrintSequences(const QJTable& sequences) {
+  TextTable table({{"sequence"}, {"baskets", kNumbers}});
+  const std::span<const QJTabColumn> columns = sequences.Columns();
+  for (std::size_t row = 0; row < sequences.Rows(); ++row) {
+    table.AddRow({WithoutGaps(columns[0].TextAt(row)), NumberText(columns[1].Numbers()[row])});
+  }
+  table.Print();
+}
+
+void AddRules(CLI::App& command, const ServerAddress& server) {
+  const auto options = std::make_shared<RulesOptions>();
+  AddRows(command, *options);
+  command.add_option("--basket", options->basket, "Column that tells baskets apart, or customers")
+      ->required();
+  command.add_option("--item", options->item, "Column with what is in them")->required();
+  command
+      .add_option("--support", options->support,
+                  "Fewest baskets; below 1 a share of the rows that the most frequent item has")
+      ->capture_default_str();
+  command.add_option("--confidence", options->confidence, "Of a rule, at least")->capture_default_str();
+  command.add_option("--items", options->most, "Of a rule or sequence, at most")->capture_default_str();
+  command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
+  command.add_option("--keep", options->kept, "Name of a table for all that is found");
+  options->output.AddTo(command);
+  command.callback([&server, options] {
+    const BasketAnswer answer = AskRules(server, options->Selected(), options->Question());
+    const bool areRules = options->time.empty();
+    if (answer.kept.empty()) return void(std::puts(areRules ? "No rules" : "No sequences"));
+    const std::string& made = answer.kept.back();
+    RowQuestion rows{.rows = {made}, .count = options->output.Most()};
+    rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
+    if (options->output.isCsv) {
+      Show(*OpenRows(server, rows), true);
+    } else if (areRules) {
+      rows.columns = {U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"};
+      PrintRules(AskRows(server, rows));
+    } else {
+      rows.columns = {U"_Sequ_", U"_Count_"};
+      PrintSequences(AskRows(server, rows));
+    }
+    options->kept.empty() ? AskDrop(server, made) : KeepTable(server, made, options->kept);
+  });
+}
+const Command kRules("rules", "Find what is bought together, or one after the other", AddRules);
+
+}  // namespace
+}  // namespace zolt

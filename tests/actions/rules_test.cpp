@@ -1,0 +1,117 @@
+// What comes together in baskets, as clients learn of it.
+#include <gmock/gmock.h>
+
+#include "client/rows.h"
+#include "client/rules.h"
+#include "runtime/text/strings.h"
+#include "tests/service_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+using testing::UnorderedElementsAreArray;
+
+class RulesTest : public ServiceTest {
+ protected:
+  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
+    const TestRows rows(columns);
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
+    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
+    upload.Finish();
+  }
+
+  // A character is an item.
+  void AddBaskets(const std::string& name, const std::vector<std::string>& baskets) const {
+    TestColumn basket{U"basket", {}}, item{U"item", {}, {}};
+    for (std::size_t i = 0; i < baskets.size(); ++i) {
+      for (const char each : baskets[i]) {
+        basket.values.push_back(static_cast<double>(i));
+        item.texts.emplace_back(1, each);
+      }
+    }
+    Upload(name, {basket, item});
+  }
+
+  // Characters are items, each with its time: "a1b1c2".
+  void AddEvents(const std::string& name, const std::vector<std::string>& baskets) const {
+    TestColumn basket{U"basket", {}}, item{U"item", {}, {}}, time{U"time", {}};
+    for (std::size_t i = 0; i < baskets.size(); ++i) {
+      for (std::size_t k = 0; k < baskets[i].size(); k += 2) {
+        basket.values.push_back(static_cast<double>(i));
+        item.texts.emplace_back(1, baskets[i][k]);
+        time.values.push_back(baskets[i][k + 1] - '0');
+      }
+    }
+    Upload(name, {basket, item, time});
+  }
+
+  // The rows of a table as texts, without the blanks around their values.
+  std::vector<std::string> Lines(const std::string& table, std::vector<Text> columns) const {
+    const QJTable rows = AskRows(address, {.rows = {table}, .columns = std::move(columns)});
+    std::vector<std::string> lines(rows.Rows());
+    for (const QJTabColumn& column : rows.Columns()) {
+      for (std::size_t i = 0; i < lines.size(); ++i) {
+        if (!lines[i].empty()) lines[i] += ' ';
+        lines[i] += column.IsNumeric() ? NumberToText(column.Numbers()[i], 6)
+                                       : std::string(TrimRight(column.TextAt(i)));
+      }
+    }
+    return lines;
+  }
+
+  static BasketQuestion Ask(std::uint32_t flags, std::int32_t largest, double support) {
+    BasketQuestion question{U"basket", U"item"};
+    question.parameters.flags = flags;
+    question.parameters.minNumItems = 1;
+    question.parameters.maxNumItems = largest;
+    question.parameters.minSupport = support;
+    return question;
+  }
+};
+
+TEST_P(RulesTest, FindsSetsAndRulesOfAKnownExample) {
+  AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
+  BasketQuestion question = Ask(ARMParms::kItemsetTable | ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
+  question.parameters.ruleMinConf = 0.7;
+  const BasketAnswer answer = AskRules(address, {"T"}, question);
+  ASSERT_EQ(answer.kept.size(), 2u);
+  EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"item2", U"item3", U"_Count_"}),
+              UnorderedElementsAre("a   4", "b   4", "c   3", "d   2", "b a  3", "c a  3", "c b  2", "d b  2",
+                                   "c b a 2"));
+  EXPECT_THAT(
+      Lines(answer.kept[1], {U"_Rule_", U"_Confidence_", U"_Lift_"}),
+      UnorderedElementsAre("a 1 .", "b 1 .", "c 1 .", "d 1 .", "b ==> a 0.75 0.9375", "a ==> b 0.75 0.9375",
+                           "c ==> a 1 1.25", "a ==> c 0.75 1.25", "d ==> b 1 1.25", "b, c ==> a 1 1.25"));
+}
+
+TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
+  AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5"});
+  BasketQuestion question =
+      Ask(ARMParms::kSequences | ARMParms::kSequenceTable | ARMParms::kItemsetTable, 2, 1);
+  question.time = U"time";
+  question.parameters.sequMinNumItems = 1;
+  question.parameters.sequMaxNumItems = 2;
+  question.parameters.sequItemsetFilter = 2;
+  const BasketAnswer answer = AskRules(address, {"T"}, question);
+  ASSERT_EQ(answer.kept.size(), 2u);
+  EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Count_"}), UnorderedElementsAre("a 3", "b 2", "c 3"));
+  EXPECT_THAT(Lines(answer.kept[1], {U"_Sequ_", U"_Count_", U"_ChainLength_"}),
+              UnorderedElementsAre("a 3 1", "b 2 1", "c 3 1", "a==>c 2 2", "b==>c 2 2", "b==>a 2 2",
+                                   "a==>a 1 2", "c==>a 1 2", "a & b 1 1", "a & c 1 1"));
+
+  question.parameters.sequMinNumItems = 2;
+  question.parameters.sequMinWindow = 2;
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept[1], {U"_Sequ_", U"_Count_"}),
+              UnorderedElementsAre("a & c 2", "b & c 2", "a & b 1", "b & a 1", "c & a 1", "a==>a 1",
+                                   "b==>a 1", "a==>c 1"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, RulesTest, kProcesses);
+
+}  // namespace
+}  // namespace zolt
