@@ -137,7 +137,8 @@ class KeyPairs {
     }
   };
 
-  // To the processes that have the rows.
+ public:
+  // Brings entries to the processes that have the rows of a matrix with so many. Collective.
   static Status Move(Communicator& grid, std::uint64_t count, GroupsAt where,
                      std::vector<std::vector<Entry>>& lists) {
     const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
@@ -172,6 +173,7 @@ class KeyPairs {
     });
   }
 
+ private:
   WorkerPool& pool;
 };
 

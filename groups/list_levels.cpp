@@ -13,14 +13,14 @@ Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, Level
       found.Keys(place).Save(place.number, saved);
     return Status();
   }));
-  return ShareLevels(ccx, groupBy.keys.front(), saved, levels);
+  return ShareLevels(ccx, groupBy.keys, saved, levels);
 }
 
-Status ShareLevels(RequestContext& ccx, const KeyColumn& key, std::vector<std::byte>& saved,
+Status ShareLevels(RequestContext& ccx, std::span<const KeyColumn> keys, std::vector<std::byte>& saved,
                    LevelList& levels) {
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, saved);
   return Agreed(ccx, [&]() -> Status {
-    const auto all = std::make_shared<GroupKeys>(std::span(&key, 1));
+    const auto all = std::make_shared<GroupKeys>(keys);
     for (std::span<const std::byte> rest = saved; !rest.empty();) {
       if (all->Load(rest) == kNoGroup) return ZOLT_E_INVALID_OPTION;
     }

@@ -1,4 +1,4 @@
-// All levels of a column, for those who want to know where each stands among them.
+// All levels of a column, or all groups, for those who want to know where each stands among them.
 #pragma once
 
 #include <memory>
@@ -8,16 +8,16 @@
 
 namespace zolt {
 
-// Groups of one column, numbered in the order of its levels.
+// Numbered in their order.
 using LevelList = std::shared_ptr<const GroupKeys>;
 
-// The levels that the rows of `work` have in the only column of `groupBy`; all processes get them. Fails with
+// The groups that the rows of `work` make, of one column its levels; all processes get them. Fails with
 // ZOLT_W_GROUP_LIMIT when there are too many. Collective.
 Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels);
 
 // Gives all processes the levels that the one has which talks to the client, saved one after the other.
 // Collective.
-Status ShareLevels(RequestContext& ccx, const KeyColumn& key, std::vector<std::byte>& saved,
+Status ShareLevels(RequestContext& ccx, std::span<const KeyColumn> keys, std::vector<std::byte>& saved,
                    LevelList& levels);
 
 }  // namespace zolt

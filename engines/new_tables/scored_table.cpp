@@ -9,12 +9,13 @@
 
 namespace zolt {
 
-ScoredRows::ScoredRows(const RowLayout& layout, std::size_t carried, std::vector<RowMap::Move> moves)
-    : map(*layout.Columns(), layout.RowLength(), std::move(moves)), nowhere(layout.RowLength()) {
+ScoredRows::ScoredRows(const RowLayout& layout, std::vector<RowMap::Move> moves)
+    : map(*layout.Columns(), layout.RowLength(), moves), nowhere(layout.RowLength()) {
   for (const qjVar& column : *layout.Columns()) {
+    const bool isCarried = std::ranges::find(moves, column.offset, &RowMap::Move::to) != moves.end();
+    if (isCarried) continue;
     fields.push_back({static_cast<std::size_t>(column.offset), static_cast<std::size_t>(column.length)});
   }
-  fields.erase(fields.begin(), fields.begin() + static_cast<std::ptrdiff_t>(carried));
 }
 
 ScoredRows& ScoredRows::Begin(std::size_t row) {

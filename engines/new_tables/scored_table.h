@@ -30,10 +30,13 @@ namespace zolt {
 // Writes rows for one worker.
 class ScoredRows {
  public:
-  ScoredRows(const RowLayout& layout, std::size_t carried, std::vector<RowMap::Move> moves);
+  // Scorers fill the columns that no value is carried to.
+  ScoredRows(const RowLayout& layout, std::vector<RowMap::Move> moves);
 
   void Open(const SelectedRows& from, NewRows& to) { rows = &from, made = &to; }
   Status Outcome() const { return status; }
+  // For a row that can't be scored.
+  void Fail(Status reason) { KeepFirst(status, reason); }
 
   // Begins a row with the carried values of this one.
   ScoredRows& Begin(std::size_t row);
@@ -63,14 +66,13 @@ class ScoredTable {
   // Of the rows of another table.
   ScoredTable(RequestContext& request, const Work& itsWork) : ccx(request), work(itsWork) {}
 
-  // Before any other column. Nothing happens to a name that is there already. False for a column that the
-  // request may not use.
+  // Nothing happens to a name that is there already. False for a column that the request may not use.
   bool Carry(const qjVar& column);
   // Carries the columns by which the rows are partitioned and ordered, and so the new table is, too, if the
   // request may use all of them.
   void CarryPartitions();
 
-  RowLayout layout;  // of the carried columns, and behind them those that scorers fill
+  RowLayout layout;  // of the carried columns and of those that scorers fill
 
   // Collective.
   template <typename NewScorer>
@@ -78,7 +80,7 @@ class ScoredTable {
     using Scorer = decltype(newScorer(std::declval<Worker&>()));
     RETURN_IF_FAILED(Begin(made));
     return MakeRows(ccx, work, *made.table, [&](Worker& worker) {
-      return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves.size(), moves));
+      return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves));
     });
   }
 

@@ -139,7 +139,7 @@ Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedCol
     }
     return Status();
   }));
-  return ShareLevels(ccx, key, saved, levels);
+  return ShareLevels(ccx, {&key, 1}, saved, levels);
 }
 
 }  // namespace zolt

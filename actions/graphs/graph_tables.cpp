@@ -1,0 +1,377 @@
+#include "actions/graphs/graph_tables.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "engines/new_tables/known_rows.h"
+#include "engines/new_tables/scored_table.h"
+#include "engines/spread/spread.h"
+#include "groups/result_table.h"
+#include "host/api/missing.h"
+#include "request/table_info.h"
+#include "results/answer.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// What a measure is called in a table of vertices, and in one of pairs.
+struct MeasureNames {
+  TextView vertex, source, target;
+};
+constexpr MeasureNames kNames[] = {
+    {U"_Index_", U"_Sindex_", U"_Tindex_"},
+    {U"", U"", U""},  // hypergroups: see FoundGraph
+    {U"_IndexH_", U"_SindexH_", U"_TindexH_"},
+    {U"_XCoord_", U"_SourceX_", U"_TargetX_"},
+    {U"_YCoord_", U"_SourceY_", U"_TargetY_"},
+    {U"_ZCoord_", U"_SourceZ_", U"_TargetZ_"},
+    {U"_Color_", U"_SColor_", U"_TColor_"},
+    {U"_Community_", U"_SCommunity_", U"_TCommunity_"},
+    {U"_Reach_", U"_SourceReach_", U"_TargetReach_"},
+    {U"_Stress_", U"_SourceStress_", U"_TargetStress_"},
+    {U"_Closeness_", U"_SourceClose_", U"_TargetClose_"},
+    {U"_Betweenness_", U"_SourceBetwn_", U"_TargetBetwn_"},
+    {U"_CentroidMag_", U"_SourceCentMag_", U"_TargetCentMag_"},
+    {U"_CentroidAngle_", U"_SourceCentAngle_", U"_TargetCentAngle_"},
+    {U"_CentroidAngle3d_", U"_SourceCentAngle3d_", U"_TargetCentAngle3d_"},
+    {U"_XCoordComm_", U"_SourceXComm_", U"_TargetXComm_"},
+    {U"_YCoordComm_", U"_SourceYComm_", U"_TargetYComm_"},
+    {U"_ZCoordComm_", U"_SourceZComm_", U"_TargetZComm_"},
+    {U"_ReachComm_", U"_SourceReachComm_", U"_TargetReachComm_"},
+    {U"_StressComm_", U"_SourceStressComm_", U"_TargetStressComm_"},
+    {U"_ClosenessComm_", U"_SourceCloseComm_", U"_TargetCloseComm_"},
+    {U"_BetweennessComm_", U"_SourceBetwnComm_", U"_TargetBetwnComm_"},
+    {U"_CentroidMagComm_", U"_SourceCentMagComm_", U"_TargetCentMagComm_"},
+    {U"_CentroidAngleComm_", U"_SourceCentAngleComm_", U"_TargetCentAngleComm_"},
+    {U"_CentroidAngle3dComm_", U"_SourceCentAngle3dComm_", U"_TargetCentAngle3dComm_"},
+};
+static_assert(std::size(kNames) == static_cast<std::size_t>(Measure::Count));
+
+const MeasureNames& NamesOf(Measure measure) { return kNames[static_cast<std::size_t>(measure)]; }
+
+// Those that were found, in the order of a table of vertices.
+std::vector<Measure> FoundMeasures(const FoundGraph& graph) {
+  std::vector<Measure> measures;
+  for (std::size_t i = 0; i < std::size(kNames); ++i) {
+    if (!graph.found.values[static_cast<Measure>(i)].empty()) measures.push_back(static_cast<Measure>(i));
+  }
+  return measures;
+}
+
+// A column of a table of pairs.
+struct EndMeasure {
+  Measure measure;
+  bool isTarget;
+};
+
+// The places of one end stand together; of all others both ends stand side by side.
+std::vector<EndMeasure> EndMeasures(const FoundGraph& graph) {
+  const auto isPlace = [](Measure measure) {
+    return (measure >= Measure::X && measure <= Measure::Z) ||
+           (measure >= Measure::CommunityX && measure <= Measure::CommunityZ);
+  };
+  std::vector<EndMeasure> ends;
+  const std::vector<Measure> measures = FoundMeasures(graph);
+  for (auto next = measures.begin(), end = next; next != measures.end(); next = end) {
+    end = isPlace(*next) ? std::find_if_not(next, measures.end(), isPlace) : next + 1;
+    if (*next == Measure::Hypergroup) continue;
+    for (const bool isTarget : {false, true}) {
+      for (auto each = next; each != end; ++each) ends.push_back({*each, isTarget});
+    }
+  }
+  return ends;
+}
+
+// The values of each group in the columns that tables of rows begin with: `year_s` and `year_f`.
+class GroupValues {
+ public:
+  GroupValues(const FoundGraph& graph, RowLayout& table) {
+    const GroupBy& groupBy = graph.groupBy;
+    AddKeyColumns(groupBy, layout);
+    for (std::size_t i = 0; i < layout.Columns()->size(); ++i) {
+      qjVar column = (*layout.Columns())[i];
+      if (i % 2 == 0) {
+        if (column.name.size() + 2 > RowLayout::kLongestName) column.name.resize(column.name.size() - 2);
+        column.name += U"_s";
+      }
+      table.AddVar(std::move(column));
+    }
+    if (groupBy.keys.empty()) return;
+    const GroupKeys& groups = *graph.rows.columns.groups;
+    RowWriter row(layout);
+    for (std::uint32_t group = 0; group < groups.Size(); ++group) {
+      for (std::size_t i = 0; i < groupBy.keys.size(); ++i) AddKey(groupBy, groups, group, i, row);
+    }
+    values = row.Take();
+  }
+
+  void Write(std::uint32_t group, ScoredRows& to) const {
+    const char* const row = reinterpret_cast<const char*>(values.data()) + group * layout.RowLength();
+    for (const qjVar& column : *layout.Columns()) {
+      to.Add(std::string_view(row + column.offset, static_cast<std::size_t>(column.length)));
+    }
+  }
+
+ private:
+  RowLayout layout;
+  std::vector<std::byte> values;
+};
+
+// What tables of rows begin with.
+GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
+  GroupValues groups(graph, table.layout);
+  for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
+  table.layout.AddNumVar(graph.hypergroupColumn);
+  return groups;
+}
+
+double HypergroupOf(const FoundGraph& graph, std::uint32_t vertex) {
+  return vertex == VertexOfRow::kNone ? kMissing : graph.found.values[Measure::Hypergroup][vertex];
+}
+
+struct RowScorer {
+  const FoundGraph& graph;
+  const GroupValues& groups;
+  RowVertices vertices;
+
+  void Read(const SelectedRows& rows) { vertices.Read(rows); }
+  void Write(std::size_t row, ScoredRows& to) {
+    const std::uint16_t number = vertices.NumberOf(row);
+    if (number == vertices.kNone) return;
+    to.Begin(row);
+    groups.Write(vertices.GroupOf(number), to);
+    to.Add(HypergroupOf(graph, vertices.First(number).vertex));
+  }
+};
+
+struct PairScorer {
+  const FoundGraph& graph;
+  const GroupValues& groups;
+  const std::vector<EndMeasure>& measures;
+  RowVertices vertices;
+
+  void Read(const SelectedRows& rows) { vertices.Read(rows); }
+  void Write(std::size_t row, ScoredRows& to) {
+    const std::uint16_t number = vertices.NumberOf(row);
+    if (number == vertices.kNone) return;
+    vertices.ForEachEdge(number, [&](const VertexOfRow& source, const VertexOfRow& target) {
+      const double hypergroup = HypergroupOf(graph, source.vertex);
+      if (IsMissing(hypergroup)) return;
+      to.Begin(row);
+      groups.Write(vertices.GroupOf(number), to);
+      to.Add(hypergroup).Add(graph.rows.ValueOf(source.vertex)).Add(graph.rows.ValueOf(target.vertex));
+      if (graph.hasSpaces) {
+        to.Add(graph.rows.SpaceOf(source.vertex)).Add(graph.rows.SpaceOf(target.vertex));
+      }
+      for (const auto& [measure, isTarget] : measures) {
+        to.Add(graph.found.values[measure][isTarget ? target.vertex : source.vertex]);
+      }
+    });
+  }
+};
+
+// What a vertex gives, or takes when it is negative. Fails when it does both.
+struct Supply {
+  const qjVar *supply, *demand;
+
+  double Of(const SelectedRows& rows, std::size_t row, ScoredRows& to) const {
+    const double given = ValueOf(supply, rows, row), taken = ValueOf(demand, rows, row);
+    if (IsMissing(given)) return IsMissing(taken) ? taken : -taken;
+    if (IsMissing(taken)) return given;
+    if (given != 0 && taken != 0) to.Fail(ZOLT_E_NO_MEMORY);
+    return 0;
+  }
+
+ private:
+  static double ValueOf(const qjVar* column, const SelectedRows& rows, std::size_t row) {
+    double value = kMissing;
+    if (column) {
+      const ValuePlace place = PlaceOf(*column);
+      std::memcpy(&value, (place.isComputed ? rows.Computed(row) : rows.Row(row)) + place.offset,
+                  sizeof value);
+    }
+    return value;
+  }
+};
+
+struct EdgeScorer {
+  const FoundGraph& graph;
+  const Supply& supply;
+  RowVertices vertices;
+  const SelectedRows* rows = nullptr;
+
+  void Read(const SelectedRows& some) {
+    rows = &some;
+    vertices.Read(some);
+  }
+  void Write(std::size_t row, ScoredRows& to) {
+    const std::uint16_t number = vertices.NumberOf(row);
+    if (number == vertices.kNone) return;
+    vertices.ForEachEdge(number, [&](const VertexOfRow& source, const VertexOfRow& target) {
+      to.Begin(row).Add(HypergroupOf(graph, source.vertex));
+      to.Add(graph.rows.ValueOf(source.vertex)).Add(graph.rows.ValueOf(target.vertex));
+      if (supply.supply || supply.demand) to.Add(supply.Of(*rows, row, to));
+    });
+  }
+};
+
+std::int64_t WidthOf(const FoundGraph& graph) { return static_cast<std::int64_t>(graph.valueWidth); }
+
+// The number in a name such as _HypGrp7_: -1 for the plain one, -2 for any other name.
+std::int64_t NumberIn(TextView name) {
+  constexpr TextView kBegin = U"_HypGrp";
+  if (name == U"_HypGrp_") return -1;
+  if (name.size() <= kBegin.size() + 1 || !name.starts_with(kBegin) || !name.ends_with(U'_')) return -2;
+  std::string digits;
+  for (const QJChar character : name.substr(kBegin.size(), name.size() - kBegin.size() - 1)) {
+    digits += character < 0x80 ? static_cast<char>(character) : '?';
+  }
+  std::int32_t number = -2;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  return error == std::errc() && end == digits.data() + digits.size() ? number : -2;
+}
+
+}  // namespace
+
+Text NameHypergroups(const std::vector<const qjVar*>& others) {
+  std::int64_t highest = -2;
+  for (const qjVar* const column : others) highest = std::max(highest, NumberIn(column->name));
+  if (highest == -2) return U"_HypGrp_";
+  return U"_HypGrp" + FromAscii(std::to_string(highest == -1 ? 2 : highest + 1)) + U"_";
+}
+
+Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& ends,
+                     const EdgeTable& wanted, TemporaryTable& made) {
+  ScoredTable table(ccx);
+  table.layout.AddNumVar(graph.hypergroupColumn);
+  for (const qjVar* const end : ends) table.layout.AddChrVar(end->name, WidthOf(graph));
+  for (const qjVar* const column : wanted.attributes) table.Carry(*column);
+  const Supply supply{wanted.supply, wanted.demand};
+  if (supply.supply || supply.demand) table.layout.AddNumVar(U"_SupDem_");
+  RETURN_IF_FAILED(table.Make([&](Worker&) { return EdgeScorer{graph, supply, graph.rows.Reader()}; }, made));
+  if (!wanted.isPartitioned) return {};
+  made.table->partitionBy = graph.hypergroupColumn + U'\0';
+  return SpreadPartitions(ccx, *made.table);
+}
+
+Status MakeRowTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& vertices,
+                    const std::vector<const qjVar*>& others, TemporaryTable& made) {
+  ScoredTable table(ccx);
+  const GroupValues groups = BeginRows(graph, table);
+  for (const auto* const columns : {&vertices, &others}) {
+    for (const qjVar* const column : *columns) table.Carry(*column);
+  }
+  return table.Make([&](Worker&) { return RowScorer{graph, groups, graph.rows.Reader()}; }, made);
+}
+
+Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& others,
+                     TemporaryTable& made) {
+  ScoredTable table(ccx);
+  const GroupValues groups = BeginRows(graph, table);
+  table.layout.AddChrVar(U"_Source_", WidthOf(graph));
+  table.layout.AddChrVar(U"_Target_", WidthOf(graph));
+  if (graph.hasSpaces) {
+    table.layout.AddNumVar(U"_Snspace_");
+    table.layout.AddNumVar(U"_Tnspace_");
+  }
+  const std::vector<EndMeasure> measures = EndMeasures(graph);
+  for (const auto& [measure, isTarget] : measures) {
+    table.layout.AddNumVar(isTarget ? NamesOf(measure).target : NamesOf(measure).source);
+  }
+  for (const qjVar* const column : others) table.Carry(*column);
+  return table.Make([&](Worker&) { return PairScorer{graph, groups, measures, graph.rows.Reader()}; }, made);
+}
+
+namespace {
+
+// Writes the values of a group of rows into the columns that tables of vertices begin with.
+void AddKeys(const FoundGraph& graph, std::uint32_t group, RowWriter& row) {
+  for (std::size_t i = 0; i < graph.groupBy.keys.size(); ++i) {
+    AddKey(graph.groupBy, *graph.rows.columns.groups, group, i, row);
+  }
+}
+
+void AddPlace(const Point& place, bool isFlat, RowWriter& row) {
+  for (std::size_t k = 0; k < (isFlat ? 2 : 3); ++k) row.Add(place[k]);
+}
+
+}  // namespace
+
+Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTable& made) {
+  RowLayout layout;
+  AddKeyColumns(graph.groupBy, layout);
+  layout.AddChrVar(U"_Value_", WidthOf(graph));
+  if (graph.hasSpaces) layout.AddNumVar(U"_Namespace_");
+  const std::vector<Measure> measures = FoundMeasures(graph);
+  for (const Measure measure : measures) {
+    layout.AddNumVar(measure == Measure::Hypergroup ? TextView(graph.hypergroupColumn)
+                                                    : NamesOf(measure).vertex);
+  }
+  std::vector<std::uint32_t> vertices;  // without those of graphs without edges
+  for (std::uint32_t vertex = 0; vertex < graph.rows.Vertices(); ++vertex) {
+    if (!IsMissing(HypergroupOf(graph, vertex))) vertices.push_back(vertex);
+  }
+  const auto write = [&](std::size_t i, RowWriter& row) {
+    const std::uint32_t vertex = vertices[i];
+    AddKeys(graph, graph.rows.GroupOf(vertex), row);
+    row.Add(graph.rows.ValueOf(vertex));
+    if (graph.hasSpaces) row.Add(graph.rows.SpaceOf(vertex));
+    for (const Measure measure : measures) row.Add(graph.found.values[measure][vertex]);
+  };
+  return MakeKnownRows(ccx, layout, vertices.size(), write, made);
+}
+
+Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,
+                           bool isFlat, TemporaryTable& nodes, TemporaryTable& edges) {
+  RowLayout ofNodes, ofEdges;
+  const auto add = [](RowLayout& layout, std::initializer_list<TextView> names) {
+    for (const TextView name : names) layout.AddNumVar(name);
+  };
+  AddKeyColumns(graph.groupBy, ofNodes);
+  add(ofNodes, {U"_Value_", graph.hypergroupColumn, U"_XCoord_", U"_YCoord_"});
+  if (!isFlat) add(ofNodes, {U"_ZCoord_"});
+  add(ofNodes, {U"_Vertices_", U"_Edges_"});
+  const auto writeNode = [&](std::size_t i, RowWriter& row) {
+    const StructureNode& node = structure.nodes[i];
+    AddKeys(graph, node.group, row);
+    AddPlace(node.place, isFlat, row.Add(node.number).Add(node.hypergroup));
+    row.Add(node.vertices).Add(node.edges);
+  };
+  RETURN_IF_FAILED(MakeKnownRows(ccx, ofNodes, structure.nodes.size(), writeNode, nodes));
+  if (structure.edges.empty()) return {};
+
+  AddKeyColumns(graph.groupBy, ofEdges);
+  add(ofEdges, {U"_Source_", U"_Target_", graph.hypergroupColumn, U"_SourceX_", U"_SourceY_"});
+  if (!isFlat) add(ofEdges, {U"_SourceZ_"});
+  add(ofEdges, {U"_TargetX_", U"_TargetY_"});
+  if (!isFlat) add(ofEdges, {U"_TargetZ_"});
+  add(ofEdges, {U"_Edges_"});
+  const auto writeEdge = [&](std::size_t i, RowWriter& row) {
+    const StructureEdge& edge = structure.edges[i];
+    AddKeys(graph, edge.group, row);
+    row.Add(edge.source).Add(edge.target).Add(edge.hypergroup);
+    AddPlace(edge.sourcePlace, isFlat, row);
+    AddPlace(edge.targetPlace, isFlat, row);
+    row.Add(edge.edges);
+  };
+  return MakeKnownRows(ccx, ofEdges, structure.edges.size(), writeEdge, edges);
+}
+
+Status SendGraph(RequestContext& ccx, Status status, GraphAnswer& answer, bool countsTables) {
+  return SendAnswer(ccx, status, answer.tables, AfterFailure::Nothing, [&] {
+    const auto count =
+        std::ranges::count_if(answer.tables, [](const auto& each) { return each.table != nullptr; });
+    if (countsTables) ccx.client.Write(static_cast<std::int32_t>(count));
+    for (const TemporaryTable& each : answer.tables) {
+      const std::string name = each.table ? each.table->name : "";
+      ccx.client.Write(static_cast<std::int32_t>(name.size()));
+      ccx.client.WriteBytes(name);
+      if (each.table) WriteTableInfo(ccx.client, *each.table);
+    }
+    ccx.client.Write(answer.hypergroups);
+  });
+}
+
+}  // namespace zolt

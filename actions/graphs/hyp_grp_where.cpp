@@ -1,0 +1,78 @@
+// The values of a column in the rows that a clause selects.
+#include <cstring>
+
+#include "actions/graphs/actions.h"
+#include "actions/graphs/wire.h"
+#include "request/parameters.h"
+#include "request/reply.h"
+#include "scan/merge_objects.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+struct ValuesQuestion : QJPLIM_HYPGRPWHERE_PARMS {
+  std::vector<const qjVar*> columns, second;  // the latter only has to be there
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_HYPGRPWHERE_PARMS>(*this);
+    list.Columns(columns, firstVarNameLength, 1);
+    list.Columns(second, secondVarNameLength, 1);
+  }
+};
+
+// As rows have them. A text gives its first bytes.
+struct FoundValues {
+  ValuePlace column;
+  std::vector<std::uint64_t> values{};
+
+  void Add(const SelectedRows& rows) {
+    constexpr std::uint64_t kBlanks = 0x2020202020202020;
+    const auto length = std::min<std::size_t>(static_cast<std::size_t>(column.length), sizeof kBlanks);
+    AskForRoom(values, values.size() + rows.Size());
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const char* const row = column.isComputed ? rows.Computed(i) : rows.Row(i);
+      std::memcpy(&values.emplace_back(kBlanks), row + column.offset, length);
+    }
+  }
+  void Merge(const FoundValues& other) {
+    AskForRoom(values, values.size() + other.values.size());
+    values.insert(values.end(), other.values.begin(), other.values.end());
+  }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    const auto all = std::as_bytes(std::span(values));
+    bytes.insert(bytes.end(), all.begin(), all.end());
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    const std::size_t before = values.size();
+    values.resize(before + bytes.size() / sizeof values[0]);
+    std::memcpy(values.data() + before, bytes.data(), bytes.size());
+    return {};
+  }
+};
+
+Status Find(RequestContext& ccx, Parameters<ValuesQuestion>& question, FoundValues& found) {
+  RETURN_IF_FAILED(question.Read());
+  if (question.columns.empty() || question.second.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
+  found.column = PlaceOf(*question.columns.front());
+  RETURN_IF_FAILED(ScanRows(ccx, found));
+  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
+  return Agreed(
+      ccx, [&] { return std::in_range<std::int32_t>(found.values.size()) ? Status() : ZOLT_E_NO_MEMORY; });
+}
+
+}  // namespace
+
+Status HypGrpWhere(RequestContext& ccx) {
+  Parameters<ValuesQuestion> question(ccx);
+  FoundValues found{};
+  const Status status = Find(ccx, question, found);
+  if (status.Failed()) return status;
+  SendRCAndMessages(ccx, status);
+  ccx.client.Write(static_cast<std::int32_t>(found.values.size()));
+  ccx.client.Write(std::as_bytes(std::span(found.values)));
+  return status;
+}
+
+}  // namespace zolt

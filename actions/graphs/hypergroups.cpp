@@ -1,0 +1,274 @@
+// Rows whose values hang together: each links those that it has in some columns. What is linked, whether by
+// one row or by many, is a hypergroup.
+#include <algorithm>
+#include <numeric>
+
+#include "actions/graphs/actions.h"
+#include "actions/graphs/graph_tables.h"
+#include "actions/graphs/wishes.h"
+#include "groups/list_levels.h"
+#include "groups/wanted_groups.h"
+#include "request/parameters.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// How the log shows a choice: those that it leaves out are the usual ones.
+struct Word {
+  std::int32_t value;
+  TextView word;
+};
+TextView WordOf(std::span<const Word> words, std::int32_t value) {
+  const auto known = std::ranges::find(words, value, &Word::value);
+  return known == words.end() ? U"Invalid" : known->word;
+}
+constexpr Word kLayouts[] = {{4, U""}, {0, U"LAYOUT_OTHER"}, {2, U"LAYOUT_FRUCHGOLD"}};
+constexpr Word kSeparators[] = {{0, U""}, {1, U"SEPARATOR_VERTICES"}, {2, U"SEPARATOR_EDGES"}};
+constexpr Word kStructures[] = {
+    {0, U""}, {1, U"STRUCTURAL_COLOR"}, {2, U"STRUCTURAL_COMMUNITY"}, {3, U"STRUCTURAL_BOTH"}};
+constexpr Word kPropagations[] = {{4, U""},
+                                  {0, U"PROPAGATION_ASYNCHRONOUS"},
+                                  {1, U"PROPAGATION_SYNCHRONOUS"},
+                                  {2, U"PROPAGATION_LLSYNCHRONOUS"},
+                                  {3, U"PROPAGATION_SEMISYNCHRONOUS"}};
+constexpr Word kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TEMP_LAST_MULTIPLE"}};
+
+struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
+  const Transcoder* encoding = nullptr;
+  std::string narrowNames;  // the names of vertex columns, ended by NULs, or by commas before a namespace
+  Text names, otherNames, formats;
+  std::vector<std::int32_t> spaces;  // the first column of each
+
+  void Describe(ParameterList& list) {
+    list.Record<QJPLIM_HYPGRP_PARMS>(*this);
+    const bool isWide = numbers.flags & numbers.kWide;
+    if (isWide) {
+      list.Elements(names, varNamesLength);
+    } else {
+      list.Elements(narrowNames, varNamesTextLength);
+    }
+    list.Elements(otherNames, tempTableVarNamesLength);
+    list.Elements(formats, formatNamesLength);
+    if (isWide) {
+      list.Elements(spaces, namespaceCount);
+      list.Elements(narrowNames, varNamesTextLength);
+    } else {
+      Widen();
+    }
+    Settle();
+    Show(list);
+  }
+
+  std::uint32_t SpaceOf(std::size_t column) const {
+    const auto next =
+        std::ranges::find_if(spaces, [&](std::int32_t first) { return std::cmp_greater(first, column); });
+    return next == spaces.begin() ? 0 : static_cast<std::uint32_t>(next - spaces.begin() - 1);
+  }
+
+ private:
+  void Widen() {
+    const std::size_t end = narrowNames.rfind('\0') + 1;  // what follows is no name
+    names.clear();
+    spaces.clear();
+    std::int32_t count = 0;
+    std::string name;
+    for (const char character : std::string_view(narrowNames).substr(0, end)) {
+      if (character != '\0' && character != ',') {
+        name += character;
+        continue;
+      }
+      (names += encoding->Decode(name)) += U'\0';
+      name.clear();
+      ++count;
+      if (character != ',') continue;
+      if (spaces.empty()) spaces.push_back(0);
+      spaces.push_back(count);
+    }
+  }
+
+  // Some wishes bring others with them.
+  void Settle() {
+    if (numbers.structural & numbers.kColors) options.noColor = 0;
+    if (!options.noColor) options.graphPartition = 1;
+    if (numbers.structural & numbers.kCommunities) options.community = 1;
+    if (numbers.layout == numbers.kDistances) options.community = 0;
+    if (options.commLayouts || options.commCentrality) options.community = 1;
+  }
+
+  Text ShownNames() const {
+    Text shown = names;
+    std::int32_t count = 0;
+    for (QJChar& character : shown) {
+      if (character != U'\0' || spaces.empty()) continue;
+      character = std::ranges::count(spaces, ++count) ? U',' : U'/';
+    }
+    if (!spaces.empty() && !shown.empty()) shown.pop_back();
+    return shown;
+  }
+
+  void Show(ParameterList& list) const {
+    list.Item("varNames=", ShownNames());
+    list.Item("tempTableVarNames=", otherNames);
+    const std::pair<char, TextView> flags[] = {{options.scaleCoords, U"scaleCoords"},
+                                               {options.noPendants, U"noPendants"},
+                                               {options.graphPartition, U"graphPartition"},
+                                               {options.noColor, U"noColor"},
+                                               {options.noCoord, U"noCoord"},
+                                               {options.community, U"community"},
+                                               {options.commPrecedence, U"commPrecedence"},
+                                               {options.commLayouts, U"commLayouts"},
+                                               {options.commCentrality, U"commCentrality"},
+                                               {options.centrality, U"centrality"},
+                                               {options.radians, U"radians"},
+                                               {options.topLeft, U"topLeft"},
+                                               {options.threeD, U"threeD"}};
+    for (const auto& [isSet, word] : flags) {
+      if (isSet) list.Item("", word);
+    }
+    const GraphNumbers usual;
+    const GraphSizes usualSizes;
+    const auto number = [&](std::string_view key, std::int64_t value, std::int64_t asUsual) {
+      if (value != asUsual) list.ItemOrZero(key, value);
+    };
+    number("niters=", numbers.niters, usual.niters);
+    number("closeIters=", numbers.closeIters, usual.closeIters);
+    number("commiters=", numbers.commiters, usual.commiters);
+    number("commmax=", numbers.commmax, usual.commmax);
+    number("maxNodes=", sizes.maxNodes, usualSizes.maxNodes);
+    list.Item("layout=", WordOf(kLayouts, numbers.layout));
+    list.Item("separator=", WordOf(kSeparators, numbers.separator));
+    list.Item("structural=", WordOf(kStructures, numbers.structural));
+    list.Item("commalg=", WordOf(kPropagations, numbers.commalg));
+    list.Item("createTempLast=", WordOf(kRowTables, numbers.createTempLast));
+    const auto size = [&](std::string_view key, double value, double asUsual) {
+      if (value != asUsual) list.Item(key, std::vector{value});
+    };
+    size("width=", sizes.width, usualSizes.width);
+    size("length=", sizes.length, usualSizes.length);
+    if (options.threeD) size("height=", sizes.height, usualSizes.height);
+    size("margin=", sizes.margin, usualSizes.margin);
+    size("highDegree=", sizes.highDegree, usualSizes.highDegree);
+    size("c=", sizes.c, usualSizes.c);
+    size("faraway=", sizes.faraway, usualSizes.faraway);
+  }
+};
+
+struct HypGrpColumns {
+  std::vector<const qjVar*> vertices, others;
+  std::size_t valueWidth = 0;
+};
+
+// Whether the starts of the namespaces begin with the first column and rise.
+bool AreSpaces(const std::vector<std::int32_t>& spaces, std::size_t columns) {
+  const bool areRising = std::ranges::adjacent_find(spaces, std::greater_equal()) == spaces.end();
+  return spaces.empty() || (spaces.front() == 0 && areRising && std::cmp_less(spaces.back(), columns));
+}
+
+// Clients know every failure to find columns by the same status. The message says more.
+Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
+                 std::vector<const qjVar*>& columns) {
+  const bool isEmpty = names.starts_with(U'\0') || names.find(TextView(U"\0\0", 2)) != names.npos;
+  if (isEmpty || AddColumns(ccx, ccx.work, names, columns).Failed()) return ZOLT_E_NO_MEMORY;
+  return std::cmp_equal(count, columns.size()) ? Status() : ZOLT_E_INVALID_OPTION;
+}
+
+Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrpColumns& columns) {
+  const bool takesNumbers = question.numbers.flags & question.numbers.kTakeNumbers;
+  const bool isWide = question.numbers.flags & question.numbers.kWide;
+  const auto nameCount = static_cast<std::int32_t>(std::ranges::count(question.names, U'\0'));
+  if (question.names.empty()) {
+    for (const qjVar* const column : AllColumns(ccx)) {
+      if (column->type == qjVar::kCharacter) columns.vertices.push_back(column);
+    }
+    if (columns.vertices.empty()) return ZOLT_E_NO_MEMORY;
+  } else {
+    RETURN_IF_FAILED(
+        FindNamed(ccx, question.names, isWide ? question.varNameCount : nameCount, columns.vertices));
+  }
+  if (!question.otherNames.empty()) {
+    RETURN_IF_FAILED(FindNamed(ccx, question.otherNames, question.tempTableVarCount, columns.others));
+  } else if (!question.names.empty()) {
+    for (const qjVar* const column : AllColumns(ccx)) {
+      if (std::ranges::count(columns.vertices, column) == 0) columns.others.push_back(column);
+    }
+  }
+  if (!AreSpaces(question.spaces, columns.vertices.size())) return ZOLT_E_INVALID_OPTION;
+  constexpr std::size_t kWidthOfNumbers = 24;
+  for (const qjVar* const column : columns.vertices) {
+    const bool isNumeric = column->type == qjVar::kNumeric;
+    if (isNumeric && !takesNumbers) {
+      (void)ccx.journal->Report(ZOLT_E_VAR_TYPE, {TextView(column->name)});
+      return ZOLT_E_NO_MEMORY;
+    }
+    const std::size_t width = isNumeric ? kWidthOfNumbers : static_cast<std::size_t>(column->length);
+    columns.valueWidth = std::max(columns.valueWidth, width);
+  }
+  return {};
+}
+
+// How rows are grouped, with the groups that all processes know. Collective.
+Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
+  constexpr std::int32_t kUsualMergeLimit = 1000;
+  RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
+  if (groupBy.keys.empty()) return {};
+  QJPLIM_ACTION header = ccx.header;
+  if (header.subAction == 0) header.subAction = kUsualMergeLimit;
+  ReadLimits(header, groupBy);
+  return ListLevels(ccx, ccx.work, groupBy, graph.groups);
+}
+
+Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer& answer) {
+  HypGrpColumns columns;
+  GraphWishes wishes;
+  GraphColumns graph;
+  const auto read = [&]() -> Status {
+    RETURN_IF_FAILED(ChooseColumns(ccx, question, columns));
+    (void)FormatColumns(columns.vertices, question.formats, false);  // vertices stay as they are
+    for (const qjVar* const column : columns.vertices) {
+      graph.columns.push_back(
+          {{.place = PlaceOf(*column), .width = columns.valueWidth}, question.SpaceOf(graph.columns.size())});
+    }
+    return ReadGraphWishes(ccx, question.options, question.numbers, question.sizes, wishes);
+  };
+  RETURN_IF_FAILED(Agreed(ccx, read));
+  GroupBy groupBy;
+  RETURN_IF_FAILED(FindGroups(ccx, groupBy, graph));
+  GraphRows rows(ccx.Workers(), graph);
+  GraphFindings found;
+  RETURN_IF_FAILED(MeasureRows(ccx, wishes, rows, found));
+  answer.hypergroups = found.hypergroups.back();
+
+  std::vector<const qjVar*> keys;
+  for (const FormattedColumn& key : groupBy.columns) keys.push_back(key.column);
+  const FoundGraph all{
+      rows, found, groupBy, columns.valueWidth, !question.spaces.empty(), NameHypergroups(keys)};
+  const std::int32_t wanted = question.numbers.createTempLast;
+  const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
+  if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {
+    RETURN_IF_FAILED(MakeRowTable(ccx, all, columns.vertices, columns.others, answer[GraphTable::Rows]));
+  }
+  RETURN_IF_FAILED(MakePairTable(ccx, all, columns.others, answer[GraphTable::Pairs]));
+  RETURN_IF_FAILED(MakeVertexTable(ccx, all, answer[GraphTable::Vertices]));
+  if (wishes.colorStructure) {
+    RETURN_IF_FAILED(MakeStructureTables(ccx, all, found.colors, wishes.layout.isFlat,
+                                         answer[GraphTable::ColorNodes], answer[GraphTable::ColorEdges]));
+  }
+  if (!wishes.communityStructure) return {};
+  return MakeStructureTables(ccx, all, found.communities, wishes.layout.isFlat,
+                             answer[GraphTable::CommunityNodes], answer[GraphTable::CommunityEdges]);
+}
+
+}  // namespace
+
+Status HypGrp(RequestContext& ccx) {
+  HypGrpQuestion asked;
+  asked.encoding = &ccx.instance.transcoder;
+  Parameters<HypGrpQuestion> question(ccx, asked);
+  GraphAnswer answer;
+  Status status = question.Read();
+  if (status.Ok()) status = Compute(ccx, question, answer);
+  return SendGraph(ccx, status, answer, !(question.numbers.flags & GraphNumbers::kWide));
+}
+
+}  // namespace zolt

@@ -1,0 +1,129 @@
+// Records of the graph actions as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+// What clients can say of the measures, in parts as both records below have them.
+struct GraphFlags {
+  char scaleCoords = 0, noPendants = 0, graphPartition = 0, noColor = 0, noCoord = 0, community = 0,
+       commPrecedence = 0, commLayouts = 0, commCentrality = 0, centrality = 0, radians = 0, topLeft = 0,
+       threeD = 0;
+};
+static_assert(sizeof(GraphFlags) == 13);
+
+struct GraphNumbers {
+  enum Layout : std::int32_t { kDistances = 0, kAllPairs = 2, kSprings = 4 };
+  enum Separator : std::int32_t { kVertices = 1, kEdges = 2 };
+  enum Structural : std::int32_t { kColors = 1, kCommunities = 2 };  // or both
+  enum RowTable : std::int32_t { kNever = 0, kAlways = 1, kForSeveral = 2 };
+  enum Flag : std::int32_t {
+    kWide = 0x1,         // names are UTF-32 texts, and the answer doesn't count its tables
+    kTakeNumbers = 0x2,  // numeric columns name vertices by the texts of their values
+  };
+
+  std::int32_t niters = 1000;
+  std::int32_t closeIters = 3;  // without a meaning, as noPendants and highDegree are
+  std::int32_t layout = kSprings;
+  std::int32_t separator = 0;
+  std::int32_t structural = 0;
+  std::int32_t commiters = 10;
+  std::int32_t commmax = 0;
+  std::int32_t commalg = 4;
+  std::int32_t createTempLast = kAlways;
+  std::int32_t flags = 0;
+};
+static_assert(sizeof(GraphNumbers) == 40);
+
+struct GraphSizes {
+  std::int64_t maxNodes = 4;  // colors
+  double width = 100;
+  double length = 100;
+  double height = 100;
+  double margin = 10;
+  double highDegree = 0.75;
+  double c = 0.01;     // steps of a layout that are shorter end it
+  double faraway = 1;  // from when on vertices are taken together
+};
+static_assert(sizeof(GraphSizes) == 64);
+
+// Followed by the names of the columns and by those of formats.
+struct QJPLIM_GRAPH_PARMS {
+  enum Column { kSource, kTarget, kFirstAttribute, kSupply = 5, kDemand, kColumns };
+
+  std::int32_t counts[kColumns] = {};  // 0: there is no such column
+  std::int32_t formatCount = 0;
+  Slot names[kColumns];
+  Slot formatNames;
+  std::int32_t nameLengths[kColumns] = {};  // characters, with the NUL
+  std::int32_t formatNamesLength = 0;
+  char reserved1[6] = {};
+  double reserved2[6] = {};
+  std::int32_t reserved3[2] = {};
+  char reserved4[404] = {};
+  char graphOutput = 1;
+  char reserved5[4] = {};
+  char redistribute = 0;
+  GraphFlags options = {};
+  GraphNumbers numbers;
+  GraphSizes sizes;
+};
+static_assert(sizeof(QJPLIM_GRAPH_PARMS) == 720);
+static_assert(offsetof(QJPLIM_GRAPH_PARMS, graphOutput) == 596);
+static_assert(offsetof(QJPLIM_GRAPH_PARMS, options) == 602);
+static_assert(offsetof(QJPLIM_GRAPH_PARMS, numbers) == 616);
+static_assert(offsetof(QJPLIM_GRAPH_PARMS, sizes) == 656);
+
+// Followed by names, in an order that the flags tell.
+struct QJPLIM_HYPGRP_PARMS {
+  Slot varNames;
+  std::int32_t varNameCount = 0;
+  std::int32_t varNamesLength = 0;  // characters
+  Slot varNamesText;
+  std::int32_t varNamesTextLength = 0;  // bytes
+  std::int32_t reserved1 = 0;
+  Slot formatNames;
+  std::int32_t formatCount = 0;
+  std::int32_t formatNamesLength = 0;  // characters
+  Slot tempTableVarNames;
+  std::int32_t tempTableVarCount = 0;
+  std::int32_t tempTableVarNamesLength = 0;  // characters
+  std::int32_t namespaceCount = 0;
+  Slot reserved2;
+  std::int32_t reserved3 = 0;
+  GraphFlags options = {};
+  GraphNumbers numbers;
+  GraphSizes sizes;
+};
+static_assert(sizeof(QJPLIM_HYPGRP_PARMS) == 208);
+static_assert(offsetof(QJPLIM_HYPGRP_PARMS, options) == 84);
+static_assert(offsetof(QJPLIM_HYPGRP_PARMS, numbers) == 100);
+static_assert(offsetof(QJPLIM_HYPGRP_PARMS, sizes) == 144);
+
+// Followed by both names.
+struct QJPLIM_HYPGRPWHERE_PARMS {
+  char reserved[200] = {};
+  Slot names[2];
+  std::int32_t firstVarNameLength = 0;  // characters
+  std::int32_t secondVarNameLength = 0;
+};
+static_assert(sizeof(QJPLIM_HYPGRPWHERE_PARMS) == 224);
+
+// The tables that an answer names, each at its place.
+enum class GraphTable : std::uint8_t {
+  Rows,
+  Vertices,
+  Pairs = 3,
+  Journal,
+  ColorNodes,
+  ColorEdges,
+  CommunityNodes,
+  CommunityEdges,
+  Count
+};
+
+}  // namespace zolt

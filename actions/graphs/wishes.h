@@ -1,0 +1,13 @@
+// What clients want to know of a graph, as both records say it.
+#pragma once
+
+#include "actions/graphs/wire.h"
+#include "engines/graphs/measures.h"
+
+namespace zolt {
+
+// Refuses what can't be, journaled. `community` and `noColor` hold as they are.
+Status ReadGraphWishes(RequestContext& ccx, const GraphFlags& flags, const GraphNumbers& numbers,
+                       const GraphSizes& sizes, GraphWishes& wishes);
+
+}  // namespace zolt

@@ -1,0 +1,77 @@
+#include "client/graphs.h"
+
+#include "request/action_codes.h"
+#include "request/table_info.h"
+
+namespace zolt {
+namespace {
+
+GraphReply ReadGraph(Connection& connection, bool countsTables) {
+  connection.Expect();
+  GraphReply reply{};
+  if (countsTables) (void)connection.Read<std::int32_t>();
+  for (std::string& name : reply.tables) {
+    name = connection.Read<std::string>(connection.Read<std::int32_t>());
+    if (name.empty()) continue;
+    const auto info = connection.Read<QJPLIM_TABLEINFO>();
+    (void)connection.Read<Text>(info.labelLength + info.partitionByLength + info.orderByLength);
+  }
+  reply.hypergroups = connection.Read<std::int64_t>();
+  return reply;
+}
+
+}  // namespace
+
+GraphReply AskLinks(const ServerAddress& server, const Selection& rows, LinkQuestion question) {
+  const Text names = JoinNames(question.columns), carried = JoinNames(question.carried);
+  question.numbers.flags |= GraphNumbers::kWide;
+  QJPLIM_HYPGRP_PARMS parameters;
+  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.varNamesLength = static_cast<std::int32_t>(names.size());
+  parameters.tempTableVarCount = static_cast<std::int32_t>(question.carried.size());
+  parameters.tempTableVarNamesLength = static_cast<std::int32_t>(carried.size());
+  parameters.namespaceCount = static_cast<std::int32_t>(question.spaces.size());
+  parameters.options = question.options;
+  parameters.numbers = question.numbers;
+  parameters.sizes = question.sizes;
+
+  Connection connection(server);
+  Ask(connection, action::hypergroup, rows);
+  connection.Write(parameters);
+  connection.WriteText(names + carried);
+  connection.Write(std::as_bytes(std::span(question.spaces)));
+  return ReadGraph(connection, false);
+}
+
+GraphReply AskEdges(const ServerAddress& server, const Selection& rows, EdgeQuestion question) {
+  Text names;
+  for (std::size_t i = 0; i < question.columns.size(); ++i) {
+    const Text& name = question.columns[i];
+    question.parameters.counts[i] = !name.empty();
+    question.parameters.nameLengths[i] = name.empty() ? 0 : static_cast<std::int32_t>(name.size() + 1);
+    if (!name.empty()) (names += name) += U'\0';
+  }
+  Selection asked = rows;
+  if (asked.by.mergeLimit == 0) asked.by.mergeLimit = 1;  // without one the server does nothing
+  Connection connection(server);
+  Ask(connection, action::graph, asked);
+  connection.Write(question.parameters);
+  connection.WriteText(names);
+  return ReadGraph(connection, !(question.parameters.numbers.flags & GraphNumbers::kWide));
+}
+
+std::vector<double> AskValues(const ServerAddress& server, const Selection& rows, const Text& column) {
+  QJPLIM_HYPGRPWHERE_PARMS parameters;
+  parameters.firstVarNameLength = parameters.secondVarNameLength =
+      static_cast<std::int32_t>(column.size() + 1);
+  Connection connection(server);
+  Ask(connection, action::hypGrpWhere, rows);
+  connection.Write(parameters);
+  connection.WriteText(column + U'\0' + column + U'\0');
+  connection.Expect();
+  std::vector<double> values(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  connection.Read(std::as_writable_bytes(std::span(values)));
+  return values;
+}
+
+}  // namespace zolt

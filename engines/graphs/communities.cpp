@@ -1,0 +1,188 @@
+#include "engines/graphs/communities.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "host/api/interruption.h"
+#include "runtime/util/numbering.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kVerticesOfAJob = 2048;
+
+// Counts the labels around a vertex. Serves one worker.
+class LabelCounts {
+ public:
+  explicit LabelCounts(std::uint32_t size) : counts(size) {}
+
+  // The most frequent one, that of the vertex included. Among those that are as frequent the one with the
+  // highest rank, which is the same for all vertices: so they agree soon.
+  std::uint32_t Best(const GraphView& graph, std::uint32_t vertex, std::span<const std::uint32_t> labels,
+                     bool keepsOwn) {
+    std::uint32_t best = labels[vertex];
+    counts[best] = 1;
+    for (const std::uint32_t neighbour : graph[vertex]) ++counts[labels[neighbour]];
+    const std::uint32_t own = counts[best];
+    for (const std::uint32_t neighbour : graph[vertex]) {
+      const std::uint32_t label = labels[neighbour];
+      if (counts[label] > counts[best] || (counts[label] == counts[best] && RankOf(label) > RankOf(best)))
+        best = label;
+    }
+    if (keepsOwn && counts[best] == own) best = labels[vertex];
+    for (const std::uint32_t neighbour : graph[vertex]) counts[labels[neighbour]] = 0;
+    counts[labels[vertex]] = 0;
+    return best;
+  }
+
+ private:
+  static std::uint64_t RankOf(std::uint32_t label) {
+    std::uint64_t rank = label + 0x9E3779B97F4A7C15;  // by chance, but always the same
+    rank = (rank ^ rank >> 30) * 0xBF58476D1CE4E5B9;
+    rank = (rank ^ rank >> 27) * 0x94D049BB133111EB;
+    return rank ^ rank >> 31;
+  }
+
+  std::vector<std::uint32_t> counts;
+};
+
+// Vertices that look at their neighbours together, one group after the other.
+struct Turns {
+  std::vector<std::uint32_t> vertices, ends;
+};
+
+Turns TakeTurns(const GraphView& graph, std::int32_t way) {
+  Turns turns{std::vector<std::uint32_t>(graph.size), {}};
+  std::iota(turns.vertices.begin(), turns.vertices.end(), 0);
+  if (way == CommunityOptions::OneByOne) {
+    turns.ends.resize(graph.size);
+    std::iota(turns.ends.begin(), turns.ends.end(), 1);
+  } else if (way == CommunityOptions::ByColor || way == CommunityOptions::ByColorOnThreads) {
+    std::vector<std::uint32_t> colors(graph.size);
+    turns.ends.resize(ColorVertices(graph, colors));
+    for (const std::uint32_t color : colors) ++turns.ends[color];
+    std::partial_sum(turns.ends.begin(), turns.ends.end(), turns.ends.begin());
+    std::ranges::stable_sort(turns.vertices, {}, [&](std::uint32_t vertex) { return colors[vertex]; });
+  } else {
+    turns.ends.push_back(graph.size);
+  }
+  return turns;
+}
+
+// In the order in which they first come.
+std::uint32_t NumberWithoutGaps(std::span<std::uint32_t> labels) {
+  constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  std::vector<std::uint32_t> numbers(labels.size(), kNone);
+  std::uint32_t count = 0;
+  for (std::uint32_t& label : labels) {
+    if (numbers[label] == kNone) numbers[label] = count++;
+    label = numbers[label];
+  }
+  return count;
+}
+
+// The smallest community joins the one to which it has most edges, again and again.
+void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uint32_t> labels,
+                  std::uint32_t count) {
+  while (count > most) {
+    const GroupedGraph groups = GroupVertices(graph, labels, count);
+    const GraphView view = groups.View();
+    std::vector<std::uint32_t> order(count), target(count);
+    std::iota(order.begin(), order.end(), 0);
+    std::iota(target.begin(), target.end(), 0);
+    std::ranges::stable_sort(order, {}, [&](std::uint32_t group) { return groups.members[group]; });
+    // As many at once as don't change each other's choice.
+    std::vector<bool> isTaken(count);
+    std::uint32_t left = count;
+    for (const std::uint32_t group : order) {
+      if (left == most || groups.members[group] > 2 * groups.members[order.front()]) break;
+      if (isTaken[group]) continue;
+      std::size_t best = view.begins[group];
+      for (std::size_t i = best; i < view.begins[group + 1]; ++i) {
+        if (groups.edges[i] > groups.edges[best]) best = i;
+      }
+      const std::uint32_t other = view.neighbours[best];
+      if (isTaken[other]) continue;
+      isTaken[group] = isTaken[other] = true;
+      target[group] = other;
+      --left;
+    }
+    for (std::uint32_t& label : labels) label = target[label];
+    count = NumberWithoutGaps(labels);
+  }
+}
+
+}  // namespace
+
+Status FindCommunities(WorkerPool& pool, const GraphView& graph, const CommunityOptions& options,
+                       std::span<std::uint32_t> found) {
+  std::iota(found.begin(), found.end(), 0);
+  const Turns turns = TakeTurns(graph, options.way);
+  const bool onThreads = options.way != options.OneByOne;
+  PerWorker<LabelCounts> counts(pool);
+  std::vector<std::uint32_t> next(graph.size);
+  for (std::int32_t round = 0; round < options.mostRounds; ++round) {
+    std::atomic<bool> hasChanged = false;
+    // Each vertex of a turn decides by the labels as they were before it.
+    const auto look = [&](Worker& worker, std::uint32_t begin, std::uint32_t end) {
+      LabelCounts& its = counts.Of(worker, graph.size);
+      bool differ = false;
+      for (std::uint32_t i = begin; i < end; ++i) {
+        const std::uint32_t vertex = turns.vertices[i];
+        next[vertex] = its.Best(graph, vertex, found, options.keepsOwn);
+        differ |= next[vertex] != found[vertex];
+      }
+      if (differ) hasChanged = true;
+    };
+    const auto change = [&](std::uint32_t begin, std::uint32_t end) {
+      for (std::uint32_t i = begin; i < end; ++i) found[turns.vertices[i]] = next[turns.vertices[i]];
+    };
+    std::uint32_t begin = 0;
+    if (!onThreads) {
+      RETURN_IF_FAILED(pool.Run(1, [&](Worker& worker) {
+        for (const std::uint32_t end : turns.ends) {
+          if (begin % kVerticesOfAJob == 0 && worker.MustStop()) break;
+          look(worker, begin, end);
+          change(begin, end);
+          begin = end;
+        }
+        return Status();
+      }));
+    }
+    for (std::size_t turn = 0; onThreads && turn < turns.ends.size(); begin = turns.ends[turn++]) {
+      const std::uint32_t end = turns.ends[turn];
+      const std::size_t jobs = (end - begin + kVerticesOfAJob - 1) / kVerticesOfAJob;
+      std::atomic<std::size_t> job = 0;
+      RETURN_IF_FAILED(pool.Run(std::clamp(jobs, std::size_t{1}, pool.Size()), [&](Worker& worker) {
+        for (std::size_t i; (i = job++) < jobs && !worker.MustStop();) {
+          const auto first = static_cast<std::uint32_t>(begin + i * kVerticesOfAJob);
+          look(worker, first,
+               static_cast<std::uint32_t>(std::min<std::size_t>(first + kVerticesOfAJob, end)));
+        }
+        return Status();
+      }));
+      change(begin, end);
+    }
+    if (!hasChanged) break;
+  }
+  const std::uint32_t count = NumberWithoutGaps(found);
+  if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
+  return {};
+}
+
+std::uint32_t ColorVertices(const GraphView& graph, std::span<std::uint32_t> colors) {
+  constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  std::ranges::fill(colors, kNone);
+  std::vector<std::uint32_t> usedBy;  // which vertex has last met each color
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    for (const std::uint32_t neighbour : graph[vertex]) {
+      if (colors[neighbour] != kNone) usedBy[colors[neighbour]] = vertex;
+    }
+    const auto free = std::ranges::find_if(usedBy, [&](std::uint32_t other) { return other != vertex; });
+    colors[vertex] = static_cast<std::uint32_t>(free - usedBy.begin());
+    if (free == usedBy.end()) usedBy.push_back(kNone);
+  }
+  return static_cast<std::uint32_t>(usedBy.size());
+}
+
+}  // namespace zolt

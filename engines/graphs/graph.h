@@ -1,0 +1,118 @@
+// Graphs whose edges have no direction, in parts that have none between them: the connected parts of a graph,
+// which are its hypergroups, or the communities of these, each seen alone.
+//
+//   GraphParts hypergroups;
+//   RETURN_IF_FAILED(FindHypergroups(pool, edges, vertices, hypergroups));
+//   const GraphView graph = hypergroups[0];
+//   for (const std::uint32_t neighbour : graph[7]) ...;
+//   hypergroups.Vertices(0)[7];  // which one that is in the whole
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "groups/sparse_matrix.h"
+#include "workers/pool.h"
+
+namespace zolt {
+
+// One part, whose vertices have numbers of their own from 0 on.
+struct GraphView {
+  std::uint32_t size;
+  const std::size_t* begins;  // where the neighbours of each vertex begin, then the end
+  const std::uint32_t* neighbours;
+
+  std::span<const std::uint32_t> operator[](std::uint32_t vertex) const {
+    return {neighbours + begins[vertex], begins[vertex + 1] - begins[vertex]};
+  }
+  std::size_t Ends() const { return begins[size] - begins[0]; }  // two for each edge
+};
+
+class GraphParts {
+ public:
+  // Tells a function the neighbours that a vertex has in its part.
+  using TellNeighbours =
+      std::function<void(std::uint32_t vertex, const std::function<void(std::uint32_t neighbour)>& use)>;
+
+  std::size_t Count() const { return begins.size() - 1; }
+  GraphView operator[](std::size_t part) const {
+    return {begins[part + 1] - begins[part], &neighbourBegins[begins[part]], neighbours.data()};
+  }
+  std::span<const std::uint32_t> Vertices(std::size_t part) const {
+    return std::span(order).subspan(begins[part], begins[part + 1] - begins[part]);
+  }
+  std::uint32_t PartOf(std::uint32_t vertex) const { return partOf[vertex]; }
+  std::uint32_t PlaceOf(std::uint32_t vertex) const { return placeOf[vertex]; }  // in its part
+
+  // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
+  // the end.
+  Status Make(WorkerPool& pool, std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins,
+              const TellNeighbours& tell);
+  // Each part falls into those that have the same label. These are numbers from 0 on.
+  Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const;
+
+ private:
+  std::vector<std::uint32_t> order, begins{0};
+  std::vector<std::uint32_t> partOf, placeOf;  // by vertex
+  std::vector<std::size_t> neighbourBegins{0};
+  std::vector<std::uint32_t> neighbours;  // by their places
+};
+
+// An edge as rows have it: `row` is the vertex where it ends, `column` that where it begins.
+using GraphEdge = SparseEntry<NoValue>;
+
+// The connected parts, numbered by their first vertices. Within a part vertices stand as a walk meets them
+// that goes on from the last one it has heard of. Edges that come again count once, loops don't.
+Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices,
+                       GraphParts& made);
+
+// Calls `use(pool, part)` for each part: large ones have all workers, others one each.
+template <typename Use>
+Status ForEachPart(WorkerPool& pool, const GraphParts& parts, Use use) {
+  constexpr std::size_t kLarge = 4096;  // vertices and ends of edges
+  const auto sizeOf = [&](std::size_t part) { return parts[part].size + parts[part].Ends(); };
+  std::vector<std::size_t> cuts{0};  // of the parts into jobs
+  std::size_t waiting = 0;
+  for (std::size_t part = 0; part < parts.Count(); ++part) {
+    if (sizeOf(part) >= kLarge) {
+      RETURN_IF_FAILED(use(pool, part));
+    } else if ((waiting += sizeOf(part)) >= kLarge) {
+      cuts.push_back(part + 1);
+      waiting = 0;
+    }
+  }
+  if (waiting > 0) cuts.push_back(parts.Count());
+  std::atomic<std::size_t> next = 0;
+  const std::size_t jobs = cuts.size() - 1;
+  if (jobs == 0) return {};
+  return pool.Run(std::min(jobs, pool.Size()), [&](Worker& worker) -> Status {
+    WorkerPool alone(worker);
+    for (std::size_t job; (job = next++) < jobs && !worker.MustStop();) {
+      for (std::size_t part = cuts[job]; part < cuts[job + 1]; ++part) {
+        if (sizeOf(part) < kLarge) RETURN_IF_FAILED(use(alone, part));
+      }
+    }
+    return {};
+  });
+}
+
+// A graph of groups of vertices: how many edges lead from one to another, and what is within them.
+struct GroupedGraph {
+  std::vector<std::size_t> begins{0};
+  std::vector<std::uint32_t> neighbours;  // ascending
+  std::vector<double> edges;              // to each of these
+  std::vector<double> members, inner;     // vertices of each group and edges between them
+
+  GraphView View() const {
+    return {static_cast<std::uint32_t>(begins.size() - 1), begins.data(), neighbours.data()};
+  }
+};
+// `groups` tells that of each vertex. A graph whose vertices are groups already comes with what these hold.
+GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,
+                           const GroupedGraph* held = nullptr);
+
+}  // namespace zolt

@@ -1,0 +1,248 @@
+#include "engines/graphs/layouts.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "engines/graphs/far_forces.h"
+#include "host/api/interruption.h"
+
+namespace zolt {
+namespace {
+
+// Numbers from -1 to 1 that look random and are always the same.
+double Scatter(std::uint64_t number) {
+  number += 0x9E3779B97F4A7C15;
+  number = (number ^ number >> 30) * 0xBF58476D1CE4E5B9;
+  number = (number ^ number >> 27) * 0x94D049BB133111EB;
+  return std::ldexp(static_cast<double>((number ^ number >> 31) >> 11), -52) - 1;
+}
+Point ScatteredPoint(std::uint64_t number, bool isFlat) {
+  return {Scatter(3 * number), Scatter(3 * number + 1), isFlat ? 0 : Scatter(3 * number + 2)};
+}
+
+// Which vertices go together in a coarser graph: pairs of neighbours, and those that find no partner with a
+// neighbour that has one.
+std::uint32_t PairUp(const GraphView& graph, std::span<std::uint32_t> groups) {
+  constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  std::ranges::fill(groups, kNone);
+  std::uint32_t count = 0;
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    if (groups[vertex] != kNone) continue;
+    std::uint32_t partner = kNone;  // with few neighbours, so that the others find one, too
+    for (const std::uint32_t neighbour : graph[vertex]) {
+      if (groups[neighbour] != kNone) continue;
+      if (partner == kNone || graph[neighbour].size() < graph[partner].size()) partner = neighbour;
+    }
+    if (partner == kNone && !graph[vertex].empty()) {
+      groups[vertex] = groups[graph[vertex].front()];
+    } else {
+      groups[vertex] = count++;
+      if (partner != kNone) groups[partner] = groups[vertex];
+    }
+  }
+  return count;
+}
+
+// Edges pull their ends together, all vertices push each other away, and each of them goes a step into the
+// direction of the sum. Steps are as long for all, and become shorter when they lead nowhere. An edge has
+// about the length 1.
+Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> weights,
+              const LayoutOptions& options, std::size_t mostRounds, std::span<Point> places) {
+  constexpr std::size_t kVerticesOfAJob = 256;
+  constexpr double kPush = 0.2, kShorter = 0.9;
+  constexpr int kPatience = 5;  // rounds that get better before steps grow again
+  const std::size_t jobs = (places.size() + kVerticesOfAJob - 1) / kVerticesOfAJob;
+  const double farAway =
+      options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
+  FarForces far(weights, farAway);
+  std::vector<Point> next(places.size());
+  std::vector<double> energies(jobs);
+  double step = 1, before = std::numeric_limits<double>::infinity();
+  int better = 0;
+  for (std::size_t round = 0; round < mostRounds && step > options.rest; ++round) {
+    RETURN_IF_FAILED(far.Read(pool, places));
+    RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
+      energies[job] = 0;
+      const std::size_t first = job * kVerticesOfAJob;
+      for (std::size_t i = first; i < std::min(first + kVerticesOfAJob, places.size()); ++i) {
+        const Point& place = places[i];
+        Point force = far.On(place);
+        for (double& part : force) part *= kPush;
+        for (const std::uint32_t neighbour : graph[static_cast<std::uint32_t>(i)]) {
+          const Point& other = places[neighbour];
+          const Point way{other[0] - place[0], other[1] - place[1], other[2] - place[2]};
+          const double distance = std::sqrt(way[0] * way[0] + way[1] * way[1] + way[2] * way[2]);
+          for (std::size_t k = 0; k < 3; ++k) force[k] += distance * way[k];
+        }
+        const double length = std::sqrt(force[0] * force[0] + force[1] * force[1] + force[2] * force[2]);
+        energies[job] += length * length;
+        const double part = length > 0 ? step / length : 0;
+        for (std::size_t k = 0; k < 3; ++k) next[i][k] = place[k] + part * force[k];
+      }
+      return Status();
+    }));
+    std::ranges::copy(next, places.begin());
+    const double energy = std::accumulate(energies.begin(), energies.end(), 0.0);
+    if (energy < before) {
+      if (++better >= kPatience) better = 0, step /= kShorter;
+    } else {
+      better = 0;
+      step *= kShorter;
+    }
+    before = energy;
+  }
+  return {};
+}
+
+// A coarser graph is laid out first, and its vertices give their places to those that they stand for.
+Status PlaceBySprings(WorkerPool& pool, const GraphView& graph, const GroupedGraph* held,
+                      const LayoutOptions& options, std::span<Point> places) {
+  constexpr std::uint32_t kSmall = 16;
+  std::vector<double> weights(graph.size, 1);
+  if (held) weights = held->members;
+  std::vector<std::uint32_t> groups(graph.size);
+  const std::uint32_t count = graph.size > kSmall ? PairUp(graph, groups) : graph.size;
+  if (count < graph.size) {
+    const GroupedGraph coarse = GroupVertices(graph, groups, count, held);
+    std::vector<Point> ofGroups(count);
+    RETURN_IF_FAILED(PlaceBySprings(pool, coarse.View(), &coarse, options, ofGroups));
+    const double growth = std::sqrt(static_cast<double>(graph.size) / count);
+    for (std::uint32_t i = 0; i < graph.size; ++i) {
+      const Point nearby = ScatteredPoint(i, options.isFlat);
+      for (std::size_t k = 0; k < 3; ++k) places[i][k] = growth * ofGroups[groups[i]][k] + nearby[k] / 2;
+    }
+  } else {
+    for (std::uint32_t i = 0; i < graph.size; ++i) places[i] = ScatteredPoint(i, options.isFlat);
+  }
+  // Few vertices cost little, and many have found good places before.
+  const std::size_t rounds = std::clamp<std::size_t>(200'000 / graph.size, 40, 300);
+  return Settle(pool, graph, weights, options,
+                std::min<std::size_t>(rounds, static_cast<std::size_t>(std::max(options.mostRounds, 0))),
+                places);
+}
+
+// How far all vertices are from one of them.
+void FindSteps(const GraphView& graph, std::uint32_t first, std::span<std::uint32_t> steps) {
+  constexpr std::uint32_t kFar = 0xFFFFFFFF;
+  std::ranges::fill(steps, kFar);
+  std::vector<std::uint32_t> order{first};
+  steps[first] = 0;
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    for (const std::uint32_t neighbour : graph[order[i]]) {
+      if (steps[neighbour] != kFar) continue;
+      steps[neighbour] = steps[order[i]] + 1;
+      order.push_back(neighbour);
+    }
+  }
+}
+
+// Takes two vertices after the other and moves them towards the distance that they should have: much at
+// first, and then less and less. In large graphs all vertices look at some of the others only.
+Status PlaceByDistances(WorkerPool& pool, const GraphView& graph, const LayoutOptions& options,
+                        std::span<Point> places) {
+  constexpr std::uint32_t kMostAnchors = 500;
+  constexpr std::size_t kMostSteps = 50'000'000;  // kept
+  constexpr int kMostRounds = 30;
+  const auto anchors = static_cast<std::uint32_t>(
+      std::min<std::size_t>({graph.size, kMostAnchors, kMostSteps / graph.size + 10}));
+  const auto vertexOf = [&](std::size_t anchor) {
+    return static_cast<std::uint32_t>(anchor * graph.size / anchors);
+  };
+  CheckInterruption(std::size_t{anchors} * graph.size * sizeof(std::uint32_t));
+  std::vector<std::uint32_t> steps(std::size_t{anchors} * graph.size);
+  RETURN_IF_FAILED(RunJobs(pool, anchors, anchors, [&](std::size_t i) {
+    FindSteps(graph, vertexOf(i), std::span(steps).subspan(i * graph.size, graph.size));
+    return Status();
+  }));
+  const double farthest = *std::ranges::max_element(steps);
+  for (std::uint32_t i = 0; i < graph.size; ++i) {
+    const Point place = ScatteredPoint(i, true);
+    for (std::size_t k = 0; k < 2; ++k) places[i][k] = farthest * place[k] / 2;
+  }
+  const int rounds = std::clamp(options.mostRounds, 1, kMostRounds);
+  const double cooling = rounds > 1 ? std::log(farthest * farthest / 0.1) / (rounds - 1) : 0;
+  return pool.Run(1, [&](Worker&) {
+    Effort effort;
+    const auto adjust = [&](std::uint32_t a, std::uint32_t b, double wanted, double heat) {
+      Point &one = places[a], &other = places[b];
+      const double x = one[0] - other[0], y = one[1] - other[1], distance = std::sqrt(x * x + y * y);
+      if (!(distance > 0)) return;
+      const double part = std::min(heat / (wanted * wanted), 1.0) * (wanted - distance) / distance / 2;
+      one[0] += part * x, one[1] += part * y;
+      other[0] -= part * x, other[1] -= part * y;
+    };
+    for (int round = 0; round < rounds; ++round) {
+      const double heat = farthest * farthest * std::exp(-cooling * round);
+      for (std::size_t anchor = 0; anchor < anchors; ++anchor) {
+        // In an order that differs from round to round.
+        const std::size_t chosen = (anchor * 7919 + static_cast<std::size_t>(round)) % anchors;
+        effort.Spend(graph.size);
+        for (std::uint32_t i = 0; i < graph.size; ++i) {
+          const std::uint32_t wanted = steps[chosen * graph.size + i];
+          if (wanted > 0) adjust(vertexOf(chosen), i, wanted, heat);
+        }
+      }
+      for (std::uint32_t i = 0; anchors < graph.size && i < graph.size; ++i) {
+        for (const std::uint32_t neighbour : graph[i]) adjust(i, neighbour, 1, heat);
+      }
+    }
+    return Status();
+  });
+}
+
+// Fills the box with them as far as they keep their proportions, in its middle.
+void FitInto(const Point& extents, std::span<Point> places) {
+  Point least = places.front(), most = least;
+  for (const Point& place : places) {
+    for (std::size_t k = 0; k < 3; ++k) {
+      least[k] = std::min(least[k], place[k]);
+      most[k] = std::max(most[k], place[k]);
+    }
+  }
+  double scale = std::numeric_limits<double>::infinity();
+  for (std::size_t k = 0; k < 3; ++k) {
+    if (most[k] > least[k]) scale = std::min(scale, extents[k] / (most[k] - least[k]));
+  }
+  if (!std::isfinite(scale)) scale = 0;
+  for (Point& place : places) {
+    for (std::size_t k = 0; k < 3; ++k) {
+      place[k] = extents[k] / 2 + scale * (place[k] - (least[k] + most[k]) / 2);
+    }
+  }
+}
+
+}  // namespace
+
+Status PlaceVertices(WorkerPool& pool, const GraphView& graph, const LayoutOptions& options,
+                     std::span<Point> places) {
+  std::ranges::fill(places, Point{});
+  if (graph.size == 2) {
+    places[1][0] = 1;
+  } else if (graph.size > 2) {
+    RETURN_IF_FAILED(options.way == options.Distances
+                         ? PlaceByDistances(pool, graph, options, places)
+                         : PlaceBySprings(pool, graph, nullptr, options, places));
+  }
+  FitInto(options.extents, places);
+  return {};
+}
+
+void KeepApart(std::span<Point> places) {
+  std::vector<std::uint32_t> order(places.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::sort(order, [&](std::uint32_t a, std::uint32_t b) {
+    return places[a] != places[b] ? places[a] < places[b] : a < b;
+  });
+  constexpr double kFar = std::numeric_limits<double>::infinity();
+  for (std::size_t i = 1; i < order.size(); ++i) {
+    const Point& before = places[order[i - 1]];
+    Point& place = places[order[i]];
+    if (before < place) continue;
+    place = {before[0], std::nextafter(before[1], kFar), before[2]};
+  }
+}
+
+}  // namespace zolt

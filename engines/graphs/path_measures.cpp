@@ -1,0 +1,133 @@
+#include "engines/graphs/path_measures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "host/api/missing.h"
+#include "scan/pieces.h"
+
+namespace zolt {
+namespace {
+
+// What is found from one vertex after the other. Numbers of paths soon become so large that doubles don't
+// hold them; Count is wider where that happens.
+template <typename Count>
+class PathSearch {
+ public:
+  explicit PathSearch(std::uint32_t size) : queue(size + 1), steps(size, kFar), paths(size), behind(size) {}
+
+  // The part of each vertex on the paths from `source` is added to it. False when there are too many paths.
+  template <typename Sums>
+  bool Run(const GraphView& graph, std::uint32_t source, Sums& sums, PathMeasures& found) {
+    const std::size_t reached = Spread(graph, source);
+    bool isFine = true;
+    for (std::size_t i = reached; i-- > 1;) {
+      const std::uint32_t vertex = queue[i], next = steps[vertex] + 1;
+      Behind sum{};
+      for (const std::uint32_t other : graph[vertex]) {
+        const bool follows = steps[other] == next;  // no branch: nobody can foresee it
+        sum.share += follows ? behind[other].share : 0;
+        sum.ways += follows ? behind[other].ways : 0;
+      }
+      const Count share = paths[vertex] * sum.share, through = paths[vertex] * sum.ways;
+      isFine &= through <= std::numeric_limits<Count>::max();  // no NaN either
+      behind[vertex] = {(1 + share) / paths[vertex], 1 + sum.ways};
+      sums.Add(vertex, static_cast<double>(share), static_cast<double>(through));
+    }
+    double distance = 0;
+    for (std::size_t i = 0; i < reached; ++i) {
+      distance += steps[queue[i]];
+      steps[queue[i]] = kFar;
+      paths[queue[i]] = 0;
+    }
+    const auto others = static_cast<double>(reached - 1);
+    found.reach = others;
+    found.closeness = others > 0 ? others / distance * (others / (graph.size - 1)) : 0;
+    return isFine;
+  }
+
+ private:
+  static constexpr std::uint32_t kFar = 0xFFFFFFF0;
+
+  struct Behind {
+    Count share;  // of the paths that go on to others, by the number of those that come here
+    Count ways;   // to go on, or to end here
+  };
+
+  // Puts the vertices into the order of their distances and counts the shortest paths to each.
+  std::size_t Spread(const GraphView& graph, std::uint32_t source) {
+    queue[0] = source;
+    steps[source] = 0;
+    paths[source] = 1;
+    std::size_t end = 1;
+    for (std::size_t i = 0; i < end; ++i) {
+      const std::uint32_t vertex = queue[i], next = steps[vertex] + 1;
+      const Count ways = paths[vertex];
+      for (const std::uint32_t other : graph[vertex]) {
+        const std::uint32_t known = steps[other];
+        const bool isNew = known == kFar;
+        queue[end] = other;
+        end += isNew;
+        steps[other] = isNew ? next : known;
+        paths[other] += isNew || known == next ? ways : 0;
+      }
+    }
+    return end;
+  }
+
+  std::vector<std::uint32_t> queue, steps;
+  std::vector<Count> paths;
+  std::vector<Behind> behind;
+};
+
+struct PathSums {
+  std::vector<double> share, through;
+
+  void Add(std::uint32_t vertex, double itsShare, double paths) {
+    share[vertex] += itsShare;
+    through[vertex] += paths;
+  }
+  void Merge(const PathSums& other) {
+    for (std::size_t i = 0; i < share.size(); ++i)
+      Add(static_cast<std::uint32_t>(i), other.share[i], other.through[i]);
+  }
+};
+
+template <typename Count>
+Status MeasureWith(WorkerPool& pool, const GraphView& graph, std::span<PathMeasures> found, bool& isFine) {
+  constexpr std::size_t kMostPieces = 64, kLeast = 8;  // vertices
+  const std::size_t pieces = std::clamp(graph.size / kLeast, std::size_t{1}, kMostPieces);
+  PathSums sums{std::vector<double>(graph.size), std::vector<double>(graph.size)};
+  PerWorker<PathSearch<Count>> searches(pool);
+  std::atomic<bool> areFine = true;
+  RETURN_IF_FAILED(RunPieces(pool, pieces, sums, [&](Worker& worker, std::size_t piece, PathSums& part) {
+    PathSearch<Count>& search = searches.Of(worker, graph.size);
+    const std::size_t end = graph.size * (piece + 1) / pieces;
+    for (std::size_t source = graph.size * piece / pieces; source < end && !worker.MustStop(); ++source) {
+      if (!search.Run(graph, static_cast<std::uint32_t>(source), part, found[source])) areFine = false;
+    }
+    return Status();
+  }));
+  isFine = areFine;
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    found[i].betweenness = sums.share[i] / 2;  // each pair was met from both of its ends
+    found[i].stress = std::isfinite(sums.through[i]) ? sums.through[i] / 2 : kMissing;
+  }
+  return {};
+}
+
+}  // namespace
+
+Status MeasurePaths(WorkerPool& pool, const GraphView& graph, std::span<PathMeasures> found) {
+  bool isFine = false;
+  RETURN_IF_FAILED(MeasureWith<double>(pool, graph, found, isFine));
+  if (isFine) return {};
+  RETURN_IF_FAILED(MeasureWith<long double>(pool, graph, found, isFine));
+  for (std::size_t i = 0; i < found.size() && !isFine; ++i) {
+    if (!std::isfinite(found[i].betweenness)) found[i].betweenness = kMissing;
+  }
+  return {};
+}
+
+}  // namespace zolt

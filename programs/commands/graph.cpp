@@ -1,0 +1,137 @@
+#include "client/graphs.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+
+#include "client/rows.h"
+#include "client/tables.h"
+#include "programs/commands/bar.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+constexpr const char* kHelp =
+    "Which values hang together, and which are the most central ones\n\n"
+    "Each row links the values that it has in the columns. What is linked, by one row or over many, is a "
+    "part.\n"
+    "Betweenness: how many of the shortest paths between two others of its part lead through a value.\n"
+    "Closeness: 1 by the mean length of the shortest paths to all others.\n"
+    "Communities have more links within them than to others.\n\n"
+    "--keep NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its\n"
+    "place in a drawing and its measures, NAME_EDGES the same for both ends of each link.";
+
+struct GraphArguments : TableRows {
+  std::vector<std::string> columns, by;
+  std::string made;
+  int count = 10;
+};
+
+// What one part has.
+struct Part {
+  std::vector<std::string> keys;
+  double number = 0, vertices = 0;
+  double communities = 0;
+};
+
+void KeepTables(const ServerAddress& server, const GraphReply& reply, const std::string& name) {
+  KeepTable(server, reply[GraphTable::Rows], name);
+  KeepTable(server, reply[GraphTable::Vertices], name + "_VERTICES");
+  KeepTable(server, reply[GraphTable::Pairs], name + "_EDGES");
+}
+
+void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) {
+  std::vector<Heading> headings = KeyHeadings(question.by);
+  headings.insert(headings.end(),
+                  {{"Part", kNumbers}, {"Values", kNumbers}, {"Communities", kNumbers}, {""}});
+  TextTable table(headings);
+  for (std::size_t i = 0; i < std::min<std::size_t>(parts.size(), static_cast<std::size_t>(question.count));
+       ++i) {
+    const Part& part = parts[i];
+    std::vector<std::string> cells = KeyCells(part.keys);
+    cells.insert(cells.end(), {NumberText(part.number), NumberText(part.vertices),
+                               NumberText(part.communities), Bar(part.vertices / parts.front().vertices)});
+    table.AddRow(cells);
+  }
+  std::printf("%s\n\n", CountText(static_cast<std::int64_t>(parts.size()), "part").c_str());
+  table.Print();
+}
+
+void PrintCentral(const ServerAddress& server, const std::string& vertices, const GraphArguments& question) {
+  std::vector<Text> columns;
+  for (const std::string& key : question.by) columns.push_back(Decode(key) + U"_f");
+  columns.insert(columns.end(), {U"_Value_", U"_HypGrp_", U"_Betweenness_", U"_Closeness_"});
+  const QJTable rows = AskRows(
+      server,
+      {.rows = {vertices}, .columns = columns, .count = question.count, .order = {U"-_Betweenness_"}});
+  std::vector<Heading> headings = KeyHeadings(question.by);
+  headings.insert(headings.end(),
+                  {{"Most central"}, {"Part", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});
+  TextTable table(headings);
+  for (std::size_t row = 0; row < rows.Rows(); ++row) {
+    std::vector<std::string> cells;
+    for (const QJTabColumn& column : rows.Columns()) {
+      cells.push_back(column.IsNumeric() ? NumberText(column.Numbers()[row]) : Trimmed(column.TextAt(row)));
+    }
+    table.AddRow(cells);
+  }
+  table.Print();
+}
+
+std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices,
+                             const std::vector<std::string>& by) {
+  std::vector<Text> columns;
+  for (const std::string& key : by) columns.push_back(Decode(key) + U"_f");
+  columns.insert(columns.end(), {U"_HypGrp_", U"_Community_"});
+  const QJTable rows = AskRows(server, {.rows = {vertices}, .columns = columns});
+  std::map<std::pair<std::vector<std::string>, double>, Part> parts;
+  for (std::size_t row = 0; row < rows.Rows(); ++row) {
+    std::vector<std::string> keys;
+    for (std::size_t i = 0; i < by.size(); ++i) keys.push_back(Trimmed(rows.Columns()[i].TextAt(row)));
+    const double number = rows.Columns()[by.size()].Numbers()[row];
+    Part& part = parts[{keys, number}];
+    part.keys = keys;
+    part.number = number;
+    ++part.vertices;
+    part.communities = std::max(part.communities, rows.Columns()[by.size() + 1].Numbers()[row] + 1);
+  }
+  std::vector<Part> largest;
+  for (const auto& [key, part] : parts) largest.push_back(part);
+  std::ranges::stable_sort(largest, std::greater(), &Part::vertices);
+  return largest;
+}
+
+void AddGraph(CLI::App& command, const ServerAddress& server) {
+  const auto question = std::make_shared<GraphArguments>();
+  command.description(kHelp);
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "Whose values a row links")->required();
+  command.add_option("--by", question->by, "A graph for each value of these columns")->delimiter(',');
+  command.add_option("--count", question->count, "How many parts and values to show")
+      ->check(CLI::Range(1, 1'000'000).description(""))
+      ->capture_default_str();
+  command.add_option("--keep", question->made, "Make tables with this name instead");
+  command.callback([&server, question] {
+    LinkQuestion wanted{.columns = Decode(question->columns)};
+    wanted.options.noColor = 1;
+    wanted.options.community = 1;
+    wanted.options.centrality = 1;
+    wanted.options.noCoord = question->made.empty();
+    wanted.numbers.createTempLast = question->made.empty() ? GraphNumbers::kNever : GraphNumbers::kAlways;
+    wanted.numbers.flags = GraphNumbers::kTakeNumbers;
+    const GraphReply reply = AskLinks(server, question->Selected(question->by), wanted);
+    if (!question->made.empty()) return KeepTables(server, reply, question->made);
+    PrintParts(CountParts(server, reply[GraphTable::Vertices], question->by), *question);
+    std::puts("");
+    PrintCentral(server, reply[GraphTable::Vertices], *question);
+    for (const std::string& table : reply.tables) {
+      if (!table.empty()) AskDrop(server, table);
+    }
+  });
+}
+const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph);
+
+}  // namespace
+}  // namespace zolt
