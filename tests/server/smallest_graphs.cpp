@@ -4,12 +4,19 @@
 namespace zolt {
 namespace {
 
-// x is a number, so that only `kind` names vertices; one value alone makes no graph.
 QJPLIM_HYPGRP_PARMS Links() {
   QJPLIM_HYPGRP_PARMS parameters;
   parameters.varNameCount = 2;
   parameters.varNamesLength = 4;
   parameters.numbers.flags = GraphNumbers::kWide | GraphNumbers::kTakeNumbers;
+  return parameters;
+}
+QJPLIM_GRAPH_PARMS Edges() {
+  QJPLIM_GRAPH_PARMS parameters;
+  for (const auto end : {parameters.kSource, parameters.kTarget}) {
+    parameters.counts[end] = 1;
+    parameters.nameLengths[end] = 5;
+  }
   return parameters;
 }
 QJPLIM_HYPGRPWHERE_PARMS Values() {
@@ -18,8 +25,11 @@ QJPLIM_HYPGRPWHERE_PARMS Values() {
   return parameters;
 }
 
+constexpr std::array<QJChar, 5> kKind{U'k', U'i', U'n', U'd'};
+
 const SmallestRequests kGraphs{
-    {action::hypergroup, Says(Links(), U'x', U'\0', U'y', U'\0')},
+    {action::hypergroup, Says(Links(), U'x', U'\0', U'y', U'\0'), true},
+    {action::graph, Says(Edges(), kKind, kKind)},
     {action::hypGrpWhere, Says(Values(), U'x', U'\0', U'y', U'\0')},
 };
 
