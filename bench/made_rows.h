@@ -17,5 +17,11 @@ inline double Share(std::uint64_t row, std::uint64_t column) {  // from 0 to 1
 inline std::uint64_t Pick(std::uint64_t row, std::uint64_t column, std::uint64_t choices) {
   return Made(row, column) % choices;
 }
+// From 0, each power of two from 2^low to 2^high as likely as the next: the skew of words and of goods.
+inline std::uint64_t Skewed(std::uint64_t row, std::uint64_t column, int low, int high) {
+  const std::uint64_t power =
+      std::uint64_t{1} << (low + static_cast<int>(Pick(row, column, static_cast<std::uint64_t>(high - low))));
+  return power - (std::uint64_t{1} << low) + (Made(row, column) >> 16) % power;
+}
 
 }  // namespace zolt

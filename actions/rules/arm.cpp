@@ -44,6 +44,7 @@ Status Compute(RequestContext& ccx, Parameters<ArmQuestion>& question, Baskets& 
   });
   RETURN_IF_FAILED(status);
   RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, question.columns));
+  if (question.IsToScore()) return ScoreBaskets(ccx, question, baskets, answer);
   FoundItemsets frequent(question, baskets);
   RETURN_IF_FAILED(frequent.Find(ccx));
   RETURN_IF_FAILED(frequent.List(ccx, answer));

@@ -27,43 +27,54 @@ std::vector<Piece> CutSets(const Itemsets& sets, std::uint32_t smallest, std::ui
 
 }  // namespace
 
-void ItemColumns::Add(RowLayout& layout, std::size_t number, std::size_t last) const {
-  const std::size_t suffix = std::to_string(last).size() + (item.IsFormatted() ? 2 : 0);
-  qjVar column = *item.column;
-  column.name = column.name.substr(0, RowLayout::kLongestName - suffix) + FromAscii(std::to_string(number));
+void KeyWriter::AddColumn(RowLayout& layout, qjVar column) const {
   column.measure = column.role = 0;
-  if (!item.IsFormatted()) return void(layout.AddRawVar(column));
-  layout.AddFormattedVar(column, {.name = U"$", .width = static_cast<std::int32_t>(item.key.width)});
+  if (!its.IsFormatted()) return void(layout.AddRawVar(column));
+  layout.AddFormattedVar(column, {.name = U"$", .width = static_cast<std::int32_t>(its.key.width)});
 }
 
-void ItemColumns::Write(std::uint32_t itsItem, RowWriter& row) const {
-  const std::string_view key = keys[itsItem].text;
-  item.IsNumber() ? row.Add(NumberOfKey(key)) : row.Add(key);
+void KeyWriter::AddColumn(RowLayout& layout) const {
+  its.IsFormatted() ? void(layout.AddChrVar(its.column->name, static_cast<std::int64_t>(its.key.width)))
+                    : AddColumn(layout, *its.column);
 }
 
-void ItemColumns::WriteNone(RowWriter& row) const {
-  item.IsNumber() ? row.Add(kMissing) : row.Add(std::string_view());
+void KeyWriter::AddColumn(RowLayout& layout, std::size_t number, std::size_t last) const {
+  constexpr std::size_t kFormattedSuffix = 2;
+  const std::size_t suffix = std::to_string(last).size() + (its.IsFormatted() ? kFormattedSuffix : 0);
+  qjVar column = *its.column;
+  column.name = column.name.substr(0, RowLayout::kLongestName - suffix) + FromAscii(std::to_string(number));
+  AddColumn(layout, std::move(column));
 }
 
-void ItemColumns::Append(std::uint32_t itsItem, std::string& text) const {
+void KeyWriter::Write(std::uint32_t key, RowWriter& row) const {
+  const std::string_view text = keys[key].text;
+  its.IsNumber() ? row.Add(NumberOfKey(text)) : row.Add(text);
+}
+
+void KeyWriter::WriteNone(RowWriter& row) const {
+  its.IsNumber() ? row.Add(kMissing) : row.Add(std::string_view());
+}
+
+void KeyWriter::Append(std::uint32_t key, std::string& text) const {
   const std::size_t begin = text.size();
-  const std::string_view key = keys[itsItem].text;
+  const std::string_view bytes = keys[key].text;
   text.resize(begin + Width(), ' ');
-  if (item.IsNumber()) {
-    NumberToText(NumberOfKey(key), std::span(text).subspan(begin));
+  if (its.IsNumber()) {
+    NumberToText(NumberOfKey(bytes), std::span(text).subspan(begin));
   } else {
-    std::ranges::copy(key.substr(0, Width()), text.begin() + static_cast<std::ptrdiff_t>(begin));
+    std::ranges::copy(bytes.substr(0, Width()), text.begin() + static_cast<std::ptrdiff_t>(begin));
   }
 }
 
-Status ListPieces(RequestContext& ccx, const RowLayout* layout, std::size_t pieces, const PieceWriter& write,
-                  std::int64_t& count, TemporaryTable& made) {
+Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, std::size_t pieces,
+                  const PieceWriter& write, std::int64_t& count, TemporaryTable& made) {
   constexpr std::size_t kAtOnce = 64;
   if (layout) RETURN_IF_FAILED(AddTempTable(ccx, *layout, made));
   std::atomic<std::int64_t> rows = 0;
   const Status status = Agreed(ccx, [&]() -> Status {
-    const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
-               mine = static_cast<std::size_t>(ccx.Grid().Rank());
+    const bool areDealt = whose == Pieces::SameForAll;
+    const auto holders = areDealt ? static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)) : 1,
+               mine = areDealt ? static_cast<std::size_t>(ccx.Grid().Rank()) : 0;
     for (std::size_t first = mine; mine < holders && first < pieces; first += kAtOnce * holders) {
       const std::size_t some = std::min(kAtOnce, (pieces - first + holders - 1) / holders);
       std::vector<std::vector<std::byte>> written(some);
@@ -124,11 +135,11 @@ Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
                            IsMissing(question.minScore) && IsMissing(question.maxScore);
   if (sets.LargestSize() == 0 || (largest == 0 && !hasEmptySet) || largest < smallest) return {};
   const bool hasScore = question.columns.weights[kItemsetWeight].value.has_value();
-  const ItemColumns items(question, baskets);
+  const KeyWriter items(question.item, *baskets.items);
   RowLayout layout;
   for (const TextView name : {U"_SetSize_", U"_Count_", U"_Support_"}) layout.AddNumVar(name);
   if (hasScore) layout.AddNumVar(U"_Score_");
-  for (std::size_t i = 1; i <= largest; ++i) items.Add(layout, i, largest);
+  for (std::size_t i = 1; i <= largest; ++i) items.AddColumn(layout, i, largest);
 
   const std::vector<Piece> pieces = CutSets(sets, smallest, largest);
   const auto write = [&](std::size_t number, RowWriter* rows) {
@@ -156,8 +167,8 @@ Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
     return count;
   };
   const RowLayout* const wanted = question.Has(question.kItemsetTable) ? &layout : nullptr;
-  return ListPieces(ccx, wanted, std::max(pieces.size(), std::size_t{1}), write, answer.itemsets.count,
-                    answer.kept[kItemsets]);
+  return ListPieces(ccx, wanted, Pieces::SameForAll, std::max(pieces.size(), std::size_t{1}), write,
+                    answer.itemsets.count, answer.kept[kItemsets]);
 }
 
 Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
@@ -166,7 +177,7 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
   if (largest == 0 || largest < smallest) return {};
   const bool hasSetScore = question.columns.weights[kItemsetWeight].value.has_value(),
              hasScore = question.columns.weights[kRuleWeight].value.has_value();
-  const ItemColumns items(question, baskets);
+  const KeyWriter items(question.item, *baskets.items);
   constexpr std::int64_t kWidestText = 32767;
   constexpr std::string_view kArrow = " ==> ", kComma = ", ";
   const std::int64_t width =
@@ -178,7 +189,7 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
   for (const TextView name : {U"_Confidence_", U"_ExpConf_", U"_Lift_", U"_NumLHS_", U"_NumRHS_"})
     layout.AddNumVar(name);
   layout.AddChrVar(U"_Rule_", std::min(width, kWidestText));
-  for (std::size_t i = 1; i <= largest + 1; ++i) items.Add(layout, i, largest + 1);
+  for (std::size_t i = 1; i <= largest + 1; ++i) items.AddColumn(layout, i, largest + 1);
 
   const RuleWish wish{question.ruleMinConf,   question.ruleMaxConf,   question.ruleMinNumLHS,
                       question.ruleMaxNumLHS, question.ruleMinNumRHS, question.ruleMaxNumRHS};
@@ -224,7 +235,8 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
     return count;
   };
   const RowLayout* const wanted = question.Has(question.kRuleTable) ? &layout : nullptr;
-  RETURN_IF_FAILED(ListPieces(ccx, wanted, pieces.size(), write, answer.rules.count, answer.kept[kRules]));
+  RETURN_IF_FAILED(ListPieces(ccx, wanted, Pieces::SameForAll, pieces.size(), write, answer.rules.count,
+                              answer.kept[kRules]));
   answer.rules.largest = static_cast<std::uint32_t>(ccx.Grid().Maximum(largestWithRule));
   return {};
 }

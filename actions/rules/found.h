@@ -52,30 +52,37 @@ class FoundItemsets {
 Status ListSequences(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
                      const FoundItemsets& frequent, ArmAnswer& answer);
 
-// Items in the columns of a new table.
-class ItemColumns {
+// Finds which rules or sequences of another table the baskets have. Collective.
+Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
+                    ArmAnswer& answer);
+
+// Items or transactions in the columns of a new table.
+class KeyWriter {
  public:
-  ItemColumns(const ArmQuestion& question, const Baskets& itsBaskets)
-      : item(question.item), keys(itsBaskets.items->All()) {}
+  KeyWriter(const KeyedColumn& itsColumn, const SharedKeys& itsKeys) : its(itsColumn), keys(itsKeys.All()) {}
 
+  void AddColumn(RowLayout& layout) const;
   // product1, product2 and so on: as many characters as the last number needs are free behind the name.
-  void Add(RowLayout& layout, std::size_t number, std::size_t last) const;
+  void AddColumn(RowLayout& layout, std::size_t number, std::size_t last) const;
 
-  void Write(std::uint32_t itsItem, RowWriter& row) const;
+  void Write(std::uint32_t key, RowWriter& row) const;
   void WriteNone(RowWriter& row) const;
-  // As wide as any, so that texts of several items can be taken apart again.
-  std::size_t Width() const { return item.Width(); }
-  void Append(std::uint32_t itsItem, std::string& text) const;
+  // As wide as any, so that texts of several can be taken apart again.
+  std::size_t Width() const { return its.Width(); }
+  void Append(std::uint32_t key, std::string& text) const;
 
  private:
-  const KeyedColumn& item;
+  void AddColumn(RowLayout& layout, qjVar column) const;
+
+  const KeyedColumn& its;
   const TextKeys& keys;
 };
 
 // Makes the rows of a table in pieces, by all workers of all processes: each process keeps what it has made.
 // Without a table they are only counted. `write` returns how many rows a piece has. Collective.
+enum class Pieces { SameForAll, OfEachProcess };
 using PieceWriter = std::function<std::int64_t(std::size_t piece, RowWriter* rows)>;
-Status ListPieces(RequestContext& ccx, const RowLayout* layout, std::size_t pieces, const PieceWriter& write,
-                  std::int64_t& count, TemporaryTable& made);
+Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, std::size_t pieces,
+                  const PieceWriter& write, std::int64_t& count, TemporaryTable& made);
 
 }  // namespace zolt

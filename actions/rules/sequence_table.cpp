@@ -97,7 +97,7 @@ bool SequenceList::IsWanted(std::uint32_t size, std::uint32_t number, Items& ite
 
 void SequenceList::Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,
                          std::uint32_t largest, RowWriter& row) const {
-  const ItemColumns columns(question, baskets);
+  const KeyWriter columns(question.item, *baskets.items);
   const double support = tally.count * (1 / baskets.count);
   const auto chain = std::ranges::count_if(items, [](SequenceItem each) { return !each.IsJoined(); });
   row.Add(static_cast<double>(chain)).Add(tally.count).Add(support);
@@ -158,12 +158,13 @@ Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
     });
   };
   TemporaryTable& made = answer.kept[kSequences];
-  RETURN_IF_FAILED(ListPieces(ccx, nullptr, pieces.size(), measure, answer.sequences.count, made));
+  RETURN_IF_FAILED(
+      ListPieces(ccx, nullptr, Pieces::SameForAll, pieces.size(), measure, answer.sequences.count, made));
   const auto last = static_cast<std::uint32_t>(ccx.Grid().Maximum(largest));
   answer.sequences.largest = last;
   if (answer.sequences.count == 0 || !question.Has(question.kSequenceTable)) return {};
 
-  const ItemColumns columns(question, baskets);
+  const KeyWriter columns(question.item, *baskets.items);
   RowLayout layout;
   for (const TextView name : {U"_ChainLength_", U"_Count_", U"_Support_"}) layout.AddNumVar(name);
   if (question.sequItemsetFilter != kNoFilter) {
@@ -180,7 +181,7 @@ Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
       if (isPadded) number.insert(0, digits - number.size(), '0');
       layout.AddChrVar(U"_Separator" + FromAscii(number) + U"_", 3);
     }
-    columns.Add(layout, i, last);
+    columns.AddColumn(layout, i, last);
   }
   constexpr std::size_t kWidestText = 32767;
   const std::size_t width = last * columns.Width() + 3 * (std::size_t{last} - 1);
@@ -190,7 +191,7 @@ Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
       Write(items, tally, expected, last, *rows);
     });
   };
-  return ListPieces(ccx, &layout, pieces.size(), write, answer.sequences.count, made);
+  return ListPieces(ccx, &layout, Pieces::SameForAll, pieces.size(), write, answer.sequences.count, made);
 }
 
 }  // namespace

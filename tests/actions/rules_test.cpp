@@ -1,6 +1,8 @@
 // What comes together in baskets, as clients learn of it.
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "client/rows.h"
 #include "client/rules.h"
 #include "runtime/text/strings.h"
@@ -39,15 +41,16 @@ class RulesTest : public ServiceTest {
 
   // Characters are items, each with its time: "a1b1c2".
   void AddEvents(const std::string& name, const std::vector<std::string>& baskets) const {
-    TestColumn basket{U"basket", {}}, item{U"item", {}, {}}, time{U"time", {}};
+    TestColumn basket{U"basket", {}}, item{U"item", {}, {}}, time{U"time", {}}, code{U"code", {}};
     for (std::size_t i = 0; i < baskets.size(); ++i) {
       for (std::size_t k = 0; k < baskets[i].size(); k += 2) {
         basket.values.push_back(static_cast<double>(i));
         item.texts.emplace_back(1, baskets[i][k]);
         time.values.push_back(baskets[i][k + 1] - '0');
+        code.values.push_back(baskets[i][k]);
       }
     }
-    Upload(name, {basket, item, time});
+    Upload(name, {basket, item, time, code});
   }
 
   // The rows of a table as texts, without the blanks around their values.
@@ -109,6 +112,34 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
   EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept[1], {U"_Sequ_", U"_Count_"}),
               UnorderedElementsAre("a & c 2", "b & c 2", "a & b 1", "b & a 1", "c & a 1", "a==>a 1",
                                    "b==>a 1", "a==>c 1"));
+}
+
+// As often as it was counted.
+TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
+  AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5", "d1", "d1a1b2b3c9", "c1b2a3"});
+  for (const bool areRules : {true, false}) {
+    for (const TextView item : {U"item", U"code"}) {
+      BasketQuestion question = Ask(areRules ? ARMParms::kRules | ARMParms::kRuleTable
+                                             : ARMParms::kSequences | ARMParms::kSequenceTable,
+                                    3, 1);
+      question.item = item;
+      question.time = U"time";
+      question.parameters.sequMaxNumItems = 3;
+      question.parameters.sequMinWindow = 1;
+      const std::string found = AskRules(address, {"T"}, question).kept.at(0);
+      question.parameters.flags =
+          areRules ? ARMParms::kScoreRules : ARMParms::kScoreSequences | ARMParms::kSequences;
+      const std::string scored =
+          AskRules(address, {.table = "T", .furtherTables = {found}}, question).kept.at(0);
+      const Text text = areRules ? U"_Rule_" : U"_Sequ_";
+      std::map<std::string, double> counts;
+      for (const std::string& line : Lines(scored, {text})) ++counts[line];
+      std::vector<std::string> expected = Lines(found, {text, areRules ? U"_SetCount_" : U"_Count_"}), lines;
+      for (const auto& [line, count] : counts) lines.push_back(line + ' ' + NumberToText(count, 6));
+      EXPECT_GT(lines.size(), 10u);
+      EXPECT_THAT(lines, UnorderedElementsAreArray(expected));
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, RulesTest, kProcesses);

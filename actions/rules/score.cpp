@@ -1,0 +1,257 @@
+// Which rules or sequences, that an earlier request has found, the transactions of a table have.
+#include <algorithm>
+
+#include "actions/rules/found.h"
+#include "engines/new_tables/model_rows.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// The columns with items in a table of rules or sequences, and with what stands between those of a sequence.
+struct ListedColumns {
+  std::vector<const qjVar*> items, separators;
+};
+
+ListedColumns FindItems(const qjVarList& columns, bool areRules) {
+  static constexpr TextView kFigures[] = {U"_ChainLength_", U"_Count_",    U"_Support_", U"_Probability_",
+                                          U"_LiftProduct_", U"_SetScore_", U"_Score_"};
+  ListedColumns found;
+  bool isBehind = false;  // the text of the rule
+  for (const qjVar& column : columns) {
+    if (areRules) {
+      if (isBehind) found.items.push_back(&column);
+      isBehind |= column.name == U"_Rule_";
+    } else {
+      if (column.name == U"_Sequ_") break;
+      if (std::ranges::count(kFigures, TextView(column.name))) continue;
+      const bool isItem = found.items.size() == found.separators.size();
+      (isItem ? found.items : found.separators).push_back(&column);
+    }
+  }
+  return found;
+}
+
+// A rule or a sequence as its table has it.
+struct Pattern {
+  std::string text;
+  std::vector<SequenceItem> items{};  // those of a rule are all joined
+  bool isPossible = true;             // else it has an item that no basket has
+  bool hasNoGaps = false;
+};
+
+class PatternReader {
+ public:
+  PatternReader(const ArmQuestion& question, const Baskets& itsBaskets, const ListedColumns& itsColumns)
+      : areRules(question.Has(question.kScoreRules)),
+        item(question.item),
+        keys(itsBaskets.items->All()),
+        columns(itsColumns) {}
+
+  Pattern Read(ModelRow& row) const {
+    Pattern pattern;
+    std::int32_t left = 0, right = 0;
+    if (areRules) {
+      row.Value(U"_NumLHS_", left);
+      row.Value(U"_NumRHS_", right);
+    }
+    row.Value(areRules ? U"_Rule_" : U"_Sequ_", pattern.text);
+    std::vector<std::uint32_t> found;
+    for (const qjVar* const column : columns.items) found.push_back(ReadItem(*column, row));
+    std::vector<std::string> separators(columns.separators.size());
+    for (std::size_t i = 0; i < separators.size(); ++i) row.Value(columns.separators[i]->name, separators[i]);
+
+    const auto add = [&](std::uint32_t number, bool isJoined) {
+      pattern.isPossible &= number != TextKeys::kNone;
+      pattern.items.emplace_back(number & ~SequenceItem::kMostItems, isJoined);
+    };
+    if (areRules) {  // an empty column stands between its sides
+      row.Check(std::cmp_less(std::int64_t{left} + right, found.size()) && left > 0);
+      for (std::size_t i = 0; i < found.size(); ++i) {
+        if (std::cmp_less(i, left) || (std::cmp_greater(i, left) && std::cmp_less_equal(i, left + right)))
+          add(found[i], true);
+      }
+      return pattern;
+    }
+    row.Check(!found.empty());
+    for (std::size_t i = 0; i < found.size(); ++i) {
+      const std::string_view separator = i > 0 ? TrimRight(std::string_view(separators[i - 1])) : "==>";
+      if (separator.empty()) break;
+      pattern.hasNoGaps |= separator == "-->";
+      add(found[i], separator == " &");
+    }
+    return pattern;
+  }
+
+ private:
+  // Other clients may have got numbers where this one gets their texts, or the other way round.
+  std::uint32_t ReadItem(const qjVar& column, ModelRow& row) const {
+    std::string text;
+    std::optional<double> number;
+    if (column.type == qjVar::kNumeric) {
+      row.Value(column.name, number.emplace());
+      text.resize(item.Width());
+      NumberToText(*number, text);
+    } else {
+      row.Value(column.name, text);
+      if (item.IsNumber()) number = TextToNumber(text);
+    }
+    if (!item.IsNumber()) return keys.Find({TrimRight(std::string_view(text))});
+    if (!number) return TextKeys::kNone;
+    const std::array<char, 8> key = KeyOfNumber(*number);
+    return keys.Find({{key.data(), key.size()}});
+  }
+
+  const bool areRules;
+  const KeyedColumn& item;
+  const TextKeys& keys;
+  const ListedColumns& columns;
+};
+
+// Finds the rules of which a basket has all items. Each is looked at where the rarest of these is.
+class RuleMatcher {
+ public:
+  RuleMatcher(const std::vector<Pattern>& patterns, const Baskets& baskets)
+      : byRarest(baskets.countsWith.size()) {
+    for (std::uint32_t i = 0; i < patterns.size(); ++i) {
+      std::vector<std::uint32_t>& its = items.emplace_back();
+      for (const SequenceItem each : patterns[i].items) its.push_back(each.Item());
+      if (!patterns[i].isPossible) continue;
+      const auto count = [&](std::uint32_t item) { return baskets.countsWith[item]; };
+      byRarest[*std::ranges::min_element(its, {}, count)].push_back(i);
+    }
+  }
+
+  void Match(std::span<const std::uint32_t> basket, std::vector<std::uint32_t>& found) const {
+    const auto has = [&](std::uint32_t item) { return std::ranges::binary_search(basket, item); };
+    for (std::size_t i = 0; i < basket.size(); ++i) {
+      if (i > 0 && basket[i] == basket[i - 1]) continue;
+      for (const std::uint32_t rule : byRarest[basket[i]]) {
+        if (std::ranges::all_of(items[rule], has)) found.push_back(rule);
+      }
+    }
+    std::ranges::sort(found);
+  }
+
+ private:
+  std::vector<std::vector<std::uint32_t>> items, byRarest;
+};
+
+// Finds the sequences that would be counted in a basket.
+class SequenceMatcher {
+ public:
+  explicit SequenceMatcher(const std::vector<Pattern>& patterns) {
+    for (std::uint32_t i = 0; i < patterns.size(); ++i) {
+      if (!patterns[i].isPossible) continue;
+      std::uint32_t size = 0, number = 0;
+      for (const SequenceItem item : patterns[i].items) number = tree.FindOrAdd(size++, number, item);
+      if (ends.size() < size) ends.resize(size);
+      if (ends[size - 1].size() <= number) ends[size - 1].resize(number + 1);
+      ends[size - 1][number].push_back(i);
+    }
+  }
+
+  void Match(const SparseRow<Purchase>& basket, SequenceWalk& walk, std::vector<std::uint32_t>& found) const {
+    walk.Run(basket, [&](const SequenceWalk::Step& step) {
+      const std::uint32_t number = tree.Find(step.size, step.number, step.next);
+      if (number != SequenceTree::kNone && step.counts && number < ends[step.size].size()) {
+        const std::vector<std::uint32_t>& its = ends[step.size][number];
+        found.insert(found.end(), its.begin(), its.end());
+      }
+      return number;
+    });
+    std::ranges::sort(found);
+    found.erase(std::ranges::unique(found).begin(), found.end());
+  }
+
+ private:
+  SequenceTree tree;
+  std::vector<std::vector<std::vector<std::uint32_t>>> ends;  // patterns, by size and number
+};
+
+Status LoadPatterns(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
+                    const qjVar*& text, std::vector<Pattern>& patterns) {
+  const bool areRules = question.Has(question.kScoreRules);
+  const Work& listed = ccx.furtherTables.front();
+  ListedColumns columns;
+  const Status status = Agreed(ccx, [&]() -> Status {
+    constexpr std::int64_t kWidest = 32766;
+    text = listed.table->columns->FindName(areRules ? U"_Rule_" : U"_Sequ_");
+    if (question.Has(question.kScoreItemsets) || !text || text->type == qjVar::kNumeric) {
+      return RefuseModel(ccx, listed);
+    }
+    if (text->length > kWidest) return areRules ? ZOLT_E_ARM_RULES_TOO_WIDE : ZOLT_E_ARM_SEQUENCES_TOO_WIDE;
+    columns = FindItems(*listed.table->columns, areRules);
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, listed, *text));
+    for (const qjVar* const column : columns.items) RETURN_IF_FAILED(CheckVarWithSig(ccx, listed, *column));
+    return {};
+  });
+  RETURN_IF_FAILED(status);
+  const PatternReader reader(question, baskets, columns);
+  RETURN_IF_FAILED(LoadModel(ccx, listed, [&](ModelRow& row) { patterns.push_back(reader.Read(row)); }));
+  return patterns.empty() ? RefuseModel(ccx, listed) : Status();
+}
+
+}  // namespace
+
+Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
+                    ArmAnswer& answer) {
+  if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
+  const qjVar* text = nullptr;
+  std::vector<Pattern> patterns;
+  RETURN_IF_FAILED(LoadPatterns(ccx, question, baskets, text, patterns));
+  const bool areRules = question.Has(question.kScoreRules);
+  (areRules ? answer.rules : answer.sequences).count = static_cast<std::int64_t>(patterns.size());
+
+  // Without times all items must be there.
+  const auto* const timed = areRules || !question.Has(question.kSequences)
+                                ? nullptr
+                                : std::get_if<SparseMatrix<Purchase>>(&baskets.matrix);
+  std::optional<RuleMatcher> rules;
+  std::optional<SequenceMatcher> sequences;
+  SequenceRules order = question.RulesOfSequences();
+  const auto prepare = [&] {
+    timed ? void(sequences.emplace(patterns)) : void(rules.emplace(patterns, baskets));
+    order.withoutGaps |= std::ranges::any_of(patterns, &Pattern::hasNoGaps);
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, prepare));
+
+  const KeyWriter transactions(question.transaction, *baskets.baskets);
+  RowLayout layout;
+  transactions.AddColumn(layout);
+  layout.AddChrVar(text->name, text->length);
+  constexpr std::uint32_t kOfAPiece = 1024;
+  const auto write = [&](const auto& matrix, std::size_t piece, RowWriter* rows) {
+    SequenceWalk walk(order, baskets.columns);
+    std::vector<std::uint32_t> found;
+    std::int64_t count = 0;
+    const auto begin = static_cast<std::uint32_t>(piece) * kOfAPiece;
+    for (std::uint32_t i = begin; i < std::min(begin + kOfAPiece, matrix.Rows()); ++i) {
+      found.clear();
+      if (timed) {
+        sequences->Match((*timed)[i], walk, found);
+      } else {
+        rules->Match(matrix[i].columns, found);
+      }
+      count += static_cast<std::int64_t>(found.size());
+      for (const std::uint32_t pattern : found) {
+        transactions.Write(i, *rows);
+        rows->Add(patterns[pattern].text);
+      }
+    }
+    return count;
+  };
+  std::int64_t count = 0;
+  return std::visit(
+      [&](const auto& matrix) {
+        const std::size_t pieces = (std::size_t{matrix.Rows()} + kOfAPiece - 1) / kOfAPiece;
+        return ListPieces(
+            ccx, &layout, Pieces::OfEachProcess, pieces,
+            [&](std::size_t piece, RowWriter* rows) { return write(matrix, piece, rows); }, count,
+            answer.kept[kScored]);
+      },
+      baskets.matrix);
+}
+
+}  // namespace zolt
