@@ -132,18 +132,24 @@ class SparseMatrix {
   }
 
   // `product` = this matrix times `factor`, which has a row for each column here. Both are dense, with
-  // `width` numbers in a row.
-  Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product) const {
+  // `width` numbers in a row. `numberOf(value)` tells what a value counts as.
+  template <typename NumberOf>
+  Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product,
+                  NumberOf numberOf) const {
     return ForEachRow(pool, [=](std::uint32_t number, const SparseRow<Value>& row) {
       double* const sums = product + number * width;
       std::fill_n(sums, width, 0.0);
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         const double* const other = factor + row.columns[i] * width;
         double value = 1;
-        if constexpr (kHasValues) value = static_cast<double>(row.values[i]);
+        if constexpr (kHasValues) value = numberOf(row.values[i]);
         for (std::size_t k = 0; k < width; ++k) sums[k] += value * other[k];
       }
     });
+  }
+  Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product) const {
+    return Multiply(pool, factor, width, product,
+                    [](const Value& value) { return static_cast<double>(value); });
   }
 
  private:

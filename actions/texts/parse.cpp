@@ -26,6 +26,14 @@ Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& ter
   });
 }
 
+Status FindCells(const TextQuestion& question, const Terms& terms, ParsedTexts& texts, TextCells& cells) {
+  for (const std::uint32_t term : terms.ByKey().first(terms.RootCount())) {
+    cells.weights.push_back(terms.weights[term]);
+  }
+  cells.isLogarithmic = question.cellWeight == 2;
+  return texts.TakeMatrix(terms, cells.counts);
+}
+
 QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question, std::uint64_t texts,
                          std::uint32_t terms, std::span<const TemporaryTable> kept) {
   QJTable table = MakeQJTab(ccx, U"TextParseSummary");
@@ -55,8 +63,31 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
   WeighByEntropy(texts.SizeOfAll(), terms);
   terms.Number(static_cast<std::uint64_t>(question.reduceFreq));
 
-  if (question.Keeps(question.kTerms)) {
-    RETURN_IF_FAILED(MakeTermsTable(ccx, question, terms, answer.kept.emplace_back()));
+  const auto make = [&](std::uint32_t table, const auto& makeTable) {
+    return question.Keeps(table) ? makeTable(answer.kept.emplace_back()) : Status();
+  };
+  using Made = TemporaryTable;
+  RETURN_IF_FAILED(
+      make(Parms::kTerms, [&](Made& made) { return MakeTermsTable(ccx, question, terms, made); }));
+  if (question.NeedsSvd() || question.Keeps(Parms::kBagOfWords)) {
+    TextCells cells;
+    RETURN_IF_FAILED(FindCells(question, terms, texts, cells));
+    RETURN_IF_FAILED(make(Parms::kBagOfWords,
+                          [&](Made& made) { return MakeBagOfWords(ccx, question, texts, cells, made); }));
+    TextSpace space;
+    if (question.NeedsSvd()) RETURN_IF_FAILED(FindTextSpace(ccx, cells, question.Rules(), space));
+    RETURN_IF_FAILED(make(Parms::kTextsOfSvd, [&](Made& made) {
+      return MakeTextsOfSvd(ccx, question, texts, cells, space, made);
+    }));
+    RETURN_IF_FAILED(make(Parms::kTermsOfSvd, [&](Made& made) { return MakeTermsOfSvd(ccx, space, made); }));
+    const Topics topics(terms, space, question.Has(Parms::kExact), question.Labels());
+    RETURN_IF_FAILED(
+        make(Parms::kTopics, [&](Made& made) { return MakeTopicTable(ccx, terms, topics, made); }));
+    RETURN_IF_FAILED(
+        make(Parms::kTermTopics, [&](Made& made) { return MakeTermTopics(ccx, terms, topics, made); }));
+    RETURN_IF_FAILED(make(Parms::kProjections, [&](Made& made) {
+      return MakeProjections(ccx, question, texts, cells, topics, made);
+    }));
   }
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();

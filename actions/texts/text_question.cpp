@@ -123,6 +123,14 @@ TextWish TextQuestion::Wish() const {
           .hasRoles = Has(kRoles)};
 }
 
+SpaceRules TextQuestion::Rules() const {
+  return {.dimensions = svdDimension,
+          .mostDimensions = svdMaxDimension,
+          .resolution = svdResolution,
+          .tolerance = std::max(svdTolerance, SpaceRules().tolerance),
+          .isRotated = !Has(kDontRotate)};
+}
+
 Status ReadList(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows) {
   const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   const qjVarList& columns = *work.table->columns;

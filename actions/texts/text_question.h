@@ -5,6 +5,7 @@
 
 #include "actions/texts/wire.h"
 #include "engines/texts/parsed_texts.h"
+#include "engines/texts/text_space.h"
 #include "request/parameters.h"
 
 namespace zolt {
@@ -28,6 +29,8 @@ struct TextQuestion : TxtParseParms {
   bool Keeps(std::uint32_t tables) const { return tempTableFlags & tables; }
   bool NeedsSvd() const { return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections); }
   TextWish Wish() const;
+  SpaceRules Rules() const;
+  std::size_t Labels() const { return topicLabelCount > 0 ? static_cast<std::size_t>(topicLabelCount) : 5; }
 
  private:
   Status FindColumns(RequestContext& ccx);

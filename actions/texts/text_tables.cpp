@@ -1,8 +1,11 @@
 #include "actions/texts/text_tables.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 
 #include "engines/new_tables/group_table.h"
+#include "engines/new_tables/scored_table.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -54,6 +57,28 @@ class TermTexts {
   const Transcoder& encoding;
 };
 
+// What scorers of rows know of the texts there: those that follow each other do so here, too.
+struct TextScorer {
+  const ParsedTexts& texts;
+  const SelectedRows* rows = nullptr;
+  std::uint32_t first = 0;
+
+  void Read(const SelectedRows& some) {
+    rows = &some;
+    if (some.Size() == 0) return;
+    first =
+        static_cast<std::uint32_t>(std::ranges::lower_bound(texts.rows, some.Number(0)) - texts.rows.begin());
+  }
+  std::uint32_t TextOf(std::size_t row) const { return first + static_cast<std::uint32_t>(row); }
+  const char* ValueOf(const ValuePlace& column, std::size_t row) const {
+    return (column.isComputed ? rows->Computed(row) : rows->Row(row)) + column.offset;
+  }
+};
+
+void AddDimensions(std::size_t count, RowLayout& layout) {
+  for (std::size_t i = 1; i <= count; ++i) layout.AddNumVar(U"Col" + FromAscii(std::to_string(i)));
+}
+
 }  // namespace
 
 Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const Terms& terms,
@@ -103,6 +128,164 @@ Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const T
         return rows.Finish();
       },
       made);
+}
+
+Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
+                      const TextCells& cells, TemporaryTable& made) {
+  const qjVar& document = *question.documentColumn;
+  ScoredTable table(ccx);
+  for (const TextView name : {U"_termnum_", U"_id_", U"_count_"}) table.layout.AddNumVar(name);
+  if (document.type == qjVar::kNumeric) {
+    table.layout.AddNumVar(U"_document_");
+  } else {
+    table.layout.AddChrVar(document.name, document.length);
+  }
+  struct Scorer : TextScorer {
+    const TextCells& cells;
+    const ValuePlace document;
+    void Write(std::size_t row, ScoredRows& to) {
+      const auto [columns, counts] = cells.counts[TextOf(row)];
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        to.Begin(row).Add(columns[i] + 1.0).Add(static_cast<double>(texts.Before() + TextOf(row) + 1));
+        to.Add(cells.Value(columns[i], counts[i]));
+        const char* const value = ValueOf(document, row);
+        if (document.isText) {
+          to.Add(std::string_view(value, static_cast<std::size_t>(document.length)));
+        } else {
+          double number;
+          std::memcpy(&number, value, sizeof number);
+          to.Add(number);
+        }
+      }
+    }
+  };
+  return table.Make([&](Worker&) { return Scorer{{texts}, cells, PlaceOf(document)}; }, made);
+}
+
+Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTable& made) {
+  constexpr double kNothing = 1.110223024625157e-16;
+  RowLayout layout;
+  layout.AddNumVar(U"_ID_");
+  AddDimensions(space.dimensions, layout);
+  return MakeDealtTable(
+      ccx, layout, {},
+      [&](RowDealer& dealer) {
+        DealtRows rows(layout, dealer);
+        for (std::size_t at = 0, term = 1; at < space.loadings.size(); at += space.dimensions, ++term) {
+          const auto loadings = std::span(space.loadings).subspan(at, space.dimensions);
+          if (std::ranges::all_of(loadings, [](double each) { return std::abs(each) <= kNothing; })) continue;
+          RowWriter& row = rows.Next();
+          row.Add(static_cast<double>(term));
+          for (const double loading : loadings) row.Add(loading);
+        }
+        return rows.Finish();
+      },
+      made);
+}
+
+Status MakeTextsOfSvd(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
+                      const TextCells& cells, const TextSpace& space, TemporaryTable& made) {
+  ScoredTable table(ccx);
+  (void)table.Carry(*question.documentColumn);
+  AddDimensions(space.dimensions, table.layout);
+  struct Scorer : TextScorer {
+    const TextCells& cells;
+    const TextSpace& space;
+    std::vector<double> sums{};
+    void Write(std::size_t row, ScoredRows& to) {
+      constexpr double kNothing = 1.110223024625157e-14;
+      const auto [columns, counts] = cells.counts[TextOf(row)];
+      if (columns.empty()) return;
+      sums.assign(space.dimensions, 0);
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        const double value = cells.Value(columns[i], counts[i]);
+        for (std::size_t k = 0; k < sums.size(); ++k) sums[k] += value * space.Of(columns[i])[k];
+      }
+      ScoredRows& made = to.Begin(row);
+      for (std::size_t k = 0; k < sums.size(); ++k) {
+        const double part = space.values[k] > 0 ? sums[k] / space.values[k] : 0;
+        made.Add(std::abs(part) < kNothing ? 0 : part);
+      }
+    }
+  };
+  return table.Make([&](Worker&) { return Scorer{{texts}, cells, space}; }, made);
+}
+
+Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
+  const TermTexts texts(ccx, terms);
+  std::size_t width = 1;
+  for (std::size_t i = 0; i < topics.Size(); ++i)
+    width = std::max(width, texts.Encode(topics[i].name).size());
+  RowLayout layout;
+  layout.AddNumVar(U"_topicid");
+  layout.AddNumVar(U"_termCutoff");
+  layout.AddChrVar(U"_name", static_cast<std::int64_t>(width));
+  return MakeDealtTable(
+      ccx, layout, {},
+      [&](RowDealer& dealer) {
+        DealtRows rows(layout, dealer);
+        for (std::size_t i = 0; i < topics.Size(); ++i) {
+          rows.Next().Add(i + 1.0).Add(topics[i].cutoff).Add(texts.Encode(topics[i].name));
+        }
+        return rows.Finish();
+      },
+      made);
+}
+
+Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
+  RowLayout layout;
+  for (const TextView name : {U"_termid", U"_topicid", U"_weight"}) layout.AddNumVar(name);
+  return MakeDealtTable(
+      ccx, layout, {},
+      [&](RowDealer& dealer) {
+        DealtRows rows(layout, dealer);
+        for (std::uint32_t key = 1; key <= terms.RootCount(); ++key) {
+          if (terms.weights[terms.ByKey()[key - 1]] == 0) continue;
+          for (std::size_t i = 0; i < topics.Size(); ++i) {
+            if (!topics.Has(key, i)) continue;
+            rows.Next().Add(key).Add(i + 1.0).Add(topics.LoadingOf(key, i));
+          }
+        }
+        return rows.Finish();
+      },
+      made);
+}
+
+Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
+                       const TextCells& cells, const Topics& topics, TemporaryTable& made) {
+  ScoredTable table(ccx);
+  (void)table.Carry(*question.documentColumn);
+  for (const qjVar* const column : question.carried) (void)table.Carry(*column);
+  AddDimensions(topics.Size(), table.layout);
+  if (question.Has(question.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
+  struct Scorer : TextScorer {
+    const TextQuestion& question;
+    const TextCells& cells;
+    const Topics& topics;
+    std::vector<double> sums{};
+    void Write(std::size_t row, ScoredRows& to) {
+      constexpr double kNothing = 1.110223024625157e-16;
+      const std::uint32_t text = TextOf(row);
+      const auto [columns, counts] = cells.counts[text];
+      sums.assign(topics.Size(), 0);
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        const double value = cells.Value(columns[i], counts[i]);
+        for (std::size_t k = 0; k < sums.size(); ++k) {
+          if (topics.Has(columns[i] + 1, k)) sums[k] += value * topics.LoadingOf(columns[i] + 1, k);
+        }
+      }
+      double scale = 1;
+      if (!question.Has(question.kDontScale)) {
+        double squares = 0;
+        for (const double sum : sums) squares += sum * sum;
+        scale = squares < kNothing ? 0 : 1 / std::sqrt(squares);
+      }
+      ScoredRows& made = to.Begin(row);
+      for (const double sum : sums) made.Add(sum * scale);
+      if (question.Has(question.kSentiment)) made.Add(texts.praise[text]);
+    }
+  };
+  return table.Make([&](Worker&) { return Scorer{{texts}, question, cells, topics}; }, made);
 }
 
 }  // namespace zolt

@@ -55,6 +55,9 @@ class Terms {
   std::uint32_t RootOf(std::uint32_t term) const { return parents[term]; }
   bool IsRoot(std::uint32_t term) const { return parents[term] == term; }
 
+  // Whether others count as this one.
+  bool HasForms(std::uint32_t term) const { return counts[term].occurrences < totals[term].occurrences; }
+
   // Leaves out what too few texts have, and numbers the others: first roots, then what counts as these.
   void Number(std::uint64_t leastTexts);
   std::uint32_t KeyOf(std::uint32_t term) const { return numbers[term]; }  // 0: left out

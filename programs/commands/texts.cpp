@@ -1,11 +1,17 @@
 #include "client/texts.h"
 
+#include <unistd.h>
+
+#include <chrono>
 #include <cstdio>
 
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
+#include "engines/texts/lexicon.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "tables/columns/row_layout.h"
 
 namespace zolt {
 namespace {
@@ -13,33 +19,136 @@ namespace {
 using Parms = TxtParseParms;
 
 struct TextOptions : TableRows {
-  std::string column, language = "english";
-  int least = 4, count = 20;
+  std::string column, id, language = "english", stop, start, synonyms, keep;
+  int topics = 0, least = 4, terms = 20;
+  bool hasAllWords = false;
 };
+
+// A table that goes with this object.
+struct PassingTable {
+  const ServerAddress& server;
+  std::string name;
+
+  ~PassingTable() {
+    try {
+      if (!name.empty()) AskDrop(server, name);
+    } catch (const std::exception&) {  // it has gone already, or the server has
+    }
+  }
+};
+
+// Words that say nothing of what a text is about.
+std::string UploadFunctionWords(const ServerAddress& server) {
+  constexpr std::int32_t kWidth = 16;
+  const std::string name =
+      "STOP_" + std::to_string(getpid()) + '_' +
+      std::to_string(std::chrono::steady_clock::now().time_since_epoch().count() % 1'000'000);
+  RowLayout layout;
+  layout.AddChrVar(U"Term", kWidth);
+  TableUpload upload(server, name, *layout.Columns(), {.recordLength = kWidth});
+  RowWriter writer(layout);
+  for (const std::string_view word : EnglishFunctionWords()) writer.Add(word);
+  upload.Send(writer.Take());
+  upload.Finish();
+  return name;
+}
+
+TextsQuestion MakeQuestion(const TextOptions& options) {
+  TextsQuestion question{.texts = Decode(options.column),
+                         .documents = Decode(options.id),
+                         .synonyms = options.synonyms,
+                         .stopList = options.stop,
+                         .startList = options.start};
+  Parms& parameters = question.parameters;
+  parameters.parseFlags = Parms::kBaseForms | Parms::kOneRow;
+  parameters.tempTableFlags = Parms::kTerms;
+  if (options.topics > 0) {
+    parameters.parseFlags |= Parms::kSentiment;
+    parameters.tempTableFlags |= Parms::kTopics | Parms::kTermTopics | Parms::kProjections;
+  }
+  parameters.svdDimension = options.topics;
+  parameters.reduceFreq = options.least;
+  FillField(parameters.language, options.language);
+  return question;
+}
 
 void PrintTerms(const ServerAddress& server, const std::string& table, int count) {
   const QJTable terms = AskRows(server, {.rows = {table, U"_ispar ne '.'"},
-                                         .columns = {U"Term", U"NumDocs", U"Weight"},
+                                         .columns = {U"Term", U"Freq", U"NumDocs", U"Weight"},
                                          .count = count,
-                                         .order = {U"-NumDocs"}});
-  Print(terms);
+                                         .order = {U"-NumDocs", U"Term"}});
+  TextTable shown({{"Term"}, {"Times", kNumbers}, {"Texts", kNumbers}, {"Weight", kNumbers}});
+  for (std::size_t row = 0; row < terms.Rows(); ++row) {
+    std::vector<std::string> cells{std::string(terms.Columns()[0].TextAt(row))};
+    for (std::size_t i = 1; i < 4; ++i) cells.push_back(NumberText(terms.Columns()[i].Numbers()[row]));
+    shown.AddRow(cells);
+  }
+  shown.Print();
+}
+
+// Texts count for the topic that they have most of.
+void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
+  const QJTable topics = AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}});
+  const std::string& texts = reply.tables.at(Parms::kProjections);
+  Text largest = U"max(0";
+  for (std::size_t i = 1; i <= topics.Rows(); ++i) largest += U", Col" + Decode(std::to_string(i));
+  largest += U')';
+  TextTable shown({{"Topic", kNumbers}, {"Texts", kNumbers}, {"Words"}});
+  for (std::size_t row = 0; row < topics.Rows(); ++row) {
+    const Text column = U"Col" + Decode(std::to_string(row + 1));
+    const std::int64_t count = AskNumRows(server, {texts, column + U" > 0 and " + column + U" = " + largest});
+    shown.AddRow(
+        {std::to_string(row + 1), std::to_string(count), std::string(topics.Columns()[2].TextAt(row))});
+  }
+  shown.Print();
+  std::printf("\n%s praise, %s blame\n",
+              CountText(AskNumRows(server, {texts, U"SentimentProb > 0.5"}), "text").c_str(),
+              CountText(AskNumRows(server, {texts, U"SentimentProb < 0.5"}), "text").c_str());
 }
 
 void AddText(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TextOptions>();
+  const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
+    command.add_option(name, value, text)
+        ->check(CLI::Range(least, most).description(""))
+        ->capture_default_str();
+  };
   AddRows(command, *options);
   command.add_option("column", options->column, "That has the texts")->required();
+  number("--topics", options->topics, 0, 1000, "Find so many");
+  number("--terms", options->terms, 0, 1'000'000, "How many to show of those that most texts have");
+  number("--least", options->least, 1, 1'000'000'000, "Texts that a term needs to count");
   command.add_option("--language", options->language)->capture_default_str();
-  command.add_option("--least", options->least, "Texts that a term needs")->capture_default_str();
+  command.add_option("--id", options->id, "Column that names the texts in kept tables");
+  command.add_option("--stop", options->stop, "Table whose column Term lists base forms to leave out");
+  command.add_option("--start", options->start, "The same for those that count alone")->excludes("--stop");
+  command.add_option("--synonyms", options->synonyms,
+                     "Table with columns Term and Parent, as which it counts");
+  command.add_flag("--all-words", options->hasAllWords, "Also those such as \"the\" and \"with\"");
+  command.add_option("--keep", options->keep,
+                     "Keep tables: NAME_TERMS and, with topics, NAME_TOPICS, NAME_WEIGHTS and NAME_TEXTS");
   command.callback([&server, options] {
-    TextsQuestion question{.texts = Decode(options->column)};
-    question.parameters.tempTableFlags = Parms::kTerms;
-    question.parameters.parseFlags = Parms::kBaseForms;
-    question.parameters.reduceFreq = options->least;
-    FillField(question.parameters.language, options->language);
+    TextsQuestion question = MakeQuestion(*options);
+    const bool needsList = !options->hasAllWords && options->stop.empty() && options->start.empty() &&
+                           FindLanguage(options->language) == Language::English;
+    const PassingTable list{server, needsList ? UploadFunctionWords(server) : ""};
+    if (needsList) question.stopList = list.name;
     const TextsReply reply = AskTexts(server, options->Selected(), question);
-    PrintTerms(server, reply.tables.at(Parms::kTerms), options->count);
-    for (const auto& [flag, table] : reply.tables) AskDrop(server, table);
+    if (options->terms > 0) PrintTerms(server, reply.tables.at(Parms::kTerms), options->terms);
+    if (options->topics > 0) {
+      if (options->terms > 0) std::puts("");
+      PrintTopics(server, reply);
+    }
+    const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},
+                                                           {Parms::kTopics, "_TOPICS"},
+                                                           {Parms::kTermTopics, "_WEIGHTS"},
+                                                           {Parms::kProjections, "_TEXTS"}};
+    for (const auto& [flag, ending] : names) {
+      const auto table = reply.tables.find(flag);
+      if (table == reply.tables.end()) continue;
+      options->keep.empty() ? AskDrop(server, table->second)
+                            : KeepTable(server, table->second, options->keep + ending);
+    }
   });
 }
 const Command kText("text", "Tell what texts are about", AddText);

@@ -93,5 +93,70 @@ TEST_P(TextsTest, CountsFormsAsTheirBase) {
   EXPECT_EQ(Number(terms, walk + 1, U"Parent"), Number(terms, walk, U"Key"));
 }
 
+TEST_P(TextsTest, FillBagsOfWords) {
+  AddTexts(kAnimals);
+  const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(Parms::kBagOfWords));
+  EXPECT_EQ(reply.tables.size(), 1u);
+  const QJTable cells = Rows(reply, Parms::kBagOfWords, {U"_document_", U"_termnum_"});
+  EXPECT_THAT(Lines(cells, {U"_document_", U"_termnum_"}),
+              ElementsAre("100 1", "100 2", "101 1", "101 2", "102 3", "103 1", "103 3"));
+  EXPECT_NEAR(Number(cells, 1, U"_count_"), 0.857230, 1e-6);  // dog, twice
+  EXPECT_NEAR(Number(cells, 2, U"_count_"), 0.207519, 1e-6);
+}
+
+// Three subjects without a word in common.
+std::vector<std::string> Subjects() {
+  const std::string words[] = {"apple pear plum cherry peach melon lemon orange banana grape fig date",
+                               "hammer saw drill nail screw pliers wrench chisel file clamp",
+                               "violin flute drum trumpet harp cello oboe piano"};
+  const std::size_t counts[] = {12, 10, 8};
+  std::vector<std::string> texts;
+  for (std::size_t i = 0; i < 3; ++i) texts.insert(texts.end(), counts[i], words[i]);
+  return texts;
+}
+
+TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
+  AddTexts(Subjects());
+  TextsQuestion question =
+      Asking(Parms::kTermsOfSvd | Parms::kTextsOfSvd | Parms::kTopics, Parms::kDontRotate);
+  question.parameters.termWeight = question.parameters.cellWeight = 1;
+  question.parameters.svdDimension = 3;
+  TextsReply reply = AskTexts(address, {"TEXTS"}, question);
+  const QJTable terms = Rows(reply, Parms::kTermsOfSvd, {U"_ID_"});
+  ASSERT_EQ(terms.Rows(), 30u);
+  std::map<std::int64_t, int> found;
+  for (std::size_t row = 0; row < terms.Rows(); ++row) {
+    for (const TextView column : {U"Col1", U"Col2", U"Col3"}) {
+      ++found[std::lround(1e6 * Number(terms, row, column))];
+    }
+  }
+  EXPECT_THAT(found, ElementsAre(testing::Pair(-316228, 10), testing::Pair(0, 60), testing::Pair(288675, 12),
+                                 testing::Pair(353553, 8)));
+  const QJTable texts = Rows(reply, Parms::kTextsOfSvd, {U"number"});
+  ASSERT_EQ(texts.Rows(), 30u);
+  EXPECT_NEAR(Number(texts, 0, U"Col1"), 1 / std::sqrt(12), 1e-6);
+  EXPECT_NEAR(Number(texts, 12, U"Col2"), -1 / std::sqrt(10), 1e-6);
+  EXPECT_NEAR(Number(texts, 29, U"Col3"), 1 / std::sqrt(8), 1e-6);
+  const QJTable topics = Rows(reply, Parms::kTopics, {U"_topicid"});
+  EXPECT_NEAR(Number(topics, 0, U"_termCutoff"), 0.26, 1e-9);
+  EXPECT_NEAR(Number(topics, 1, U"_termCutoff"), 0.257, 1e-9);
+  EXPECT_NEAR(Number(topics, 2, U"_termCutoff"), 0.254, 1e-9);
+
+  question.parameters.parseFlags = 0;
+  question.parameters.tempTableFlags = Parms::kTopics | Parms::kProjections | Parms::kTermTopics;
+  question.parameters.topicLabelCount = 2;
+  reply = AskTexts(address, {"TEXTS"}, question);
+  EXPECT_THAT(Lines(Rows(reply, Parms::kTopics, {U"_topicid"}), {U"_name"}),
+              testing::UnorderedElementsAre("orange, cherry", "wrench, pliers", "trumpet, violin"));
+  EXPECT_EQ(Rows(reply, Parms::kTermTopics).Rows(), 30u);
+  const QJTable shares = Rows(reply, Parms::kProjections, {U"number"});
+  ASSERT_EQ(shares.Rows(), 30u);
+  for (std::size_t row = 0; row < 30; ++row) {
+    double sum = 0;
+    for (const TextView column : {U"Col1", U"Col2", U"Col3"}) sum += Number(shares, row, column);
+    EXPECT_NEAR(sum, 1, 1e-9);  // of one topic alone
+  }
+}
+
 }  // namespace
 }  // namespace zolt

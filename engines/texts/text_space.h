@@ -1,0 +1,43 @@
+// A space of few dimensions in which terms lie close to those that stand in the same texts: the largest
+// singular values of the table of terms and texts.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engines/texts/terms.h"
+#include "groups/sparse_matrix.h"
+#include "request/request.h"
+
+namespace zolt {
+
+// How often each text here has each term, and what that says.
+struct TextCells {
+  SparseMatrix<std::uint32_t> counts;
+  std::vector<double> weights;  // of the columns
+  bool isLogarithmic = true;
+
+  double Value(std::uint32_t column, std::uint32_t count) const { return Amount(count) * weights[column]; }
+  double Amount(std::uint32_t count) const;
+};
+
+struct SpaceRules {
+  std::int32_t dimensions = 10;  // 0: as many as tell a part of what all of them do
+  std::int32_t mostDimensions = 0;
+  std::int32_t resolution = 0;  // which part: 0.67, 0.83, all
+  double tolerance = 1e-6;
+  bool isRotated = true;
+};
+
+struct TextSpace {
+  std::size_t dimensions = 0;
+  std::vector<double> values;    // of the dimensions
+  std::vector<double> loadings;  // of terms on them, term by term
+
+  const double* Of(std::uint32_t column) const { return &loadings[column * dimensions]; }
+};
+
+// All processes get the same space. Collective.
+Status FindTextSpace(RequestContext& ccx, const TextCells& cells, const SpaceRules& rules, TextSpace& space);
+
+}  // namespace zolt

@@ -1,0 +1,383 @@
+#include "numeric/linear/factors.h"
+
+#include <cblas.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "host/api/interruption.h"
+
+// Of LAPACK, which has its columns where we have rows.
+extern "C" void dsyevd_(const char* job, const char* triangle, const int* n, double* a, const int* lda,
+                        double* w, double* work, const int* workSize, int* integers, const int* integerCount,
+                        int* info);
+extern "C" void dgesdd_(const char* job, const int* m, const int* n, double* a, const int* lda, double* s,
+                        double* u, const int* ldu, double* vt, const int* ldvt, double* work,
+                        const int* workSize, int* integers, int* info);
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kRowsOfAPiece = 4096;
+
+// Of an eigenvalue. What isn't there looks as if it were as large as the largest one's last digits.
+double RootOf(double value, double largest) { return value > 1e-14 * largest ? std::sqrt(value) : 0; }
+
+int Int(std::size_t number) { return static_cast<int>(number); }
+
+// C (m x n) = scale C + factor op(A) B with `inner` numbers in each sum; op transposes if it is told.
+void Multiply(bool transpose, std::size_t m, std::size_t n, std::size_t inner, double factor, const double* a,
+              std::size_t lda, const double* b, std::size_t ldb, double scale, double* c, std::size_t ldc) {
+  cblas_dgemm(CblasRowMajor, transpose ? CblasTrans : CblasNoTrans, CblasNoTrans, Int(m), Int(n), Int(inner),
+              factor, a, Int(lda), b, Int(ldb), scale, c, Int(ldc));
+}
+
+// Columns of numbers, of which some stand together in a matrix.
+struct Columns {
+  double* first;
+  std::size_t stride, count;
+};
+
+// Work on long columns, cut into pieces of their rows.
+class LongColumns {
+ public:
+  LongColumns(std::size_t itsRows, const Loop& itsLoop)
+      : rows(itsRows), pieces((rows + kRowsOfAPiece - 1) / kRowsOfAPiece), loop(itsLoop) {}
+
+  template <typename Use>
+  Status ForEachPiece(Use use) const {
+    return loop(pieces, [&](std::size_t piece) {
+      const std::size_t begin = piece * kRowsOfAPiece;
+      use(piece, begin, std::min(kRowsOfAPiece, rows - begin));
+    });
+  }
+
+  // a'b, added up in the order of the pieces.
+  Status Product(const Columns& a, const Columns& b, std::vector<double>& product) const {
+    const std::size_t size = a.count * b.count;
+    std::vector<double> parts(pieces * size);
+    RETURN_IF_FAILED(ForEachPiece([&](std::size_t piece, std::size_t begin, std::size_t many) {
+      Multiply(true, a.count, b.count, many, 1, a.first + begin * a.stride, a.stride,
+               b.first + begin * b.stride, b.stride, 0, &parts[piece * size], b.count);
+    }));
+    product.assign(size, 0);
+    for (std::size_t piece = 0; piece < pieces; ++piece) {
+      for (std::size_t i = 0; i < size; ++i) product[i] += parts[piece * size + i];
+    }
+    return {};
+  }
+
+  // b -= a factors
+  Status Subtract(const Columns& a, const std::vector<double>& factors, const Columns& b) const {
+    return ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      Multiply(false, many, b.count, a.count, -1, a.first + begin * a.stride, a.stride, factors.data(),
+               b.count, 1, b.first + begin * b.stride, b.stride);
+    });
+  }
+
+  // The columns become their products with `factors`, of which there are no more than columns.
+  Status Combine(const Columns& a, const std::vector<double>& factors, std::size_t count) const {
+    return ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      std::vector<double> made(many * count);
+      double* const first = a.first + begin * a.stride;
+      Multiply(false, many, count, a.count, 1, first, a.stride, factors.data(), count, 0, made.data(), count);
+      for (std::size_t i = 0; i < many; ++i) {
+        std::copy_n(&made[i * count], count, first + i * a.stride);
+      }
+    });
+  }
+
+  const std::size_t rows;
+
+ private:
+  const std::size_t pieces;
+  const Loop& loop;
+};
+
+// Finds the eigenvalues of XX' in a space that products with it enlarge, a block of columns at a time. When
+// it is full, it begins anew with the best vectors in it.
+class BlockLanczos {
+ public:
+  explicit BlockLanczos(const SingularQuestion& its)
+      : question(its),
+        width(std::clamp<std::size_t>(question.count / 8, 4, 16)),
+        most(std::min(question.count + std::max(question.count, 8 * width), question.rows)),
+        long_(question.rows, question.loop),
+        basis(question.rows * most),
+        block(question.rows * width),
+        made(block.size()),
+        projected(most * most) {}
+
+  Status Run(SingularValues& found) {
+    constexpr int kMostRounds = 300;
+    std::generate(block.begin(), block.end(), [&] { return Draw(); });
+    std::vector<double> coupling;
+    RETURN_IF_FAILED(Normalize(coupling));
+    for (int round = 0; round < kMostRounds; ++round) {
+      while (size + width <= most) RETURN_IF_FAILED(Enlarge(coupling));
+      RETURN_IF_FAILED(Solve());
+      if (HasConverged(coupling)) return Take(found);
+      RETURN_IF_FAILED(Restart());
+    }
+    return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+  }
+
+ private:
+  double Draw() { return std::uniform_real_distribution<double>(-1, 1)(random); }
+  Columns Basis() { return {basis.data(), most, size}; }
+  Columns Block() { return {block.data(), width, width}; }
+
+  // Makes the columns of the block orthogonal to each other and of length 1. `factor` leads back. What is
+  // hardly there is chosen at random: nothing leads there.
+  Status Normalize(std::vector<double>& factor) {
+    std::vector<double> lengths, axes;
+    RETURN_IF_FAILED(long_.Product(Block(), Block(), axes));
+    if (!FindEigenvalues(axes, lengths)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+    constexpr double kHardly = 1e-14;
+    const double least = std::max(lengths[0] * kHardly, largest * largest * 1e-24);
+    std::vector<double> inverse(width * width);
+    factor.assign(width * width, 0);
+    std::vector<std::size_t> missing;
+    for (std::size_t i = 0; i < width; ++i) {
+      const double length = std::sqrt(std::max(lengths[i], 0.0));
+      if (!(lengths[i] > least)) {
+        missing.push_back(i);
+        continue;
+      }
+      for (std::size_t j = 0; j < width; ++j) {
+        inverse[j * width + i] = axes[i * width + j] / length;
+        factor[i * width + j] = axes[i * width + j] * length;
+      }
+    }
+    RETURN_IF_FAILED(long_.Combine(Block(), inverse, width));
+    for (const std::size_t column : missing) {
+      for (std::size_t row = 0; row < question.rows; ++row) block[row * width + column] = Draw();
+    }
+    return {};
+  }
+
+  // Takes what lies in the basis out of the block, and tells how much that was.
+  Status Separate(std::vector<double>& parts) {
+    RETURN_IF_FAILED(long_.Product(Basis(), Block(), parts));
+    return long_.Subtract(Basis(), parts, Block());
+  }
+
+  // Adds the block to the basis; the next one is its product without what is there already.
+  Status Enlarge(std::vector<double>& coupling) {
+    const std::size_t before = size;
+    for (std::size_t row = 0; row < question.rows; ++row) {
+      std::copy_n(&block[row * width], width, &basis[row * most + before]);
+    }
+    size += width;
+    RETURN_IF_FAILED(question.multiply(block.data(), width, made.data()));
+    block.swap(made);
+    std::vector<double> parts, rest;
+    RETURN_IF_FAILED(Separate(parts));
+    RETURN_IF_FAILED(Separate(rest));
+    for (std::size_t i = 0; i < size; ++i) {
+      for (std::size_t j = 0; j < width; ++j) {
+        const double part = parts[i * width + j] + rest[i * width + j];
+        projected[i * most + before + j] = projected[(before + j) * most + i] = part;
+        if (i == before + j) largest = std::max(largest, part);
+      }
+    }
+    return FindNext(coupling);
+  }
+
+  Status FindNext(std::vector<double>& coupling) {
+    RETURN_IF_FAILED(Normalize(coupling));
+    std::vector<double> ignored;
+    for (int time = 0; time < 2 && size < question.rows; ++time) {
+      RETURN_IF_FAILED(Separate(ignored));
+      RETURN_IF_FAILED(Normalize(ignored));
+      std::vector<double> both(width * width);
+      Multiply(false, width, width, width, 1, ignored.data(), width, coupling.data(), width, 0, both.data(),
+               width);
+      coupling = std::move(both);
+    }
+    return {};
+  }
+
+  Status Solve() {
+    vectors.resize(size * size);
+    for (std::size_t i = 0; i < size; ++i) std::copy_n(&projected[i * most], size, &vectors[i * size]);
+    return FindEigenvalues(vectors, values) ? Status() : ZOLT_E_TEXTPARSE_DECOMPOSITION;
+  }
+
+  // The block is how far the products are from the space of the basis.
+  bool HasConverged(const std::vector<double>& coupling) const {
+    if (size + width > question.rows) return true;
+    for (std::size_t i = 0; i < question.count; ++i) {
+      double distance = 0;
+      const double* const last = &vectors[i * size + size - width];
+      for (std::size_t j = 0; j < width; ++j) {
+        const double part = cblas_ddot(Int(width), &coupling[j * width], 1, last, 1);
+        distance += part * part;
+      }
+      if (std::sqrt(distance) > question.tolerance * std::max(values[i], 1e-9 * values[0])) return false;
+    }
+    return true;
+  }
+
+  // The best vectors of the basis become its first ones.
+  Status Keep(std::size_t count) {
+    std::vector<double> factors(size * count);
+    for (std::size_t i = 0; i < size; ++i) {
+      for (std::size_t j = 0; j < count; ++j) factors[i * count + j] = vectors[j * size + i];
+    }
+    RETURN_IF_FAILED(long_.Combine(Basis(), factors, count));
+    size = count;
+    return {};
+  }
+
+  Status Restart() {
+    const std::size_t count = std::min(question.count + (most - question.count) / 3, size - width);
+    RETURN_IF_FAILED(Keep(count));
+    std::ranges::fill(projected, 0);
+    for (std::size_t i = 0; i < count; ++i) projected[i * most + i] = values[i];
+    return {};
+  }
+
+  Status Take(SingularValues& found) {
+    RETURN_IF_FAILED(Keep(question.count));
+    found.values.clear();
+    found.vectors.resize(question.rows * question.count);
+    for (std::size_t i = 0; i < question.count; ++i) found.values.push_back(RootOf(values[i], values[0]));
+    for (std::size_t row = 0; row < question.rows; ++row) {
+      std::copy_n(&basis[row * most], question.count, &found.vectors[row * question.count]);
+    }
+    return {};
+  }
+
+  const SingularQuestion& question;
+  const std::size_t width;  // of a block
+  const std::size_t most;   // columns of the basis
+  const LongColumns long_;
+  std::mt19937_64 random;
+  std::vector<double> basis;
+  std::size_t size = 0;  // columns that it has
+  std::vector<double> block, made;
+  std::vector<double> projected;  // XX' as the basis sees it
+  std::vector<double> values, vectors;
+  double largest = 0;
+};
+
+// For few rows XX' itself.
+Status SolveWhole(const SingularQuestion& question, SingularValues& found) {
+  const std::size_t n = question.rows;
+  std::vector<double> unit(n * n), whole(n * n), values;
+  for (std::size_t i = 0; i < n; ++i) unit[i * n + i] = 1;
+  RETURN_IF_FAILED(question.multiply(unit.data(), n, whole.data()));
+  if (!FindEigenvalues(whole, values)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+  found.vectors.resize(n * question.count);
+  for (std::size_t i = 0; i < question.count; ++i) {
+    found.values.push_back(RootOf(values[i], values[0]));
+    for (std::size_t row = 0; row < n; ++row) found.vectors[row * question.count + i] = whole[i * n + row];
+  }
+  return {};
+}
+
+}  // namespace
+
+Status RunInTurn(std::size_t count, const std::function<void(std::size_t)>& job) {
+  for (std::size_t i = 0; i < count; ++i) job(i);
+  return {};
+}
+
+bool FindEigenvalues(std::vector<double>& matrix, std::vector<double>& values) {
+  const auto n = static_cast<int>(std::sqrt(static_cast<double>(matrix.size())) + 0.5);
+  if (std::ranges::any_of(matrix, [](double value) { return !std::isfinite(value); })) return false;
+  values.resize(static_cast<std::size_t>(n));
+  if (n == 0) return true;
+  int info = 0, workSize = -1, integerCount = -1, integer = 0;
+  double needed = 0;
+  dsyevd_("V", "U", &n, matrix.data(), &n, values.data(), &needed, &workSize, &integer, &integerCount, &info);
+  workSize = static_cast<int>(needed), integerCount = integer;
+  std::vector<double> work(static_cast<std::size_t>(workSize));
+  std::vector<int> integers(static_cast<std::size_t>(integerCount));
+  dsyevd_("V", "U", &n, matrix.data(), &n, values.data(), work.data(), &workSize, integers.data(),
+          &integerCount, &info);
+  std::ranges::reverse(values);
+  const std::size_t size = values.size();
+  for (std::size_t i = 0; i < size / 2; ++i) {
+    std::swap_ranges(&matrix[i * size], &matrix[i * size] + size, &matrix[(size - 1 - i) * size]);
+  }
+  return info == 0;
+}
+
+Status FindSingularValues(const SingularQuestion& question, SingularValues& found) {
+  constexpr std::size_t kFew = 300;
+  found = {};
+  if (question.rows <= std::max(kFew, 3 * question.count)) return SolveWhole(question, found);
+  CheckInterruption(question.rows * question.count * 4 * sizeof(double));
+  return BlockLanczos(question).Run(found);
+}
+
+Status RotateByVarimax(std::vector<double>& columns, std::size_t count, const Loop& loop) {
+  constexpr int kMostSteps = 1000;
+  constexpr double kGain = 1e-9;
+  if (count < 2 || columns.empty()) return {};
+  const LongColumns rows(columns.size() / count, loop);
+  std::vector<double> lengths(rows.rows), turned(columns.size()), turn(count * count);
+  for (std::size_t i = 0; i < count; ++i) turn[i * count + i] = 1;
+  const Columns all{columns.data(), count, count}, after{turned.data(), count, count};
+  RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+    for (std::size_t row = begin; row < begin + many; ++row) {
+      double* const first = &columns[row * count];
+      lengths[row] = cblas_dnrm2(Int(count), first, 1);
+      if (lengths[row] > 0) cblas_dscal(Int(count), 1 / lengths[row], first, 1);
+    }
+  }));
+  const auto apply = [&] {
+    return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      Multiply(false, many, count, count, 1, &columns[begin * count], count, turn.data(), count, 0,
+               &turned[begin * count], count);
+    });
+  };
+  double before = 0;
+  for (int step = 0; step < kMostSteps; ++step) {
+    CheckInterruption();
+    RETURN_IF_FAILED(apply());
+    std::vector<double> squares;
+    RETURN_IF_FAILED(rows.Product(after, after, squares));
+    RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      for (std::size_t row = begin; row < begin + many; ++row) {
+        for (std::size_t i = 0; i < count; ++i) {
+          double& value = turned[row * count + i];
+          value *= value * value - squares[i * count + i] / static_cast<double>(rows.rows);
+        }
+      }
+    }));
+    std::vector<double> slopes;
+    RETURN_IF_FAILED(rows.Product(all, after, slopes));
+    const int n = Int(count);
+    int info = 0, workSize = -1;
+    double needed = 0;
+    std::vector<double> gains(count), u(slopes.size()), v(slopes.size());
+    std::vector<int> integers(8 * count);
+    const auto solve = [&](double* work) {
+      dgesdd_("A", &n, &n, slopes.data(), &n, gains.data(), u.data(), &n, v.data(), &n, work, &workSize,
+              integers.data(), &info);
+    };
+    solve(&needed);
+    workSize = static_cast<int>(needed);
+    std::vector<double> work(static_cast<std::size_t>(workSize));
+    solve(work.data());
+    if (info != 0) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+    // Its columns are our rows, so the factors change places.
+    cblas_dgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, n, n, n, 1, u.data(), n, v.data(), n, 0,
+                turn.data(), n);
+    double gain = 0;
+    for (const double each : gains) gain += each;
+    if (gain < before * (1 + kGain)) break;
+    before = gain;
+  }
+  RETURN_IF_FAILED(apply());
+  for (std::size_t row = 0; row < rows.rows; ++row)
+    cblas_dscal(Int(count), lengths[row], &turned[row * count], 1);
+  columns = std::move(turned);
+  return {};
+}
+
+}  // namespace zolt
