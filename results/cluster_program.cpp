@@ -1,6 +1,8 @@
 #include "results/cluster_program.h"
 
-#include "host/api/formats.h"
+#include <algorithm>
+#include <cstdio>
+
 #include "results/program_parts.h"
 
 namespace zolt {
@@ -14,7 +16,8 @@ class ClusterProgram {
 
   QJTable Write(double tolerance) {
     AddHeader(tolerance);
-    AddComputedColumns(ccx, text);
+    const auto isComputed = [](const PointColumns::Column& column) { return column.place.isComputed; };
+    if (std::ranges::any_of(found.columns.Columns(), isComputed)) AddComputedColumns(ccx, text);
     AddDeclarations();
     for (std::size_t cluster = 0; cluster < found.clusters.size(); ++cluster) AddCentre(cluster);
     text.Add();

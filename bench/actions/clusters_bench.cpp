@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <ctime>
 
 #include "bench/made_rows.h"
 #include "bench/own_server.h"
@@ -56,16 +57,17 @@ void k_means_iteration(benchmark::State& state) {
     if (reply.clusters.at(0).record.iterations != iterations) std::abort();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   };
+  double busy = 0;  // processors, in all iterations
   for (auto _ : state) {
+    const std::clock_t start = std::clock();
     const double few = secondsOf(2);
+    const std::clock_t between = std::clock();
     state.SetIterationTime((secondsOf(12) - few) / 10);
+    busy += static_cast<double>(std::clock() - between - (between - start)) / CLOCKS_PER_SEC / 10;
   }
+  state.counters["busy"] = benchmark::Counter(busy, benchmark::Counter::kAvgIterations);
 }
-BENCHMARK(k_means_iteration)
-    ->Arg(4'000'000)
-    ->UseManualTime()
-    ->MeasureProcessCPUTime()
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(k_means_iteration)->Arg(4'000'000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // Two moons and noise.
 void density(benchmark::State& state) {

@@ -5,27 +5,12 @@
 
 #include "host/api/clones.h"
 #include "host/api/interruption.h"
+#include "numeric/statistics/nearest.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::size_t kBetweenQuestions = 64;  // centres
-
-ZOLT_CLONES void AddSquares(const double* column, double centre, std::size_t rows, double* sums) {
-  for (std::size_t i = 0; i < rows; ++i) {
-    const double distance = column[i] - centre;
-    sums[i] += distance * distance;
-  }
-}
-
-ZOLT_CLONES void KeepNearest(const double* sums, std::uint32_t centre, std::size_t rows,
-                             std::uint32_t* nearest, double* squares) {
-  for (std::size_t i = 0; i < rows; ++i) {
-    const bool isNearer = sums[i] < squares[i];
-    squares[i] = isNearer ? sums[i] : squares[i];
-    nearest[i] = isNearer ? centre : nearest[i];
-  }
-}
 
 ZOLT_CLONES void AddTimes(double factor, const double* from, std::size_t count, double* sums) {
   for (std::size_t i = 0; i < count; ++i) sums[i] += factor * from[i];
@@ -35,16 +20,13 @@ ZOLT_CLONES void AddTimes(double factor, const double* from, std::size_t count, 
 
 void NearestCentre::Find(const double* points, std::size_t stride, std::size_t rows, std::uint32_t* nearest,
                          double* squares) const {
-  double sums[DenseRows::kMost];
   std::fill_n(nearest, rows, 0U);
   std::fill_n(squares, rows, std::numeric_limits<double>::infinity());
-  for (std::size_t centre = 0; centre < centres.Count(); ++centre) {
-    if (centre % kBetweenQuestions == 0) CheckInterruption();
-    std::fill_n(sums, rows, 0.0);
-    for (std::size_t i = 0; i < centres.Dimension(); ++i) {
-      AddSquares(points + i * stride, centres[centre][i], rows, sums);
-    }
-    KeepNearest(sums, static_cast<std::uint32_t>(centre), rows, nearest, squares);
+  for (std::size_t first = 0; first < centres.Count(); first += kBetweenQuestions) {
+    CheckInterruption();
+    FindNearest({points, stride, rows, centres.Dimension()}, centres[first].data(),
+                static_cast<std::uint32_t>(first), std::min(centres.Count() - first, kBetweenQuestions),
+                nearest, squares);
   }
 }
 

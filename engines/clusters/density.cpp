@@ -56,7 +56,7 @@ class DensitySearch {
                 const DensityRules& itsRules)
       : pool(workers),
         tree(ofPoints),
-        rules(itsRules),
+        rules{tree.Bound(itsRules.radius), itsRules.leastRows},
         rowsBefore(tree.Size() + 1),
         isDense(tree.Size()),
         denseBefore(tree.Size() + 1),

@@ -18,21 +18,30 @@ constexpr double kInfinity = std::numeric_limits<double>::infinity();
 struct Extremes {
   double largest = -kInfinity, smallest = kInfinity, toOther = kInfinity;
   std::int32_t other = kNone;
+  std::size_t farthest = 0, nearest = 0;  // places of the last points that were found for these
 
-  void TakeOther(double distance, std::int32_t cluster) {
+  void TakeLargest(double distance, std::size_t place) {
+    if (distance <= largest) return;
+    largest = distance;
+    farthest = place;
+  }
+  void TakeOther(double distance, std::int32_t cluster, std::size_t place) {
     if (distance > toOther || (distance == toOther && cluster > other)) return;
     toOther = distance;
     other = cluster;
+    nearest = place;
   }
   void Merge(const Extremes& found) {
     largest = std::max(largest, found.largest);
     smallest = std::min(smallest, found.smallest);
-    if (found.other != kNone) TakeOther(found.toOther, found.other);
+    if (found.other != kNone) TakeOther(found.toOther, found.other, found.nearest);
   }
 };
 
 class Measuring {
  public:
+  using Found = std::unordered_map<std::int32_t, Extremes>;
+
   Measuring(const PointTree& ofPoints, std::span<const std::int32_t> clusters)
       : tree(ofPoints), clusterAt(tree.Size()), clusterIn(tree.NodeCount()) {
     for (std::size_t place = 0; place < tree.Size(); ++place) {
@@ -41,18 +50,37 @@ class Measuring {
     FindClusters(tree.Root());
   }
 
-  // From all points of a box to all others. What is known of the clusters makes the search shorter.
-  void Measure(Node box, std::unordered_map<std::int32_t, Extremes>& found) const {
-    std::vector<double> point(tree.Dimension());
-    for (std::size_t place = tree.Begin(box); place < tree.End(box); ++place) {
-      if (clusterAt[place] == kNone) continue;
-      CheckInterruption();
-      tree.Copy(place, point.data());
-      const Seeker seeker{place, clusterAt[place], point.data(), found[clusterAt[place]]};
-      FindOther(tree.Root(), seeker);
-      FindSmallest(tree.Root(), seeker);
-      FindLargest(tree.Root(), seeker);
+  // From all points of a box to all others. Most boxes can't change what is known of their clusters.
+  void Measure(Node box, Found& found) const {
+    const std::int32_t cluster = clusterIn[box.number];
+    if (cluster == kNone) return;
+    if (cluster != kSeveral && !MayChange(box, tree.Root(), found[cluster])) {
+      MeasureSmallest(box, found[cluster]);
+    } else if (box.IsLeaf()) {
+      MeasureLeaf(box, found);
+    } else {
+      Measure(box.Left(), found);
+      Measure(box.Right(), found);
     }
+  }
+  // What a few points tell, and those that are farthest from them or nearest in another cluster, is close to
+  // the truth already, and makes the search shorter for all others.
+  Found Guess() const {
+    constexpr int kRounds = 4;
+    Found found;
+    for (Node node : tree.Cut(32)) {
+      while (!node.IsLeaf()) node = node.Left();
+      MeasureLeaf(node, found);
+    }
+    for (int round = 0; round < kRounds; ++round) {
+      std::vector<std::size_t> places;
+      for (const auto& [cluster, its] : found) {
+        if (its.largest >= 0) places.push_back(its.farthest);
+        if (its.other != kNone) places.push_back(its.nearest);
+      }
+      for (const std::size_t place : places) MeasurePoint(place, found);
+    }
+    return found;
   }
 
  private:
@@ -77,12 +105,71 @@ class Measuring {
     return all;
   }
 
-  bool HasOther(Node node, const Seeker& seeker) const {
-    return clusterIn[node.number] != kNone && clusterIn[node.number] != seeker.cluster;
+  void MeasureLeaf(Node leaf, Found& found) const {
+    for (std::size_t place = tree.Begin(leaf); place < tree.End(leaf); ++place) MeasurePoint(place, found);
   }
-  bool HasSame(Node node, const Seeker& seeker) const {
-    return clusterIn[node.number] == kSeveral || clusterIn[node.number] == seeker.cluster;
+  void MeasurePoint(std::size_t place, Found& found) const {
+    if (clusterAt[place] == kNone) return;
+    CheckInterruption();
+    std::vector<double> point(tree.Dimension());
+    tree.Copy(place, point.data());
+    const Seeker seeker{place, clusterAt[place], point.data(), found[clusterAt[place]]};
+    FindOther(tree.Root(), seeker);
+    FindSmallest(tree.Root(), seeker);
+    FindLargest(tree.Root(), seeker);
   }
+
+  bool HasOther(Node node, std::int32_t cluster) const {
+    return clusterIn[node.number] != kNone && clusterIn[node.number] != cluster;
+  }
+  bool HasSame(Node node, std::int32_t cluster) const {
+    return clusterIn[node.number] == kSeveral || clusterIn[node.number] == cluster;
+  }
+  template <typename Work>
+  void ForEachPoint(Node leaf, Work work) const {
+    std::vector<double> point(tree.Dimension());
+    for (std::size_t place = tree.Begin(leaf); place < tree.End(leaf); ++place) {
+      if (clusterAt[place] == kNone) continue;
+      CheckInterruption();
+      tree.Copy(place, point.data());
+      work(place, point.data());
+    }
+  }
+
+  // Whether a point of the box, which has one cluster alone, may be nearer to another cluster than any before
+  // it, or farther from its own one.
+  bool MayChange(Node box, Node node, const Extremes& known) const {
+    const std::int32_t cluster = clusterIn[box.number];
+    const bool mayChange = (HasOther(node, cluster) && tree.Nearest(box, node) < known.toOther) ||
+                           (HasSame(node, cluster) && tree.Farthest(box, node) > known.largest);
+    if (!mayChange || node.IsLeaf()) return mayChange;
+    return MayChange(box, node.Left(), known) || MayChange(box, node.Right(), known);
+  }
+
+  // Of a box that has one cluster alone.
+  void MeasureSmallest(Node box, Extremes& known) const {
+    if (!box.IsLeaf()) {
+      MeasureSmallest(box.Left(), known);
+      MeasureSmallest(box.Right(), known);
+      return;
+    }
+    const std::int32_t cluster = clusterIn[box.number];
+    if (cluster == kNone) return;
+    ForEachPoint(box, [&](std::size_t place, const double* point) {
+      FindSmallest(box, {place, cluster, point, known});
+    });
+    if (!HasNearer(box, tree.Root(), known)) return;
+    ForEachPoint(box, [&](std::size_t place, const double* point) {
+      FindSmallest(tree.Root(), {place, cluster, point, known});
+    });
+  }
+  // Whether other leaves may have points of its cluster that are nearer than any known ones.
+  bool HasNearer(Node leaf, Node node, const Extremes& known) const {
+    if (node.number == leaf.number || !HasSame(node, clusterIn[leaf.number])) return false;
+    if (tree.Nearest(leaf, node) >= known.smallest) return false;
+    return node.IsLeaf() || HasNearer(leaf, node.Left(), known) || HasNearer(leaf, node.Right(), known);
+  }
+
   // Calls visit(place, distance) for the points of a leaf.
   template <typename Visit>
   void VisitLeaf(Node leaf, const Seeker& seeker, Visit visit) const {
@@ -101,15 +188,15 @@ class Measuring {
   }
 
   void FindOther(Node node, const Seeker& seeker) const {
-    if (!HasOther(node, seeker) || tree.Nearest(node, seeker.point) >= seeker.found.toOther) return;
+    if (!HasOther(node, seeker.cluster) || tree.Nearest(node, seeker.point) >= seeker.found.toOther) return;
     if (!node.IsLeaf()) return VisitNearer(node, seeker, [&](Node half) { FindOther(half, seeker); });
     VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
       const std::int32_t cluster = clusterAt[place];
-      if (cluster != kNone && cluster != seeker.cluster) seeker.found.TakeOther(distance, cluster);
+      if (cluster != kNone && cluster != seeker.cluster) seeker.found.TakeOther(distance, cluster, place);
     });
   }
   void FindSmallest(Node node, const Seeker& seeker) const {
-    if (!HasSame(node, seeker) || tree.Nearest(node, seeker.point) >= seeker.found.smallest) return;
+    if (!HasSame(node, seeker.cluster) || tree.Nearest(node, seeker.point) >= seeker.found.smallest) return;
     if (!node.IsLeaf()) return VisitNearer(node, seeker, [&](Node half) { FindSmallest(half, seeker); });
     VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
       if (clusterAt[place] != seeker.cluster || place == seeker.place) return;
@@ -117,7 +204,7 @@ class Measuring {
     });
   }
   void FindLargest(Node node, const Seeker& seeker) const {
-    if (!HasSame(node, seeker) || tree.Farthest(node, seeker.point) <= seeker.found.largest) return;
+    if (!HasSame(node, seeker.cluster) || tree.Farthest(node, seeker.point) <= seeker.found.largest) return;
     if (!node.IsLeaf()) {
       const Node left = node.Left(), right = node.Right();
       const bool isLeftFirst = tree.Farthest(left, seeker.point) >= tree.Farthest(right, seeker.point);
@@ -127,7 +214,7 @@ class Measuring {
     }
     VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
       if (clusterAt[place] != seeker.cluster || place == seeker.place) return;
-      seeker.found.largest = std::max(seeker.found.largest, distance);
+      seeker.found.TakeLargest(distance, place);
     });
   }
 
@@ -142,17 +229,18 @@ Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const 
                        std::size_t count, std::vector<ClusterExtent>& extents) {
   CheckInterruption(tree.Size() * 16 + count * 2 * sizeof(Extremes));
   const Measuring measuring(tree, clusters);
+  const Measuring::Found guess = measuring.Guess();
   std::vector<Extremes> all(count);
   std::mutex merging;
   const std::vector<Node> boxes = tree.Cut(128);
   RETURN_IF_FAILED(RunJobs(pool, boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
-    std::unordered_map<std::int32_t, Extremes> found;
+    Measuring::Found found = guess;
     measuring.Measure(boxes[i], found);
     const std::lock_guard lock(merging);
     for (const auto& [cluster, its] : found) all[static_cast<std::size_t>(cluster)].Merge(its);
     return Status();
   }));
-  const auto known = [](double distance) { return std::isinf(distance) ? kMissing : distance; };
+  const auto known = [&](double told) { return std::isinf(told) ? kMissing : tree.DistanceOf(told); };
   for (const Extremes& each : all) {
     extents.push_back({known(each.largest), known(each.smallest), known(each.toOther), each.other});
   }

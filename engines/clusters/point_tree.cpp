@@ -10,7 +10,7 @@ namespace zolt {
 
 // Of a distance, from how far coordinates are apart. The terms come in the order in which distances add them.
 template <typename Gap>
-double PointTree::Bound(Gap gap) const {
+double PointTree::Add(Gap gap) const {
   double sum = 0;
   switch (kind) {
     case Distance::CityBlock:
@@ -21,25 +21,46 @@ double PointTree::Bound(Gap gap) const {
       return sum;
     default:
       for (std::size_t i = 0; i < dimension; ++i) sum += gap(i) * gap(i);
-      return kind == Distance::Euclidean ? std::sqrt(sum) : sum;
+      return sum;
   }
+}
+
+double PointTree::Bound(double radius) const {
+  if (!isEuclidean || !std::isfinite(radius)) return radius;
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  double square = radius * radius;
+  while (std::sqrt(square) > radius) square = std::nextafter(square, 0);
+  for (double next; (next = std::nextafter(square, kInfinity)) < kInfinity && std::sqrt(next) <= radius;) {
+    square = next;
+  }
+  return square;
 }
 
 double PointTree::Nearest(Node node, const double* point) const {
   if (kind >= Distance::Cosine) return -std::numeric_limits<double>::infinity();
   const double *const low = Low(node), *const high = High(node);
-  return Bound([&](std::size_t i) { return std::max(std::max(low[i] - point[i], point[i] - high[i]), 0.0); });
+  return Add([&](std::size_t i) { return std::max(std::max(low[i] - point[i], point[i] - high[i]), 0.0); });
 }
 
 double PointTree::Farthest(Node node, const double* point) const {
   if (kind >= Distance::Cosine) return std::numeric_limits<double>::infinity();
   const double *const low = Low(node), *const high = High(node);
-  return Bound([&](std::size_t i) { return std::max(point[i] - low[i], high[i] - point[i]); });
+  return Add([&](std::size_t i) { return std::max(point[i] - low[i], high[i] - point[i]); });
 }
 
-double PointTree::Width(Node node) const {
+double PointTree::Nearest(Node node, Node other) const {
+  if (kind >= Distance::Cosine) return -std::numeric_limits<double>::infinity();
+  const double *const low = Low(node), *const high = High(node), *const otherLow = Low(other),
+                      *const otherHigh = High(other);
+  return Add(
+      [&](std::size_t i) { return std::max(std::max(otherLow[i] - high[i], low[i] - otherHigh[i]), 0.0); });
+}
+
+double PointTree::Farthest(Node node, Node other) const {
   if (kind >= Distance::Cosine) return std::numeric_limits<double>::infinity();
-  return Bound([low = Low(node), high = High(node)](std::size_t i) { return high[i] - low[i]; });
+  const double *const low = Low(node), *const high = High(node), *const otherLow = Low(other),
+                      *const otherHigh = High(other);
+  return Add([&](std::size_t i) { return std::max(otherHigh[i] - low[i], high[i] - otherLow[i]); });
 }
 
 std::vector<PointTree::Node> PointTree::Cut(std::size_t count) const {
@@ -60,7 +81,8 @@ std::vector<PointTree::Node> PointTree::Cut(std::size_t count) const {
 Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<const double> points,
                         Distance itsKind) {
   dimension = itsDimension;
-  kind = itsKind;
+  isEuclidean = itsKind == Distance::Euclidean;
+  kind = isEuclidean ? Distance::Squared : itsKind;
   const std::size_t count = points.size() / dimension,
                     blockCount = (count + PointBlock::kPoints - 1) / PointBlock::kPoints;
   CheckInterruption((count + 2 * blockCount) * dimension * 2 * sizeof(double));

@@ -4,7 +4,7 @@
 //   PointTree tree;
 //   RETURN_IF_FAILED(tree.Build(pool, dimension, points, Distance::Euclidean));
 //
-//   // How many points lie within a radius, from Root() on.
+//   // How many points lie within a radius, from Root() on. Begin with tree.Bound(radius).
 //   std::size_t Count(const PointTree& tree, PointTree::Node node, const double* point, double radius) {
 //     if (tree.Nearest(node, point) > radius) return 0;
 //     if (tree.Farthest(node, point) <= radius) return tree.End(node) - tree.Begin(node);
@@ -17,6 +17,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -62,12 +63,20 @@ class PointTree {
                   place % PointBlock::kPoints];
   }
 
+  // In place of Euclidean distances the tree tells their squares. Nothing with a larger one than
+  // Bound(radius) is within the radius.
+  double Bound(double radius) const;
+  double DistanceOf(double told) const { return isEuclidean ? std::sqrt(told) : told; }
+
   // Bounds of the distances that the points of a box have from another one. No rounding puts a distance
   // beyond them.
   double Nearest(Node node, const double* point) const;
   double Farthest(Node node, const double* point) const;
+  // The same for all points of another box.
+  double Nearest(Node node, Node other) const;
+  double Farthest(Node node, Node other) const;
   // No two of its points are farther from each other.
-  double Width(Node node) const;
+  double Width(Node node) const { return Farthest(node, node); }
   void FindDistances(Node leaf, const double* point, double* distances) const {
     PointBlock::FindDistances(dimension, point, &blocks[leaf.begin * BlockSize()], kind, distances);
   }
@@ -77,12 +86,13 @@ class PointTree {
   const double* Low(Node node) const { return &boxes[2 * dimension * node.number]; }
   const double* High(Node node) const { return Low(node) + dimension; }
   template <typename Gap>
-  double Bound(Gap gap) const;
+  double Add(Gap gap) const;
   void Divide(Node node, std::span<const double> points);
   void Arrange(Node node, std::span<const double> points);
 
   std::size_t dimension = 0;
-  Distance kind = Distance::Euclidean;
+  Distance kind = Distance::Squared;  // of what the tree tells
+  bool isEuclidean = true;
   std::vector<std::uint32_t> order;  // of the points by their places
   std::vector<double> blocks, boxes;
 };

@@ -22,7 +22,7 @@ double ComputeDist(std::size_t dimension, const double* x, const double* y, Dist
 // Points side by side, coordinate by coordinate, whose distances from another one are found together. They
 // are those that ComputeDist finds, to the last bit.
 struct PointBlock {
-  static constexpr std::size_t kPoints = 8;
+  static constexpr std::size_t kPoints = 16;
 
   static void FindDistances(std::size_t dimension, const double* point, const double* block, Distance kind,
                             double* distances);
