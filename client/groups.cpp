@@ -114,9 +114,7 @@ std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows
   std::vector<TopValues> lists(static_cast<std::size_t>(connection.Read<std::int32_t>()));
   for (auto& [name, tables] : lists) {
     name = connection.Read<Text>(connection.Read<std::int32_t>());
-    for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
-      if (std::optional<QJTable> table = ReadQJTab(connection)) tables.push_back(std::move(*table));
-    }
+    tables = ReadTables(connection, connection.Read<std::int32_t>());
   }
   return lists;
 }

@@ -56,14 +56,6 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
   connection.Write(question.parameterLimit);
 }
 
-std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count) {
-  std::vector<QJTable> tables;
-  for (; count > 0; --count) {
-    if (std::optional<QJTable> table = ReadQJTab(connection)) tables.push_back(std::move(*table));
-  }
-  return tables;
-}
-
 Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
                             const AssessmentQuestion& question) {
   const Text names = JoinNames(question.predictions);

@@ -23,6 +23,14 @@ std::optional<QJTable> ReadQJTab(Connection& connection) {
   return ReadBlob(connection);
 }
 
+std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count) {
+  std::vector<QJTable> tables;
+  for (; count > 0; --count) {
+    if (std::optional<QJTable> table = ReadQJTab(connection)) tables.push_back(std::move(*table));
+  }
+  return tables;
+}
+
 std::vector<QJTable> ReadQJTabs(Connection& connection) {
   std::vector<QJTable> tables;
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) tables.push_back(ReadBlob(connection));

@@ -14,6 +14,8 @@ namespace zolt {
 
 // Nothing when there is no table.
 std::optional<QJTable> ReadQJTab(Connection& connection);
+// So many tables; those that there aren't are left out.
+std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count);
 // A set without names, its tables whole.
 std::vector<QJTable> ReadQJTabs(Connection& connection);
 

@@ -149,9 +149,7 @@ ForestReply AskForest(const ServerAddress& server, const Selection& rows, const 
   (void)connection.Read<std::int32_t>();
   ForestReply reply;
   const auto counts = connection.Read<std::array<std::int32_t, 4>>();
-  for (std::int32_t i = 0; i < counts[0]; ++i) {
-    if (std::optional<QJTable> table = ReadQJTab(connection)) reply.tables.push_back(std::move(*table));
-  }
+  reply.tables = ReadTables(connection, counts[0]);
   (void)connection.Read<std::int32_t>();
   reply.made = ReadIdentity(connection);
   return reply;

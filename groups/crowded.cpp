@@ -10,7 +10,7 @@ namespace {
 
 bool MayBeDivided(const GroupBy& groupBy, std::size_t column) {
   const KeyColumn& key = groupBy.keys[column];
-  return groupBy.mergeLimit > 0 && column >= groupBy.givenKeys && !key.place.isText && !key.bins;
+  return groupBy.mergeLimit > 0 && column >= groupBy.givenKeys && !key.place.isText && !key.IsDivided();
 }
 
 Status CountLevels(RequestContext& ccx, const GroupBy& groupBy, std::size_t column,

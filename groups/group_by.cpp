@@ -69,6 +69,14 @@ Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const Formatted
   return {};
 }
 
+Status GroupBy::AddSteps(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+                         std::shared_ptr<const Axis> axis) {
+  RETURN_IF_FAILED(Add(ccx, work, column));
+  keys.back().axis = std::move(axis);
+  orders.back() = {.byValue = true};
+  return {};
+}
+
 Status GroupBy::AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& added,
                        TextView formats) {
   collator = TextOrder(ccx, work);

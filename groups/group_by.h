@@ -42,6 +42,10 @@ struct GroupBy {
   Status AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column);
   // The same, but without a format values are told apart as they are and not by their texts.
   Status AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column);
+  // Adds the steps of a numeric column, in their order. No other column comes behind them, and rows of no
+  // step belong to no group.
+  Status AddSteps(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+                  std::shared_ptr<const Axis> axis);
   // All by which the client groups rows, in its formats.
   Status AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                 TextView formats);

@@ -97,6 +97,14 @@ std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
   return AddGroup();
 }
 
+std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {
+  const std::size_t last = columns.size() - 1;
+  for (std::size_t i = 0; i < last; ++i) levels[i] = Level(group, i);
+  const char* const bytes = reinterpret_cast<const char*>(&step);
+  levels[last] = columns[last].Add(bytes, bytes);
+  return AddGroup();
+}
+
 namespace {
 
 std::size_t Place(std::uint64_t hash, std::size_t partitions) { return (hash >> 32) * partitions >> 32; }
@@ -106,7 +114,9 @@ std::size_t Place(std::uint64_t hash, std::size_t partitions) { return (hash >> 
 std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
                                    std::size_t partitions) const {
   std::uint64_t hash = 0;
-  for (std::size_t i = 0; i < columnCount; ++i) hash = HashOfKey(columns[i].Identity(Level(group, i)), hash);
+  for (std::size_t i = 0; i < columnCount; ++i) {
+    if (!columns[i].Key().axis) hash = HashOfKey(columns[i].Identity(Level(group, i)), hash);
+  }
   return Place(hash, partitions);
 }
 

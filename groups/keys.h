@@ -58,6 +58,10 @@ class GroupKeys {
   // The same group here.
   std::uint32_t Take(const GroupKeys& other, std::uint32_t group);
 
+  // The last column has an axis: the group that differs from another one in its step there alone.
+  std::uint32_t AtStep(std::uint32_t group, double step);
+  double StepOf(std::uint32_t group) const { return columns.back().Number(Level(group, columns.size() - 1)); }
+
   std::size_t Size() const;
   std::size_t ColumnCount() const { return columns.size(); }
   const Levels& Column(std::size_t column) const { return columns[column]; }
@@ -67,7 +71,7 @@ class GroupKeys {
   }
 
   // In which of many partitions a group is: the same one in all processes and for all that find the group, or
-  // one with the same first columns.
+  // one with the same first columns. Groups that differ only in the step of an axis stay together.
   std::size_t PartitionOf(std::uint32_t group, std::size_t columnCount, std::size_t partitions) const;
   std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
     return PartitionOf(group, columns.size(), partitions);

@@ -57,7 +57,7 @@ Levels::Levels(const KeyColumn& itsColumn)
     : column(itsColumn),
       rawLength(itsColumn.RawLength()),
       text(itsColumn.bins ? itsColumn.bins->LabelWidth() : itsColumn.width, ' '),
-      identities(itsColumn.bins         ? sizeof(double)
+      identities(itsColumn.IsDivided()  ? sizeof(double)
                  : itsColumn.ShowsRaw() ? rawLength
                                         : itsColumn.width,
                  text.size()),
@@ -100,7 +100,11 @@ std::uint32_t Levels::Learn(const char* value) {
           1, [=](std::size_t) { return value; }, &level))
     return level;
   level = kMissingLevel;
-  if (column.keepsMissing || !IsMissingValue(value)) {
+  if (column.axis) {
+    const double step = column.axis->StepOf(NumberAt(value));
+    const char* const bytes = reinterpret_cast<const char*>(&step);
+    if (!IsMissing(step)) level = Add(bytes, bytes);
+  } else if (column.keepsMissing || !IsMissingValue(value)) {
     Write(value);
     level = Add(text.data(), value);
   }
@@ -121,12 +125,18 @@ void Levels::Write(const char* value) {
   }
 }
 
+void Levels::WriteLabel(double number) {
+  if (column.bins) return column.bins->Write(number, text);
+  const double label = column.Label(number);
+  column.format ? column.format->Write(label, text) : NumberToText(label, text);
+}
+
 std::uint32_t Levels::Add(const char* identity, const char* raw) {
   const std::size_t before = identities.Size();
   const std::uint32_t level = identities.FindOrAdd(identity);
   const bool isNew = identities.Size() > before;
-  if (isNew && column.bins) {
-    column.bins->Write(NumberAt(identity), text);
+  if (isNew && column.IsDivided()) {
+    WriteLabel(NumberAt(identity));
     labels += text;
   }
   if (column.ShowsRaw()) return level;

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "groups/axis.h"
 #include "host/api/formats.h"
 #include "numeric/statistics/binning.h"
 #include "runtime/util/numbering.h"
@@ -32,6 +33,7 @@ struct KeyColumn {
   std::size_t width = 12;                  // of a formatted value, in bytes
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
   std::optional<LabelledBins> bins{};      // numbers fall into intervals
+  std::shared_ptr<const Axis> axis{};      // numbers fall into its steps, whose labels are formatted
   bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.
   double lowest = -std::numeric_limits<double>::infinity();
@@ -39,6 +41,12 @@ struct KeyColumn {
 
   std::size_t RawLength() const {
     return place.isText ? static_cast<std::size_t>(place.length) : sizeof(double);
+  }
+  bool IsDivided() const { return bins || axis; }
+  // What stands for a bin or step with its number.
+  double Label(double number) const {
+    if (axis) return axis->Label(number);
+    return IsMissing(number) ? number : bins->Anchor(static_cast<std::int64_t>(number));
   }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
@@ -77,10 +85,10 @@ class Levels {
   std::size_t Size() const { return identities.Size(); }
   std::size_t Width() const { return text.size(); }  // of the texts
   std::string_view Text(std::uint32_t level) const {
-    return column.bins ? std::string_view(labels).substr(level * text.size(), text.size())
-                       : identities[level];
+    return column.IsDivided() ? std::string_view(labels).substr(level * text.size(), text.size())
+                              : identities[level];
   }
-  // The smallest value that has the text, as rows keep it. Of a bin its number, as a double.
+  // The smallest value that has the text, as rows keep it. Of a bin or step its number, as a double.
   std::string_view Raw(std::uint32_t level) const {
     if (column.ShowsRaw()) return identities[level].substr(0, rawLength);
     return {&raws[level * rawLength], rawLength};
@@ -88,12 +96,13 @@ class Levels {
   double Number(std::uint32_t level) const;
   bool IsMissingLevel(std::uint32_t level) const { return IsMissingValue(Raw(level).data()); }
   // Whether levels are ordered by their numbers, when their values count or when their texts do.
-  bool IsByNumber(bool byValue) const { return column.bins || (byValue && !column.place.isText); }
+  bool IsByNumber(bool byValue) const { return column.IsDivided() || (byValue && !column.place.isText); }
 
   // Whether values tell the levels apart, and not texts.
   bool AreValues() const { return column.ShowsRaw(); }
 
-  // What a level is known by: its text, or the number of its bin, which others may share the label of.
+  // What a level is known by: its text, or the number of its bin or step, which others may share the label
+  // of.
   std::string_view Identity(std::uint32_t level) const {
     return identities[level].substr(0, identities.Length());
   }
@@ -106,6 +115,7 @@ class Levels {
   std::uint32_t Learn(const char* value);
   bool IsMissingValue(const char* value) const;
   void Write(const char* value);
+  void WriteLabel(double number);  // of a bin or step
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
   // Of columns whose values tell the levels apart.
   void FindTexts(const SelectedRows& rows, std::uint32_t* levels);
@@ -122,7 +132,7 @@ class Levels {
   std::string text;  // of the last new value
   Numbering identities;
   std::vector<char> raws;  // one a level, unless the texts show them
-  std::string labels;      // of the levels when they are bins
+  std::string labels;      // of the levels when they are bins or steps
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
   bool hasMissing = false;  // among them

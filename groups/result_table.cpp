@@ -31,12 +31,11 @@ void AddRaw(const KeyColumn& column, std::string_view value, RowWriter& row) {
   if (column.place.isText) return void(row.Add(value));
   double number;
   std::memcpy(&number, value.data(), sizeof number);
-  const bool isBin = column.bins && !IsMissing(number);
-  row.Add(isBin ? column.bins->Anchor(static_cast<std::int64_t>(number)) : number);
+  row.Add(column.IsDivided() ? column.Label(number) : number);
 }
 
 // Where many values have one text.
-bool HidesValue(const KeyColumn& column) { return !column.ShowsRaw() && !column.bins; }
+bool HidesValue(const KeyColumn& column) { return !column.ShowsRaw() && !column.IsDivided(); }
 
 // The smallest values that the rows of each group have in the columns of its keys, side by side.
 class SmallestValues {
@@ -100,14 +99,20 @@ class SmallestValues {
   std::vector<char> values;
 };
 
-// Of the groups that this process owns. They take a pass of their own: few tables need them. Collective.
+// Of the groups that this process owns, at all steps of an axis together: some may have no rows. They take a
+// pass of their own: few tables need them. Collective.
 Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& found) {
-  const SmallestValues fresh(groupBy.keys);
-  std::vector<bool> crowded(groupBy.keys.size());
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    found = Groups<SmallestValues>(groupBy.keys, fresh, PartitionCount(ccx.Grid()));
-    return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
-  }));
+  std::span<const KeyColumn> keys = groupBy.keys;
+  if (keys.back().axis) keys = keys.first(keys.size() - 1);
+  const SmallestValues fresh(keys);
+  const auto find = [&]() -> Status {
+    found = Groups<SmallestValues>(keys, fresh, PartitionCount(ccx.Grid()));
+    RowSource rows;
+    RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
+    GroupPass<SmallestValues> pass(ccx.Workers(), rows, keys, groupBy.chosen.get());
+    return pass.Run(found, fresh, [](const GroupKeys&) { return true; });
+  };
+  RETURN_IF_FAILED(Agreed(ccx, find));
   return MergeOverGrid(ccx, found, GroupsAt::TheirOwner);
 }
 

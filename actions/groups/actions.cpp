@@ -14,6 +14,8 @@ std::span<const Action> Actions() {
       {action::topK, "TopK", Counted, TopK, TableUse::Read, FromGeneral},
       {action::groupBy, "GroupBy", Counted, GroupByScores, TableUse::Read, FromGeneral, GivesTable::Always},
       {action::partDistinct, "", Counted, PartDistinct, TableUse::Read, FromGeneral, GivesTable::Always},
+      {action::aggregate, "Aggregate", Counted, AggregateRows, TableUse::Read, FromGeneral,
+       GivesTable::Always},
   };
   return kActions;
 }

@@ -5,6 +5,7 @@
 
 namespace zolt {
 
+Status AggregateRows(RequestContext& ccx);
 Status DistinctCount(RequestContext& ccx);
 Status GroupByScores(RequestContext& ccx);
 Status PartDistinct(RequestContext& ccx);

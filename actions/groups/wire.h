@@ -123,4 +123,92 @@ struct QJPLIM_GROUPBY {
 static_assert(sizeof(QJPLIM_GROUPBY) == 112);
 static_assert(offsetof(QJPLIM_GROUPBY, keyLength) == 56);
 
+// Followed by the items, each with its lists, and the texts whose lengths are told here.
+struct AggregateParms {
+  static constexpr std::uint32_t kNoFilling = 0x1;      // of steps without rows
+  static constexpr std::uint32_t kOfTime = 0x4;         // and not of numbers; the server sets it
+  static constexpr std::uint32_t kWindowToDate = 0x8;   // windows begin where those of the calendar do
+  static constexpr std::uint32_t kAnyMode = 0x10;       // also of values that all come once
+  static constexpr std::uint32_t kEachRow = 0x20;       // rows of a step have running totals
+  static constexpr std::uint32_t kOwnPlace = 0x40;      // of each row in its step
+  static constexpr std::uint32_t kWithoutRow = 0x80;    // its own window
+  static constexpr std::uint32_t kInOrder = 0x100;      // of the partitions of the table
+  static constexpr std::uint32_t kPartWindows = 0x200;  // at the beginning
+
+  Slot itemRecords;
+  std::int32_t itemCount;  // 0 or less: all columns
+  QJChar idVarName[36];
+  QJChar idFormatName[36];
+  QJChar intervalName[36];  // empty: bins
+  QJChar subIntervalName[36];
+  std::int32_t reserved1;
+  double binStart, binEnd;
+  double subBinOffset, subBinWidth;
+  std::int32_t alignType;  // middle, beginning, end
+  std::int32_t reserved2;
+  double idStart, idEnd;
+  std::int32_t idStartUnits, idEndUnits;  // a character each
+  QJChar windowBeforeName[36];
+  QJChar windowAfterName[36];
+  double windowBeforeBin, windowAfterBin;
+  QJChar windowIntervalName[36];
+  QJChar windowSubIntervalName[36];
+  double windowBinStart, windowBinEnd;
+  double windowSubBinOffset, windowSubBinWidth;
+  std::int32_t idOffset;
+  QJChar idOffsetIntervalName[36];
+  std::int32_t reserved3;
+  double idOffsetBinStart, idOffsetBinEnd;
+  QJChar partialToDateName[36];
+  std::uint32_t aggregateFlags;
+  std::int32_t reserved4[8];
+  std::int32_t intervalShift, windowShift;
+  std::int32_t reserved5[7];
+  double dateReference, dateReference2;
+  std::int32_t reserved6[12];
+  std::int32_t textLengths[8];  // characters
+  std::int32_t edgeIdLength;
+  std::int32_t reserved7;
+  Slot edgeIdVarName;
+  Slot texts[8];
+};
+static_assert(sizeof(AggregateParms) == 1840);
+static_assert(offsetof(AggregateParms, binStart) == 592);
+static_assert(offsetof(AggregateParms, windowIntervalName) == 960);
+static_assert(offsetof(AggregateParms, partialToDateName) == 1448);
+static_assert(offsetof(AggregateParms, intervalShift) == 1628);
+static_assert(offsetof(AggregateParms, dateReference) == 1664);
+static_assert(offsetof(AggregateParms, textLengths) == 1728);
+
+// Followed by its percentiles, the value for missing statistics and eight texts.
+struct AggItemParms {
+  QJChar varName[36];
+  QJChar formatName[36];
+  std::uint32_t aggregator;
+  std::int32_t percentileCount;
+  Slot percentiles;
+  std::uint32_t compAggregator;
+  std::int32_t compPercentileCount;
+  Slot compPercentiles;
+  std::int32_t missingType;
+  std::int32_t reserved1;
+  double doubleMissingValue;
+  std::int32_t stringMissingLength;  // characters, like those below
+  std::int32_t reserved2;
+  Slot stringMissingValue;
+  std::int32_t aggregateFlags;
+  std::int32_t reserved3[17];
+  double rangeLow, rangeHigh;
+  double threshold;
+  std::int32_t reserved4[10];
+  std::int32_t textLengths[8];
+  std::int32_t reserved5[4];
+  Slot texts[8];
+};
+static_assert(sizeof(AggItemParms) == 600);
+static_assert(offsetof(AggItemParms, missingType) == 320);
+static_assert(offsetof(AggItemParms, rangeLow) == 424);
+static_assert(offsetof(AggItemParms, textLengths) == 488);
+static_assert(offsetof(AggItemParms, texts) == 536);
+
 }  // namespace zolt

@@ -1,0 +1,442 @@
+#include "actions/groups/aggregate_question.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+
+#include "engines/values/min_max.h"
+#include "groups/wanted_groups.h"
+#include "host/api/messages.h"
+#include "runtime/time/interval_types.h"
+#include "runtime/util/number_order.h"
+#include "tables/partition_keys.h"
+#include "tables/row_order.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kUsualPercentile = 95;
+
+Text Letter(std::int32_t unit) { return unit == 0 ? Text() : Text(1, static_cast<QJChar>(unit)); }
+
+bool IsGiven(double value) { return !IsMissing(value); }
+
+// Puts the ends of a range into their order. One without length becomes as short as can be.
+void PutInOrder(double& begin, double& end) {
+  constexpr double kShortest = 1.110223024625157e-13;
+  if (CompareDoubleFuzzy(end, begin) > 0) return;
+  const bool isPoint = CompareDoubleFuzzy(end, begin) == 0;
+  const double length = kShortest * std::max(std::abs(begin), std::abs(end));
+  std::swap(begin, end);
+  if (isPoint) end = begin + length;
+}
+
+// A part of a bin stays only where it lies in there.
+void CheckPart(double& offset, double& width, double bin) {
+  if (IsGiven(offset) && (!(offset > 0) || CompareDoubleFuzzy(offset, bin) > 0)) offset = kMissing;
+  const double begin = IsGiven(offset) ? offset : 0;
+  if (IsGiven(width) && (!(width > 0) || CompareDoubleFuzzy(begin + width, bin) > 0)) width = kMissing;
+}
+
+void CheckPercentiles(std::vector<double>& percentiles) {
+  if (percentiles.empty()) percentiles = {kUsualPercentile};
+  for (double& each : percentiles) {
+    if (IsMissing(each) || CompareDoubleFuzzy(each, 0) < 0 || CompareDoubleFuzzy(each, 100) > 0) {
+      each = kUsualPercentile;
+    }
+  }
+}
+
+// Texts, or numbers as texts, which have no sum.
+bool IsTextLike(const FormattedColumn& column) {
+  return column.column->type != qjVar::kNumeric || !column.format.name.empty();
+}
+
+std::uint32_t UsualAggregator(std::uint32_t asked, bool isText) {
+  const Aggregator* const known = FindAggregator(asked);
+  if (asked == 0 || (isText && known && known->ofNumbers)) return isText ? aggregator::n : aggregator::sum;
+  return asked;
+}
+
+// What it says is shown and used by nobody yet.
+void CheckComparison(AggregateItem& item, bool isText) {
+  const Aggregator* const own = FindAggregator(item.aggregator);
+  const bool isOfText = isText && own->givesValue && item.aggregator != aggregator::mode;
+  if (isOfText || item.compAggregator == 0) {
+    item.compAggregator = UsualAggregator(item.compAggregator, isOfText);
+  }
+  if (!isOfText && item.compAggregator == aggregator::percentile) item.compPercentiles = {kUsualPercentile};
+}
+
+void CheckMissingType(AggregateItem& item, bool isText) {
+  constexpr std::int32_t kGiven = 9;
+  const bool isKnown = item.missingType >= 0 && item.missingType <= kGiven;
+  const bool givesText = isText && FindAggregator(item.aggregator)->givesValue;
+  if (!isKnown || (givesText && (item.missingType == 1 || item.missingType == 3))) item.missingType = 0;
+  if (item.missingType != kGiven) return;
+  if (!givesText) return item.missingText.clear();
+  item.doubleMissingValue = kMissing;
+  if (item.missingText.empty()) item.missingType = 0;
+}
+
+Status CheckItem(RequestContext& ccx, const AggregateQuestion& question, const FormattedColumn& column,
+                 AggregateItem& item) {
+  const bool isText = IsTextLike(column);
+  item.aggregator = UsualAggregator(item.aggregator, isText);
+  const Aggregator* const aggregator = FindAggregator(item.aggregator);
+  if (!aggregator) return ccx.journal->Report(ZOLT_E_UNKNOWN_STATISTIC);
+  if (isText) {
+    item.rangeLow = item.rangeHigh = item.threshold = kMissing;
+  } else {
+    for (Text& text : item.texts) text.clear();
+  }
+  if (CompareDoubleFuzzy(item.rangeLow, item.rangeHigh) > 0 && IsGiven(item.rangeHigh)) {
+    std::swap(item.rangeLow, item.rangeHigh);
+  }
+  Text &low = item.texts[0], &high = item.texts[1];
+  const std::size_t shorter = std::min(low.size(), high.size());
+  if (low.compare(0, shorter, high, 0, shorter) > 0) std::swap(low, high);
+  if (item.aggregator == aggregator::percentile) CheckPercentiles(item.percentiles);
+  CheckMissingType(item, isText);
+  if (aggregator->needs == Aggregator::Edge && question.edgeName.empty()) {
+    return ccx.journal->Report(ZOLT_E_EDGE_ID_MISSING, {aggregator->name});
+  }
+  CheckComparison(item, isText);
+  return {};
+}
+
+Status FindItems(RequestContext& ccx, AggregateQuestion& question, AggregatePlan& plan) {
+  std::vector<const qjVar*> columns;
+  Text formats;
+  if (question.itemCount <= 0) {
+    columns = AllColumns(ccx);
+    question.statistics.resize(columns.size());
+    for (AggregateItem& item : question.statistics)
+      item.rangeLow = item.rangeHigh = item.threshold = kMissing;
+  }
+  for (std::size_t i = columns.size(); i < question.statistics.size(); ++i) {
+    const AggregateItem& item = question.statistics[i];
+    const TextView name = TrimRight(FieldText(item.varName));
+    if (name.empty()) return ZOLT_E_NAME_EMPTY;
+    RETURN_IF_FAILED(FindColumn(ccx, name, columns.emplace_back()));
+    (formats += TrimRight(FieldText(item.formatName))) += U'\0';
+  }
+  if (columns.empty()) return ZOLT_E_VAR_NAME_MISSING;
+  plan.columns = FormatColumns(columns, formats, false);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    RETURN_IF_FAILED(CheckItem(ccx, question, plan.columns[i], question.statistics[i]));
+  }
+  return {};
+}
+
+void CheckSteps(AggregateQuestion& question) {
+  if (question.idVarName[0] == 0) {
+    question.intervalShift = question.windowShift = 0;
+    question.dateReference = question.dateReference2 = kMissing;
+    question.aggregateFlags &=
+        ~(question.kNoFilling | question.kOfTime | question.kWindowToDate | question.kEachRow);
+    return;
+  }
+  if (question.alignType < 0 || question.alignType > 2) question.alignType = 1;
+  const auto clear = [](auto&... fields) { ((fields = kMissing), ...); };
+  if (question.intervalName[0] != 0) {
+    question.aggregateFlags |= question.kOfTime;
+    clear(question.binStart, question.binEnd, question.subBinOffset, question.subBinWidth,
+          question.windowBinStart, question.windowBinEnd, question.windowSubBinOffset,
+          question.windowSubBinWidth);
+  } else {
+    question.aggregateFlags &= ~question.kOfTime;
+    question.subIntervalName[0] = question.windowIntervalName[0] = question.windowSubIntervalName[0] = 0;
+    PutInOrder(question.binStart, question.binEnd);
+    CheckPart(question.subBinOffset, question.subBinWidth, question.binEnd - question.binStart);
+    if (IsMissing(question.windowBinStart) || IsMissing(question.windowBinEnd)) {
+      clear(question.windowBinStart, question.windowBinEnd);
+    } else {
+      PutInOrder(question.windowBinStart, question.windowBinEnd);
+      CheckPart(question.windowSubBinOffset, question.windowSubBinWidth,
+                question.windowBinEnd - question.windowBinStart);
+    }
+  }
+  const bool hasWindows = question.windowIntervalName[0] != 0 || IsGiven(question.windowBinStart);
+  if (!hasWindows) question.windowShift = 0;
+  if (!(question.aggregateFlags & question.kOfTime)) clear(question.dateReference, question.dateReference2);
+  if (!(question.aggregateFlags & question.kWindowToDate)) clear(question.dateReference2);
+  if (question.aggregateFlags & question.kEachRow) question.aggregateFlags |= question.kNoFilling;
+}
+
+Status LayAxis(const AggregateQuestion& question, double first, double last,
+               std::shared_ptr<const Axis>& axis) {
+  static constexpr Alignment kAlignments[] = {Alignment::Middle, Alignment::Beginning, Alignment::End};
+  const Alignment label = kAlignments[question.alignType];
+  if (!(question.aggregateFlags & question.kOfTime)) {
+    if (IsMissing(question.binStart) || IsMissing(question.binEnd)) return ZOLT_E_BIN_INTERVAL;
+    return MakeNumberAxis({.begin = question.binStart,
+                           .end = question.binEnd,
+                           .first = first,
+                           .last = last,
+                           .label = label,
+                           .windowBegin = question.windowBinStart,
+                           .windowEnd = question.windowBinEnd,
+                           .binShift = question.intervalShift,
+                           .windowShift = question.windowShift,
+                           .partOffset = question.subBinOffset,
+                           .partWidth = question.subBinWidth},
+                          axis);
+  }
+  TimeSteps steps{.first = first,
+                  .last = last,
+                  .label = label,
+                  .intervalShift = question.intervalShift,
+                  .windowShift = question.windowShift,
+                  .intervalToDate = question.dateReference,
+                  .windowToDate = question.dateReference2};
+  RETURN_IF_FAILED(ParseInterval(FieldText(question.intervalName), steps.interval));
+  RETURN_IF_FAILED(ParseInterval(FieldText(question.subIntervalName), steps.intervalUnit));
+  RETURN_IF_FAILED(ParseInterval(FieldText(question.windowIntervalName), steps.window));
+  RETURN_IF_FAILED(ParseInterval(FieldText(question.windowSubIntervalName), steps.windowUnit));
+  return MakeTimeAxis(steps, axis);
+}
+
+// Whether the groups are the partitions of the table, whose rows are in the order of time.
+bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& time) {
+  const std::vector<const qjVar*> keys = PartitionColumns(table);
+  if (keys.empty() || keys.size() != groupBy.columns.size()) return false;
+  const std::vector<FormattedColumn> own = FormatColumns(keys, {}, true);
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    const auto& [column, format] = groupBy.columns[i];
+    const FormatRecord& its = own[i].format;
+    const auto textOf = [](const FormatRecord& record) { return std::tie(record.name, record.w, record.d); };
+    if (column != keys[i] || textOf(format) != textOf(its)) return false;
+  }
+  TextView order = table.orderBy;
+  const auto [name, isDescending] = TakeOrderedName(order);
+  return name == time.name && !isDescending && order.empty();
+}
+
+void ChooseWindows(AggregateQuestion& question, bool isInOrder, const Axis& axis, AggregatePlan& plan) {
+  std::uint32_t& flags = question.aggregateFlags;
+  if (isInOrder) {
+    flags |= question.kNoFilling;
+  } else {
+    flags &= ~(question.kInOrder | question.kOwnPlace | question.kWithoutRow | question.kPartWindows);
+  }
+  if (flags & question.kNoFilling) plan.gaps = Gaps::Leave;
+  if (axis.WindowLength() == 0) return;
+  plan.window = {.kind = flags & question.kWindowToDate ? WindowRule::ToDate : WindowRule::Moving,
+                 .beginsWithLine = isInOrder,
+                 .withPartial = (flags & question.kPartWindows) != 0};
+}
+
+Status AddSteps(RequestContext& ccx, AggregateQuestion& question, GroupBy& groupBy, AggregatePlan& plan) {
+  CheckSteps(question);
+  const TextView format = TrimRight(FieldText(question.idFormatName));
+  const TextView name = TrimRight(FieldText(question.idVarName));
+  if (name.empty()) return format.empty() ? Status() : ZOLT_E_FORMATS_WITHOUT_NAMES;
+  RETURN_IF_FAILED(FindNumericColumn(ccx, name, plan.time));
+  double first = question.idStart, last = question.idEnd;
+  RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *plan.time, first, last));
+  if (IsMissing(first) || IsMissing(last)) return ccx.journal->Report(ZOLT_E_ID_VAR_EMPTY, {name});
+  std::shared_ptr<const Axis> axis;
+  RETURN_IF_FAILED(LayAxis(question, first, last, axis));
+  const bool isInOrder =
+      question.aggregateFlags & question.kInOrder && IsInOrder(*ccx.work.table, groupBy, *plan.time);
+  ChooseWindows(question, isInOrder, *axis, plan);
+  return groupBy.AddSteps(ccx, ccx.work, FormatColumns({plan.time}, Text(format) + U'\0', true)[0],
+                          std::move(axis));
+}
+
+// What items have in common is made once: columns as they are seen, and within which bounds.
+class SharedColumns {
+ public:
+  explicit SharedColumns(RequestContext& request) : ccx(request) {}
+
+  Status Find(const FormattedColumn& column, const AggregateItem& item, bool hasAnyMode,
+              std::shared_ptr<const AggregatedColumn>& found) {
+    const auto bits = [](double value) { return std::bit_cast<std::uint64_t>(value); };
+    auto& shared = known[{column.column, column.format.name, column.format.w, column.format.d,
+                          bits(item.rangeLow), bits(item.rangeHigh), item.texts[0], item.texts[1]}];
+    if (!shared) {
+      GroupBy alone;
+      RETURN_IF_FAILED(alone.Add(ccx, ccx.work, column));
+      AggregatedColumn made{.column = std::move(alone.keys.front()),
+                            .isText = IsTextLike(column),
+                            .lowest = item.rangeLow,
+                            .highest = item.rangeHigh,
+                            .lowestText = Encode(item.texts[0]),
+                            .highestText = Encode(item.texts[1]),
+                            .keepsMissing = (ccx.header.flags & flag::keepMissing) != 0,
+                            .hasAnyMode = hasAnyMode};
+      made.column.keepsMissing = true;  // who counts wants to know
+      shared = std::make_shared<const AggregatedColumn>(std::move(made));
+    }
+    found = shared;
+    return {};
+  }
+  std::string Encode(const Text& text) const { return ccx.work.table->encoding->Encode(text); }
+
+ private:
+  using Key =
+      std::tuple<const qjVar*, Text, std::int32_t, std::int32_t, std::uint64_t, std::uint64_t, Text, Text>;
+
+  RequestContext& ccx;
+  std::map<Key, std::shared_ptr<const AggregatedColumn>> known;
+};
+
+// Numbers of one column that need sums alone stand together, in an order of their own and before all others.
+std::vector<std::size_t> OrderOfItems(const AggregateQuestion& question, const AggregatePlan& plan) {
+  using Column = std::tuple<TextView, std::uint64_t, std::uint64_t>;
+  std::map<Column, std::map<std::uint32_t, std::size_t>> sums;
+  for (std::size_t i = 0; i < question.statistics.size(); ++i) {
+    const AggregateItem& item = question.statistics[i];
+    if (IsTextLike(plan.columns[i]) || FindAggregator(item.aggregator)->needs != Aggregator::Sums) continue;
+    sums[{plan.columns[i].column->name, std::bit_cast<std::uint64_t>(item.rangeLow),
+          std::bit_cast<std::uint64_t>(item.rangeHigh)}]
+        .try_emplace(item.aggregator, i);
+  }
+  std::vector<std::size_t> order;
+  for (const auto& [column, items] : sums) {
+    if (items.size() < 2) continue;
+    for (const std::uint32_t code : SumsInOrder()) {
+      if (const auto found = items.find(code); found != items.end()) order.push_back(found->second);
+    }
+  }
+  const std::vector<std::size_t> together = order;
+  for (std::size_t i = 0; i < question.statistics.size(); ++i) {
+    if (std::ranges::count(together, i) == 0) order.push_back(i);
+  }
+  return order;
+}
+
+Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGrouped, AggregatePlan& plan) {
+  std::optional<ValuePlace> edge;
+  if (!question.edgeName.empty()) {
+    const qjVar* column = nullptr;
+    RETURN_IF_FAILED(FindNumericColumn(ccx, TrimRight(question.edgeName), column));
+    edge = PlaceOf(*column);
+  }
+
+  SharedColumns shared(ccx);
+  std::map<std::pair<TextView, std::uint32_t>, int> uses;
+  const bool hasAnyMode = (question.aggregateFlags & question.kAnyMode) != 0;
+  for (const std::size_t i : OrderOfItems(question, plan)) {
+    AggregateItem& item = question.statistics[i];
+    const Aggregator* const aggregator = FindAggregator(item.aggregator);
+    // All rows together have no bounds for the statistics of different values.
+    if (!isGrouped && aggregator->needs == Aggregator::Values) {
+      item.rangeLow = item.rangeHigh = kMissing;
+      item.texts[0].clear();
+      item.texts[1].clear();
+    }
+    const FormattedColumn& column = plan.columns[i];
+    Aggregate wanted{.column = {},
+                     .aggregator = item.aggregator,
+                     .threshold = item.threshold,
+                     .thresholdText = shared.Encode(item.texts[2]),
+                     .edge = edge};
+    RETURN_IF_FAILED(shared.Find(column, item, hasAnyMode, wanted.column));
+    AggregateColumn result{.place = plan.wanted.size(),
+                           .item = i,
+                           .aggregator = aggregator,
+                           .use = uses[{column.column->name, item.aggregator}]++,
+                           .isText = aggregator->givesValue && wanted.column->isText};
+    plan.wanted.push_back(std::move(wanted));
+    if (item.aggregator != aggregator::percentile) {
+      plan.results.push_back(result);
+      continue;
+    }
+    for (const double percentage : item.percentiles) {
+      ++result.inList;
+      result.percentage = percentage;
+      plan.results.push_back(result);
+    }
+  }
+  AggregateItem all{};
+  all.rangeLow = all.rangeHigh = kMissing;
+  for (std::size_t i = 0; i < plan.smallest.size(); ++i) {
+    Aggregate wanted{.column = {}, .aggregator = aggregator::first};
+    const FormattedColumn column = FormatColumns({plan.smallest[i]}, {}, false)[0];
+    RETURN_IF_FAILED(shared.Find(column, all, hasAnyMode, wanted.column));
+    plan.results.push_back(
+        {.place = plan.wanted.size(), .item = i, .aggregator = nullptr, .isText = wanted.column->isText});
+    plan.wanted.push_back(std::move(wanted));
+  }
+  return {};
+}
+
+}  // namespace
+
+void AggregateQuestion::Describe(ParameterList& list) {
+  constexpr std::int32_t kMostItems = 1'000'000;
+  list.Record<AggregateParms>(*this);
+  if (!list.Check(itemCount <= kMostItems)) return;
+  list.Together([&] {
+    for (std::int32_t i = 0; i < itemCount; ++i) {
+      if (std::cmp_equal(statistics.size(), i)) statistics.emplace_back();
+      AggregateItem& item = statistics[static_cast<std::size_t>(i)];
+      list.Record<AggItemParms>(item);
+      list.Elements(item.percentiles, item.percentileCount);
+      list.Elements(item.missingText, item.stringMissingLength);
+      for (std::size_t text = 0; text < std::size(item.texts); ++text) {
+        list.Elements(item.texts[text], item.textLengths[text]);
+      }
+    }
+  });
+  list.Elements(edgeName, edgeIdLength);
+  for (std::size_t i = 0; i < std::size(generalTexts); ++i) list.Elements(generalTexts[i], textLengths[i]);
+
+  list.Item("idVarName=", idVarName);
+  list.Item("idFormatName=", idFormatName);
+  list.Item("intervalName=", intervalName);
+  list.Item("subIntervalName=", subIntervalName);
+  list.Item("binStart=", binStart);
+  list.Item("binEnd=", binEnd);
+  list.Item("subBinOffset=", subBinOffset);
+  list.Item("subBinWidth=", subBinWidth);
+  list.Item("alignType=", alignType);
+  list.Item("idStart=", idStart);
+  list.Item("idEnd=", idEnd);
+  list.Item("idStartUnits=", Letter(idStartUnits));
+  list.Item("idEndUnits=", Letter(idEndUnits));
+  list.Item("windowBeforeName=", windowBeforeName);
+  list.Item("windowAfterName=", windowAfterName);
+  list.Item("windowBeforeBin=", windowBeforeBin);
+  list.Item("windowAfterBin=", windowAfterBin);
+  list.Item("windowIntervalName=", windowIntervalName);
+  list.Item("windowSubIntervalName=", windowSubIntervalName);
+  list.Item("windowBinStart=", windowBinStart);
+  list.Item("windowBinEnd=", windowBinEnd);
+  list.Item("windowSubBinOffset=", windowSubBinOffset);
+  list.Item("windowSubBinWidth=", windowSubBinWidth);
+  list.Item("idOffset=", idOffset);
+  list.Item("idOffsetIntervalName=", idOffsetIntervalName);
+  list.Item("idOffsetBinStart=", idOffsetBinStart);
+  list.Item("idOffsetBinEnd=", idOffsetBinEnd);
+  list.Item("partialToDateName=", partialToDateName);
+  list.Item("aggregateFlags=", aggregateFlags);
+  list.Item("edgeIdVarName=", edgeName);
+  for (const AggregateItem& item : statistics) {
+    list.Item("varName=", item.varName);
+    list.Item("formatName=", item.formatName);
+    list.Item("aggregator=", item.aggregator);
+    for (const double each : item.percentiles) list.Item("percentiles=", each);
+    list.Item("missingType=", item.missingType);
+    list.Item("doubleMissingValue=", item.doubleMissingValue);
+    list.Item("stringMissingValue=", item.missingText);
+    list.Item("aggregateFlags=", item.aggregateFlags);
+    list.Item("compAggregator=", item.compAggregator);
+    for (const double each : item.compPercentiles) list.Item("compPercentiles=", each);
+  }
+}
+
+Status PlanAggregation(RequestContext& ccx, AggregateQuestion& question, GroupBy& groupBy,
+                       AggregatePlan& plan) {
+  RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
+  RETURN_IF_FAILED(FindItems(ccx, question, plan));
+  RETURN_IF_FAILED(AddSteps(ccx, question, groupBy, plan));
+  const bool isGrouped = !groupBy.keys.empty();
+  if (isGrouped) RETURN_IF_FAILED(AddColumns(ccx, question.generalTexts[0], plan.smallest));
+  return ChooseResults(ccx, question, isGrouped, plan);
+}
+
+}  // namespace zolt

@@ -1,0 +1,83 @@
+#include "client/aggregates.h"
+
+#include <array>
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+void WriteItem(Connection& connection, const AggregateWanted& wanted) {
+  const Text* const texts[] = {&wanted.lowestText, &wanted.highestText, &wanted.thresholdText};
+  AggItemParms item{};
+  FillField(item.varName, wanted.column);
+  FillField(item.formatName, wanted.format);
+  item.aggregator = wanted.aggregator;
+  item.percentileCount = static_cast<std::int32_t>(wanted.percentiles.size());
+  item.rangeLow = wanted.lowest;
+  item.rangeHigh = wanted.highest;
+  item.threshold = wanted.threshold;
+  for (std::size_t i = 0; i < std::size(texts); ++i) {
+    item.textLengths[i] = static_cast<std::int32_t>(texts[i]->size());
+  }
+  connection.Write(item);
+  connection.Write(std::as_bytes(std::span(wanted.percentiles)));
+  for (const Text* const text : texts) connection.WriteText(*text);
+}
+
+Connection SendQuestion(const ServerAddress& server, const Selection& rows,
+                        const AggregationQuestion& question) {
+  const Text smallest = JoinNames(question.smallest);
+  AggregateParms parameters = question.steps;
+  parameters.itemCount = static_cast<std::int32_t>(question.items.size());
+  parameters.edgeIdLength = static_cast<std::int32_t>(question.edge.size());
+  parameters.textLengths[0] = static_cast<std::int32_t>(smallest.size());
+  Connection connection(server);
+  Ask(connection, action::aggregate, rows);
+  connection.Write(parameters);
+  for (const AggregateWanted& each : question.items) WriteItem(connection, each);
+  connection.WriteText(question.edge + smallest);
+  connection.Expect();
+  return connection;
+}
+
+}  // namespace
+
+AggregateParms AggregationQuestion::WithoutSteps() {
+  AggregateParms steps{};
+  steps.alignType = 1;
+  for (double* const each :
+       {&steps.binStart, &steps.binEnd, &steps.subBinOffset, &steps.subBinWidth, &steps.idStart, &steps.idEnd,
+        &steps.windowBeforeBin, &steps.windowAfterBin, &steps.windowBinStart, &steps.windowBinEnd,
+        &steps.windowSubBinOffset, &steps.windowSubBinWidth, &steps.idOffsetBinStart, &steps.idOffsetBinEnd,
+        &steps.dateReference, &steps.dateReference2}) {
+    *each = kMissing;
+  }
+  return steps;
+}
+
+AggregationQuestion& AggregationQuestion::Every(const Text& time, const Text& interval, const Text& window) {
+  FillField(steps.idVarName, time);
+  FillField(steps.intervalName, interval);
+  FillField(steps.windowIntervalName, window);
+  return *this;
+}
+
+std::vector<QJTable> AskAggregates(const ServerAddress& server, const Selection& rows,
+                                   const AggregationQuestion& question) {
+  Connection connection = SendQuestion(server, rows, question);
+  return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[1]);
+}
+
+std::string AskAggregateTable(const ServerAddress& server, const Selection& rows,
+                              const AggregationQuestion& question) {
+  Selection wanted = rows;
+  wanted.by.flags2 |= flag2::resultAsTable;
+  Connection connection = SendQuestion(server, wanted, question);
+  (void)ReadTables(connection,
+                   connection.Read<std::array<std::int32_t, 5>>()[1]);  // when there are no groups
+  return ReadTableName(connection);
+}
+
+}  // namespace zolt

@@ -1,0 +1,353 @@
+#include "engines/aggregates/aggregates.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engines/aggregates/moment_sums.h"
+#include "engines/aggregates/value_codes.h"
+#include "engines/aggregates/value_list.h"
+#include "numeric/distributions/f_distribution.h"
+#include "numeric/statistics/summary_stats.h"
+
+namespace zolt {
+namespace {
+
+// A value and what is known about it.
+struct Seen {
+  double value;
+  bool isMissing, isInRange;
+  double edge;
+
+  bool Counts() const { return !isMissing && isInRange; }
+};
+
+// Which statistic of a column an accumulator is for, where that makes a difference.
+struct Rule {
+  std::uint32_t aggregator;
+  double threshold;
+  std::string thresholdText;
+  std::optional<ValuePlace> edge;
+};
+
+// Each State is what is kept of one group:
+//
+//   void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule);
+//   void Merge(const State& other, const ValueCodes& codes, const Rule& rule);
+//   double Find(const ValueCodes& codes, std::uint32_t aggregator, double percentage);
+//
+// and, where it has values of the column, a way to find them among the texts of others.
+
+struct NumberSums {
+  static constexpr bool kHasValues = false;
+  SummaryStats stats;
+
+  void Add(const Seen& seen, const ValueCodes&, const Rule&) {
+    if (seen.isMissing || seen.isInRange) stats.Add(seen.value);
+  }
+  void Merge(const NumberSums& other, const ValueCodes&, const Rule&) { stats.Merge(other.stats); }
+  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
+    const SimpleStats simple = FinishSimpleStats(stats);
+    namespace a = aggregator;
+    switch (wanted) {
+      case a::n: return simple.n;
+      case a::nMiss: return simple.nMiss;
+      case a::sum: return simple.sum;
+      case a::mean: return simple.mean;
+      case a::std: return simple.std;
+      case a::stdErr: return simple.stdErr;
+      case a::var: return simple.var;
+      case a::uss: return simple.uss;
+      case a::css: return simple.css;
+      case a::t: return simple.t;
+      // Of a larger t in either direction: its square has an F distribution.
+      case a::prT: return IsMissing(simple.t) ? kMissing : zprbf(simple.t * simple.t, 1, simple.n - 1);
+      case a::min: return simple.min;
+      case a::max: return simple.max;
+      default: return simple.cv;
+    }
+  }
+};
+
+struct TextSums {
+  static constexpr bool kHasValues = true;
+  double n = 0, nMiss = 0;
+  double min = kMissing, max = kMissing;
+
+  void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule) {
+    nMiss += seen.isMissing;
+    if (seen.Counts()) Merge({1, 0, seen.value, seen.value}, codes, rule);
+  }
+  void Merge(const TextSums& other, const ValueCodes& codes, const Rule&) {
+    n += other.n;
+    nMiss += other.nMiss;
+    if (IsMissing(min) || (!IsMissing(other.min) && codes.Compare(other.min, min) < 0)) min = other.min;
+    if (IsMissing(max) || (!IsMissing(other.max) && codes.Compare(other.max, max) > 0)) max = other.max;
+  }
+  template <typename Use>
+  void ForValues(Use use) {
+    use(min);
+    use(max);
+  }
+  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
+    return wanted == aggregator::n       ? n
+           : wanted == aggregator::nMiss ? nMiss
+           : wanted == aggregator::min   ? min
+                                         : max;
+  }
+};
+
+struct Moments {
+  static constexpr bool kHasValues = false;
+  MomentSums sums;
+
+  void Add(const Seen& seen, const ValueCodes&, const Rule&) {
+    if (seen.Counts()) sums.Add(seen.value);
+  }
+  void Merge(const Moments& other, const ValueCodes&, const Rule&) { sums.Merge(other.sums); }
+  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
+    return wanted == aggregator::skewness ? sums.Skewness() : sums.Kurtosis();
+  }
+};
+
+// The value at the smallest or largest edge, and of several there the smallest one.
+struct AtEdge {
+  static constexpr bool kHasValues = true;
+  double edge = kMissing, value = kMissing;
+
+  void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule) {
+    const bool mayBeEmpty = rule.aggregator == aggregator::first || rule.aggregator == aggregator::last;
+    if (!seen.isInRange || (!mayBeEmpty && (seen.isMissing || codes.IsBlank(seen.value)))) return;
+    Merge({seen.edge, seen.value}, codes, rule);
+  }
+  void Merge(const AtEdge& other, const ValueCodes& codes, const Rule& rule) {
+    if (IsMissing(other.edge)) return;
+    const bool isFirst = rule.aggregator == aggregator::first || rule.aggregator == aggregator::firstNotEmpty;
+    const int order = isFirst ? CompareDoubleFuzzy(other.edge, edge) : CompareDoubleFuzzy(edge, other.edge);
+    const bool isBetter = order < 0 || (order == 0 && codes.Compare(other.value, value) < 0);
+    if (IsMissing(edge) || isBetter) *this = other;
+  }
+  template <typename Use>
+  void ForValues(Use use) {
+    use(value);
+  }
+  double Find(const ValueCodes&, std::uint32_t, double) const { return value; }
+};
+
+struct Shares {
+  static constexpr bool kHasValues = false;
+  double all = 0, hits = 0;
+
+  void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule) {
+    if (seen.isMissing) return;
+    if (rule.aggregator == aggregator::inRange) {
+      ++all;
+      hits += seen.isInRange;
+      return;
+    }
+    if (!seen.isInRange) return;
+    ++all;
+    const bool takesAll = IsMissing(rule.threshold) && rule.thresholdText.empty();
+    const int order = takesAll ? 0 : codes.Compare(seen.value, rule.threshold, rule.thresholdText);
+    hits += takesAll || (rule.aggregator == aggregator::above ? order > 0 : order < 0);
+  }
+  void Merge(const Shares& other, const ValueCodes&, const Rule&) {
+    all += other.all;
+    hits += other.hits;
+  }
+  double Find(const ValueCodes&, std::uint32_t, double) const { return all > 0 ? hits / all * 100 : 0; }
+};
+
+struct Listed {
+  ValueList list;
+
+  void Add(const Seen& seen, const ValueCodes& codes, const Rule&) {
+    if (seen.Counts()) return list.Add(seen.value);
+    const AggregatedColumn& column = codes.Column();
+    if (seen.isMissing && seen.isInRange && column.keepsMissing) {
+      list.AddMissing(column.isText ? kMissing : seen.value);
+    }
+  }
+  void Merge(const Listed& other, const ValueCodes&, const Rule&) { list.Merge(other.list); }
+  double Find(const ValueCodes& codes, std::uint32_t wanted, double percentage) {
+    namespace a = aggregator;
+    switch (wanted) {
+      case a::nDistinct: return list.CountDifferent();
+      case a::mode: return list.Mode(codes, codes.Column().hasAnyMode);
+      case a::q1: return list.Percentile(25);
+      case a::q2: return list.Percentile(50);
+      case a::q3: return list.Percentile(75);
+      default: return list.Percentile(percentage);
+    }
+  }
+};
+
+// The same state among other texts.
+template <typename State>
+State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
+  if constexpr (std::is_same_v<State, Listed>) {
+    state.list.Translate(mine, theirs);
+  } else if constexpr (State::kHasValues) {
+    state.ForValues([&](double& value) { value = mine.Take(theirs, value); });
+  }
+  return state;
+}
+
+template <typename State>
+class Accumulation final : public Accumulator {
+ public:
+  Accumulation(const std::shared_ptr<const AggregatedColumn>& column, std::shared_ptr<const Rule> itsRule)
+      : codes(column), rule(std::move(itsRule)) {}
+
+  std::unique_ptr<Accumulator> Fresh() const override {
+    return std::make_unique<Accumulation>(*this, codes.Fresh());
+  }
+  Accumulation(const Accumulation& other, ValueCodes itsCodes)
+      : codes(std::move(itsCodes)), rule(other.rule) {}
+
+  std::size_t BytesPerGroup() const override { return sizeof(State); }
+  void Grow(std::size_t groups) override {
+    AskForRoom(states, groups);
+    states.resize(groups);
+  }
+  void Clear(std::uint32_t group) override { states[group] = {}; }
+
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
+    if constexpr (std::is_same_v<State, NumberSums>) {
+      if (!codes.Column().HasBounds()) return AddAll(rows, groups);
+    }
+    ValueCodes::Batch batch;
+    codes.Read(rows, batch);
+    double edges[SelectedRows::kMost] = {};
+    if (rule->edge) rows.Gather(*rule->edge, edges);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (groups[i] == kNoGroup) continue;
+      states[groups[i]].Add({batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]}, codes,
+                            *rule);
+    }
+  }
+
+  void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
+    const auto& other = static_cast<const Accumulation&>(accumulator);
+    const State& state = other.states[theirs];
+    if (!codes.Column().isText || &other == this) return states[mine].Merge(state, codes, *rule);
+    states[mine].Merge(Translated(state, codes, other.codes), codes, *rule);
+  }
+
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const override {
+    if constexpr (std::is_same_v<State, Listed>) {
+      states[group].list.Save(codes, bytes);
+    } else {
+      Append(bytes, states[group]);
+      if constexpr (State::kHasValues) {
+        State state = states[group];
+        state.ForValues([&](double value) { codes.Save(value, bytes); });
+      }
+    }
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) override {
+    State state;
+    bool isWhole = true;
+    if constexpr (std::is_same_v<State, Listed>) {
+      isWhole = state.list.Load(codes, bytes);
+    } else {
+      isWhole = TakeValue(bytes, state);
+      if constexpr (State::kHasValues) {
+        state.ForValues([&](double& value) { isWhole = isWhole && codes.Load(bytes, value); });
+      }
+    }
+    if (!isWhole) return ZOLT_E_INVALID_OPTION;
+    states[group].Merge(state, codes, *rule);
+    return {};
+  }
+
+  double Find(std::uint32_t group, std::uint32_t aggregator, double percentage) override {
+    return states[group].Find(codes, aggregator, percentage);
+  }
+  std::string_view TextOf(double value) const override { return codes.TextOf(value); }
+
+ private:
+  // What most questions are about.
+  void AddAll(const SelectedRows& rows, const std::uint32_t* groups) {
+    double values[SelectedRows::kMost];
+    rows.Gather(codes.Column().column.place, values);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if constexpr (std::is_same_v<State, NumberSums>) {
+        if (groups[i] != kNoGroup) states[groups[i]].stats.Add(values[i]);
+      }
+    }
+  }
+
+  ValueCodes codes;
+  const std::shared_ptr<const Rule> rule;
+  std::vector<State> states;
+};
+
+std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
+  const auto rule = std::make_shared<const Rule>(
+      Rule{wanted.aggregator, wanted.threshold, wanted.thresholdText, wanted.edge});
+  switch (FindAggregator(wanted.aggregator)->needs) {
+    case Aggregator::Sums:
+      if (wanted.column->isText) return std::make_unique<Accumulation<TextSums>>(wanted.column, rule);
+      return std::make_unique<Accumulation<NumberSums>>(wanted.column, rule);
+    case Aggregator::Moments: return std::make_unique<Accumulation<Moments>>(wanted.column, rule);
+    case Aggregator::Edge: return std::make_unique<Accumulation<AtEdge>>(wanted.column, rule);
+    case Aggregator::Share: return std::make_unique<Accumulation<Shares>>(wanted.column, rule);
+    case Aggregator::Values: break;
+  }
+  return std::make_unique<Accumulation<Listed>>(wanted.column, rule);
+}
+
+bool CanShare(const Aggregate& a, const Aggregate& b) {
+  const Aggregator::Needs needs = FindAggregator(a.aggregator)->needs;
+  if (a.column != b.column || needs != FindAggregator(b.aggregator)->needs) return false;
+  if (needs == Aggregator::Edge)
+    return a.aggregator == b.aggregator && a.edge.has_value() == b.edge.has_value();
+  return needs != Aggregator::Share;
+}
+
+}  // namespace
+
+Aggregates::Aggregates(std::span<const Aggregate> wanted) {
+  std::vector<const Aggregate*> firsts;
+  for (const Aggregate& each : wanted) {
+    const auto same =
+        std::ranges::find_if(firsts, [&](const Aggregate* first) { return CanShare(*first, each); });
+    places.push_back({static_cast<std::size_t>(same - firsts.begin()), each.aggregator});
+    if (same != firsts.end()) continue;
+    firsts.push_back(&each);
+    kept.push_back(MakeAccumulator(each));
+  }
+}
+
+std::size_t Aggregates::BytesPerGroup() const {
+  std::size_t bytes = 0;
+  for (const auto& each : kept) bytes += each->BytesPerGroup();
+  return bytes;
+}
+void Aggregates::Grow(std::size_t groups) {
+  for (const auto& each : kept) each->Grow(groups);
+}
+void Aggregates::Clear(std::uint32_t group) {
+  for (const auto& each : kept) each->Clear(group);
+}
+Aggregates Aggregates::Fresh() const {
+  Aggregates fresh;
+  fresh.places = places;
+  for (const auto& each : kept) fresh.kept.push_back(each->Fresh());
+  return fresh;
+}
+void Aggregates::Add(const SelectedRows& rows, const std::uint32_t* groups) {
+  for (const auto& each : kept) each->Add(rows, groups);
+}
+void Aggregates::Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs) {
+  for (std::size_t i = 0; i < kept.size(); ++i) kept[i]->Merge(mine, *other.kept[i], theirs);
+}
+void Aggregates::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+  for (const auto& each : kept) each->Save(group, bytes);
+}
+Status Aggregates::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+  for (const auto& each : kept) RETURN_IF_FAILED(each->Merge(group, bytes));
+  return {};
+}
+
+}  // namespace zolt

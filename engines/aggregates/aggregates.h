@@ -1,0 +1,102 @@
+// Any statistics of any columns for each group, as parts of groups.
+//
+//   const Aggregate wanted[] = {{.column = units, .aggregator = aggregator::sum},
+//                               {.column = price, .aggregator = aggregator::percentile, .percentage = 90}};
+//   Groups<Aggregates> groups;
+//   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, Aggregates(wanted), groups));
+//   Use(groups.partitions[0].parts.Number(group, 0));
+//
+// What several of them need of a column is kept once.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engines/aggregates/aggregators.h"
+#include "groups/keys.h"
+
+namespace zolt {
+
+// The values of a column that count for a statistic. Texts are compared as long as both are.
+struct AggregatedColumn {
+  KeyColumn column;
+  bool isText = false;  // or numbers that are formatted: their texts are the values
+  double lowest = kMissing, highest = kMissing;
+  std::string lowestText{}, highestText{};
+  bool keepsMissing = false;  // among the different values
+  bool hasAnyMode = false;    // even one that comes only once, where no value comes more often
+
+  bool HasBounds() const {
+    return isText ? !lowestText.empty() || !highestText.empty() : !IsMissing(lowest) || !IsMissing(highest);
+  }
+};
+
+struct Aggregate {
+  std::shared_ptr<const AggregatedColumn> column;  // the same one for what has it in common
+  std::uint32_t aggregator;
+  // What `above` and `below` compare values with; without it they take all.
+  double threshold = kMissing;
+  std::string thresholdText{};
+  // The first and the last values are those of rows with the smallest and the largest number here. Without it
+  // all rows are at the same edge, where the smallest value counts.
+  std::optional<ValuePlace> edge{};
+};
+
+// What is kept of one column for all groups.
+class Accumulator {
+ public:
+  virtual ~Accumulator() = default;
+  virtual std::unique_ptr<Accumulator> Fresh() const = 0;
+  virtual std::size_t BytesPerGroup() const = 0;
+  virtual void Grow(std::size_t groups) = 0;
+  virtual void Clear(std::uint32_t group) = 0;
+  virtual void Add(const SelectedRows& rows, const std::uint32_t* groups) = 0;
+  virtual void Merge(std::uint32_t mine, const Accumulator& other, std::uint32_t theirs) = 0;
+  virtual void Save(std::uint32_t group, std::vector<std::byte>& bytes) const = 0;
+  virtual Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) = 0;
+
+  // The value of a text is its place among the texts; it is missing when there is none. Several threads may
+  // ask, each for other groups.
+  virtual double Find(std::uint32_t group, std::uint32_t aggregator, double percentage) = 0;
+  virtual std::string_view TextOf(double value) const = 0;
+};
+
+class Aggregates {
+ public:
+  explicit Aggregates(std::span<const Aggregate> wanted);
+
+  std::size_t BytesPerGroup() const;
+  void Grow(std::size_t groups);
+  void Clear(std::uint32_t group);  // as it was without rows
+  Aggregates Fresh() const;
+  void Add(const SelectedRows& rows, const std::uint32_t* groups);
+  void Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs);
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
+  Aggregates& operator[](std::uint32_t) { return *this; }
+  const Aggregates& operator[](std::uint32_t) const { return *this; }
+
+  // What was wanted in place i. Several threads may ask, each for other groups.
+  double Number(std::uint32_t group, std::size_t i, double percentage = kMissing) {
+    return kept[places[i].accumulator]->Find(group, places[i].aggregator, percentage);
+  }
+  std::string_view Text(std::uint32_t group, std::size_t i) {  // empty: none
+    return kept[places[i].accumulator]->TextOf(Number(group, i));
+  }
+
+ private:
+  struct Place {
+    std::size_t accumulator;
+    std::uint32_t aggregator;
+  };
+
+  Aggregates() = default;
+
+  std::vector<Place> places;  // of what is wanted
+  std::vector<std::unique_ptr<Accumulator>> kept;
+};
+
+}  // namespace zolt

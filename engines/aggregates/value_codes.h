@@ -1,0 +1,90 @@
+// The values of a column as accumulators see them: numbers as they are, texts by their places in a list.
+#pragma once
+
+#include "engines/aggregates/aggregates.h"
+#include "groups/bytes.h"
+#include "runtime/util/number_order.h"
+#include "scan/present_rows.h"
+
+namespace zolt {
+
+class ValueCodes {
+ public:
+  explicit ValueCodes(std::shared_ptr<const AggregatedColumn> itsColumn) : column(std::move(itsColumn)) {
+    if (column->isText) texts.emplace(column->column);
+  }
+  ValueCodes Fresh() const { return ValueCodes(column); }
+  const AggregatedColumn& Column() const { return *column; }
+
+  struct Batch {
+    double values[SelectedRows::kMost];
+    bool isMissing[SelectedRows::kMost];
+    bool isInRange[SelectedRows::kMost];
+  };
+  void Read(const SelectedRows& rows, Batch& batch) {
+    texts ? ReadTexts(rows, batch.values) : rows.Gather(column->column.place, batch.values);
+    const bool hasBounds = column->HasBounds();
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      batch.isMissing[i] =
+          texts ? !HasValue(column->column.place, rows.Row(i), rows.Computed(i)) : IsMissing(batch.values[i]);
+      batch.isInRange[i] = !hasBounds || IsInRange(batch.values[i]);
+    }
+  }
+
+  int Compare(double a, double b) const {
+    if (!texts || IsMissing(a) || IsMissing(b)) return CompareDoubleFuzzy(a, b);
+    return TextOf(a).compare(TextOf(b));
+  }
+  // Compares as long as the text is.
+  int Compare(double value, double number, std::string_view text) const {
+    return texts ? TextOf(value).substr(0, text.size()).compare(text.substr(0, TextOf(value).size()))
+                 : CompareDoubleFuzzy(value, number);
+  }
+  bool IsBlank(double value) const { return texts && TrimRight(TextOf(value)).empty(); }
+
+  std::string_view TextOf(double value) const {
+    return !texts || IsMissing(value) ? std::string_view() : texts->Text(static_cast<std::uint32_t>(value));
+  }
+
+  // The same value here.
+  double Take(const ValueCodes& other, double value) {
+    if (!texts || &other == this || IsMissing(value)) return value;
+    return texts->Take(*other.texts, static_cast<std::uint32_t>(value));
+  }
+  void Save(double value, std::vector<std::byte>& bytes) const {
+    Append(bytes, value);
+    if (!texts || IsMissing(value)) return;
+    const auto level = static_cast<std::uint32_t>(value);
+    Append(bytes, texts->Identity(level));
+    Append(bytes, texts->Raw(level));
+  }
+  bool Load(std::span<const std::byte>& bytes, double& value) {
+    if (!TakeValue(bytes, value)) return false;
+    if (!texts || IsMissing(value)) return true;
+    const auto both = TakeBytes(bytes, texts->IdentityLength() + texts->RawLength());
+    if (both.empty()) return false;
+    const char* const identity = reinterpret_cast<const char*>(both.data());
+    value = texts->Add(identity, identity + texts->IdentityLength());
+    return true;
+  }
+
+ private:
+  void ReadTexts(const SelectedRows& rows, double* values) {
+    std::uint32_t levels[SelectedRows::kMost];
+    texts->Find(rows, levels);
+    std::copy_n(levels, rows.Size(), values);
+  }
+  bool IsInRange(double value) const {
+    const auto& [key, isText, lowest, highest, lowestText, highestText, keepsMissing, hasAnyMode] = *column;
+    const bool hasLowest = isText ? !lowestText.empty() : !IsMissing(lowest);
+    const bool hasHighest = isText ? !highestText.empty() : !IsMissing(highest);
+    if (!isText && IsMissing(value)) return false;
+    return (!hasLowest || Compare(value, lowest, lowestText) >= 0) &&
+           (!hasHighest || Compare(value, highest, highestText) <= 0);
+  }
+
+  std::shared_ptr<const AggregatedColumn> column;
+  std::optional<Levels> texts;
+};
+
+}  // namespace zolt

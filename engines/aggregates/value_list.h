@@ -1,0 +1,51 @@
+// The values of a group, for statistics that need them all. Where many are the same, each is kept once with
+// its number.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "engines/aggregates/value_codes.h"
+
+namespace zolt {
+
+class ValueList {
+ public:
+  void Add(double value) {
+    if (loose.size() == loose.capacity()) AskForRoom(loose, loose.size() + 1);
+    loose.push_back(value);
+    if (loose.size() >= limit) Fold();
+  }
+  // Those that are missing are only counted among the different ones.
+  void AddMissing(double value) { missing |= 1u << MissingRank(value); }
+  void Merge(const ValueList& other);
+
+  void Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const;
+  bool Load(ValueCodes& codes, std::span<const std::byte>& bytes);
+  void Translate(ValueCodes& mine, const ValueCodes& theirs);
+
+  double CountDifferent();
+  // The one that comes most often, the smaller one of two. Missing where none comes twice, unless there is
+  // only one or `always` is set.
+  double Mode(const ValueCodes& codes, bool always);
+  double Percentile(double percentage);
+
+ private:
+  struct Counted {
+    double value, count;
+  };
+  static constexpr std::size_t kFew = 4096;
+
+  void Fold();
+  void CountAll();
+  void Add(std::span<const Counted> sorted);
+
+  std::vector<double> loose;
+  std::vector<Counted> counted;  // in their order
+  std::size_t limit = kFew;      // of loose ones
+  std::uint32_t missing = 0;     // a bit for each kind
+};
+
+}  // namespace zolt

@@ -1,0 +1,65 @@
+#include "engines/timelines/timelines.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "engines/values/min_max.h"
+#include "host/api/messages.h"
+
+namespace zolt {
+
+Status ParseInterval(TextView name, QJIntervalDesc& interval) {
+  if (name.empty()) return {};
+  return ParseInterval(name, {}, interval) == kIntervalParsed ? Status() : ZOLT_E_BIN_INTERVAL;
+}
+
+Status FindTimeAxis(RequestContext& ccx, const Work& work, const qjVar& column, TextView interval,
+                    std::shared_ptr<const Axis>& axis) {
+  TimeSteps steps;
+  RETURN_IF_FAILED(ParseInterval(interval, steps.interval));
+  RETURN_IF_FAILED(FindEnds(ccx, work, column, steps.first, steps.last));
+  if (IsMissing(steps.first)) return ccx.journal->Report(ZOLT_E_ID_VAR_EMPTY, {TextView(column.name)});
+  return MakeTimeAxis(steps, axis);
+}
+
+Timelines::Timelines(const GroupKeys& keys) {
+  const std::size_t others = keys.ColumnCount() - 1;
+  Numbering known(others * sizeof(std::uint32_t));
+  std::vector<std::uint32_t> levels(others + 1);
+  struct Place {
+    std::uint32_t line;
+    std::uint32_t group;
+    double step;
+  };
+  AskForRoom(std::vector<Place>(), keys.Size());
+  std::vector<Place> places;
+  places.reserve(keys.Size());
+  for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+    for (std::size_t i = 0; i < others; ++i) levels[i] = keys.Level(group, i);
+    places.push_back(
+        {known.FindOrAdd(reinterpret_cast<const char*>(levels.data())), group, keys.StepOf(group)});
+  }
+  std::ranges::sort(places, {}, [](const Place& place) { return std::pair(place.line, place.step); });
+  ends.resize(known.Size());
+  for (const Place& place : places) {
+    groups.push_back(place.group);
+    ends[place.line] = groups.size();
+  }
+}
+
+Status CheckGaps(RequestContext& ccx, const GroupBy& groupBy, std::size_t lines, std::size_t bytesPerGroup) {
+  constexpr double kOfKey = 64;  // bytes, about
+  constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
+  const double steps = static_cast<double>(groupBy.keys.back().axis->Last()) + 1;
+  const double all = static_cast<double>(ccx.Grid().Sum(static_cast<std::int64_t>(lines))) * steps;
+  if (all >= static_cast<double>(groupBy.limit)) return ZOLT_W_GROUP_LIMIT;
+  return Agreed(ccx, [&]() -> Status {
+    const double mine = static_cast<double>(lines) * steps;
+    if (mine > kMostNumbers) return ZOLT_E_MEMORY_LIMIT;
+    return TablesOf(ccx).Limit().CheckForWork(mine * (static_cast<double>(bytesPerGroup) + kOfKey));
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,94 @@
+// Rows grouped by keys and by steps of time, in the order of time: what windows and forecasts work on.
+//
+//   GroupBy groupBy;
+//   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));
+//   std::shared_ptr<const Axis> months;
+//   RETURN_IF_FAILED(FindTimeAxis(ccx, work, *date, U"MONTH", months));
+//   RETURN_IF_FAILED(groupBy.AddSteps(ccx, work, {date}, months));
+//   Groups<ColumnsPerGroup<SummaryStats>> sales;
+//   RETURN_IF_FAILED(ScanTimelines(ccx, work, groupBy, fresh, Gaps::Fill, GroupsAt::TheirOwner, sales));
+//   for (const auto& [keys, parts] : sales.partitions) {
+//     const Timelines lines(keys);
+//     for (std::size_t i = 0; i < lines.Count(); ++i) {
+//       for (const std::uint32_t month : lines[i]) Use(keys.StepOf(month), parts[month][0].sum);
+//     }
+//   }
+//
+// Any parts of groups will do. What a line has is always in one process, and in one partition there.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "groups/scan_groups.h"
+#include "request/tables.h"
+
+namespace zolt {
+
+// Steps such as MONTH or WEEK.2, from the first to the last one that has rows. Fails with
+// ZOLT_E_BIN_INTERVAL for an unknown interval and with ZOLT_E_ID_VAR_EMPTY, journaled, for a column without
+// values. Collective.
+Status FindTimeAxis(RequestContext& ccx, const Work& work, const qjVar& column, TextView interval,
+                    std::shared_ptr<const Axis>& axis);
+Status ParseInterval(TextView name, QJIntervalDesc& interval);  // an empty name leaves it as it is
+
+// Groups whose last key is a step of an axis: each line has those that share the other keys.
+class Timelines {
+ public:
+  explicit Timelines(const GroupKeys& keys);
+
+  std::size_t Count() const { return ends.size(); }
+  // In the order of time. There is none without a group.
+  std::span<const std::uint32_t> operator[](std::size_t line) const {
+    const std::size_t begin = line == 0 ? 0 : ends[line - 1];
+    return std::span(groups).subspan(begin, ends[line] - begin);
+  }
+
+ private:
+  std::vector<std::uint32_t> groups;
+  std::vector<std::size_t> ends;
+};
+
+enum class Gaps {
+  Leave,
+  Fill,  // each line has all steps of the axis, with fresh parts where it has no rows
+};
+
+// Whether all steps of so many lines may be: the limit of groups and the memory decide. Collective.
+Status CheckGaps(RequestContext& ccx, const GroupBy& groupBy, std::size_t lines, std::size_t bytesPerGroup);
+
+template <typename Parts>
+Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
+  const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
+  std::vector<Timelines> lines;
+  std::size_t count = 0;
+  for (const auto& [keys, parts] : found.partitions) count += lines.emplace_back(keys).Count();
+  RETURN_IF_FAILED(CheckGaps(ccx, groupBy, count, found.partitions.front().parts.BytesPerGroup()));
+  const auto fill = [&](std::size_t i) {
+    auto& [keys, parts] = found.partitions[i];
+    Effort effort;
+    for (std::size_t line = 0; line < lines[i].Count(); ++line) {
+      auto next = lines[i][line].begin();
+      const auto end = lines[i][line].end();
+      const std::uint32_t any = *next;
+      for (double step = 0; step <= last; ++step) {
+        effort.Spend(20);
+        next != end&& keys.StepOf(*next) == step ? void(++next) : void(keys.AtStep(any, step));
+      }
+      parts.Grow(keys.Size());
+    }
+    return Status();
+  };
+  return Agreed(ccx, [&] { return RunJobs(ccx.Workers(), found.partitions.size(), count, fill); });
+}
+
+// As ScanGroups. Fails with ZOLT_W_GROUP_LIMIT or ZOLT_E_MEMORY_LIMIT before it takes the memory for too many
+// steps. Collective.
+template <typename Parts>
+Status ScanTimelines(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh, Gaps gaps,
+                     GroupsAt place, Groups<Parts>& found) {
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, fresh, found, place));
+  return gaps == Gaps::Fill ? FillGaps(ccx, groupBy, found) : Status();
+}
+
+}  // namespace zolt

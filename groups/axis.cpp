@@ -1,0 +1,158 @@
+#include "groups/axis.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/time/interval_types.h"
+#include "runtime/util/number_order.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kMostSteps = 0x1p53;
+
+// The whole number below a quotient, or the one that it has missed by a rounding.
+double WholeBelow(double quotient) {
+  const double nearest = std::round(quotient);
+  return CompareDoubleFuzzy(quotient, nearest) == 0 ? nearest : std::floor(quotient);
+}
+
+class TimeAxis final : public Axis {
+ public:
+  explicit TimeAxis(const TimeSteps& steps) : asked(steps) {
+    if (asked.intervalUnit.code == kNone) asked.intervalUnit = ShiftIntervalOf(asked.interval);
+    if (asked.windowUnit.code == kNone) asked.windowUnit = ShiftIntervalOf(asked.window);
+  }
+
+  Status Lay() {
+    if (asked.window.code != kNone && !FindWindowLength()) return ZOLT_E_BIN_INTERVAL;
+    first = Move(asked.first);
+    const double count = CountIntervals(first, Move(asked.last), asked.interval);
+    if (!(count >= 0 && count < kMostSteps)) return ZOLT_E_BIN_INTERVAL;
+    last = static_cast<std::int64_t>(count);
+    return IsMissing(Label(0)) || IsMissing(Label(count)) ? ZOLT_E_BIN_INTERVAL : Status();
+  }
+
+  double StepOf(double value) const override {
+    if (IsMissing(value) || CompareDoubleFuzzy(value, asked.first) < 0 ||
+        CompareDoubleFuzzy(value, asked.last) > 0) {
+      return kMissing;
+    }
+    const double moved = Move(value);
+    if (IsAfter(moved, asked.intervalToDate, asked.interval, asked.intervalUnit) ||
+        IsAfter(moved, asked.windowToDate, asked.window, asked.windowUnit)) {
+      return kMissing;
+    }
+    return CountIntervals(first, moved, asked.interval);
+  }
+  double Label(double step) const override {
+    return StepIntervals(first, step + asked.intervalShift, asked.interval, asked.label);
+  }
+  double WindowOf(double step) const override {
+    return windowLength == 0 ? 0 : CountIntervals(first, Label(step), asked.window);
+  }
+
+ private:
+  // Looks at the window of day 0: it has to begin and to end with an interval.
+  bool FindWindowLength() {
+    const auto isEdge = [&](double place, Alignment edge) {
+      return !IsMissing(place) && StepIntervals(place, 0, asked.interval, edge) == place;
+    };
+    const double begin = StepIntervals(0, 0, asked.window, Alignment::Beginning);
+    const double end = StepIntervals(0, 0, asked.window, Alignment::End);
+    if (!isEdge(begin, Alignment::Beginning) || !isEdge(end, Alignment::End)) return false;
+    windowLength = static_cast<std::int64_t>(CountIntervals(begin, end, asked.interval)) + 1;
+    return windowLength > 0;
+  }
+  double Move(double value) const {
+    if (windowLength == 0 || asked.windowShift == 0) return value;
+    return StepToSamePosition(value, asked.windowShift, asked.window, asked.windowUnit);
+  }
+  // Whether a value lies further in its interval than a date does in its own.
+  static bool IsAfter(double value, double date, const QJIntervalDesc& interval, const QJIntervalDesc& unit) {
+    if (IsMissing(date) || interval.code == kNone) return false;
+    const double place = StepToSamePosition(date, -CountIntervals(value, date, interval), interval, unit);
+    return !(value <= place);
+  }
+
+  TimeSteps asked;
+  double first = kMissing;
+};
+
+class NumberAxis final : public Axis {
+ public:
+  explicit NumberAxis(const NumberSteps& steps) : asked(steps), width(steps.end - steps.begin) {}
+
+  Status Lay() {
+    if (!(width > 0)) return ZOLT_E_BIN_INTERVAL;
+    start = EdgeBelow(asked.first, asked.begin, width);
+    const double count = -WholeBelow((start - asked.last) / width);  // rounded up
+    if (!(count < kMostSteps)) return ZOLT_E_BIN_INTERVAL;
+    last = static_cast<std::int64_t>(std::max(count, 1.0)) - 1;
+    if (!IsMissing(asked.windowBegin) && !IsMissing(asked.windowEnd) && !FindWindowLength()) {
+      return ZOLT_E_BIN_EDGES;
+    }
+    shift = static_cast<double>(asked.windowShift) * static_cast<double>(windowLength) + asked.binShift;
+    return {};
+  }
+
+  double StepOf(double value) const override {
+    if (IsMissing(value) || CompareDoubleFuzzy(value, asked.first) < 0 ||
+        CompareDoubleFuzzy(value, asked.last) > 0) {
+      return kMissing;
+    }
+    // The last bin holds its upper edge, too.
+    const double bin = std::clamp(WholeBelow((value - start) / width), 0.0, static_cast<double>(last));
+    double inBin = std::max(value - start - bin * width, 0.0);
+    if (!IsMissing(asked.partOffset)) inBin -= asked.partOffset;
+    const bool isBeyond = !IsMissing(asked.partWidth) && CompareDoubleFuzzy(inBin, asked.partWidth) > 0;
+    return inBin < 0 || isBeyond ? kMissing : bin;
+  }
+  double Label(double step) const override {
+    const double part = asked.label == Alignment::Middle ? 0.5 : asked.label == Alignment::End ? 1 : 0;
+    return (step + shift) * width + (start + part * width);
+  }
+  double WindowOf(double step) const override {
+    if (windowLength == 0) return 0;
+    return WholeBelow(((step + shift) * width + start - windowStart) / (asked.windowEnd - asked.windowBegin));
+  }
+
+ private:
+  static double EdgeBelow(double value, double edge, double width) {
+    return edge + WholeBelow((value - edge) / width) * width;
+  }
+  bool FindWindowLength() {
+    const double length = asked.windowEnd - asked.windowBegin;
+    if (!(length > 0)) return false;
+    windowStart = EdgeBelow(asked.first, asked.windowBegin, length);
+    const auto isWhole = [&](double bins) { return CompareDoubleFuzzy(bins + 1, std::round(bins) + 1) == 0; };
+    if (!isWhole((windowStart - start) / width) || !isWhole(length / width)) return false;
+    windowLength = std::llround(length / width);
+    return windowLength > 0;
+  }
+
+  const NumberSteps asked;
+  const double width;
+  double start = 0;  // of bin 0
+  double windowStart = 0;
+  double shift = 0;  // bins
+};
+
+template <typename Kind, typename Steps>
+Status Make(const Steps& steps, std::shared_ptr<const Axis>& axis) {
+  if (IsMissing(steps.first) || !(steps.first <= steps.last)) return ZOLT_E_INVALID_OPTION;
+  const auto made = std::make_shared<Kind>(steps);
+  axis = made;
+  return made->Lay();
+}
+
+}  // namespace
+
+Status MakeTimeAxis(const TimeSteps& steps, std::shared_ptr<const Axis>& axis) {
+  return Make<TimeAxis>(steps, axis);
+}
+Status MakeNumberAxis(const NumberSteps& steps, std::shared_ptr<const Axis>& axis) {
+  return Make<NumberAxis>(steps, axis);
+}
+
+}  // namespace zolt

@@ -1,0 +1,290 @@
+// Statistics of groups over time, as numbers and as lines that run down beside them.
+#include "client/aggregates.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <stdexcept>
+
+#include "client/tables.h"
+#include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
+#include "runtime/time/interval_formats.h"
+#include "runtime/time/interval_types.h"
+#include "tables/columns/row_layout.h"
+#include "tables/saved/csv_lines.h"
+
+namespace zolt {
+namespace {
+
+struct AggregateArguments : TableRows {
+  std::vector<std::string> statistics, by;
+  std::string time, every, window, order, made;
+  bool isRunning = false, isCsv = false;
+};
+
+// What people call them.
+std::uint32_t CodeOf(const std::string& name) {
+  static constexpr std::pair<std::string_view, std::uint32_t> kNames[] = {
+      {"sum", aggregator::sum},
+      {"mean", aggregator::mean},
+      {"n", aggregator::n},
+      {"missing", aggregator::nMiss},
+      {"distinct", aggregator::nDistinct},
+      {"min", aggregator::min},
+      {"max", aggregator::max},
+      {"std", aggregator::std},
+      {"stderr", aggregator::stdErr},
+      {"var", aggregator::var},
+      {"cv", aggregator::cv},
+      {"median", aggregator::q2},
+      {"mode", aggregator::mode},
+      {"first", aggregator::firstNotEmpty},
+      {"last", aggregator::lastNotEmpty},
+      {"skewness", aggregator::skewness},
+      {"kurtosis", aggregator::kurtosis}};
+  const auto found = std::ranges::find(kNames, name, &std::pair<std::string_view, std::uint32_t>::first);
+  return found == std::end(kNames) ? 0 : found->second;
+}
+
+// price:mean, or price:p90 for a percentile. The sum when nothing is said.
+AggregateWanted ReadStatistic(const std::string& text) {
+  const std::size_t colon = text.rfind(':');
+  if (colon == text.npos) return {.column = Decode(text)};
+  const std::string name = text.substr(colon + 1);
+  AggregateWanted wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
+  if (wanted.aggregator != 0) return wanted;
+  double percentage = -1;
+  const char* const end = name.data() + name.size();
+  const bool isNumber = name.starts_with('p') && std::from_chars(name.data() + 1, end, percentage).ptr == end;
+  if (!isNumber || percentage < 0 || percentage > 100) {
+    throw CLI::ValidationError("columns", "\"" + name + "\" is no statistic.");
+  }
+  wanted.aggregator = aggregator::percentile;
+  wanted.percentiles = {percentage};
+  return wanted;
+}
+
+// An interval that holds all dates which the given one divides, so that totals run on without end.
+Text WholeTime(const QJIntervalDesc& interval) {
+  constexpr double kFirstDate = -137'000, kFirstDatetime = kFirstDate * 86'400;  // in 1584
+  const IntervalType* const type = FindIntervalType(interval.code);
+  if (!type) throw CLI::ValidationError("--running", "These intervals need a --window.");
+  const auto before = static_cast<std::int64_t>(
+      CountIntervals(interval.kind == 's' ? kFirstDatetime : kFirstDate, 0, interval));
+  const std::int64_t shift = before * interval.multiplier * type->shiftUnits + interval.shiftIndex;
+  const std::string_view prefix = interval.kind == 's' && interval.code >= kDay ? "DT" : "";
+  return FromAscii(std::string(prefix) + std::string(type->Name()) +
+                   std::to_string(2 * before * interval.multiplier) + "." + std::to_string(shift + 1));
+}
+
+void AddBins(const AggregateArguments& asked, double width, AggregateParms& steps) {
+  steps.binStart = 0;
+  steps.binEnd = width;
+  if (!asked.window.empty()) {
+    steps.windowBinStart = 0;
+    steps.windowBinEnd = std::stod(asked.window);
+  } else if (asked.isRunning) {
+    steps.windowBinStart = -0x1p30 * width;
+    steps.windowBinEnd = 0x1p30 * width;
+  }
+}
+
+void AddSteps(const AggregateArguments& asked, AggregationQuestion& question) {
+  if (asked.time.empty()) return;
+  question.Every(Decode(asked.time), {});
+  if (question.edge.empty()) question.edge = Decode(asked.time);
+  if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
+  double width = 0;
+  const char* const end = asked.every.data() + asked.every.size();
+  if (std::from_chars(asked.every.data(), end, width).ptr == end)
+    return AddBins(asked, width, question.steps);
+  QJIntervalDesc interval{};
+  if (ParseInterval(Decode(asked.every), {}, interval) != kIntervalParsed) {
+    throw CLI::ValidationError("--every", "\"" + asked.every + "\" is no interval.");
+  }
+  const bool isEndless = asked.isRunning && asked.window.empty();
+  question.Every(Decode(asked.time), Decode(asked.every),
+                 isEndless ? WholeTime(interval) : Decode(asked.window));
+  const IntervalFormat format = FormatOf(&interval);
+  FillField(question.steps.idFormatName, Text(format.name) + FromAscii(std::to_string(format.width) + "."));
+}
+
+// One result beside the others, with a line that runs down from value to value.
+class RunningLine {
+ public:
+  RunningLine(double itsLow, double itsHigh) : low(itsLow), high(itsHigh) {}
+
+  void Begin() { before = -1; }
+  std::string Draw(double value) {
+    if (IsMissing(value)) return Begin(), "";
+    const int place = high > low ? static_cast<int>(std::lround((value - low) / (high - low) * kWidth)) : 0;
+    const int from = std::exchange(before, place) < 0 ? place : last;
+    last = place;
+    std::string line;
+    for (int i = 0; i <= std::max(from, place); ++i) {
+      const bool isBetween = i > std::min(from, place) && i < std::max(from, place);
+      line += from == place && i == place ? "│"
+              : i == from                 ? (place > from ? "╰" : "╯")
+              : i == place                ? (place > from ? "╮" : "╭")
+              : isBetween                 ? "─"
+                                          : " ";
+    }
+    return line;
+  }
+
+ private:
+  static constexpr int kWidth = 15;
+
+  const double low, high;
+  int before = -1, last = 0;
+};
+
+// The columns that were asked for, in their order; a heading for each.
+struct Found {
+  std::vector<std::string> headings;
+  std::vector<const QJTabColumn*> columns;
+};
+
+Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& question,
+                    const std::vector<QJTable>& tables) {
+  Found found;
+  const std::size_t keyCount = asked.by.size() + !asked.time.empty();
+  for (std::size_t i = 0; i < keyCount; ++i) {
+    const QJTabColumn& key = tables.front().Columns()[1 + i];
+    found.headings.push_back(Encode(key.Name()));
+    found.columns.push_back(&key);
+  }
+  if (tables.front().Rows() == 0) return found;
+  std::vector<const QJTabColumn*> taken;
+  for (std::size_t i = 0; i < question.items.size(); ++i) {
+    const auto& [name, code, percentiles, format, low, high, threshold, lowText, highText, text] =
+        question.items[i];
+    const auto isIts = [&](const QJTable& table) {
+      return IsSameName(Decode(table.Columns()[1 + keyCount].TextAt(0)), name);
+    };
+    const auto table = std::ranges::find_if(tables, isIts);
+    if (table == tables.end()) continue;
+    for (const QJTabColumn& column : table->Columns().subspan(2 + keyCount)) {
+      const Aggregator* const aggregator = FindAggregator(code);
+      const bool fits = !aggregator || column.Name() == aggregator->heading ||
+                        column.Name().starts_with(Text(aggregator->heading) + U"_");
+      if (!fits || std::ranges::count(taken, &column) > 0) continue;
+      taken.push_back(&column);
+      found.headings.push_back(asked.statistics[i]);
+      found.columns.push_back(&column);
+      break;
+    }
+  }
+  return found;
+}
+
+void PrintCsv(const Found& found, std::size_t rows) {
+  RowLayout layout;
+  for (std::size_t i = 0; i < found.columns.size(); ++i) {
+    const Text name = Decode(found.headings[i]);
+    const QJTabColumn& column = *found.columns[i];
+    column.IsNumeric()
+        ? layout.AddNumVar(name)
+        : layout.AddChrVar(name, static_cast<std::int64_t>(std::max<std::size_t>(column.Width(), 1)));
+  }
+  RowWriter writer(layout);
+  for (std::size_t row = 0; row < rows; ++row) {
+    for (const QJTabColumn* const column : found.columns) {
+      column->IsNumeric() ? writer.Add(column->Numbers()[row]) : writer.Add(column->TextAt(row));
+    }
+  }
+  const std::vector<std::byte> bytes = writer.Take();
+  const CsvLines lines(*layout.Columns());
+  std::string text;
+  lines.AddNames(*CreateTranscoder(kUtf8), text);
+  for (std::size_t row = 0; row < rows; ++row) {
+    lines.AddRow(reinterpret_cast<const char*>(bytes.data()) + row * layout.RowLength(), text);
+  }
+  std::fwrite(text.data(), 1, text.size(), stdout);
+}
+
+void Print(const Found& found, std::size_t rows, std::size_t groupColumns, bool withLines) {
+  std::vector<Heading> headings;
+  std::vector<RunningLine> lines;
+  for (std::size_t i = 0; i < found.columns.size(); ++i) {
+    const QJTabColumn& column = *found.columns[i];
+    headings.push_back({found.headings[i], column.IsNumeric()});
+    if (!column.IsNumeric() || !withLines) continue;
+    headings.push_back({""});
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (const double value : column.Numbers()) low = std::fmin(low, value), high = std::fmax(high, value);
+    lines.emplace_back(low, high);
+  }
+  TextTable table(headings);
+  for (std::size_t row = 0; row < rows; ++row) {
+    std::vector<std::string> cells;
+    bool isNewGroup = false;
+    auto line = lines.begin();
+    for (std::size_t i = 0; i < found.columns.size(); ++i) {
+      const QJTabColumn& column = *found.columns[i];
+      if (!column.IsNumeric()) {
+        cells.emplace_back(TrimBlanks(column.TextAt(row)));
+        isNewGroup |= i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
+        continue;
+      }
+      cells.push_back(NumberText(column.Numbers()[row]));
+      if (!withLines) continue;
+      if (isNewGroup) line->Begin();
+      cells.push_back(line++->Draw(column.Numbers()[row]));
+    }
+    table.AddRow(cells);
+  }
+  table.Print();
+}
+
+void AddAggregate(CLI::App& command, const ServerAddress& server) {
+  const auto asked = std::make_shared<AggregateArguments>();
+  AddRows(command, *asked);
+  command
+      .add_option(
+          "statistics", asked->statistics,
+          "units:sum price:mean. Others are n, missing, distinct, min, max, std, stderr, var, cv, median, "
+          "p90, mode, first, last, skewness and kurtosis")
+      ->required();
+  command.add_option("--by", asked->by, "For each value of these columns")
+      ->delimiter(',')
+      ->allow_extra_args(false);
+  CLI::Option* const time = command.add_option("--time", asked->time, "A column of dates, times or numbers");
+  CLI::Option* const every =
+      command.add_option("--every", asked->every,
+                         "Steps of it: day, week, month, quarter, year, dthour, ..., or the width of bins");
+  time->needs(every);
+  every->needs(time);
+  command.add_option("--window", asked->window, "Each step has the rows of so long a time up to its end")
+      ->needs(every);
+  command
+      .add_flag("--running", asked->isRunning,
+                "Each step has all rows before it, too; with --window those since the last one began")
+      ->needs(every);
+  command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
+  command.add_flag("--csv", asked->isCsv, "Write lines for other programs");
+  command.add_option("--keep", asked->made, "Make a table with this name instead");
+  command.callback([&server, asked] {
+    AggregationQuestion question{.edge = Decode(asked->order)};
+    for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each));
+    AddSteps(*asked, question);
+    const Selection rows = asked->Selected(asked->by);
+    if (!asked->made.empty()) {
+      const std::string made = AskAggregateTable(server, rows, question);
+      if (made.empty()) throw std::runtime_error("A table needs --by or --time.");
+      return KeepTable(server, made, asked->made);
+    }
+    const std::vector<QJTable> tables = AskAggregates(server, rows, question);
+    const Found found = ChooseColumns(*asked, question, tables);
+    const std::size_t count = tables.front().Rows();
+    asked->isCsv ? PrintCsv(found, count) : Print(found, count, asked->by.size(), !asked->time.empty());
+  });
+}
+const Command kAggregate("aggregate", "Statistics of groups over time, in moving windows and so far",
+                         AddAggregate);
+
+}  // namespace
+}  // namespace zolt
