@@ -15,6 +15,49 @@ constexpr std::size_t kStride = NetworkRows::kMost;
 
 int Int(std::size_t size) { return static_cast<int>(size); }
 
+// Some nodes with the values that they have in the rows.
+struct Nodes {
+  const double* values;
+  std::size_t stride, count;
+};
+
+// The three products of a link. A single target is worth other ways: a matrix product copies its sources
+// first.
+
+// to += weights' from
+void Combine(const double* weights, const Nodes& from, double* to, std::size_t targets, std::size_t rows) {
+  if (targets == 1) {
+    cblas_dgemv(CblasRowMajor, CblasTrans, Int(from.count), Int(rows), 1, from.values, Int(from.stride),
+                weights, 1, 1, to, 1);
+  } else {
+    cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, Int(targets), Int(rows), Int(from.count), 1, weights,
+                Int(targets), from.values, Int(from.stride), 1, to, Int(kStride));
+  }
+}
+
+// gradient += from deltas'
+void AddSlopes(const Nodes& from, const double* deltas, std::size_t targets, std::size_t rows,
+               double* gradient) {
+  if (targets == 1) {
+    cblas_dgemv(CblasRowMajor, CblasNoTrans, Int(from.count), Int(rows), 1, from.values, Int(from.stride),
+                deltas, 1, 1, gradient, 1);
+  } else {
+    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, Int(from.count), Int(targets), Int(rows), 1,
+                from.values, Int(from.stride), deltas, Int(kStride), 1, gradient, Int(targets));
+  }
+}
+
+// back += weights deltas
+void PassBack(const double* weights, const double* deltas, std::size_t targets, double* back,
+              std::size_t sources, std::size_t rows) {
+  if (targets == 1) {
+    cblas_dger(CblasRowMajor, Int(sources), Int(rows), 1, weights, 1, deltas, 1, back, Int(kStride));
+  } else {
+    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, Int(sources), Int(rows), Int(targets), 1, weights,
+                Int(targets), deltas, Int(kStride), 1, back, Int(kStride));
+  }
+}
+
 }  // namespace
 
 bool LayeredNetwork::IsLayered(const Network& network) {
@@ -111,9 +154,8 @@ void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
       if (layer.combination == Combination::Radial) {
         AddDistances(*link, source, count, room);
       } else {
-        cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, Int(layer.count), Int(count),
-                    Int(layers[link->from].count), 1, &packed[link->begin], Int(layer.count), source.values,
-                    Int(source.stride), 1, values, Int(kStride));
+        Combine(&packed[link->begin], {source.values, source.stride, layers[link->from].count}, values,
+                layer.count, count);
       }
     }
     if (layer.activation == Activation::Sine) {
@@ -152,16 +194,12 @@ void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<dou
         PassDistancesBack(*link, source, count, room, gradient);
         continue;
       }
-      const double* const matrix = &packed[link->begin];
       if (layer.combination == Combination::Linear) {
-        cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, Int(from.count), Int(layer.count), Int(count), 1,
-                    source.values, Int(source.stride), deltas, Int(kStride), 1, &gradient[link->begin],
-                    Int(layer.count));
+        AddSlopes({source.values, source.stride, from.count}, deltas, layer.count, count,
+                  &gradient[link->begin]);
       }
       if (from.first < inputs) continue;
-      cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, Int(from.count), Int(count), Int(layer.count), 1,
-                  matrix, Int(layer.count), deltas, Int(kStride), 1, At(room.deltas, from.first),
-                  Int(kStride));
+      PassBack(&packed[link->begin], deltas, layer.count, At(room.deltas, from.first), from.count, count);
     }
   }
 }

@@ -14,7 +14,7 @@ namespace {
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<std::int32_t> hidden;
-  std::string weight, name;
+  std::string weight, from, name;
   int iterations = 500, tries = 1, best = 1;
   double seed = 1, decay = 0;
   bool wantsProgram = false;
@@ -34,16 +34,20 @@ std::string Join(const std::vector<std::string>& words) {
 
 NetworkWish NetworkOptions::Wish() const {
   const ModelWords words = ReadModel(Join(model));
-  NetworkWish wish{
-      .target = words.target, .nominal = Decode(nominal), .weight = Decode(weight), .units = hidden};
+  NetworkWish wish{.target = words.target,
+                   .nominal = Decode(nominal),
+                   .weight = Decode(weight),
+                   .model = from,
+                   .units = hidden};
   for (const std::vector<Text>& effect : words.effects) {
     if (effect.size() > 1) throw std::runtime_error("A network finds products by itself.");
     wish.inputs.push_back(effect.front());
   }
   wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
+  if (!from.empty()) wish.parameters.neuralFlags |= ANNParms::kGoOn;
   wish.parameters.seed = seed;
   wish.parameters.weightDecay = decay;
-  wish.parameters.fConv = 1e-8;
+  wish.parameters.fConv = 1e-10;
   wish.parameters.retryCount = tries;
   wish.parameters.ANNCount = best;
   if (wantsProgram) wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
@@ -69,7 +73,7 @@ struct Made {
 
 // Trains some steps at a time, so that people see how far it is. Several tries are one step.
 NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, Made& made) {
-  constexpr std::int32_t kAtOnce = 50;
+  constexpr std::int32_t kAtOnce = 100;
   NetworkWish wish = options.Wish();
   Progress progress;
   for (std::int32_t done = 0;;) {
@@ -78,9 +82,13 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, M
     NetworkReply reply = AskNetwork(server, options.Selected(), wish, true);
     made.Take(reply.made);
     done += wish.parameters.maxIter;
-    const QJTable* const steps = reply.Find(U"OptIterHistory");
-    const bool isOver = done >= options.iterations || steps->Rows() <= static_cast<std::size_t>(kAtOnce);
-    if (isOver) return reply;
+    const double last = reply.Find(U"OptIterHistory")->Columns()[2].Numbers().back();
+    const bool hasEnded = last < wish.parameters.maxIter;
+    if (hasEnded) return reply;
+    if (done >= options.iterations) {
+      std::fputs("More --iterations may lead further.\n", stderr);
+      return reply;
+    }
     progress.Show(static_cast<double>(done) / options.iterations);
     wish.model = reply.made;
     wish.parameters.neuralFlags |= ANNParms::kGoOn;
@@ -120,6 +128,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   addNumber("--tries", options->tries, "From so many starts");
   addNumber("--best", options->best, "How many of the tries to keep, whose mean counts");
   command.add_option("--seed", options->seed, "The same one gives the same network")->capture_default_str();
+  command.add_option("--from", options->from, "Table with a kept network of the same form, to go on from");
   auto* const keep =
       command.add_option("--keep", options->name, "Keep it as a table of this name: see zolt score");
   command.add_flag("--code", options->wantsProgram, "Write it as a program for zolt score")->excludes(keep);

@@ -11,6 +11,7 @@
 #include "client/groups.h"
 #include "client/load.h"
 #include "client/models.h"
+#include "client/networks.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -159,6 +160,23 @@ TEST_F(ActionLogTest, NamesColumns) {
   EXPECT_THAT(Field(lines.at(3), "ExeCmd", "JnlMsg"),
               HasSubstr(R"( "Dimension-0=tableName=t varNames=b,a factKey=a dimKey=a dimName=Dim1")"));
   EXPECT_THAT(Field(lines.at(4), "RawCmd", "ExeCmd"), HasSubstr(R"( "VarNames=a,b,c")"));  // all
+}
+
+TEST_F(ActionLogTest, DescribesNetworks) {
+  Start(options);
+  const std::string path = logs.string() + ".csv";
+  std::ofstream(path) << "a,b\n1,2\n2,3\n";
+  LoadCsv(address, path, "t");
+  std::filesystem::remove(path);
+  NetworkWish wish{.target = U"b", .inputs = {U"a"}, .units = {10, 0, 5}};
+  wish.parameters.neuralFlags = ANNParms::kTrain;
+  wish.parameters.maxIter = 1;
+  wish.parameters.lowerBound = -3;
+  AskNetwork(address, {"t"}, wish);
+  const std::string line = Lines().at(1);
+  EXPECT_THAT(Field(line, "RawCmd", "ExeCmd"),
+              HasSubstr(R"( "inputVarNames=a" "TargetVarName=b" "neuralFlags=1" "hiddenUnits=10,0,5" )"));
+  EXPECT_THAT(Field(line, "ExeCmd", "JnlMsg"), HasSubstr(R"( "architecture=2" "hiddenUnits=10,5" )"));
 }
 
 // Readers of logs know some actions by their codes, and some that are no longer there by their names.

@@ -143,7 +143,7 @@ TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
 // Rows with which networks have their troubles.
 std::vector<TestColumn> Flowers(unsigned seed, std::size_t count, bool hasNews) {
   std::mt19937 random(seed);
-  const std::vector<std::string> colours{"red", "it's blue", "100%", "green"};
+  const std::vector<std::string> colours{"red", "it's blue", "100%", ""};
   std::vector<TestColumn> columns{
       {U"colour", {}, {}}, {U"size", {}}, {U"petals", {}}, {U"weight", {}}, {U"kind of", {}, {}}};
   for (std::size_t i = 0; i < count; ++i) {
@@ -199,6 +199,7 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
       wish.to = {1, 2, 2, 1, 3, 3};
       wish.parameters.time = 7;
     }
+    wish.parameters.listNode = form.tries > 1 ? 0 : 1;
     wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
     const NetworkReply trained = AskNetwork(address, {"T"}, wish, true);
     const std::string code(trained.Find(U"CodeGen")->Columns()[0].Texts());
@@ -206,6 +207,7 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
     NetworkWish scoring{.nominal = {U"petals"}, .carried = {U"size", U"weight"}, .model = trained.made};
     scoring.parameters.neuralFlags = ANNParms::kScore;
     scoring.parameters.missing = form.missing;
+    scoring.parameters.listNode = wish.parameters.listNode;
     const NetworkReply score = AskNetwork(address, {"NEWS"}, scoring, true);
     const QJTable expected = AskRows(address, {{score.made}});
     const QJTable predicted = Collect(
@@ -215,14 +217,16 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
     ASSERT_EQ(predicted.Columns().size(), expected.Columns().size());
     int found = 0;
     for (const QJTabColumn& other : expected.Columns()) {
-      const auto named = std::ranges::find(predicted.Columns(), other.Name(), &QJTabColumn::Name);
+      const bool isNode = other.Name().starts_with(U"_Node_");
+      const Text name = isNode ? U"_node_0_" + other.Name().substr(6) : other.Name();
+      const auto named = std::ranges::find(predicted.Columns(), name, &QJTabColumn::Name);
       ASSERT_NE(named, predicted.Columns().end()) << CreateTranscoder(kUtf8)->Encode(other.Name());
       const QJTabColumn& one = *named;
       for (std::size_t i = 0; i < 400; ++i) {
         if (!one.IsNumeric()) {
           EXPECT_EQ(one.TextAt(i), other.TextAt(i)) << i;
-        } else if (IsMissing(other.Numbers()[i])) {
-          EXPECT_TRUE(IsMissing(one.Numbers()[i])) << i;
+        } else if (IsMissing(other.Numbers()[i]) || IsMissing(one.Numbers()[i])) {
+          EXPECT_TRUE(isNode || IsMissing(other.Numbers()[i]) == IsMissing(one.Numbers()[i])) << i;
         } else {
           EXPECT_NEAR(one.Numbers()[i], other.Numbers()[i], 1e-12 * (1 + std::abs(other.Numbers()[i]))) << i;
           found += other.Name().starts_with(U"NN_");

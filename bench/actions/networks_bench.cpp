@@ -1,0 +1,96 @@
+// An evaluation of a network in the course of its training, beside its matrix products alone.
+#include <benchmark/benchmark.h>
+#include <cblas.h>
+
+#include <chrono>
+#include <vector>
+
+#include "bench/own_server.h"
+#include "client/networks.h"
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kRows = 1'000'000, kInputs = 20, kHidden = 50;
+
+// Between 0 and 1, the same in other programs.
+double Share(std::uint64_t row, std::uint64_t column) {
+  std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
+  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
+  x = (x ^ x >> 27) * 0x94D049BB133111EB;
+  return static_cast<double>((x ^ x >> 31) >> 11) * 0x1p-53;
+}
+
+struct NetworkServer : OwnServer {
+  NetworkServer() {
+    RowLayout layout;
+    for (std::int32_t i = 0; i < kInputs; ++i) layout.AddNumVar(U"x" + FromAscii(std::to_string(i)));
+    layout.AddNumVar(U"y");
+    TableUpload upload(address, "T", *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    std::vector<double> rows;
+    for (std::uint64_t row = 0; row < kRows; ++row) {
+      double x[kInputs];
+      for (std::uint64_t i = 0; i < kInputs; ++i) rows.push_back(x[i] = 2 * Share(row, i) - 1);
+      rows.push_back(x[0] * x[1] + x[2]);
+      if (rows.size() < std::size_t{1} << 20 && row + 1 < kRows) continue;
+      upload.Send(std::as_bytes(std::span(rows)));
+      rows.clear();
+    }
+    upload.Finish();
+  }
+};
+
+// What ten more iterations take, without all that comes before and after them.
+void network_evaluation(benchmark::State& state) {
+  static NetworkServer server;
+  const auto train = [&](std::int32_t iterations, double& evaluations) {
+    NetworkWish wish{.target = U"y", .units = {kHidden}};
+    wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
+    wish.parameters.std = 2;
+    wish.parameters.seed = 1;
+    wish.parameters.fConv = wish.parameters.gConv = 0;
+    wish.parameters.maxIter = iterations;
+    const auto begin = std::chrono::steady_clock::now();
+    const NetworkReply reply = AskNetwork(server.address, {"T"}, wish);
+    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
+    evaluations = reply.Find(U"OptIterHistory")->Columns()[3].Numbers().back();
+    return seconds.count();
+  };
+  for (auto _ : state) {
+    double few = 0, many = 0;
+    const double shorter = train(1, few), longer = train(11, many);
+    state.SetIterationTime((longer - shorter) / (many - few));
+  }
+}
+BENCHMARK(network_evaluation)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Of the rows with the weights, and back, in batches that stay in the nearest caches.
+void its_products(benchmark::State& state) {
+  constexpr std::int32_t kBatch = 256;
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads(*host);
+  WorkerPool pool(threads, std::thread::hardware_concurrency());
+  const std::vector<double> rows(std::size_t{kRows} * kInputs, 0.5), weights(kInputs * kHidden, 0.1);
+  for (auto _ : state) {
+    constexpr std::size_t kPiece = 8192;  // rows, as a pass deals them to its workers
+    (void)RunJobs(pool, kRows / kPiece, pool.Size(), [&](std::size_t piece) {
+      std::vector<double> values(kHidden * kBatch), gradient(weights.size());
+      for (std::size_t row = piece * kPiece; row < (piece + 1) * kPiece; row += kBatch) {
+        const double* const batch = &rows[row * kInputs];
+        cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, kHidden, kBatch, kInputs, 1, weights.data(),
+                    kHidden, batch, kBatch, 0, values.data(), kBatch);
+        cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, kInputs, kHidden, kBatch, 1, batch, kBatch,
+                    values.data(), kBatch, 1, gradient.data(), kHidden);
+      }
+      return Status();
+    });
+  }
+}
+BENCHMARK(its_products)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace zolt
