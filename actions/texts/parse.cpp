@@ -1,6 +1,10 @@
 // What texts are about: their terms, how these go together, and what each text has of that.
+#include <chrono>
+#include <mutex>
+
 #include "actions/texts/actions.h"
 #include "actions/texts/text_tables.h"
+#include "engines/texts/target_weights.h"
 #include "results/answer.h"
 #include "results/layout.h"
 
@@ -14,6 +18,25 @@ constexpr Status kLabels[] = {ZOLT_T_TEXTPARSETAB_996, ZOLT_T_TEXTPARSETAB_997, 
                               ZOLT_T_TEXTPARSETAB_999, ZOLT_T_TEXTPARSETAB_99E, ZOLT_T_TEXTPARSETAB_99F,
                               ZOLT_T_TEXTPARSETAB_99A};
 
+// Texts take much memory, so those of one request are parsed after those of another one, unless the server is
+// told otherwise.
+class TextTurn final : public KeptState {
+ public:
+  explicit TextTurn(InstanceState& instance)
+      : areTogether(instance.host.NamedValueExists(U"OSENV.ZOLT_CONCURRENT_TEXTPARSE")) {}
+
+  Status Wait(RequestContext& ccx, std::unique_lock<std::timed_mutex>& turn) {
+    if (areTogether) return {};
+    turn = std::unique_lock(lock, std::defer_lock);
+    while (!turn.try_lock_for(std::chrono::milliseconds(100))) RETURN_IF_FAILED(CheckPatience(ccx));
+    return {};
+  }
+
+ private:
+  const bool areTogether;
+  std::timed_mutex lock;
+};
+
 Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& terms) {
   std::vector<ListedTerm> synonyms, list;
   if (question.synonyms) RETURN_IF_FAILED(ReadList(ccx, *question.synonyms, synonyms));
@@ -24,6 +47,25 @@ Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& ter
     terms.FindRoots();
     return Status();
   });
+}
+
+Status WeighTerms(RequestContext& ccx, const TextQuestion& question, ParsedTexts& texts, Terms& terms) {
+  if (question.termWeight != 3) {
+    RETURN_IF_FAILED(texts.CountTotals(terms));
+    if (question.termWeight == 2) {
+      WeighByEntropy(texts.SizeOfAll(), terms);
+    } else {
+      terms.weights.assign(terms.Size(), 1);
+    }
+    return {};
+  }
+  using enum TargetWeights::Counted;
+  TargetWeights weights(ccx);
+  RETURN_IF_FAILED(weights.FindLevels(*question.targetColumn));
+  RETURN_IF_FAILED(weights.Count(texts, terms, Forms));
+  RETURN_IF_FAILED(texts.CountTotals(terms));
+  RETURN_IF_FAILED(weights.Count(texts, terms, Roots));
+  return weights.Weigh(terms);
 }
 
 Status FindCells(const TextQuestion& question, const Terms& terms, ParsedTexts& texts, TextCells& cells) {
@@ -55,12 +97,15 @@ QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question
 Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Complete(ccx));
+  std::unique_lock<std::timed_mutex> turn;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return ccx.instance.TalksToClients() ? ccx.instance.Kept<TextTurn>().Wait(ccx, turn) : Status();
+  }));
   ParsedTexts texts(ccx);
   RETURN_IF_FAILED(texts.Parse(question.Wish()));
   Terms terms = texts.FindTerms();
   RETURN_IF_FAILED(ChooseTerms(ccx, question, terms));
-  RETURN_IF_FAILED(texts.CountTotals(terms));
-  WeighByEntropy(texts.SizeOfAll(), terms);
+  RETURN_IF_FAILED(WeighTerms(ccx, question, texts, terms));
   terms.Number(static_cast<std::uint64_t>(question.reduceFreq));
 
   const auto make = [&](std::uint32_t table, const auto& makeTable) {

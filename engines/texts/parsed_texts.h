@@ -32,6 +32,12 @@ struct TextWish {
 
 class ParsedTexts {
  public:
+  // How often a text has a term.
+  struct Entry {
+    std::uint32_t term, count;
+    friend auto operator<=>(const Entry&, const Entry&) = default;
+  };
+
   explicit ParsedTexts(RequestContext& request) : ccx(request), words(ccx.Workers()) {}
 
   // Collective, as the others.
@@ -48,11 +54,17 @@ class ParsedTexts {
   std::vector<std::int64_t> rows;  // of the texts, as SelectedRows numbers them
   std::vector<float> praise;       // of the texts: how likely they do that
 
+  // Calls use(entries) for each text here, until the matrix is taken.
+  template <typename Use>
+  void ForEachText(Use use) const {
+    for (const Piece& piece : pieces) {
+      ForEachText(piece, [&](std::uint32_t begin, std::uint32_t end) {
+        use(std::span(piece.entries).subspan(begin, end - begin));
+      });
+    }
+  }
+
  private:
-  struct Entry {
-    std::uint32_t term, count;
-    friend auto operator<=>(const Entry&, const Entry&) = default;
-  };
   // Texts that follow each other.
   struct Piece {
     std::size_t worker = 0;

@@ -83,6 +83,17 @@ TEST_P(TextsTest, WeighsTermsByTheirSpread) {
   EXPECT_NEAR(Number(terms, 2, U"Weight"), 0.594361, 1e-6);
 }
 
+TEST_P(TextsTest, WeighsTermsByATarget) {
+  AddRows("TEXTS", {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
+  TextsQuestion question = Asking(Parms::kTerms);
+  question.target = U"side";
+  question.parameters.termWeight = 3;
+  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), Parms::kTerms, {U"Term"});
+  EXPECT_NEAR(Number(terms, 0, U"Weight"), 0.124939, 1e-6);
+  EXPECT_NEAR(Number(terms, 1, U"Weight"), 0.301030, 1e-6);
+  EXPECT_NEAR(Number(terms, 2, U"Weight"), 0.301030, 1e-6);
+}
+
 TEST_P(TextsTest, CountsFormsAsTheirBase) {
   AddTexts({"She walks.", "He walked.", "They are walking."});
   TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms, Parms::kBaseForms));

@@ -1,0 +1,93 @@
+// Words, their parts in sentences and their base forms.
+#include "engines/texts/parser.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<std::string> Pieces(std::string_view text) {
+  std::vector<std::string> pieces;
+  Tokens tokens("en");
+  tokens.Begin(text);
+  for (Token token; tokens.Next(token);) pieces.emplace_back(token.text);
+  return pieces;
+}
+
+// Plain texts are broken without the library, but as it would.
+TEST(Tokens, BreakPlainTextsAsOthers) {
+  constexpr std::string_view kCharacters = "aB3.,;:'_-@ \t!$";
+  std::mt19937 random(1);
+  for (int i = 0; i < 3000; ++i) {
+    std::string text;
+    while (text.size() < 12) text += kCharacters[random() % kCharacters.size()];
+    std::vector<std::string> others = Pieces(text + " \u00e9");
+    others.pop_back();
+    ASSERT_EQ(Pieces(text), others) << text;
+  }
+}
+
+// Such as "walked>walk/Verb".
+std::vector<std::string> Parse(std::string_view text, const ParserOptions& options = {},
+                               Language language = Language::English) {
+  TextParser parser(language, LoadLexicon(language, {}), options);
+  std::vector<std::string> words;
+  for (const std::uint32_t number : parser.Parse(text)) {
+    const TextParser::Term term = parser[number];
+    std::string& word = words.emplace_back(term.text);
+    if (term.base != term.text) (word += '>') += term.base;
+    (word += '/') += kRoleNames[static_cast<std::size_t>(term.role)];
+  }
+  return words;
+}
+
+TEST(TextParser, FindsBaseFormsByTheSentence) {
+  EXPECT_THAT(Parse("He saw the leaves fall."),
+              ElementsAre("he/Pron", "saw>see/Verb", "the/Det", "leaves>leaf/Noun", "fall/Verb"));
+  EXPECT_THAT(Parse("She leaves. The saws weren't theirs."),
+              ElementsAre("she/Pron", "leaves>leave/Verb", "the/Det", "saws>saw/Noun", "were>be/Aux",
+                          "n't>not/Part", "theirs/Pron"));
+  EXPECT_THAT(Parse("Ladies carried boxes to both cities."),
+              ElementsAre("ladies>lady/Noun", "carried>carry/Verb", "boxes>box/Noun", "to/Part", "both/Det",
+                          "cities>city/Noun"));
+}
+
+TEST(TextParser, FindsNamesAndGroups) {
+  const std::vector<std::string> names = Parse(
+      "Yesterday Mary Smith paid $500 to mary@example.com. On 12 May 2020 the old red cars left New York.",
+      {.hasNames = true, .hasGroups = true});
+  EXPECT_THAT(names, testing::IsSupersetOf({"mary@example.com/ADDRESS", "$500/CURRENCY", "12 May 2020/DATE",
+                                            "New York/NAME", "old red cars>old red car/NOUN_GROUP"}));
+}
+
+TEST(TextParser, TellsPraiseFromBlame) {
+  TextParser parser(Language::English, LoadLexicon(Language::English, {}), {});
+  const auto praise = [&](std::string_view text) {
+    (void)parser.Parse(text);
+    return parser.Praise();
+  };
+  EXPECT_GT(praise("A great film with wonderful actors."), 0.5);
+  EXPECT_LT(praise("It wasn't good."), 0.5);
+  EXPECT_LT(praise("The worst service ever, and rude staff."), 0.5);
+  EXPECT_EQ(praise("The film has two parts."), 0.5);
+  EXPECT_EQ(praise(""), 0.5);
+}
+
+// Without a dictionary words stay as they are.
+TEST(TextParser, BreaksOtherLanguages) {
+  EXPECT_THAT(Parse("L'homme d\u00e9j\u00e0 VU", {}, Language::French),
+              ElementsAre("l'/", "homme/", "d\u00e9j\u00e0/", "vu/"));
+  EXPECT_THAT(Parse("\u6771\u4eac\u306b\u884c\u304f", {}, Language::Japanese),
+              ElementsAre("\u6771\u4eac/", "\u306b/", "\u884c\u304f/"));
+}
+
+TEST(TextParser, LeavesOutWhatIsTooLongForAWord) {
+  EXPECT_THAT(Parse(std::string(1 << 24, 'a') + " cat"), ElementsAre("cat/Noun"));
+}
+
+}  // namespace
+}  // namespace zolt
