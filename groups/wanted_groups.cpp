@@ -18,7 +18,8 @@ ListedColumns ColumnsOfGroups(const ServerTable& table) {
   ListedColumns columns;
   for (std::size_t i = 0; i < table.columns->size(); i += 2) {
     const qjVar& column = (*table.columns)[i];
-    column.name == kScoreColumn ? void(columns.score = &column) : columns.keys.push_back(&column);
+    const bool isScore = column.name == kScoreColumn && column.type == qjVar::kNumeric;
+    isScore ? void(columns.score = &column) : columns.keys.push_back(&column);
   }
   return columns;
 }

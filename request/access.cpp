@@ -23,8 +23,35 @@ Status CheckResult(const RequestContext& ccx, GivesTable result) {
   return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_NO_RESULT_TO_TABLE;
 }
 
+// The rows of a view are those of other tables: none can be added, moved or written.
+bool TakesViews(std::int32_t asked) {
+  constexpr std::int32_t kOthers[] = {action::appendTable, action::partitionTable, action::update,
+                                      action::settables};
+  return std::ranges::find(kOthers, asked) == std::end(kOthers);
+}
+
+// What is about the server can be read and no more: for others there is no such table.
+bool IsStatistics(std::string_view name, TableUse use) {
+  const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
+  return IsAboutServer(name) && isRead;
+}
+
+// What anybody may ask of the tables about the server. Nothing comes of it but an answer: no file, no table
+// and no program of the client's.
+bool IsPlainLook(const RequestContext& ccx, TableUse use) {
+  constexpr std::int32_t kPlain[] = {action::columnInfo, action::numRows, action::summary, action::fetchRows,
+                                     action::fetchRowsOBY};
+  constexpr std::uint32_t kMore = flag2::resultAsTable | flag2::debugTable | flag2::multiTable;
+  if (use != TableUse::Read) return true;
+  const bool wantsMore = ccx.header.flags & flag::computedColumns || ccx.header.flags2 & kMore;
+  return !wantsMore && std::ranges::find(kPlain, ccx.header.action) != std::end(kPlain);
+}
+
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
+  if (IsStatistics(ccx.header.TableName(), use)) {
+    return IsPlainLook(ccx, use) ? open : ccx.instance.protection[InstanceState::kAddTables];
+  }
   const ServerTable& table = *ccx.work.table;
   const std::int32_t asked = ccx.header.subAction;
   switch (use) {
@@ -77,12 +104,6 @@ Status ChoosePartition(RequestContext& ccx) {
   return {};
 }
 
-// What is about the server can be read and no more: for others there is no such table.
-bool IsStatistics(std::string_view name, TableUse use) {
-  const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
-  return IsAboutServer(name) && isRead;
-}
-
 Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   const std::string_view name = ccx.header.TableName();
   Work& work = TermsOf(ccx).work;
@@ -96,9 +117,14 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
     if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
     return !asked || asked->life == work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
   }));
+  if (ccx.work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_937;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
+  if (use == TableUse::Look) {  // who may not read the table finds out nothing by clauses
+    ccx.work.file = ccx.work.table->file;
+    return {};
+  }
   return SeeTable(ccx, ccx.work.table);
 }
 
@@ -133,7 +159,9 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work
   work.file = work.table->file;
   if (work.table->isTemporary) return {};
   const ProtectionEntry& right = work.table->Right(DropsFurtherTables(ccx) ? 1 : 0);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, right); }));
+  const Status proved = Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, right); });
+  if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {std::string_view(name)});
+  RETURN_IF_FAILED(proved);
   if (!isSigned) return {};
   ShareGrant(ccx, work.grant);
   return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
@@ -230,13 +258,18 @@ Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {
   return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
 }
 
+bool IsForAll(const RequestContext& ccx, TableUse use) {
+  use = UseOf(ccx, use);
+  const bool isAboutServer = IsStatistics(ccx.header.TableName(), use) && IsPlainLook(ccx, use);
+  return use == TableUse::None || use == TableUse::Look || isAboutServer;
+}
+
 Status ProveRight(RequestContext& ccx, TableUse use) {
   use = UseOf(ccx, use);
   if (use == TableUse::None) return {};
   if (IsNew(use)) return AskToAdd(ccx, use);
   const std::string_view name = ccx.header.TableName();
-  if (IsStatistics(name, use)) return AskForRight(ccx, {});
-  RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, TermsOf(ccx).work.table));
+  if (!IsStatistics(name, use)) RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, TermsOf(ccx).work.table));
   return AskForRight(ccx, RightFor(ccx, use));
 }
 

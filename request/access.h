@@ -25,6 +25,9 @@ enum class TableUse {
 // Whether an action can give its result as a table of the server, for requests that want nothing else.
 enum class GivesTable { Never, OfGroups, Always };
 
+// Whether anybody may ask this, without a right.
+bool IsForAll(const RequestContext& ccx, TableUse use);
+
 // Asks the client for its right to the table that it names. Not collective: others needn't work for it
 // before.
 Status ProveRight(RequestContext& ccx, TableUse use);

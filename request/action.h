@@ -29,9 +29,6 @@ struct Action {
   GivesTable result = GivesTable::Never;
   // Challenges the client for a right to the server, as `run` does. Called before the other processes come.
   Status (*ask)(RequestContext& ccx) = nullptr;
-
-  // Whether nobody comes to it who hasn't proved a right.
-  bool IsProtected() const { return ask || (use != TableUse::None && use != TableUse::Look); }
 };
 
 }  // namespace zolt

@@ -46,6 +46,7 @@ class ClientLink {
  public:
   // Bytes of one text or list.
   static constexpr std::int64_t kLargestOfStranger = Strangers::kMostBytes / 2;
+  static constexpr std::int64_t kLargestOfOnlooker = std::int64_t{1} << 16;
   static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
 
   // `connection` is null in a process that has none; writes do nothing there.
@@ -74,6 +75,8 @@ class ClientLink {
 
   // The client has proved no right, or has its answer: it must go when others need what it holds.
   void JoinStrangers(Strangers& strangers);
+  // It asks what anybody may ask, which takes few words.
+  void ExpectLittle() { largest = kLargestOfOnlooker; }
   // Returns when the workers may take part in the request, which strangers have to wait for.
   Status WaitForVisit();
   // The client is no stranger any more. It may send much as long as there is memory.
@@ -278,9 +281,15 @@ Status ClientLink::ReadCounted(Container& target, std::int64_t count) {
       target.resize(next);
       return Status();
     };
-    // Memory for much may be missing in any process.
-    Status status = group && have > 0 ? Agreed(*group, grow) : grow();
-    status = status.Ok() ? Read(std::as_writable_bytes(std::span(target).subspan(have))) : Fail(status);
+    // Memory for much may be missing in any process. For little only a stranger may get none, who has to go:
+    // the others wait for his words then.
+    const bool isAgreed = group && have > 0;
+    Status status = isAgreed ? Agreed(*group, grow) : grow();
+    if (status.Failed()) {
+      status = Fail(isAgreed ? status : Agree(status, {}));
+    } else {
+      status = Read(std::as_writable_bytes(std::span(target).subspan(have)));
+    }
     if (status.Ok()) continue;
     target.clear();
     return status;

@@ -8,7 +8,7 @@ QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table) {
   info.columns = static_cast<std::int32_t>(table.columns->size());
   info.nameLength = static_cast<std::int32_t>(table.name.size());
   FillField(info.name, table.name);
-  info.ownerLength = FillField(info.owner, table.owner);
+  if (!table.isTemporary) info.ownerLength = FillField(info.owner, table.owner);
   info.creationTextLength = FillField(info.creationText, table.creationText);
   info.encoding = table.encoding->Id();
   FillField(info.encodingName, FromAscii(table.encoding->Name()));

@@ -25,6 +25,7 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
   table->isTemporary = true;
   if (const ServerTable* const source = ccx.work.table.get()) {
     table->encoding = source->encoding;
+    table->owner = source->owner;  // of the rows, which may be saved where his are
     table->formatCatalogs = source->formatCatalogs;
   }
   return table;

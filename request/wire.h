@@ -161,6 +161,10 @@ inline constexpr std::uint32_t representationFollows = 0x80000000;
 
 // What a client says about the rows that it uploads.
 namespace upload {
+inline constexpr std::uint32_t ofGroups = 0x40;  // the rows are groups, which requests can choose
+// What a table was that a client sends back: a model of some kind, a temporary table, a copy of another one.
+// Nothing follows from it: the columns tell what the rows are, and the client gives the name.
+inline constexpr std::uint32_t asItWas = 0x80 | 0x100 | 0x200 | 0x4000 | 0x10000 | 0x100000;
 inline constexpr std::uint32_t partitioned = 0x800;  // names of partition-by columns follow
 inline constexpr std::uint32_t ordered = 0x1000;     // names of order-by columns follow
 inline constexpr std::uint32_t placed = 0x8000;      // each partition lies where its key sends it

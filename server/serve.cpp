@@ -41,6 +41,11 @@ bool FeedsWorkers(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && !(ccx.header.flags & flag::readByGeneral);
 }
 
+// Whether nobody comes so far who hasn't proved a right.
+bool IsProtected(const RequestContext& ccx, const Action& action) {
+  return action.ask || !IsForAll(ccx, action.use);
+}
+
 // What a stranger says keeps only this process busy: the others hear of it when it has proved its right.
 Status HearOut(RequestContext& ccx, const Action& action) {
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
@@ -72,7 +77,7 @@ Status RunAction(RequestContext& ccx, const Action& action) {
   RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result));
   if (!ccx.isHeard && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
   ccx.hasServerRight = action.ask;
-  if (action.IsProtected()) ccx.client.Trust(TablesOf(ccx).Limit());
+  if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   return action.run(ccx);
 }
@@ -86,12 +91,13 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
                                      TermsOf(ccx).work.grant));
   }
   NormalizeTableName(ccx);
+  if (!IsProtected(ccx, action)) ccx.client.ExpectLittle();
   const QJPLIM_ACTION header = ccx.header;
   ccx.isHeard = !isCounted || !FeedsWorkers(ccx);
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx, action));
-    if (action.IsProtected()) ccx.client.Trust(TablesOf(ccx).Limit());
+    if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
   }
   if (isCounted) {
     place = admission.Enter(ccx.client.Over());
@@ -158,12 +164,14 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   RequestContext ccx(instance, client);
   TermsOf(ccx).header = call.header;
   ccx.isHeard = !FeedsWorkers(ccx);
-  client.Trust(TablesOf(ccx).Limit());
+  const Action& action = FindAction(call.header.action);
+  client.ObserveLimit(TablesOf(ccx).Limit());
   if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
+  if (!IsProtected(ccx, action)) client.ExpectLittle();  // all processes refuse the same
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
     ShareGrant(ccx, TermsOf(ccx).work.grant);
-    return RunAction(ccx, FindAction(call.header.action));
+    return RunAction(ccx, action);
   });
   client.Finish(kNoPatience);
 }

@@ -77,6 +77,7 @@ struct ServerTable {
   std::string owner;
   bool isTemporary = false;
   bool isOfGroups = false;  // its rows are groups of another table, which requests can choose
+  bool isView = false;      // its rows are those of other tables, joined for each reader
 
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;

@@ -101,8 +101,8 @@ class SchemaMaker {
     if (isCompressed(ccx.work) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
       return ccx.journal->Report(ZOLT_E_TABLE_IS_COMPRESSED, {TextView(U"Schema")});
     }
-    const auto isView = [](const Work& work) { return IsView(*work.file); };
-    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_SCHEMA_OF_VIEW;
+    const auto isView = [](const Work& work) { return work.table->isView; };
+    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_938;
     std::vector<Text> prefixes;
     for (const DimensionQuestion& dimension : question.dimensions) {
       const Text prefix = PrefixOf(dimension);

@@ -14,7 +14,7 @@ std::span<const Action> Actions() {
        TableUse::Read, FromGeneral},
       {action::boxPlot, "BoxPlot", Counted, BoxPlot, TableUse::Read, FromGeneral},
       {action::percentiles, "Percentiles", Counted, GetPercentiles, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+       GivesTable::OfGroups},
   };
   return kActions;
 }

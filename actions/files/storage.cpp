@@ -126,6 +126,18 @@ mode_t RightsOfFiles(const RequestContext& ccx) {
   return access == 0 ? 0 : kOwner | (access & kReadAndWrite);
 }
 
+// Who may read a table may save it, but not in the place of what somebody else has saved.
+Status TakeOver(RequestContext& ccx, const Folder& folder, const std::string& name, const NewFile& file) {
+  const std::string& owner = ccx.work.table->owner;
+  const Descriptor replaced = folder.Open(name);
+  const std::string before = replaced ? replaced.Owner() : std::string();
+  if (!before.empty() && before != owner) {
+    return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
+  }
+  if (!owner.empty()) file.File().SetOwner(owner);
+  return {};
+}
+
 }  // namespace
 
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
@@ -175,8 +187,11 @@ Status RefuseFileKey(RequestContext& ccx) {
 Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
                       Folder::Existing existing, NewFile& file) {
   const bool isWorker = ccx.instance.role == Role::Captain;
-  RETURN_IF_FAILED(Agreed(
-      ccx, [&] { return isWorker ? Status() : folder.Create(name, existing, RightsOfFiles(ccx), file); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    if (isWorker) return {};
+    RETURN_IF_FAILED(folder.Create(name, existing, RightsOfFiles(ccx), file));
+    return TakeOver(ccx, folder, name, file);
+  }));
   return Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); });
 }
 

@@ -12,7 +12,7 @@ std::span<const Action> Actions() {
       {action::pSpline, "PSpline", Counted, ComputePSplineFit, TableUse::Read, FromGeneral},
       {action::optimize, "Optimize", Counted, Optimize, TableUse::Read, FromGeneral},
       {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::assess, "Assess", Counted, Assess, TableUse::Read, FromGeneral, GivesTable::Always},
+      {action::assess, "Assess", Counted, Assess, TableUse::Read, FromGeneral, GivesTable::OfGroups},
   };
   return kActions;
 }

@@ -75,6 +75,8 @@ Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next)
 Status ComputedColumn(RequestContext& ccx) {
   Parameters<NewColumn> column(ccx);
   RETURN_IF_FAILED(column.Read());
+  // The values are worked out from all rows, and one can tell what others hold.
+  if (ccx.work.grant && !ccx.work.grant->rowFilter.empty()) return ZOLT_E_NOT_AUTHORIZED;
   if (column.program.empty()) {
     return ccx.journal->Report(ZOLT_E_EXPRESSION_MISSING, {TextView(ccx.work.table->wideName)});
   }

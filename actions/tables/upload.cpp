@@ -18,7 +18,8 @@ namespace zolt {
 namespace {
 
 constexpr std::uint32_t kKnownFlags = upload::partitioned | upload::ordered | upload::placed |
-                                      upload::compress | upload::compressed | upload::timesGiven;
+                                      upload::compress | upload::compressed | upload::timesGiven |
+                                      upload::ofGroups | upload::asItWas;
 
 struct UploadedTable {
   qjVarList columns;
@@ -181,6 +182,7 @@ Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable&
     table.created = ccx.header.value1;
     table.modified = ccx.header.value2;
   }
+  table.isOfGroups = definition.flags & upload::ofGroups;
   if (definition.partitionBy.empty()) return {};
   table.partitionBy = std::move(definition.partitionBy);
   table.orderBy = std::move(definition.orderBy);

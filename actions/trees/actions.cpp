@@ -9,8 +9,7 @@ std::span<const Action> Actions() {
   using enum Action::Admission;
   using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::decisionTree, "DecisionTree", Counted, DecisionTree, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {action::decisionTree, "DecisionTree", Counted, DecisionTree, TableUse::Read, FromGeneral},
       {action::randomForest, "RandomForest", Counted, RandomForest, TableUse::Read, FromGeneral,
        GivesTable::Always},
   };

@@ -133,7 +133,7 @@ bool Assemble(std::vector<NodeRow>& nodes, Forest& forest) {
   std::ranges::sort(nodes, {}, [](const NodeRow& node) { return std::pair(node.tree, node.number); });
   for (NodeRow& node : nodes) {
     if (node.number == 0) forest.trees.emplace_back();
-    if (forest.trees.empty() || std::cmp_not_equal(node.tree + 1, forest.trees.size())) return false;
+    if (forest.trees.empty() || std::cmp_not_equal(node.tree, forest.trees.size() - 1)) return false;
     TreeModel& tree = forest.trees.back();
     if (std::cmp_not_equal(node.number, tree.nodes.size())) return false;
     tree.target = std::move(node.target);

@@ -45,6 +45,7 @@ class JoinedRows final : public RowMaker {
       : joiner(itsJoiner), onlyRefers(forLater), references(SelectedRows::kMost * joiner.References()) {}
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
+    if (rows.Size() == 0) return {};
     const std::size_t count = joiner.References();
     for (std::size_t i = 0; i < rows.Size(); ++i) references[i * count] = rows.Row(i);
     for (std::size_t next = 1; const DimensionRows& dimension : joiner.Dimensions()) {
@@ -117,11 +118,6 @@ Status AddStored(const Work& work, CopiedColumns& facts) {
 
 }  // namespace
 
-bool IsView(const TableFile& file) {
-  return std::ranges::any_of(file.Blocks(),
-                             [](const TableFile::Place& place) { return place.block->view != nullptr; });
-}
-
 Status JoinRows(RequestContext& ccx, const Work& work, const std::vector<Dimension>& dimensions, bool asView,
                 TemporaryTable& made) {
   std::vector<DimensionRows> found(dimensions.size());
@@ -134,6 +130,7 @@ Status JoinRows(RequestContext& ccx, const Work& work, const std::vector<Dimensi
   const auto joiner =
       std::make_shared<const Joiner>(RowMap(*table.columns, table.file->RowLength(), facts.Moves()),
                                      std::move(found), facts.Layout().RowLength());
+  table.isView = asView;
   if (asView) return MakeView(ccx, work, joiner, table);
   return MakeRows(ccx, work, table, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, false); });
 }

@@ -22,6 +22,4 @@ struct Dimension {
 Status JoinRows(RequestContext& ccx, const Work& facts, const std::vector<Dimension>& dimensions, bool asView,
                 TemporaryTable& made);
 
-bool IsView(const TableFile& file);
-
 }  // namespace zolt

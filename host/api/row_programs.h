@@ -107,7 +107,9 @@ struct ProgramServices {
 struct CompilerOptions {
   const Transcoder* encoding = nullptr;  // of all texts that the program sees
   QJJournal* journal = nullptr;  // where and why a text doesn't compile; warnings have their own level
-  std::int64_t mostJumps = 100'000'000;  // backwards in one run: more is taken for an endless loop
+  // Backwards in one run: more is taken for an endless loop. Work on long texts counts as so many jumps as it
+  // takes time.
+  std::int64_t mostJumps = 100'000'000;
   bool writesRows = true;  // else there is none to delete, and `delete` ends its text as `return` does
 };
 

@@ -276,7 +276,8 @@ TEST_P(Derived, StarsHaveLargeDimensions) {
   }
 }
 
-// A view has the rows of its tables as they were, whatever becomes of them, and can be changed like others.
+// A view has the rows of its tables as they were, whatever becomes of them. Some can be left out, but none
+// written.
 TEST_P(Derived, ViewsStandOnTheirOwn) {
   AddTable("FACTS", {{U"a", {1, 2, 3, 1}}, {U"x", {5, 6, 7, 8}}});
   AddTable("D", {{U"a", {1, 2}}, {U"name", {100, 200}}});
@@ -289,13 +290,18 @@ TEST_P(Derived, ViewsStandOnTheirOwn) {
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("1 5 100", "2 6 200", "3 7 .", "1 8 100"));
   EXPECT_EQ(FailureOf([&] { AskJoin(address, {view}, {{view, U"a"}}); }), ZOLT_E_SCHEMA_OF_VIEW);
 
-  EXPECT_EQ(AskUpdate(address, {view, U"d_name = 200"}, U"x = d_name + 1"), 1);
   EXPECT_EQ(AskDeleteRows(address, {view, U"x = 5"}).changed, 1);
   AskAddColumn(address, view, U"both", U"both = x + d_name");
   EXPECT_EQ(Count(view, U"both = 108"), 1);
   EXPECT_EQ(AskDeleteRows(address, {view, U"missing(d_name)"}, DeleteMode::Purge).changed, 1);
-  const std::string copy = AskPacking(address, {view}, Packing::Compress).copy;
-  EXPECT_THAT(Rows(copy, columns), UnorderedElementsAre("2 201 200", "1 8 100"));
+  for (const std::int32_t action :
+       {action::appendTable, action::partitionTable, action::update, action::settables}) {
+    Connection connection = Ask(MakeHeader(action, view));
+    connection.AnswerChallenge();
+    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_937) << action;
+  }
+  EXPECT_EQ(FailureOf([&] { AskPacking(address, {view}, Packing::Compress); }), ZOLT_E_9E4);
+  EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("2 6 200", "1 8 100"));
 }
 
 TEST_P(Derived, StarsAreRefusedWhereTheyMakeNoSense) {

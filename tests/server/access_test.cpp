@@ -56,7 +56,9 @@ TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
     Connection connection = AskWith({"two\0", 4});
     connection.Read<std::uint32_t>();
     connection.AnswerChallenge(Find("ONE")->Right(0).key);
-    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
+    const StatusReply reply = connection.ReadStatus();
+    EXPECT_EQ(reply.status, ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_NE(reply.message.find(U"TWO"), Text::npos) << "which one it was";
   }
   Connection connection = AskWith({"two\0three\0", 10});
   connection.Read<std::uint32_t>();
@@ -67,12 +69,17 @@ TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
   EXPECT_NE(reply.message.find(U"THREE"), Text::npos);
 }
 
+// Some can do so by group only.
 TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
-  QJPLIM_ACTION header = MakeHeader(action::tableInfo, "one");
-  header.flags2 |= flag2::resultAsTable;
-  Connection connection = Ask(header);
-  connection.AnswerChallenge(ProtectionEntry::kNoKey);
-  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NO_RESULT_TO_TABLE);
+  for (const std::int32_t action :
+       {action::tableInfo, action::summary, action::percentiles, action::decisionTree, action::assess}) {
+    QJPLIM_ACTION header = MakeHeader(action, "one");
+    header.flags2 |= flag2::resultAsTable;
+    Connection connection = Ask(header);
+    action == action::tableInfo ? connection.AnswerChallenge(ProtectionEntry::kNoKey)
+                                : connection.AnswerChallenge();
+    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_SUMMARY_865) << action;
+  }
 }
 
 QJPLIM_CREATECOLUMN Column(TextView name, std::int32_t type, std::int32_t length = 0) {

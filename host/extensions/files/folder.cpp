@@ -3,9 +3,11 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <exception>
@@ -16,6 +18,7 @@ namespace zolt {
 namespace {
 
 constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+constexpr const char* kOwner = "user.zolt.owner";
 constexpr int kNoLink = O_NOFOLLOW | O_CLOEXEC;
 
 std::string PartName(const std::string& name) { return "." + name + ".part"; }
@@ -88,6 +91,16 @@ std::array<std::int64_t, 3> Descriptor::Identity() const {
   if (fstat(number, &found) != 0) return {};
   return {static_cast<std::int64_t>(found.st_ino), found.st_size,
           found.st_mtim.tv_sec * kNanoseconds + found.st_mtim.tv_nsec};
+}
+
+std::string Descriptor::Owner() const {
+  std::array<char, 256> name;
+  const ssize_t length = fgetxattr(number, kOwner, name.data(), name.size());
+  return {name.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
+}
+
+void Descriptor::SetOwner(const std::string& name) const {
+  (void)fsetxattr(number, kOwner, name.data(), name.size(), 0);
 }
 
 Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) const {

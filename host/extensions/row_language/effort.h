@@ -9,5 +9,6 @@
 namespace zolt::programs {
 
 inline constexpr std::size_t kTextEffort = 32;  // of an operation on texts; others have 1
+inline constexpr std::size_t kBytesAJump = 8;   // of texts that take the time of a jump
 
 }  // namespace zolt::programs

@@ -49,6 +49,25 @@ struct Frame {
   }
 };
 
+// Bytes that an operation reads of texts.
+template <auto Operation>
+struct TextBytes;
+
+template <typename Result, typename... Parameters, Result (*Operation)(Parameters...)>
+struct TextBytes<Operation> {
+  static std::size_t Of(const Frame& frame, const Instruction& instruction) {
+    return [&]<std::size_t... I>(std::index_sequence<I...>) {
+      const auto length = [&]<typename Parameter>(std::type_identity<Parameter>, std::int32_t operand) {
+        if constexpr (std::is_same_v<Parameter, Slice>) return frame.texts[operand].size();
+        return std::size_t{0};
+      };
+      return (std::size_t{0} + ... +
+              length(std::type_identity<std::remove_cvref_t<Parameters>>(), instruction.operands[I]));
+    }
+    (std::index_sequence_for<Parameters...>());
+  }
+};
+
 }  // namespace
 
 Machine::Machine(std::shared_ptr<const Code> compiled, Host* outside, std::int64_t mostJumpsBack)
@@ -98,8 +117,12 @@ std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
   CONTINUE;
 
-#define SPEND(name) \
-  if constexpr (kTakesText<&operations::name>) effort.Spend(kTextEffort)
+#define SPEND(name)                                                                         \
+  if constexpr (kTakesText<&operations::name>) {                                            \
+    const std::size_t jumps = TextBytes<&operations::name>::Of(frame, *next) / kBytesAJump; \
+    effort.Spend(kTextEffort + jumps);                                                      \
+    jumpsLeft -= static_cast<std::int64_t>(jumps);                                          \
+  }
 #define VALUE(name)                                                     \
   name:                                                                 \
   SPEND(name);                                                          \
