@@ -10,6 +10,7 @@
 #include "host/api/files.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/passwords.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
@@ -187,11 +188,12 @@ Status RefuseFileKey(RequestContext& ccx) {
 Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
                       Folder::Existing existing, NewFile& file) {
   const bool isWorker = ccx.instance.role == Role::Captain;
-  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+  const auto create = [&]() -> Status {
     if (isWorker) return {};
     RETURN_IF_FAILED(folder.Create(name, existing, RightsOfFiles(ccx), file));
     return TakeOver(ccx, folder, name, file);
-  }));
+  };
+  RETURN_IF_FAILED(Agreed(ccx, create));
   return Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); });
 }
 

@@ -186,7 +186,7 @@ TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
     p.push_back(i / 100.0 + 0.005);  // between the cut-offs
     y.push_back(i >= 72);
   }
-  AddTable("T", {{U"p", p}, {U"y", y}});
+  AddTable("T", {{U"p", p}, {U"y", y}, {U"all", std::vector<double>(p.size(), 1)}});
   const AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 10};
   const std::vector<QJTable> tables = AskAssessment(address, {"T"}, question);
   EXPECT_THAT(Numbers(tables[0], U"NObs"), ElementsAre(9, 9, 9, 9, 9, 9, 9, 9, 9, 0));
@@ -199,7 +199,9 @@ TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
   const auto best = Numbers(tables[1], U"KS");
   EXPECT_EQ(std::ranges::find(best, 1) - best.begin(), 72);
 
-  const std::vector<std::string> kept = AskAssessmentTables(address, {"T"}, question);
+  Selection byGroup{"T"};
+  byGroup.by.columns = {U"all"};
+  const std::vector<std::string> kept = AskAssessmentTables(address, byGroup, question);
   ASSERT_THAT(kept, SizeIs(2));
   EXPECT_EQ(AskNumRows(address, {kept[0]}), 10);
   EXPECT_EQ(AskNumRows(address, {kept[1], U"_tp_ = 9 and _c_ = 1"}), 73);

@@ -1,6 +1,7 @@
 // Tables that are saved by one grid and loaded by another one.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/xattr.h>
 
 #include <array>
 #include <atomic>
@@ -632,6 +633,23 @@ TEST_F(Files, TravelInFewPiecesHoweverSmallTheirPartitionsAre) {
   EXPECT_LE(std::ranges::max(pieces), header.largestBlock);
   EXPECT_LE(pieces.size(), 4u);
   AskDrop(Grid(0), "parts");
+}
+
+// Who may read some table could else destroy whatever has been saved.
+TEST_F(Files, OfOthersStayWhereTheyAre) {
+  constexpr const char* kOwner = "user.zolt.owner";
+  const std::string other = "nobody we know", path = Folder() / "theirs.ulbhdat";
+  TableUpload(Grid(2), "t", *layout.Columns(), {.recordLength = static_cast<int>(layout.RowLength())})
+      .Finish();
+  const auto save = [&] { (void)AskSave(Grid(2), {"t"}, {.path = "theirs", .replace = true}); };
+  save();
+  save();
+  if (setxattr(path.c_str(), kOwner, other.data(), other.size(), 0) != 0) {
+    GTEST_SKIP() << "The system keeps no owners here.";
+  }
+  EXPECT_EQ(FailureOf(save), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(getxattr(path.c_str(), kOwner, nullptr, 0), std::ssize(other));
+  AskDrop(Grid(2), "t");
 }
 
 }  // namespace

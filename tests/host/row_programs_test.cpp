@@ -360,6 +360,10 @@ TEST(Programs, EndlessLoopsAreStopped) {
   EXPECT_EQ(rows.Run({0}), Rows::Result::Error);
   EXPECT_THAT(LinesOf(rows.journal), HasSubstr("endless loop"));
   EXPECT_EQ(Rows("back: goto back;", {}, 1000).Run(), Rows::Result::Error);
+  // Few rounds take long where texts are.
+  const std::string longText = "length t $32000; t = 'x'; do i = 1 to 15; t = trim(t) || t; end; ";
+  EXPECT_EQ(Rows(longText + "do i = 1 to 10; u = upper(t); end;").Run(), Rows::Result::Normal);
+  EXPECT_EQ(Rows(longText + "do i = 1 to 1000; u = upper(t); end;").Run(), Rows::Result::Error);
 }
 
 TEST(Programs, LongLoopsAskWhetherTheyAreStillWanted) {

@@ -262,6 +262,13 @@ TEST_F(SignatureTest, LimitsWhatChangesReach) {
   EXPECT_TRUE(Count(MakeToken(kKey, {.action = action::numRows}), U"age = -1", U"x = 1", changed).Ok());
   EXPECT_EQ(changed, 9);
 
+  // Its values would come from all rows: `retain m 0; before = m; m = salary;`.
+  Connection column(address);
+  begin(column, MakeHeader(action::computedColumn, "STAFF"));
+  column.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'm'}, 4, {}});
+  column.WriteText(U"m=1;");
+  EXPECT_EQ(column.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
+
   const auto append = [&](TextView columns) {
     Connection connection(address);
     begin(connection, MakeHeader(action::appendTable, "STAFF"), columns);

@@ -133,6 +133,48 @@ TEST_P(StrangersTest, CannotMakeReadersTakeMuch) {
   }
 }
 
+// Whatever else they want of the tables about the server needs the right to add tables.
+TEST_P(StrangersTest, DoNothingButLook) {
+  const auto isOpen = [&](const QJPLIM_ACTION& header, TextView program = {}) {
+    Connection connection = Ask(header);
+    if (!program.empty()) {
+      connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'n'}, static_cast<std::int32_t>(program.size()), {}});
+      connection.WriteText(program);
+    }
+    try {
+      connection.AnswerChallenge(ProtectionEntry::kNoKey);
+      return connection.ReadStatus().status.Ok();
+    } catch (const std::runtime_error&) {
+      return false;
+    }
+  };
+  for (const char* const table : {"_T_ZOLTMEMORY", "_T_TABLEMEMORY"}) {
+    std::vector<std::int32_t> open;
+    for (std::int32_t action = 0; action < 120; ++action) {
+      if (action != action::serverInfo && isOpen(MakeHeader(action, table))) open.push_back(action);
+    }
+    EXPECT_THAT(
+        open, testing::ElementsAre(action::tableInfo, action::summary, action::columnInfo, action::fetchRows,
+                                   action::numRows, action::checkWritePerm, action::fetchRowsOBY));
+    QJPLIM_ACTION header = MakeHeader(action::numRows, table);
+    header.flags |= flag::computedColumns;
+    EXPECT_FALSE(isOpen(header, U"do while (1); end;"));
+  }
+}
+
+// Else they would find out about columns and values by one question after the other.
+TEST_P(StrangersTest, LearnNothingByClauses) {
+  Load("T");
+  for (const TextView clause : {U"id = 0", U"salary > 9"}) {
+    QJPLIM_ACTION header = MakeHeader(action::tableInfo, "T");
+    header.whereLength = static_cast<std::int32_t>(clause.size());
+    Connection connection = Ask(header);
+    connection.WriteText(clause);
+    connection.AnswerChallenge(ProtectionEntry::kNoKey);
+    connection.Expect();
+  }
+}
+
 // Each of these would work for hours. The server has one place, so nobody is served before it is free.
 TEST_P(StrangersTest, LeaveNoWorkBehind) {
   const ServerProgram server(GetParam(), {"--requests", "1", "--threads", "2"});

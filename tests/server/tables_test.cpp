@@ -105,6 +105,28 @@ TEST_F(TablesTest, AnswersEveryBlock) {
   EXPECT_THAT(Names(), ElementsAre("ROWS"));
 }
 
+// Some clients send a table back as they got it, with what it was: a model, groups, or a temporary one.
+TEST_F(TablesTest, TakesBackTablesOfEveryKind) {
+  Start();
+  const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
+  const auto upload = [&](std::int32_t flags) {
+    Connection connection = BeginByHand(MakeHeader(action::addTable, "ROWS"));
+    connection.Write(static_cast<std::int64_t>(list.size()));
+    connection.Write(std::span(list));
+    connection.Write(std::int64_t{0});
+    connection.Write(std::array{kUtf8, kRecordLength, flags, 0, 0});
+    connection.Write(std::int64_t{0});
+    connection.Write(std::int32_t{0});
+    return connection.ReadStatus().status;
+  };
+  for (const std::int32_t flags : {0x40, 0x80, 0x100, 0x200, 0x4000, 0x10000, 0x100000}) {
+    EXPECT_TRUE(upload(flags).Ok()) << flags;
+    EXPECT_THAT(Names(), ElementsAre("ROWS"));
+    AskDrop(address, "ROWS");
+  }
+  EXPECT_EQ(upload(0x8000000), ZOLT_E_INVALID_OPTION);
+}
+
 // The partitions have a status of their own, before that of the table. A message follows only where one
 // process reads for all.
 TEST_F(TablesTest, SaysTwiceThatATableCannotBePartitioned) {
