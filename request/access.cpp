@@ -117,12 +117,12 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
     if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
     return !asked || asked->life == work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
   }));
-  if (ccx.work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_937;
+  if (work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
   if (use == TableUse::Look) {  // who may not read the table finds out nothing by clauses
-    ccx.work.file = ccx.work.table->file;
+    work.file = work.table->file;
     return {};
   }
   return SeeTable(ccx, ccx.work.table);

@@ -102,7 +102,7 @@ class SchemaMaker {
       return ccx.journal->Report(ZOLT_E_TABLE_IS_COMPRESSED, {TextView(U"Schema")});
     }
     const auto isView = [](const Work& work) { return work.table->isView; };
-    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_938;
+    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_SCHEMA_OF_VIEW;
     std::vector<Text> prefixes;
     for (const DimensionQuestion& dimension : question.dimensions) {
       const Text prefix = PrefixOf(dimension);

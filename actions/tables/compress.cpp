@@ -21,7 +21,7 @@ TableSize MeasureTable(RequestContext& ccx) {
 }
 
 Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize& bytes) {
-  if (ccx.work.table->isView) return ZOLT_E_9E4;
+  if (ccx.work.table->isView) return ZOLT_E_NOT_ON_VIEW;
   RowLayout layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, ccx.work, layout); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made, rows));

@@ -35,7 +35,7 @@ class Descriptor {
   // A name that the system keeps with the file: empty where nobody has set one, or the system can't.
   std::string Owner() const;
   void SetOwner(const std::string& name) const;
-  // All of the bytes, or QJ_E_FAILURE_002. Any number of threads at once.
+  // All of the bytes, or QJ_E_SERVICE_MISSING. Any number of threads at once.
   Status ReadAt(std::int64_t offset, std::span<std::byte> target) const;
   Status WriteAt(std::int64_t offset, std::span<const std::byte> data) const;
   // Returns when what was written would outlast a loss of power. Who has said before what he has written has

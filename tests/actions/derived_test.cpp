@@ -298,9 +298,9 @@ TEST_P(Derived, ViewsStandOnTheirOwn) {
        {action::appendTable, action::partitionTable, action::update, action::settables}) {
     Connection connection = Ask(MakeHeader(action, view));
     connection.AnswerChallenge();
-    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_937) << action;
+    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_TABLE_IS_VIEW) << action;
   }
-  EXPECT_EQ(FailureOf([&] { AskPacking(address, {view}, Packing::Compress); }), ZOLT_E_9E4);
+  EXPECT_EQ(FailureOf([&] { AskPacking(address, {view}, Packing::Compress); }), ZOLT_E_NOT_ON_VIEW);
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("2 6 200", "1 8 100"));
 }
 

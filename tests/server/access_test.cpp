@@ -78,7 +78,7 @@ TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
     Connection connection = Ask(header);
     action == action::tableInfo ? connection.AnswerChallenge(ProtectionEntry::kNoKey)
                                 : connection.AnswerChallenge();
-    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_SUMMARY_865) << action;
+    EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NO_RESULT_TO_TABLE) << action;
   }
 }
 
