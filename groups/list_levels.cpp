@@ -1,12 +1,22 @@
 #include "groups/list_levels.h"
 
+#include <limits>
+
 #include "groups/scan_groups.h"
 
 namespace zolt {
 
 Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels) {
+  std::size_t count;
+  return ListFewLevels(ccx, work, groupBy, std::numeric_limits<std::size_t>::max(), count, levels);
+}
+
+Status ListFewLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, std::size_t most,
+                     std::size_t& count, LevelList& levels) {
   Groups<KeysAlone> found;
   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, KeysAlone(), found, GroupsAt::General));
+  count = static_cast<std::size_t>(ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())));
+  if (count > most) return {};
   std::vector<std::byte> saved;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const GroupPlace place : OrderGroups(found, groupBy.orders))

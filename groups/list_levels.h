@@ -15,6 +15,10 @@ using LevelList = std::shared_ptr<const GroupKeys>;
 // ZOLT_W_GROUP_LIMIT when there are too many. Collective.
 Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels);
 
+// The same, but where there are more than `most` only their number is told.
+Status ListFewLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, std::size_t most,
+                     std::size_t& count, LevelList& levels);
+
 // Gives all processes the levels that the one has which talks to the client, saved one after the other.
 // Collective.
 Status ShareLevels(RequestContext& ccx, std::span<const KeyColumn> keys, std::vector<std::byte>& saved,

@@ -47,8 +47,13 @@ class Sieve {
 class PlaceSearch {
  public:
   PlaceSearch(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
-              const Cuts& wanted, Percentiles& percentiles)
-      : ccx(request), places(wanted), found(percentiles), scan(request, work, found.groups, columns) {}
+              const Cuts& wanted, Percentiles& percentiles, ChangeValues change = {})
+      : ccx(request),
+        places(wanted),
+        found(percentiles),
+        scan(request, work, found.groups, columns, std::move(change)) {}
+
+  const std::vector<double>& Neighbours() const { return ends; }
 
   Status Run() {
     const std::size_t slots = places.Slots();
@@ -505,6 +510,20 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   KnownSeries known{found, columns.size()};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
   return PlaceSearch(ccx, work, places, cuts, found).Run();
+}
+
+Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,
+                      std::vector<double>& neighbours) {
+  Percentiles found;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    found.stats.assign(columns.stats.begin(), columns.stats.end());
+    std::span<const std::byte> noKeys;
+    return found.groups.Load(noKeys) == kNoGroup ? ZOLT_E_INVALID_OPTION : Status();
+  }));
+  PlaceSearch search(ccx, work, columns.places, cuts, found, columns.change);
+  RETURN_IF_FAILED(search.Run());
+  neighbours = search.Neighbours();
+  return {};
 }
 
 OwnGroups::OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all) : keys(groupBy.keys) {

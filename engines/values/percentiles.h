@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "engines/values/series.h"
 #include "groups/group_by.h"
 #include "numeric/statistics/summary_stats.h"
 #include "request/request.h"
@@ -31,6 +32,17 @@ struct Percentiles {
 // Fails as ScanGroups does. Collective; all processes get the same.
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                        const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found);
+
+// Numbers that are made of columns, for all rows, with their statistics.
+struct MadeColumns {
+  std::span<const ValuePlace> places;
+  std::span<const SummaryStats> stats;
+  ChangeValues change{};
+};
+// The two neighbours between which each percentile lies, one column after the other. They are the same where
+// it is a value. Collective; all processes get the same.
+Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,
+                      std::vector<double>& neighbours);
 
 // Groups that all processes know, dealt among those that hold rows: what each of them is to write into a
 // table.

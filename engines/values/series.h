@@ -15,7 +15,9 @@
 // values. Missing ones are left out.
 #pragma once
 
+#include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "groups/keys.h"
@@ -23,11 +25,14 @@
 
 namespace zolt {
 
+// What becomes of the values of a column before anybody sees them. Called by many workers at once.
+using ChangeValues = std::function<void(std::size_t column, std::span<double> values)>;
+
 // Serves one worker.
 class SeriesReader {
  public:
-  SeriesReader(const GroupKeys& known, std::span<const ValuePlace> itsColumns)
-      : groups(known), groupCount(known.Size()), columns(itsColumns) {}
+  SeriesReader(const GroupKeys& known, std::span<const ValuePlace> itsColumns, const ChangeValues& itsChange)
+      : groups(known), groupCount(known.Size()), columns(itsColumns), change(itsChange) {}
 
   template <typename Found>
   void Read(const SelectedRows& rows, Found& found) {
@@ -36,6 +41,7 @@ class SeriesReader {
     groups.Find(rows, group);  // those that aren't known come behind the others
     for (std::size_t column = 0; column < columns.size(); ++column) {
       rows.Gather(columns[column], values);
+      if (change) change(column, {values, rows.Size()});
       if constexpr (requires { found.Fetch(column); }) {
         for (std::size_t i = 0; i < rows.Size(); ++i) {
           if (group[i] < groupCount) found.Fetch(group[i] * columns.size() + column);
@@ -52,14 +58,15 @@ class SeriesReader {
   GroupKeys groups;
   const std::size_t groupCount;
   const std::span<const ValuePlace> columns;
+  const ChangeValues& change;
 };
 
 class SeriesScan {
  public:
   // The groups and the columns are the caller's.
   SeriesScan(RequestContext& request, const Work& work, const GroupKeys& known,
-             std::span<const ValuePlace> itsColumns)
-      : ccx(request), groups(known), columns(itsColumns), rows(request, work) {}
+             std::span<const ValuePlace> itsColumns, ChangeValues itsChange = {})
+      : ccx(request), groups(known), columns(itsColumns), change(std::move(itsChange)), rows(request, work) {}
 
   // Each process gets what is in its own rows.
   template <typename Found>
@@ -83,7 +90,7 @@ class SeriesScan {
     Found* part = nullptr;
 
     void Begin(Worker& worker) {
-      reader = &scan.readers.Of(worker, scan.groups, scan.columns);
+      reader = &scan.readers.Of(worker, scan.groups, scan.columns, scan.change);
       part = &parts.Of(worker, fresh);
     }
     void Add(const SelectedRows& batch) { reader->Read(batch, *part); }
@@ -93,6 +100,7 @@ class SeriesScan {
   RequestContext& ccx;
   const GroupKeys& groups;
   const std::span<const ValuePlace> columns;
+  const ChangeValues change;
   RowScan rows;
   PerWorker<SeriesReader> readers{ccx.Workers()};
 };

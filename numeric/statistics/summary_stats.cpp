@@ -92,9 +92,10 @@ void SummaryStats::MoveShift(double to) {
 
 void SummaryStats::Merge(SummaryStats other) {
   nMiss += other.nMiss;
-  if (other.n == 0) return;
-  if (n == 0) min = other.min, max = other.max;
-  const double mean = (sum + other.sum) / (n + other.n);
+  if (other.min > other.max) return;  // no values: weighted ones may count as none
+  if (min > max) min = other.min, max = other.max, shift = other.shift;
+  const double count = n + other.n;  // weights may add up to nothing
+  const double mean = count > 0 ? (sum + other.sum) / count : shift;
   MoveShift(mean);
   other.MoveShift(mean);
   n += other.n;

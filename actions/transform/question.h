@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "actions/transform/wire.h"
+#include "engines/transform/plan.h"
+#include "request/parameters.h"
+#include "results/program_text.h"
+
+namespace zolt {
+
+struct TransformQuestion : TransRequestParms {
+  std::vector<TransSpecRequest> specs;
+  Text texts;
+  std::string bytes;
+
+  std::vector<const qjVar*> carried{};  // into the new table
+
+  void Describe(ParameterList& list);
+  // Finds the columns and refuses what can't be.
+  Status FillIn(RequestContext& ccx, TransformPlan& plan);
+
+  CodeGenOptions CodeOptions() const;
+};
+
+}  // namespace zolt

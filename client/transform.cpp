@@ -1,0 +1,86 @@
+#include "client/transform.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "client/results.h"
+#include "host/api/missing.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+// Lists count their characters without the last NUL.
+std::int32_t LengthOf(const Text& names) {
+  return names.empty() ? 0 : static_cast<std::int32_t>(names.size()) - 1;
+}
+
+}  // namespace
+
+TransSpecRequest ColumnPhases::UsualOptions() {
+  TransSpecRequest options{};
+  options.outlierScaleConst = options.funcScaleFactor = kMissing;
+  options.funcLocLowPerc = options.funcLocUppPerc = kMissing;
+  return options;
+}
+
+const QJTable& TransformReply::Table(TextView name) const {
+  const auto found = std::ranges::find(tables, name, &QJTable::Name);
+  if (found == tables.end()) throw std::runtime_error("The server has left out a result table.");
+  return *found;
+}
+
+TransformReply AskTransform(const ServerAddress& server, Selection rows, const TransformWish& wish) {
+  TransRequestParms parameters = wish.parameters;
+  std::vector<TransSpecRequest> specs;
+  Text texts;
+  std::string bytes;
+  for (const ColumnPhases& phases : wish.phases) {
+    TransSpecRequest& spec = specs.emplace_back(phases.options);
+    const Text targets = JoinNames(phases.targets), columns = JoinNames(phases.columns);
+    const std::size_t before = bytes.size();
+    for (const std::string& event : phases.events) (bytes += event) += '\0';
+    spec.nameLength = static_cast<std::int32_t>(phases.name.size());
+    spec.nResponseVarNames = static_cast<std::int32_t>(phases.targets.size());
+    spec.responseVarNamesLength = LengthOf(targets);
+    spec.nTransVarNames = static_cast<std::int32_t>(phases.columns.size());
+    spec.transVarNamesLength = LengthOf(columns);
+    spec.nByteStrings = static_cast<std::int32_t>(phases.events.size());
+    spec.byteStringsLength = static_cast<std::int32_t>(bytes.size() - before);
+    if (!phases.name.empty()) (texts += phases.name) += U'\0';
+    (texts += targets) += columns;
+  }
+  const Text carried = JoinNames(wish.carried);
+  texts += carried;
+  parameters.nTrans = static_cast<std::int32_t>(specs.size());
+  parameters.nVarNames = static_cast<std::int32_t>(wish.carried.size());
+  parameters.varNamesLength = LengthOf(carried);
+  FillField(parameters.weightName, wish.weight);
+  if (parameters.scoreTable) rows.by.flags2 |= flag2::resultAsTable;
+
+  Connection connection(server);
+  Ask(connection, action::transform, rows);
+  connection.Write(parameters);
+  for (const TransSpecRequest& spec : specs) connection.Write(spec);
+  const bool hasTexts = !texts.empty() || !bytes.empty();
+  connection.Write(std::int32_t{hasTexts});
+  if (hasTexts) {
+    tParmsBuf pools{};
+    pools.nChars = static_cast<std::int32_t>(texts.size());
+    pools.nBytes = static_cast<std::int32_t>(bytes.size());
+    connection.Write(pools);
+    connection.WriteText(texts);
+    connection.Write(std::as_bytes(std::span(bytes)));
+  }
+  connection.Expect();
+  TransformReply reply;
+  for (auto left = connection.Read<std::array<std::int32_t, 5>>()[1]; left > 0; --left) {
+    std::optional<QJTable> table = ReadQJTab(connection);
+    if (!table) throw std::runtime_error("The server sent no result table.");
+    reply.tables.push_back(std::move(*table));
+  }
+  reply.made = ReadTableName(connection);
+  return reply;
+}
+
+}  // namespace zolt

@@ -1,0 +1,276 @@
+#include "engines/transform/class_bins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "host/api/interruption.h"
+#include "host/api/missing.h"
+#include "numeric/distributions/chi_square.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kNegligible = 2.220446049250313e-12;
+
+double SafeLog(double x) { return x >= kNegligible ? std::log(x) : kMissing; }
+
+// Small bins that lie side by side.
+struct Run {
+  std::size_t begin, end;
+};
+
+// Counts of classes in any run, from running sums. Small bins without rows aren't among them.
+class RunCounts {
+ public:
+  RunCounts(std::span<const double> counts, std::size_t classCount) : classes(classCount), sums(classes) {
+    for (std::size_t bin = 0; bin * classes < counts.size(); ++bin) {
+      const std::span<const double> row = counts.subspan(bin * classes, classes);
+      if (!(std::accumulate(row.begin(), row.end(), 0.0) > 0)) continue;
+      places.push_back(bin);
+      for (std::size_t i = 0; i < classes; ++i) sums.push_back(sums[sums.size() - classes] + row[i]);
+    }
+  }
+
+  std::size_t Classes() const { return classes; }
+  std::size_t Size() const { return places.size(); }
+  std::size_t PlaceOf(std::size_t bin) const { return places[bin]; }
+
+  double Count(Run run, std::size_t i) const {
+    return sums[run.end * classes + i] - sums[run.begin * classes + i];
+  }
+  double Total(Run run) const {
+    double total = 0;
+    for (std::size_t i = 0; i < classes; ++i) total += Count(run, i);
+    return total;
+  }
+
+ private:
+  const std::size_t classes;
+  std::vector<double> sums;
+  std::vector<std::size_t> places;  // among all small bins
+};
+
+struct ClassEntropy {
+  double total = 0, entropy = 0, present = 0;  // classes
+};
+
+ClassEntropy EntropyOf(const RunCounts& counts, Run run) {
+  ClassEntropy found{counts.Total(run)};
+  for (std::size_t i = 0; i < counts.Classes(); ++i) {
+    const double share = counts.Count(run, i) / found.total;
+    if (!(share > 0)) continue;
+    ++found.present;
+    found.entropy -= share * SafeLog(share);
+  }
+  return found;
+}
+
+double ChiSquare(const RunCounts& counts, Run left, Run right) {
+  constexpr double kLeastExpected = 1e-6;
+  const double ofLeft = counts.Total(left), ofRight = counts.Total(right), all = ofLeft + ofRight;
+  double sum = 0;
+  for (std::size_t i = 0; i < counts.Classes(); ++i) {
+    const double a = counts.Count(left, i), b = counts.Count(right, i);
+    const double expectedA = std::max((a + b) * ofLeft / all, kLeastExpected);
+    const double expectedB = std::max((a + b) * ofRight / all, kLeastExpected);
+    sum += (a - expectedA) * (a - expectedA) / expectedA + (b - expectedB) * (b - expectedB) / expectedB;
+  }
+  return sum;
+}
+
+// Up to which two neighbours are the same. Where there is no such number, all are.
+double Threshold(const RunCounts& counts, double significance) {
+  double quantile = std::numeric_limits<double>::infinity();
+  (void)zqc(&quantile, 1 - significance, static_cast<double>(counts.Classes()) - 1);
+  return quantile;
+}
+
+std::vector<Run> MergeNeighbours(const RunCounts& counts, const ClassBinning& rules) {
+  const double threshold = Threshold(counts, rules.significance);
+  std::vector<Run> runs;
+  for (std::size_t i = 0; i < counts.Size(); ++i) runs.push_back({i, i + 1});
+  std::vector<double> differences;  // of each run and the next one
+  for (std::size_t i = 0; i + 1 < runs.size(); ++i)
+    differences.push_back(ChiSquare(counts, runs[i], runs[i + 1]));
+  while (runs.size() > std::max<std::size_t>(rules.least, 1)) {
+    const auto best = std::ranges::min_element(differences);
+    if (runs.size() <= rules.most && *best > threshold) break;
+    const auto i = static_cast<std::size_t>(best - differences.begin());
+    runs[i].end = runs[i + 1].end;
+    runs.erase(runs.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+    differences.erase(best);
+    if (i > 0) differences[i - 1] = ChiSquare(counts, runs[i - 1], runs[i]);
+    if (i < differences.size()) differences[i] = ChiSquare(counts, runs[i], runs[i + 1]);
+  }
+  return runs;
+}
+
+// Cuts runs in two as long as that tells enough. Where not all cuts can be made, the better half goes on
+// first.
+class Splitter {
+ public:
+  Splitter(const RunCounts& itsCounts, const ClassBinning& itsRules)
+      : counts(itsCounts), rules(itsRules), threshold(Threshold(counts, rules.significance)) {}
+
+  std::vector<Run> Split() {
+    // A stack in the place of calls: there may be as many levels as small bins.
+    std::vector<Cut> waiting{FindBest({0, counts.Size()})};
+    while (!waiting.empty()) {
+      const Cut cut = waiting.back();
+      waiting.pop_back();
+      const std::size_t known = done.size() + waiting.size() + 1;
+      const bool isWanted = cut.at > 0 && known < rules.most && (known < rules.least || cut.isEnough);
+      if (!isWanted) {
+        done.push_back(cut.run);
+        continue;
+      }
+      const Cut left = FindBest({cut.run.begin, cut.at}), right = FindBest({cut.at, cut.run.end});
+      const bool isRightFirst = right.at > 0 && (left.at == 0 || right.gain > left.gain);
+      waiting.push_back(isRightFirst ? left : right);
+      waiting.push_back(isRightFirst ? right : left);
+    }
+    std::ranges::sort(done, {}, &Run::begin);
+    return std::move(done);
+  }
+
+ private:
+  struct Cut {
+    Run run;
+    std::size_t at = 0;  // 0: there is none
+    double gain = 0;
+    bool isEnough = false;
+  };
+
+  Cut FindBest(Run run) {
+    Cut best{run};
+    const ClassEntropy whole = EntropyOf(counts, run);
+    for (std::size_t at = run.begin + 1; at < run.end; ++at) {
+      effort.Spend(counts.Classes() * 10);
+      const Cut cut = rules.method == ClassBinning::Mdlp ? ByEntropy(run, whole, at) : ByChiSquare(run, at);
+      if (best.at == 0 || cut.gain > best.gain || std::isnan(best.gain)) best = cut;
+    }
+    return best;
+  }
+
+  Cut ByChiSquare(Run run, std::size_t at) const {
+    const double difference = ChiSquare(counts, {run.begin, at}, {at, run.end});
+    return {run, at, difference, difference > threshold};
+  }
+
+  // Enough when the cut saves more than it takes to describe it.
+  Cut ByEntropy(Run run, const ClassEntropy& whole, std::size_t at) const {
+    constexpr double kLog2 = 0.6931471805599453, kLog3 = 1.0986122886681098, kManyClasses = 600;
+    const ClassEntropy left = EntropyOf(counts, {run.begin, at}), right = EntropyOf(counts, {at, run.end});
+    const double n = whole.total, k = whole.present;
+    const double gain = whole.entropy - (left.total * left.entropy + right.total * right.entropy) / n;
+    const double splits = k < kManyClasses ? std::log(std::exp(k * kLog3) - 2) : k * kLog3;
+    const double saved = k * whole.entropy - left.present * left.entropy - right.present * right.entropy;
+    const double cost = (splits - kLog2 * saved + SafeLog(n - 1)) / n;
+    const bool hasRows = n >= 2 && left.total >= 1 && right.total >= 1 && k >= 2;
+    return {run, at, gain, hasRows && cost < gain};
+  }
+
+  const RunCounts& counts;
+  const ClassBinning& rules;
+  const double threshold;
+  std::vector<Run> done;
+  Effort effort;
+};
+
+// Each stage cuts the run whose cut tells most, and the best stage of all counts.
+class TreeSearch {
+ public:
+  TreeSearch(const RunCounts& itsCounts, const ClassBinning& itsRules)
+      : counts(itsCounts), rules(itsRules), all(counts.Total({0, counts.Size()})) {}
+
+  std::vector<Run> Search() {
+    std::vector<Run> runs{{0, counts.Size()}}, best = runs;
+    const double whole = Facts(runs.front()).uncertainty;
+    const std::size_t most =
+        std::min(rules.mostOfTree < 2 ? counts.Classes() : rules.mostOfTree, counts.Size());
+    double bestGain = 0, bestShare = 1;
+    while (runs.size() < most) {
+      Sums now;
+      for (const Run& run : runs) now.Add(Facts(run), 1);
+      double stageGain = 0;
+      std::vector<Run> next = runs;
+      for (std::size_t i = 0; i < runs.size(); ++i) {
+        for (std::size_t at = runs[i].begin + 1; at < runs[i].end; ++at) {
+          effort.Spend(counts.Classes() * 10);
+          const Run lower{runs[i].begin, at}, upper{at, runs[i].end};
+          Sums cut = now;
+          cut.Add(Facts(runs[i]), -1), cut.Add(Facts(lower), 1), cut.Add(Facts(upper), 1);
+          const double gain = GainOf(whole - cut.uncertainty, cut.information);
+          if (std::abs(gain) < kNegligible) continue;
+          const bool isStageBest = gain > stageGain;
+          const bool isBest =
+              gain > bestGain + kSame || (std::abs(gain - bestGain) < kSame && cut.share < bestShare);
+          if (!isStageBest && !isBest) continue;
+          std::vector<Run> made = runs;
+          made[i] = upper;
+          made.push_back(lower);
+          if (isBest) best = made, bestGain = gain, bestShare = cut.share;
+          if (isStageBest) next = std::move(made), stageGain = gain;
+        }
+      }
+      if (next.size() == runs.size()) break;
+      runs = std::move(next);
+    }
+    std::ranges::sort(best, {}, &Run::begin);
+    return best;
+  }
+
+ private:
+  static constexpr double kSame = 1e-15;  // the running sums of a stage are no closer
+
+  // Per row of all, in bits: what the class is still uncertain by, and what the run itself tells.
+  struct Sums {
+    double uncertainty = 0, information = 0, share = 0;  // of the last class
+
+    void Add(const Sums& other, double sign) {
+      uncertainty += sign * other.uncertainty;
+      information += sign * other.information;
+      share += sign * other.share;
+    }
+  };
+
+  Sums Facts(Run run) const {
+    const double total = counts.Total(run);
+    Sums facts{0, -total / all * std::log2(total / all), counts.Count(run, counts.Classes() - 1) / total};
+    for (std::size_t i = 0; i < counts.Classes(); ++i) {
+      const double count = counts.Count(run, i);
+      if (count > 0) facts.uncertainty -= count / all * std::log2(count / total);
+    }
+    return facts;
+  }
+  double GainOf(double gain, double information) const {
+    if (!rules.byRatio) return gain;
+    return information > kNegligible ? gain / information : 0;
+  }
+
+  const RunCounts& counts;
+  const ClassBinning& rules;
+  const double all;
+  Effort effort;
+};
+
+}  // namespace
+
+std::vector<std::size_t> BinByClass(std::span<const double> counts, std::size_t classes,
+                                    const ClassBinning& rules) {
+  const RunCounts known(counts, classes);
+  if (known.Size() < 2) return {0};
+  const std::vector<Run> runs = rules.method == ClassBinning::ChiMerge ? MergeNeighbours(known, rules)
+                                : rules.method == ClassBinning::Tree   ? TreeSearch(known, rules).Search()
+                                                                       : Splitter(known, rules).Split();
+  std::vector<std::size_t> begins{0};
+  for (std::size_t i = 1; i < runs.size(); ++i) {
+    // Trees leave small bins without rows to the bin below, the others to that above.
+    const bool toBelow = rules.method == ClassBinning::Tree;
+    begins.push_back(toBelow ? known.PlaceOf(runs[i].begin) : known.PlaceOf(runs[i].begin - 1) + 1);
+  }
+  return begins;
+}
+
+}  // namespace zolt

@@ -1,0 +1,180 @@
+#include "engines/transform/made_series.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engines/values/percentiles.h"
+#include "groups/scan_groups.h"
+#include "request/columns.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// Values that count as much as their weights say: the number of values is the sum of these.
+void AddWeighted(std::span<const double> values, const double* weights, SummaryStats& stats) {
+  SummaryStats added;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const double value = values[i], weight = weights[i];
+    if (IsMissing(value)) {
+      added.nMiss += weight;
+      continue;
+    }
+    if (!HasValues(added)) added.shift = added.min = added.max = value;
+    const double deviation = value - added.shift;
+    added.n += weight;
+    added.min = std::min(added.min, value);
+    added.max = std::max(added.max, value);
+    added.sum += weight * value;
+    added.sumDev += weight * deviation;
+    added.sumSqDev += weight * deviation * deviation;
+  }
+  stats.Merge(added);
+}
+
+struct Summaries {
+  std::span<const MadeSeries> series;
+  std::span<const ValuePlace> places;
+  const ValuePlace* weight;
+  std::vector<SummaryStats> stats;
+
+  void Add(const SelectedRows& rows) {
+    double values[SelectedRows::kMost], weights[SelectedRows::kMost];
+    if (weight) rows.Gather(*weight, weights);
+    for (std::size_t i = 0; i < series.size(); ++i) {
+      GatherValues(rows, places[i], values);
+      const std::span all(values, rows.Size());
+      ApplySteps(series[i].steps, all);
+      weight ? AddWeighted(all, weights, stats[i]) : stats[i].Add(all);
+    }
+  }
+  void Merge(const Summaries& other) {
+    for (std::size_t i = 0; i < stats.size(); ++i) stats[i].Merge(other.stats[i]);
+  }
+  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(stats)); }
+};
+
+std::vector<ValuePlace> PlacesOf(std::span<const MadeSeries> series) {
+  std::vector<ValuePlace> places;
+  for (const MadeSeries& each : series) places.push_back(PlaceOf(*each.column));
+  return places;
+}
+
+}  // namespace
+
+Status Summarize(RequestContext& ccx, const WeightedRows& rows, std::span<MadeSeries> series) {
+  if (series.empty()) return {};
+  const std::vector<ValuePlace> places = PlacesOf(series);
+  const ValuePlace weight = rows.weight ? PlaceOf(*rows.weight) : ValuePlace();
+  Summaries found{series, places, rows.weight ? &weight : nullptr, std::vector<SummaryStats>(series.size())};
+  RETURN_IF_FAILED(RowScan(ccx, rows.work).Run(found));
+  for (std::size_t i = 0; i < series.size(); ++i) series[i].stats = found.stats[i];
+  return {};
+}
+
+bool KeepsOrder(const MadeSeries& series) {
+  return std::ranges::all_of(series.steps, &ValueStep::KeepsOrder);
+}
+
+double Quantiles::Of(std::size_t series, double percentage) const {
+  const auto place = std::ranges::lower_bound(percentages, percentage) - percentages.begin();
+  const double* const both = &neighbours[2 * (series * percentages.size() + static_cast<std::size_t>(place))];
+  return both[0] == both[1] ? both[0] : std::midpoint(both[0], both[1]);
+}
+
+Status QuantileSearch::Prepare(std::vector<MadeSeries> columns, std::vector<double> percentages) {
+  RETURN_IF_FAILED(Find(columns, std::move(percentages), known));
+  prepared = std::move(columns);
+  return {};
+}
+
+Status QuantileSearch::Find(std::span<const MadeSeries> series, std::vector<double> percentages,
+                            Quantiles& found) const {
+  std::ranges::sort(percentages);
+  percentages.erase(std::unique(percentages.begin(), percentages.end()), percentages.end());
+  std::vector<MadeSeries> searched;
+  std::vector<std::vector<double>> derived;
+  for (const MadeSeries& each : series) {
+    if (derived.emplace_back(Derive(each, percentages)).empty()) searched.push_back(each);
+  }
+  found.percentages = std::move(percentages);
+  RETURN_IF_FAILED(Search(searched, found));
+  if (searched.size() == series.size()) return {};
+  const std::vector<double> others = std::move(found.neighbours);
+  found.neighbours.clear();
+  auto next = others.begin();
+  for (const std::vector<double>& mine : derived) {
+    const auto end = next + (mine.empty() ? 2 * std::ssize(found.percentages) : 0);
+    found.neighbours.insert(found.neighbours.end(), mine.begin(), mine.end());
+    found.neighbours.insert(found.neighbours.end(), next, end);
+    next = end;
+  }
+  return {};
+}
+
+std::vector<double> QuantileSearch::Derive(const MadeSeries& series,
+                                           const std::vector<double>& percentages) const {
+  const auto column = std::ranges::find(prepared, series.column, &MadeSeries::column);
+  if (column == prepared.end() || !KeepsOrder(series)) return {};
+  const auto first = static_cast<std::size_t>(column - prepared.begin()) * known.percentages.size();
+  std::vector<double> neighbours;
+  for (const double percentage : percentages) {
+    const auto place = std::ranges::lower_bound(known.percentages, percentage);
+    if (place == known.percentages.end() || *place != percentage) return {};
+    const std::size_t at = 2 * (first + static_cast<std::size_t>(place - known.percentages.begin()));
+    neighbours.insert(neighbours.end(), {known.neighbours[at], known.neighbours[at + 1]});
+  }
+  ApplySteps(series.steps, neighbours);
+  return neighbours;
+}
+
+Status QuantileSearch::Search(std::span<const MadeSeries> series, Quantiles& found) const {
+  if (series.empty() || found.percentages.empty()) return {};
+  const std::vector<ValuePlace> places = PlacesOf(series);
+  std::vector<SummaryStats> stats;
+  for (const MadeSeries& each : series) stats.push_back(each.stats);
+  const auto change = [&](std::size_t i, std::span<double> values) { ApplySteps(series[i].steps, values); };
+  return FindNeighbours(ccx, rows.work, {places, stats, change}, {found.percentages}, found.neighbours);
+}
+
+Status FindGiniDifference(RequestContext& ccx, const WeightedRows& rows, const MadeSeries& series,
+                          double& found) {
+  GroupBy groupBy;
+  groupBy.options.byValue = true;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, rows.work, {series.column, {}}); }));
+  Groups<PartPerGroup<RowCount>> counts;
+  RETURN_IF_FAILED(ScanGroups(ccx, rows.work, groupBy, PartPerGroup<RowCount>(), counts, GroupsAt::General));
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    // Each value is as often the larger one as there are values below it.
+    double below = 0, sum = 0, sumBelow = 0;
+    for (const GroupPlace place : OrderGroups(counts, groupBy.orders)) {
+      double value = counts.Keys(place).Column(0).Number(counts.Keys(place).Level(place.number, 0));
+      ApplySteps(series.steps, {&value, 1});
+      if (IsMissing(value)) continue;
+      const double rowsOfValue = counts[place].rows;
+      value -= series.stats.shift;
+      sum += rowsOfValue * (value * below - sumBelow);
+      below += rowsOfValue;
+      sumBelow += rowsOfValue * value;
+    }
+    found = below > 1 ? sum / (below * (below - 1) / 2) : kMissing;
+    return Status();
+  }));
+  ccx.Grid().Broadcast(found, ccx.Grid().Size() - 1);
+  return {};
+}
+
+double MeanOf(const SummaryStats& stats) {
+  const double mean = stats.shift + stats.sumDev / stats.n;
+  return stats.n > 0 && std::isfinite(mean) ? mean : kMissing;
+}
+
+double DeviationOf(const SummaryStats& stats) {
+  const double squares = stats.sumSqDev - stats.sumDev * stats.sumDev / stats.n;
+  if (!(stats.n > 0) || !std::isfinite(squares)) return kMissing;
+  if (squares <= 0 || stats.min == stats.max) return 0;
+  return stats.n > 1 ? std::sqrt(squares / (stats.n - 1)) : kMissing;
+}
+
+}  // namespace zolt

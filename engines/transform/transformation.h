@@ -1,0 +1,136 @@
+// What is to become of columns: for each of them the same phases in the same order, as far as they are
+// wanted. Numbers are those by which clients name the ways to do it.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "engines/transform/association.h"
+#include "host/api/missing.h"
+#include "host/api/status.h"
+#include "host/api/text.h"
+#include "runtime/varlist/varlist.h"
+
+namespace zolt {
+
+inline constexpr std::int32_t kNoPhase = 99;  // 0 leaves it open
+
+enum class Imputation : std::int32_t { Open, Mean, Median, Value, Mode, Minimum, Maximum, None = kNoPhase };
+enum class OutlierBounds : std::int32_t { Open, Iqr, Percentile, ZScore, None = kNoPhase };
+enum class OutlierTreatment : std::int32_t { None, Trim, Winsor };
+enum class LocationType : std::int32_t { None, Mean, Median, WinsorizedMean, TrimmedMean };
+enum class ScaleType : std::int32_t { None, Deviation, Iqr, GiniDifference, Mad };
+enum class FunctionType : std::int32_t {
+  Open,
+  Center,
+  Standardize,
+  Range,
+  Power,
+  Exp,
+  Sqrt,
+  Log,
+  Inverse,
+  ArcSin,
+  Sinh,
+  Cosh,
+  Tanh,
+  Abs,
+  BoxCox,
+  None = kNoPhase
+};
+enum class Binning : std::int32_t {
+  Open,
+  Bucket,
+  BinLog,
+  Quantile,
+  Pkid,
+  CutPoints,
+  Groups,
+  Mdlp,
+  ChiSplit,
+  Tree,
+  ChiMerge,
+  EChi2,
+  Khiops,
+  MonotoneEvidence,
+  None = kNoPhase
+};
+enum class FirstBins : std::int32_t {
+  Open,
+  Bucket,
+  Quantile,
+  Exact
+};  // of which methods by class make theirs
+
+// Where the middle of a column is, and how far its values lie apart.
+struct Measures {
+  LocationType location = LocationType::None;
+  ScaleType scale = ScaleType::None;
+  double lowPercent = kMissing, highPercent = kMissing;  // of winsorized and trimmed means
+  double factor = kMissing;                              // of the scale
+
+  bool HasPercents() const { return location >= LocationType::WinsorizedMean; }
+  bool NeedsQuantiles() const {
+    return location >= LocationType::Median || scale == ScaleType::Iqr || scale == ScaleType::Mad;
+  }
+};
+
+struct Transformation {
+  Text givenName;
+  Text name;  // by which its results are known
+  std::vector<const qjVar*> inputs;
+  std::vector<const qjVar*> targets;  // the first for the first input, and so on; the last for all others
+  std::vector<std::string> events;    // one a target
+
+  Imputation imputation = Imputation::None;
+  double imputedValue = kMissing;
+
+  OutlierBounds bounds = OutlierBounds::None;
+  OutlierTreatment treatment = OutlierTreatment::None;
+  double iqrFactor = 0;
+  double lowPercent = 0, highPercent = 0;
+  Measures zScore;
+  double zScoreFactor = 0;  // on top of that of the scale
+
+  FunctionType function = FunctionType::None;
+  Measures functionMeasures;
+  std::vector<double> arguments;
+
+  Binning binning = Binning::None;
+  std::int64_t bins = 0;
+  std::int64_t leastBins = 1, mostBins = std::numeric_limits<std::int32_t>::max();
+  FirstBins firstBins = FirstBins::Bucket;
+  std::int64_t firstBinCount = 100;
+  double significance = 0.05;
+  std::int32_t treeBins = 0;
+  std::int32_t treeCriterion = 0;  // 1: gain; 2: its ratio
+
+  std::uint32_t statistics = 0;  // of Association
+  double adjustment = 0.5;
+
+  Status reason;  // why it is left out
+
+  bool IsActive() const { return reason.Ok(); }
+  bool HasBins() const { return binning != Binning::None; }
+  bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }
+  bool NeedsTarget() const { return BinsByClass() || (HasBins() && statistics != 0); }
+  // Whether the different values of its inputs count.
+  bool NeedsLevels() const {
+    return imputation == Imputation::Mode || binning == Binning::BinLog || binning == Binning::Groups ||
+           (BinsByClass() && firstBins == FirstBins::Exact);
+  }
+  bool NeedsClasses() const {
+    return BinsByClass() || (HasBins() && (statistics & Association::kOfClasses) != 0);
+  }
+  bool CountsEvents() const { return HasBins() && (statistics & Association::kOfEvents) != 0; }
+  bool NeedsQuantiles() const;
+
+  // Puts what is usual in the place of what the client has left open or can't mean.
+  void Complete();
+  // Why it can't be done, apart from its columns.
+  Status Check(bool hasWeight) const;
+};
+
+}  // namespace zolt

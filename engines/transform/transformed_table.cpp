@@ -1,0 +1,62 @@
+#include "engines/transform/transformed_table.h"
+
+#include <algorithm>
+
+#include "engines/new_tables/scored_table.h"
+#include "request/columns.h"
+
+namespace zolt {
+namespace {
+
+class Transformer {
+ public:
+  Transformer(const TransformPlan& itsPlan, double valueWithoutBin)
+      : plan(itsPlan), withoutBin(valueWithoutBin), results(plan.columns.size() * SelectedRows::kMost) {
+    for (const TransformVariable& variable : plan.variables) places.push_back(PlaceOf(*variable.column));
+  }
+
+  void Read(const SelectedRows& rows) {
+    std::uint32_t bins[SelectedRows::kMost];
+    for (std::size_t i = 0; i < plan.columns.size(); ++i) {
+      const TransformedColumn& column = plan.columns[i];
+      double* const mine = &results[i * SelectedRows::kMost];
+      const std::span values(mine, rows.Size());
+      rows.Gather(places[column.variable], mine);
+      if (!IsMissing(column.imputed)) ValueStep{ValueStep::Impute, column.imputed}.Apply(values);
+      ApplySteps(column.steps, values);
+      if (!column.transformation->HasBins()) continue;
+      column.bins.Find(values, bins);
+      for (std::size_t row = 0; row < values.size(); ++row) {
+        values[row] = bins[row] == ValueBins::kNone ? withoutBin : bins[row] + 1.0;
+      }
+    }
+  }
+  void Write(std::size_t row, ScoredRows& to) const {
+    to.Begin(row);
+    for (std::size_t i = row; i < results.size(); i += SelectedRows::kMost) to.Add(results[i]);
+  }
+
+ private:
+  const TransformPlan& plan;
+  const double withoutBin;
+  std::vector<ValuePlace> places;  // of the variables
+  std::vector<double> results;     // column by column
+};
+
+}  // namespace
+
+Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
+                            const std::vector<const qjVar*>& carried, bool binsMissing,
+                            TemporaryTable& made) {
+  ScoredTable table(ccx);
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (plan.weight) table.Carry(*plan.weight);
+    for (const qjVar* const column : carried) table.Carry(*column);
+    for (const TransformVariable& variable : plan.variables) table.Carry(*variable.column);
+    for (const TransformedColumn& column : plan.columns) table.layout.AddNumVar(column.result);
+    return Status();
+  }));
+  return table.Make([&](Worker&) { return Transformer(plan, binsMissing ? 0 : kMissing); }, made);
+}
+
+}  // namespace zolt

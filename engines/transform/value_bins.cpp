@@ -1,0 +1,55 @@
+#include "engines/transform/value_bins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace zolt {
+namespace {
+
+constexpr double kNoWidth = 2.220446049250313e-12;
+
+}  // namespace
+
+ValueBins ValueBins::OfEqualWidth(double lower, double upper, std::uint32_t count) {
+  ValueBins bins{count, lower, upper, true};
+  const double width = (upper - lower) / count;
+  for (double cut = lower; bins.cuts.size() + 1 < count;) bins.cuts.push_back(cut += width);
+  return bins;
+}
+
+ValueBins ValueBins::Between(double lower, double upper, std::vector<double> cuts) {
+  return {static_cast<std::uint32_t>(cuts.size()) + 1, lower, upper, false, std::move(cuts)};
+}
+
+void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const {
+  constexpr std::size_t kFewCuts = 24;
+  const double width = upper - lower;
+  if (areEqual && width > kNoWidth) {
+    const double all = count, last = all - 1;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const double place = (values[i] - lower) * all / width + kEdge;
+      bins[i] = static_cast<std::uint32_t>(place > 0 ? std::min(place, last) : 0);  // nothing for NaNs
+    }
+  } else if (areEqual || cuts.empty()) {
+    std::fill_n(bins, values.size(), 0);
+  } else if (cuts.size() <= kFewCuts) {
+    std::fill_n(bins, values.size(), 0);
+    for (const double cut : cuts) {
+      const double begin = cut - kTolerance;
+      for (std::size_t i = 0; i < values.size(); ++i) bins[i] += values[i] >= begin;
+    }
+  } else {
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const auto isBelow = [&](double cut) { return values[i] >= cut - kTolerance; };
+      bins[i] = static_cast<std::uint32_t>(std::ranges::partition_point(cuts, isBelow) - cuts.begin());
+    }
+  }
+  const double least = lower - kTolerance, most = upper + kTolerance;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const bool isInside = values[i] >= least && values[i] <= most;  // which no NaN is
+    bins[i] = isInside ? bins[i] : kNone;
+  }
+}
+
+}  // namespace zolt

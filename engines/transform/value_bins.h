@@ -1,0 +1,34 @@
+// Bins of numbers, closed below. Bins of equal width are found by arithmetic; others end at cuts, where a
+// value that is a little smaller than the cut belongs to the bin above, too: programs write cuts as texts.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace zolt {
+
+struct ValueBins {
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  static constexpr double kTolerance = 1e-6;
+  // Keeps a value on the edge of two equal bins in the upper one, however it has been rounded.
+  static constexpr double kEdge = 2.220446049250313e-12;
+
+  std::uint32_t count = 0;
+  double lower = 0, upper = 0;  // the ends of the first bin and the last
+  bool areEqual = false;        // in width
+  std::vector<double> cuts{};   // between the bins, ascending
+
+  static ValueBins OfEqualWidth(double lower, double upper, std::uint32_t count);
+  static ValueBins Between(double lower, double upper, std::vector<double> cuts);
+  bool HasRange() const { return lower <= upper; }  // otherwise there were no values, and none has a bin
+
+  // From 0 on; kNone for a value that is missing or outside.
+  void Find(std::span<const double> values, std::uint32_t* bins) const;
+
+  double Begin(std::size_t bin) const { return bin == 0 ? lower : cuts[bin - 1]; }
+  double End(std::size_t bin) const { return bin + 1 == count ? upper : cuts[bin]; }
+};
+
+}  // namespace zolt

@@ -1,0 +1,189 @@
+#include "client/transform.h"
+
+#include <cstdio>
+#include <map>
+
+#include "client/tables.h"
+#include "engines/transform/transformation.h"
+#include "programs/commands/command.h"
+#include "programs/commands/shown_rows.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+template <typename Method>
+using Words = std::map<std::string, Method>;
+
+const Words<Imputation> kImputations{{"mean", Imputation::Mean},
+                                     {"median", Imputation::Median},
+                                     {"min", Imputation::Minimum},
+                                     {"max", Imputation::Maximum}};
+const Words<OutlierTreatment> kTreatments{{"trim", OutlierTreatment::Trim},
+                                          {"winsor", OutlierTreatment::Winsor}};
+const Words<FunctionType> kFunctions{
+    {"center", FunctionType::Center}, {"standardize", FunctionType::Standardize},
+    {"range", FunctionType::Range},   {"square", FunctionType::Power},
+    {"exp", FunctionType::Exp},       {"sqrt", FunctionType::Sqrt},
+    {"log", FunctionType::Log},       {"inverse", FunctionType::Inverse},
+    {"arcsin", FunctionType::ArcSin}, {"sinh", FunctionType::Sinh},
+    {"cosh", FunctionType::Cosh},     {"tanh", FunctionType::Tanh},
+    {"abs", FunctionType::Abs}};
+const Words<Binning> kBinnings{{"equal", Binning::Bucket},      {"quantile", Binning::Quantile},
+                               {"mdlp", Binning::Mdlp},         {"tree", Binning::Tree},
+                               {"chisplit", Binning::ChiSplit}, {"chimerge", Binning::ChiMerge}};
+
+template <typename Method>
+std::string Choices(const Words<Method>& words) {
+  std::string list;
+  for (const auto& [word, method] : words) (list += list.empty() ? "" : ", ") += word;
+  return list;
+}
+
+template <typename Method>
+void Choose(const Words<Method>& words, const std::string& word, std::int32_t& code) {
+  if (!word.empty()) code = static_cast<std::int32_t>(words.at(word));
+}
+
+struct TransformOptions : TableRows {
+  std::vector<std::string> columns;
+  std::string imputation, outliers, function, method, target, weight, kept, name;
+  std::vector<double> percents;
+  int bins = 0;
+  bool wantsCode = false, wantsBins = false;
+
+  TransformWish Wish() const;
+};
+
+TransformWish TransformOptions::Wish() const {
+  TransformWish wish{.weight = Decode(weight)};
+  ColumnPhases& phases = wish.phases.emplace_back(Decode(name), Decode(columns));
+  TransSpecRequest& options = phases.options;
+  if (const auto word = kImputations.find(imputation); word != kImputations.end()) {
+    options.imputeMethod = static_cast<std::int32_t>(word->second);
+  } else if (!imputation.empty()) {
+    options.imputeMethod = static_cast<std::int32_t>(Imputation::Value);
+    options.imputeValue = std::stod(imputation);
+  }
+  Choose(kTreatments, outliers, options.outlierTreat);
+  if (!percents.empty()) {
+    options.outlierMethod = static_cast<std::int32_t>(OutlierBounds::Percentile);
+    options.outlierLowPerc = percents[0], options.outlierUppPerc = percents[1];
+  }
+  Choose(kFunctions, function, options.funcMethod);
+  options.nBinsRequested = options.maxNBins = options.treeBins = bins;
+  if (bins > 0 || !method.empty()) options.binningMethod = static_cast<std::int32_t>(Binning::Bucket);
+  Choose(kBinnings, method, options.binningMethod);
+
+  TransRequestParms& parameters = wish.parameters;
+  if (!target.empty()) {
+    const std::size_t end = target.find('=');
+    phases.targets = {Decode(target.substr(0, end))};
+    parameters.hasStatistics = parameters.statistics[3] = 1;
+    parameters.woeAdjust = 0.5;
+    if (end != target.npos) {
+      phases.events = {target.substr(end + 1)};
+      parameters.statistics[0] = parameters.statistics[1] = parameters.statistics[2] = 1;
+    }
+  }
+  parameters.scoreTable = !kept.empty();
+  parameters.wantScoreCode = wantsCode;
+  parameters.codeFlags[1] = 1;
+  parameters.formatWidth = 32;
+  parameters.wantBinDetails = wantsBins;
+  return wish;
+}
+
+// Some columns of a result table, as far as it has them, under other headings.
+void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, const char*>>& wanted) {
+  std::vector<const QJTabColumn*> columns;
+  std::vector<Heading> headings;
+  for (const auto& [name, heading] : wanted) {
+    const auto column = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
+    if (column == table.Columns().end()) continue;
+    columns.push_back(&*column);
+    headings.push_back({heading, column->IsNumeric()});
+  }
+  TextTable shown(headings);
+  for (std::size_t row = 0; row < table.Rows(); ++row) {
+    std::vector<std::string> cells;
+    for (const QJTabColumn* const column : columns) {
+      cells.push_back(column->IsNumeric() ? NumberText(column->Numbers()[row])
+                                          : Trimmed(column->TextAt(row)));
+    }
+    shown.AddRow(cells);
+  }
+  shown.Print();
+}
+
+void PrintReport(const TransformReply& reply) {
+  const QJTable& info = reply.Table(U"TransInfo");
+  const auto reason = std::ranges::find(info.Columns(), U"DeactivationReason", &QJTabColumn::Name);
+  if (reason != info.Columns().end()) throw std::runtime_error(Trimmed(reason->TextAt(0)));
+  PrintColumns(reply.Table(U"VarTransInfo"), {{U"Variable", "column"},
+                                              {U"ImputedValue", "missing"},
+                                              {U"OutlierLowThreshold", "from"},
+                                              {U"OutlierUppThreshold", "to"},
+                                              {U"FuncLoc", "middle"},
+                                              {U"FuncScale", "scale"},
+                                              {U"NBins", "bins"},
+                                              {U"IV", "IV"},
+                                              {U"Gini", "Gini"},
+                                              {U"ChiSqValue", "chi-square"},
+                                              {U"ProbChiSq", "p"}});
+}
+
+void AddTransform(CLI::App& command, const ServerAddress& server) {
+  const auto options = std::make_shared<TransformOptions>();
+  AddRows(command, *options);
+  command.add_option("columns", options->columns, "Numbers; without, all that there are");
+  const auto word = [&](const char* name, std::string& value, const auto& words, const std::string& text) {
+    command.add_option(name, value, text + ": " + Choices(words))
+        ->check(CLI::IsMember(words).description(""));
+  };
+  command
+      .add_option("--impute", options->imputation,
+                  "What missing values become: a number, " + Choices(kImputations))
+      ->check((CLI::IsMember(kImputations) | CLI::Number).description(""));
+  word("--outliers", options->outliers, kTreatments,
+       "What becomes of values further from the quartiles than 1.5 times their distance");
+  command
+      .add_option("--percent", options->percents, "Outliers are below and above these percentiles instead")
+      ->expected(2)
+      ->check(CLI::Range(0.0, 100.0).description(""));
+  word("--function", options->function, kFunctions, "What is done with each value then");
+  command.add_option("--bins", options->bins, "Put the values into so many bins, or fewer by class")
+      ->check(CLI::Range(1, 10'000).description(""));
+  word("--method", options->method, kBinnings,
+       "How bins are made, of equal width without; the last ones need a target");
+  command.add_option("--target", options->target,
+                     "Column about which the bins tell something, such as region or region=East");
+  command.add_option("--weight", options->weight, "Column that tells how much a row counts");
+  command.add_option("--name", options->name, "In front of the names of the new columns");
+  command.add_option("--keep", options->kept, "Name of a table for the new columns, beside the old ones");
+  command.add_flag("--details", options->wantsBins, "Show the bins, too");
+  command.add_flag("--code", options->wantsCode,
+                   "Write a program for 'zolt score' that does the same to other rows");
+  command.callback([&server, options] {
+    const TransformReply reply = AskTransform(server, options->Selected(), options->Wish());
+    if (!options->kept.empty()) KeepTable(server, reply.made, options->kept);
+    if (options->wantsCode) {
+      const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();
+      std::fwrite(program.data(), 1, program.size(), stdout);
+      return;
+    }
+    PrintReport(reply);
+    if (!options->wantsBins || reply.tables.back().Name() != U"BinDetails") return;
+    std::puts("");
+    PrintColumns(reply.tables.back(), {{U"Variable", "column"},
+                                       {U"BinId", "bin"},
+                                       {U"Range", "range"},
+                                       {U"NInBin", "rows"},
+                                       {U"NEvents", "events"},
+                                       {U"WOE", "evidence"}});
+  });
+}
+const Command kTransform("transform", "Fill gaps, treat outliers, scale and bin columns", AddTransform);
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,327 @@
+// New columns made of old ones, as clients get them.
+#include <gmock/gmock.h>
+
+#include "client/rows.h"
+#include "client/transform.h"
+#include "engines/transform/transformation.h"
+#include "host/api/missing.h"
+#include "request/action_codes.h"
+#include "tests/service_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+constexpr double _ = kMissing;
+
+MATCHER_P(Near, value, "") {
+  const auto wanted = static_cast<double>(value);
+  return IsMissing(wanted) ? IsMissing(arg)
+                           : std::abs(arg - wanted) <= 1e-6 * std::max(1.0, std::abs(wanted));
+}
+
+class TransformTest : public ServiceTest {
+ protected:
+  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
+    const TestRows rows(columns);
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
+    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
+    upload.Finish();
+  }
+
+  static TransformWish WithTable(std::vector<ColumnPhases> phases) {
+    TransformWish wish{std::move(phases), {U"row"}};
+    wish.parameters.scoreTable = wish.parameters.wantBinDetails = wish.parameters.wantScoreCode = 1;
+    wish.parameters.formatWidth = 32;
+    return wish;
+  }
+
+  // In the order of a column that numbers the rows.
+  std::vector<double> Column(const std::string& table, const Text& name) const {
+    const QJTable rows = AskRows(address, {.rows = {table}, .columns = {name}, .order = {U"row"}});
+    return {rows.Columns()[0].Numbers().begin(), rows.Columns()[0].Numbers().end()};
+  }
+
+  // What the program of a reply says of the same rows.
+  std::vector<double> Scored(const std::string& table, const TransformReply& reply, const Text& name) const {
+    const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
+    const Text program = CreateTranscoder(kUtf8)->Decode(text);
+    const std::string made = AskScoredTable(address, {{table}, program, {U"row"}, {name}});
+    return Column(made, name);
+  }
+
+  static std::vector<double> Numbers(const QJTable& table, TextView name) {
+    const auto column = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
+    EXPECT_NE(column, table.Columns().end());
+    return {column->Numbers().begin(), column->Numbers().end()};
+  }
+};
+
+std::vector<testing::Matcher<double>> AllNear(const std::vector<double>& values) {
+  std::vector<testing::Matcher<double>> matchers;
+  for (const double value : values) matchers.push_back(Near(value));
+  return matchers;
+}
+
+TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
+  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
+  ColumnPhases trim{U"trim", {U"x"}}, winsor{U"winsor", {U"x"}};
+  for (ColumnPhases* const phases : {&trim, &winsor}) {
+    phases->options.imputeMethod = static_cast<int>(Imputation::Mean);
+    phases->options.outlierMethod = static_cast<int>(OutlierBounds::Iqr);
+    phases->options.funcMethod = static_cast<int>(FunctionType::Standardize);
+  }
+  winsor.options.outlierTreat = static_cast<int>(OutlierTreatment::Winsor);
+  const TransformReply reply = AskTransform(address, {"T"}, WithTable({winsor, trim}));
+  const std::vector<double> trimmed{_, -0.57735027, -0.57735027, 1.15470054, _, _};
+  const std::vector<double> winsorized{-1.288321, -0.271225, -0.271225, 0.406838, 1.423933, 1.423933};
+  EXPECT_THAT(Column(reply.made, U"trim_x"), ElementsAreArray(AllNear(trimmed)));
+  EXPECT_THAT(Column(reply.made, U"winsor_x"), ElementsAreArray(AllNear(winsorized)));
+  EXPECT_THAT(Scored("T", reply, U"trim_x"), ElementsAreArray(AllNear(trimmed)));
+  EXPECT_THAT(Scored("T", reply, U"winsor_x"), ElementsAreArray(AllNear(winsorized)));
+  const QJTable& info = reply.Table(U"VarTransInfo");
+  EXPECT_THAT(Numbers(info, U"OutlierLowThreshold"), ElementsAre(2.5, 2.5));
+  EXPECT_THAT(Numbers(info, U"FuncScale"), ElementsAre(Near(0.57735027), Near(1.474788)));
+}
+
+TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
+  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
+               {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},
+               {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes"}}});
+  ColumnPhases equal{U"equal", {U"y"}, {U"buys"}, {"yes"}},
+      quantiles{U"quantiles", {U"y"}, {U"buys"}, {"yes"}};
+  equal.options.binningMethod = static_cast<int>(Binning::Bucket);
+  equal.options.nBinsRequested = 3;
+  quantiles.options.binningMethod = static_cast<int>(Binning::Quantile);
+  quantiles.options.nBinsRequested = 4;
+  TransformWish wish = WithTable({equal, quantiles});
+  wish.parameters.hasStatistics = 1;
+  std::ranges::fill(wish.parameters.statistics, 1);
+  wish.parameters.statistics[5] = 0;
+  wish.parameters.woeAdjust = 0.5;
+  const TransformReply reply = AskTransform(address, {"T"}, wish);
+  const std::vector<double> inThree{1, 1, 1, 2, 2, 3, 3, 3}, inFour{1, 1, 2, 2, 3, 3, 4, 4};
+  EXPECT_EQ(Column(reply.made, U"equal_y"), inThree);
+  EXPECT_EQ(Column(reply.made, U"quantiles_y"), inFour);
+  EXPECT_EQ(Scored("T", reply, U"equal_y"), inThree);
+  EXPECT_EQ(Scored("T", reply, U"quantiles_y"), inFour);
+  const QJTable& info = reply.Table(U"VarTransInfo");
+  const auto first = [&](TextView name) { return Numbers(info, name)[0]; };
+  EXPECT_THAT(first(U"IV"), Near(0.510826));
+  EXPECT_THAT(first(U"Gini"), Near(-0.3125));
+  EXPECT_THAT(first(U"ChiSqValue"), Near(0.666667));
+  EXPECT_EQ(first(U"ChiSqDF"), 2);
+  EXPECT_THAT(first(U"ProbChiSq"), Near(0.716531));
+  const QJTable& bins = reply.Table(U"BinDetails");
+  EXPECT_THAT(Numbers(bins, U"NInBin"), ElementsAre(3, 2, 3, 2, 2, 2, 2));
+  const std::vector<double> evidence = Numbers(bins, U"WOE");
+  EXPECT_THAT(std::span(evidence).first(3), ElementsAreArray(AllNear({-0.510826, 0, 0.510826})));
+  EXPECT_EQ(bins.Columns()[3].TextAt(4), "2.5000 - 5.0000");
+}
+
+TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
+  TestColumn row{U"row", {}}, x{U"x", {}}, y{U"y", {}};
+  for (int i = 1; i <= 20; ++i) {
+    row.values.push_back(i);
+    x.values.push_back(i < 20 ? i : 100);
+    y.values.push_back(i <= 10 ? i : _);
+  }
+  Upload("T", {row, x, y});
+  const auto standardize = [](Text name, Text column, LocationType location, ScaleType scale) {
+    ColumnPhases phases{std::move(name), {std::move(column)}};
+    phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
+    phases.options.funcLocType = static_cast<int>(location);
+    phases.options.funcScaleType = static_cast<int>(scale);
+    phases.options.funcScaleFactor = 1;
+    return phases;
+  };
+  const TransformReply reply =
+      AskTransform(address, {"T"},
+                   {{standardize(U"a", U"x", LocationType::WinsorizedMean, ScaleType::Deviation),
+                     standardize(U"b", U"x", LocationType::TrimmedMean, ScaleType::Iqr),
+                     standardize(U"c", U"y", LocationType::Median, ScaleType::GiniDifference),
+                     standardize(U"d", U"y", LocationType::Mean, ScaleType::Mad)}});
+  const QJTable& info = reply.Table(U"VarTransInfo");
+  EXPECT_THAT(Numbers(info, U"FuncLoc"), ElementsAre(Near(12.5), Near(10.5), Near(5.5), Near(5.5)));
+  EXPECT_THAT(Numbers(info, U"FuncScale"), ElementsAre(Near(20.856654), Near(10), Near(3.666667), Near(2.5)));
+  EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5)");
+}
+
+// With names that aren't plain words, and values that are missing for many reasons.
+TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
+  TestColumn row{U"row", {}}, price{U"unit price", {}}, share{U"share", {}}, kind{U"class", {}, {}};
+  for (int i = 0; i < 300; ++i) {
+    const double wild = std::sin(i * 12.9898) * 43758.5453, random = wild - std::floor(wild);
+    row.values.push_back(i);
+    price.values.push_back(i % 17 == 3 ? skMissVal('A' + i % 5) : std::exp(6 * random) - 3);
+    share.values.push_back(i % 11 == 5 ? _ : random);
+    kind.texts.emplace_back(random > 0.6 || i % 7 == 0 ? "high" : "low");
+  }
+  Upload("T", {row, price, share, kind});
+  std::vector<ColumnPhases> all;
+  const auto add = [&](auto change) {
+    const std::string name = "t" + std::to_string(all.size());
+    ColumnPhases& phases =
+        all.emplace_back(Text(name.begin(), name.end()), std::vector<Text>{U"unit price", U"share"});
+    change(phases);
+  };
+  for (int function = 1; function <= 14; ++function) {
+    add([&](ColumnPhases& phases) {
+      phases.options.funcMethod = function;
+      phases.options.imputeMethod = function % 7;
+      if (phases.options.imputeMethod == 4) phases.options.imputeMethod = 0;
+      phases.options.imputeValue = 0.25;
+      phases.options.outlierTreat = function % 3;
+    });
+  }
+  for (const Binning binning : {Binning::Bucket, Binning::BinLog, Binning::Quantile, Binning::Pkid,
+                                Binning::Mdlp, Binning::ChiSplit, Binning::Tree, Binning::ChiMerge}) {
+    add([&](ColumnPhases& phases) {
+      phases.targets = {U"class"};
+      phases.options.binningMethod = static_cast<int>(binning);
+      phases.options.nBinsRequested = 7;
+    });
+  }
+  add([](ColumnPhases& phases) {
+    phases.options.imputeMethod = static_cast<int>(Imputation::Median);
+    phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Winsor);
+    phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
+    phases.options.binningMethod = static_cast<int>(Binning::Quantile);
+    phases.options.nBinsRequested = 10;
+  });
+  const TransformReply reply = AskTransform(address, {"T"}, WithTable(all));
+  const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
+  std::vector<Text> results;
+  for (const ColumnPhases& phases : all) {
+    for (const Text& column : phases.columns) results.push_back(phases.name + U'_' + column);
+  }
+  const std::string scored =
+      AskScoredTable(address, {{"T"}, CreateTranscoder(kUtf8)->Decode(text), {U"row"}, results});
+  const QJTable table = AskRows(address, {.rows = {reply.made}, .columns = results, .order = {U"row"}});
+  const QJTable program = AskRows(address, {.rows = {scored}, .columns = results, .order = {U"row"}});
+  for (std::size_t i = 0; i < results.size(); ++i) {
+    const std::span<const double> numbers = table.Columns()[i].Numbers();
+    SCOPED_TRACE(CreateTranscoder(kUtf8)->Encode(results[i]));
+    EXPECT_THAT(program.Columns()[i].Numbers(),
+                testing::Pointwise(testing::Truly([](const auto& pair) {
+                                     const auto& [a, b] = pair;
+                                     return IsMissing(a) ? IsMissing(b)
+                                                         : std::abs(a - b) <= 1e-12 * std::abs(b);
+                                   }),
+                                   numbers));
+    EXPECT_GT(std::ranges::count_if(numbers, [](double value) { return !IsMissing(value); }), 0);
+  }
+}
+
+TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
+  Upload("T", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 2, 3, 4}}, {U"text", {}, {"a", "b", "a", "b"}}});
+  const auto reasonOf = [&](ColumnPhases phases, Text weight = {}) {
+    ColumnPhases usual{U"usual", {U"x"}};
+    TransformWish wish{{std::move(phases), usual}, {}, std::move(weight)};
+    const QJTable info = AskTransform(address, {"T"}, wish).Table(U"TransInfo");
+    const auto column = std::ranges::find(info.Columns(), U"DeactivationReason", &QJTabColumn::Name);
+    return column == info.Columns().end() ? "" : std::string(column->TextAt(0));
+  };
+  const auto with = [](auto change) {
+    ColumnPhases phases{U"a", {U"x"}};
+    change(phases);
+    return phases;
+  };
+  EXPECT_EQ(reasonOf(with([](ColumnPhases&) {})), "");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.columns = {U"text"}; })),
+            "No variable is left for the transformation.");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 7; })),
+            "The transformation needs a target.");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 7, p.targets = {U"x"}; })),
+            "A target is also an input of its transformation.");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 12, p.targets = {U"text"}; })),
+            "The binning method cannot be used here.");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 2; }), U"row"),
+            "Quantiles cannot be computed with a weight variable.");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 4; })),
+            "Levels cannot be combined with imputation, outliers or a functional phase.");
+}
+
+TEST_P(TransformTest, KeepsNamesApart) {
+  Upload("T", {{U"row", {0, 1}}, {U"C", {1, 2}}, {U"B_C", {3, 4}}, {U"_numval_", {5, 6}}});
+  const auto center = [](Text name, Text column) {
+    ColumnPhases phases{std::move(name), {std::move(column)}};
+    phases.options.funcMethod = static_cast<int>(FunctionType::Center);
+    return phases;
+  };
+  const auto resultsOf = [](const TransformReply& reply) {
+    const QJTabColumn& names = reply.Table(U"VarTransInfo").Columns()[2];
+    std::vector<std::string> results;
+    for (std::size_t i = 0; i < reply.Table(U"VarTransInfo").Rows(); ++i)
+      results.emplace_back(names.TextAt(i));
+    return results;
+  };
+  TransformWish wish = WithTable({center(U"A", U"B_C"), center(U"A_B", U"C"), center(U"a", U"_numval_")});
+  const TransformReply first = AskTransform(address, {"T"}, wish);
+  EXPECT_THAT(resultsOf(first), testing::UnorderedElementsAre("_TRAN1__numval_", "A_B_C", "A_B_v1"));
+  EXPECT_THAT(Scored("T", first, U"_TRAN1__numval_"), ElementsAre(-0.5, 0.5));
+  EXPECT_THAT(Scored("T", first, U"A_B_v1"), ElementsAre(-0.5, 0.5));
+  wish.phases = {center(U"A", U"B_C")};
+  const TransformReply again = AskTransform(address, {first.made}, wish);
+  EXPECT_THAT(resultsOf(again), ElementsAre("A_v1"));
+  EXPECT_THAT(Scored(first.made, again, U"A_v1"), ElementsAre(-0.5, 0.5));
+}
+
+TEST_P(TransformTest, CountsRowsByTheirWeights) {
+  Upload("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1000, _}}, {U"w", {1, 2, 1, _, 3}}});
+  ColumnPhases phases{U"a", {U"x"}};
+  phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
+  phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
+  TransformWish wish = WithTable({phases});
+  wish.weight = U"w";
+  const TransformReply reply = AskTransform(address, {"T"}, wish);
+  const QJTable& summary = reply.Table(U"NumVarSummary");
+  EXPECT_THAT(Numbers(summary, U"N"), ElementsAre(4));
+  EXPECT_THAT(Numbers(summary, U"NMiss"), ElementsAre(3));
+  EXPECT_THAT(Numbers(summary, U"Mean"), ElementsAre(2.75));
+  EXPECT_THAT(Numbers(summary, U"StdDev"), ElementsAre(Near(2.217356)));
+  EXPECT_THAT(Column(reply.made, U"a_x"),
+              ElementsAreArray(AllNear({-0.789228, -0.338241, 1.465709, 449.747401, 0})));
+  const QJTable rows = AskRows(address, {.rows = {reply.made}});
+  EXPECT_EQ(rows.Columns()[0].Name(), U"w");
+  EXPECT_EQ(rows.Columns()[1].Name(), U"row");
+}
+
+TEST_P(TransformTest, RefusesWhatCantBeMeant) {
+  Upload("T", {{U"row", {0, 1}}, {U"x", {1, 2}}});
+  const auto expectRefusal = [&](auto change) {
+    TransformWish wish{{{U"a", {U"x"}}}};
+    change(wish);
+    EXPECT_THROW(AskTransform(address, {"T"}, wish), RequestFailed);
+  };
+  expectRefusal([](TransformWish& wish) { wish.phases[0].columns = {U"y"}; });
+  expectRefusal([](TransformWish& wish) { wish.weight = U"kind"; });
+  expectRefusal([](TransformWish& wish) { wish.phases[0].options.nFuncParms = 11; });
+  expectRefusal([](TransformWish& wish) { wish.phases[0].options.funcMethod = 15; });
+  expectRefusal([](TransformWish& wish) { wish.phases[0].options.nBinsRequested = 2'000'000'000; });
+  expectRefusal(
+      [](TransformWish& wish) { wish.phases[0].options.binningMethod = 7; });  // and nothing is left
+  EXPECT_THROW(AskTransform(address, {.table = "T", .by = {.columns = {U"row"}}}, {{{U"a", {U"x"}}}}),
+               RequestFailed);
+  // Lists that are shorter than their lengths say.
+  Connection connection(address);
+  zolt::Ask(connection, action::transform, {"T"});
+  TransRequestParms parameters{};
+  parameters.nTrans = 1;
+  TransSpecRequest spec{};
+  spec.transVarNamesLength = 1'000'000;
+  connection.Write(parameters);
+  connection.Write(spec);
+  connection.Write(std::int32_t{0});
+  EXPECT_THROW(connection.Expect(), RequestFailed);
+  ExpectService();
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, TransformTest, kProcesses);
+
+}  // namespace
+}  // namespace zolt

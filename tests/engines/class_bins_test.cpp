@@ -1,0 +1,46 @@
+#include "engines/transform/class_bins.h"
+
+#include <gmock/gmock.h>
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<std::size_t> Bins(std::vector<double> counts, ClassBinning rules, double factor = 1) {
+  for (double& count : counts) count *= factor;
+  return BinByClass(counts, 2, rules);
+}
+
+// The two classes trade places from the first small bin to the last.
+const std::vector<double> kTurning{9, 1, 8, 2, 5, 5, 2, 8, 1, 9};
+
+TEST(ClassBinsTest, JoinsNeighboursThatAreAlike) {
+  EXPECT_THAT(Bins(kTurning, {ClassBinning::ChiMerge}), ElementsAre(0, 2, 3));
+  EXPECT_THAT(Bins({5, 0, 4, 1, 0, 5, 1, 4}, {ClassBinning::ChiMerge}), ElementsAre(0, 2));
+  EXPECT_THAT(Bins(kTurning, {.method = ClassBinning::ChiMerge, .most = 2}), ElementsAre(0, 3));
+  EXPECT_THAT(Bins(kTurning, {.method = ClassBinning::ChiMerge, .least = 4}), ElementsAre(0, 2, 3, 4));
+}
+
+TEST(ClassBinsTest, CutsWhereThatSavesMoreThanItTakesToTell) {
+  EXPECT_THAT(Bins(kTurning, {ClassBinning::Mdlp}), ElementsAre(0, 2));
+  EXPECT_THAT(Bins(kTurning, {ClassBinning::Mdlp}, 10), ElementsAre(0, 2, 3));
+  EXPECT_THAT(Bins(kTurning, {.method = ClassBinning::Mdlp, .most = 2}, 10), ElementsAre(0, 2));
+  EXPECT_THAT(Bins(kTurning, {ClassBinning::ChiSplit}), ElementsAre(0, 2, 3));
+}
+
+TEST(ClassBinsTest, GrowsTreesByGain) {
+  const ClassBinning rules{.method = ClassBinning::Tree, .mostOfTree = 2, .byRatio = false};
+  EXPECT_THAT(Bins({4, 0, 0, 4, 0, 4}, rules), ElementsAre(0, 1));
+  EXPECT_THAT(Bins({2, 2, 1, 1, 4, 4}, rules), ElementsAre(0));  // no cut tells anything
+}
+
+TEST(ClassBinsTest, LeavesSmallBinsWithoutRowsToNeighbours) {
+  const std::vector<double> gaps{0, 0, 0, 0, 9, 0, 0, 0, 0, 9, 0, 0};
+  EXPECT_THAT(Bins(gaps, {ClassBinning::ChiMerge}), ElementsAre(0, 3));
+  EXPECT_THAT(Bins(gaps, {.method = ClassBinning::Tree}), ElementsAre(0, 4));
+  EXPECT_THAT(Bins({0, 0, 0, 0}, {ClassBinning::Mdlp}), ElementsAre(0));
+}
+
+}  // namespace
+}  // namespace zolt

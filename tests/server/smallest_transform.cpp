@@ -1,0 +1,12 @@
+#include "actions/transform/wire.h"
+#include "tests/server/smallest_requests.h"
+
+namespace zolt {
+namespace {
+
+const SmallestRequests kTransform{
+    {action::transform, Says(TransRequestParms{}, std::int32_t{0})},
+};
+
+}  // namespace
+}  // namespace zolt
