@@ -141,6 +141,7 @@ std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Sel
   parameters.varNameChars = static_cast<std::int32_t>(names.size());
   Selection wanted = rows;
   if (question.onlyFirst) wanted.by.flags |= flag::firstWithOthers;
+  if (question.asFound) wanted.by.flags |= flag::asFound;
   Connection connection(server);
   Ask(connection, action::pSpline, wanted);
   connection.Write(parameters);

@@ -66,6 +66,7 @@ std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const 
 struct SmoothingQuestion {
   std::vector<Text> columns;
   bool onlyFirst = false;
+  bool asFound = false;               // not in the order of the columns
   QJPLIM_PSPLINE_PARMS parameters{};  // what is named above is filled in
 };
 struct SmoothedPair {

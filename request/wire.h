@@ -125,6 +125,7 @@ inline constexpr std::uint32_t levelsByValue = 0x100000;  // in order of their v
 inline constexpr std::uint32_t levelsDescending = 0x200000;
 inline constexpr std::uint32_t shortServerInfo = 0x800000;
 inline constexpr std::uint32_t isSigned = 0x1000000;
+inline constexpr std::uint32_t asFound = 0x4000000;  // results come as soon as they are known, in any order
 inline constexpr std::uint32_t keepLogFiles = 0x10000000;
 inline constexpr std::uint32_t byPartition = 0x20000000;
 }  // namespace flag

@@ -89,8 +89,7 @@ std::optional<QJTable> ModelTables::Make(std::uint32_t kind, std::size_t place) 
 }
 
 QJTable ModelTables::Begin(TextView name, const FittedModel& model) const {
-  const bool isByPartition = !report.hasCommonNames && (ccx.header.flags & flag::byPartition ||
-                                                        ccx.header.flags2 & flag2::partitionKey);
+  const bool isByPartition = !report.hasCommonNames && report.isByPartition;
   std::string partition;
   std::vector<GroupCell> cells;
   for (std::size_t i = 0; i < design.groups.keys.size(); ++i) {

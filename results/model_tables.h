@@ -49,6 +49,7 @@ struct ModelReport {
   bool hasVarianceInflation = false;
   bool hasErrors = true;        // of estimates
   bool onlySelected = false;    // effects that were dropped have no rows
+  bool isByPartition = false;   // each group is one
   bool hasCommonNames = false;  // columns of different tables that hold the same have one name
   std::int32_t technique = 0;   // of the search for the best likelihood
   SearchLimits limits{};

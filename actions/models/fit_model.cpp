@@ -1,5 +1,6 @@
 // Fits a model to a column of a table, or one to each group of its rows, and tells what it has found in
 // tables.
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <utility>
@@ -14,9 +15,11 @@
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
 #include "groups/wanted_groups.h"
+#include "request/columns.h"
 #include "results/answer.h"
 #include "results/model_tables.h"
 #include "results/send.h"
+#include "tables/partition_keys.h"
 
 namespace zolt {
 namespace {
@@ -63,7 +66,22 @@ Status Fit(RequestContext& ccx, const FitQuestion& question, ModelDesign& design
   return FitByLikelihood(ccx, design, options, LikelihoodOf(question), fitted);
 }
 
-ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
+// Whoever names the columns by which the table is partitioned asks for its partitions.
+bool IsByPartition(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+  if (ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey) return true;
+  if (!ccx.work.table->partitions || question.Has(question.kGroupByGroup) ||
+      question.Has(question.kChooseGrouping)) {
+    return false;
+  }
+  const auto isSame = [](const FormattedColumn& a, const FormattedColumn& b) {
+    return a.column == b.column && a.format.name == b.format.name && a.format.w == b.format.w &&
+           a.format.d == b.format.d;
+  };
+  return std::ranges::equal(design.groups.columns, FormatColumns(PartitionColumns(*ccx.work.table), {}, true),
+                            isSame);
+}
+
+ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
   ModelReport report;
   report.modelName = TextView(question.modelName, static_cast<std::size_t>(question.modelNameLength));
   report.distribution = question.distribution;
@@ -79,6 +97,7 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question) {
   report.technique = question.optimization.technique;
   const LikelihoodOptions options = LikelihoodOf(question);
   report.limits = {options.limits, options.mostSeconds};
+  report.isByPartition = IsByPartition(ccx, question, design);
   report.hasCommonNames = ccx.header.flags2 & flag2::resultAsTable;
   return report;
 }
@@ -104,7 +123,7 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
   if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));
   if (ccx.header.flags2 & flag2::resultAsTable) {
-    const ModelReport report = ReportOf(ccx, question);
+    const ModelReport report = ReportOf(ccx, question, design);
     RETURN_IF_FAILED(KeepResults(ccx, question, design, *fitted, report, kept.emplace_back()));
   }
   if (question.Has(question.kStore)) {
@@ -166,7 +185,8 @@ Status FitModel(RequestContext& ccx) {
     if (ccx.header.flags2 & flag2::resultAsTable) {
       SendTables(ccx, {});
     } else if (ccx.instance.TalksToClients()) {
-      SendFit(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question)), question, design, *fitted);
+      SendFit(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question, design)), question, design,
+              *fitted);
     }
     SendKept(ccx, kept);
   });

@@ -35,6 +35,7 @@ struct OptimizeQuestion : QJPLIM_OPTIMIZE_PARMS {
   std::vector<Constraint> constraints;
 
   bool Has(std::uint32_t flag) const { return optimizeFlags & flag; }
+  std::int32_t TableCount() const { return 4 + Has(kHistory) + !constraints.empty(); }
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_OPTIMIZE_PARMS>(*this);
@@ -375,11 +376,6 @@ class Optimization {
   const std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 };
 
-struct PartitionResult {
-  std::string key;  // none for the whole table
-  std::vector<QJTable> tables;
-};
-
 // Of all processes.
 std::vector<std::string> PartitionKeys(RequestContext& ccx) {
   const PartitionIndex& index = *ccx.work.table->partitions;
@@ -430,8 +426,74 @@ OptimumReport ReportOf(const OptimizeQuestion& question, const Plan& plan) {
   return report;
 }
 
-Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
-               std::vector<PartitionResult>& results) {
+void BeginReply(RequestContext& ccx, const OptimizeQuestion& question, std::size_t results,
+                std::size_t keyLength) {
+  SendRCAndMessages(ccx, {});
+  ccx.client.Write(std::array<std::int32_t, 4>{1, static_cast<std::int32_t>(results), question.TableCount(),
+                                               static_cast<std::int32_t>(keyLength)});
+}
+
+void SendResult(RequestContext& ccx, const OptimizeQuestion& question, const std::string& key,
+                std::span<const QJTable> tables) {
+  ccx.client.WriteBytes(key);
+  for (std::size_t i = 0; i < static_cast<std::size_t>(question.TableCount()); ++i) {
+    SendQJTabTable(ccx, i < tables.size() ? &tables[i] : nullptr);
+  }
+  (void)ccx.client.Flush();  // a client that has gone is for the next search to see
+}
+
+Status RunAndReply(RequestContext& ccx, const OptimizeQuestion& question, const Plan& plan) {
+  const OptimumReport report = ReportOf(question, plan);
+  ObjectiveRows rows(ccx, plan.objective);
+  const auto run = [&](const Work& work, const std::string& key, std::vector<QJTable>& tables) -> Status {
+    RETURN_IF_FAILED(rows.Find(work));
+    std::optional<Optimum> found;
+    const Status status = Optimization(ccx, question, plan, rows).Run(found);
+    if (found) tables = MakeTables(ccx, key, report, *found);
+    return status;
+  };
+  if (!IsByPartition(ccx, plan.objective)) {
+    std::string key;
+    if (ccx.header.flags2 & flag2::partitionKey) {
+      key = ccx.body.partitionKey;
+      key.resize(ccx.work.table->partitions->keyLength, ' ');
+    }
+    std::vector<QJTable> tables;
+    RETURN_IF_FAILED(run(ccx.work, key, tables));
+    BeginReply(ccx, question, 1, key.size());
+    SendResult(ccx, question, key, tables);
+    return {};
+  }
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckGroups(ccx); }));
+  const std::vector<std::string> keys = PartitionKeys(ccx);
+  if (keys.empty()) BeginReply(ccx, question, 0, 0);
+  Status status;
+  for (const std::string& key : keys) {
+    std::vector<QJTable> tables;
+    if (status.Ok()) {
+      Work work = ccx.work;
+      work.file = RowsOf(work.table->partitions->Find(key), *work.table->file);
+      work.partitionKey = key;
+      status = run(work, key, tables);
+      if (status == ZOLT_E_NO_START_POINT) status = {};  // the others may have what this one hasn't
+    }
+    // Once the client has results, those that are missing tell it of a failure.
+    if (!ccx.answered) {
+      RETURN_IF_FAILED(status);
+      BeginReply(ccx, question, keys.size(), key.size());
+    }
+    SendResult(ccx, question, key, tables);
+  }
+  return status;
+}
+
+}  // namespace
+
+// The results of each partition reach the client before the next one is looked at.
+Status Optimize(RequestContext& ccx) {
+  OptimizeQuestion known;
+  known.constraintCount = ccx.header.subAction;
+  Parameters<OptimizeQuestion> question(ccx, std::move(known));
   RETURN_IF_FAILED(question.Read());
   if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
   Plan plan;
@@ -441,55 +503,7 @@ Status Compute(RequestContext& ccx, Parameters<OptimizeQuestion>& question,
     RETURN_IF_FAILED(CountRows(ccx, seen));
     plan.rows = std::max(static_cast<double>(seen), 1.0);
   }
-  const OptimumReport report = ReportOf(question, plan);
-  ObjectiveRows rows(ccx, plan.objective);
-  const auto run = [&](const Work& work, std::string key) -> Status {
-    RETURN_IF_FAILED(rows.Find(work));
-    std::optional<Optimum> found;
-    const Status status = Optimization(ccx, question, plan, rows).Run(found);
-    results.push_back({std::move(key), {}});
-    if (found) results.back().tables = MakeTables(ccx, results.back().key, report, *found);
-    return status;
-  };
-  if (!IsByPartition(ccx, plan.objective)) {
-    std::string key;
-    if (ccx.header.flags2 & flag2::partitionKey) {
-      key = ccx.body.partitionKey;
-      key.resize(ccx.work.table->partitions->keyLength, ' ');
-    }
-    return run(ccx.work, std::move(key));
-  }
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckGroups(ccx); }));
-  for (const std::string& key : PartitionKeys(ccx)) {
-    Work work = ccx.work;
-    work.file = RowsOf(work.table->partitions->Find(key), *work.table->file);
-    work.partitionKey = key;
-    const Status status = run(work, key);
-    if (status != ZOLT_E_NO_START_POINT)
-      RETURN_IF_FAILED(status);  // else the others may have what this one hasn't
-  }
-  return {};
-}
-
-}  // namespace
-
-Status Optimize(RequestContext& ccx) {
-  OptimizeQuestion known;
-  known.constraintCount = ccx.header.subAction;
-  Parameters<OptimizeQuestion> question(ccx, std::move(known));
-  std::vector<PartitionResult> results;
-  RETURN_IF_FAILED(Compute(ccx, question, results));
-  SendRCAndMessages(ccx, {});
-  const auto keyLength = results.empty() ? 0 : results.front().key.size();
-  const std::int32_t tables = 4 + question.Has(question.kHistory) + !question.constraints.empty();
-  ccx.client.Write(std::array<std::int32_t, 4>{1, static_cast<std::int32_t>(results.size()), tables,
-                                               static_cast<std::int32_t>(keyLength)});
-  for (const PartitionResult& result : results) {
-    ccx.client.WriteBytes(result.key);
-    for (std::size_t i = 0; i < static_cast<std::size_t>(tables); ++i) {
-      SendQJTabTable(ccx, i < result.tables.size() ? &result.tables[i] : nullptr);
-    }
-  }
+  RETURN_IF_FAILED(RunAndReply(ccx, question, plan));
   return ccx.client.Flush();
 }
 

@@ -1,5 +1,7 @@
 // Smooth curves: how one column goes with another.
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "actions/models/actions.h"
 #include "actions/models/wire.h"
@@ -56,6 +58,12 @@ struct CurvePair : ColumnPair {
   std::vector<double> first{};             // a curve that is close to the points; none: the pair has its sums
   double rows = 0;
   SmoothCurve curve{};
+  bool isSent = false;
+
+  void Exclude() {
+    isExcluded = true;
+    curve = {};
+  }
 };
 
 struct CurveSums {
@@ -113,66 +121,9 @@ Status FindPairs(RequestContext& ccx, const CurveQuestion& question, std::span<c
   return {};
 }
 
-// A curve that leaves hardly anything of the response leaves hardly any of its digits, either. All processes
-// learn of these curves, so that the points are added up again without them.
-void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<CurvePair> pairs) {
-  constexpr double kHardly = 1e-6;
-  std::vector<std::size_t> close;
-  for (std::size_t i = 0; i < pairs.size(); ++i) {
-    const bool isClose = pairs[i].curve.residual * pairs[i].rows < kHardly * sums.sums[i].Squares();
-    if (!pairs[i].first.empty() && isClose) close.push_back(i);
-    pairs[i].first.clear();
-  }
-  const int general = ccx.Grid().Size() - 1;
-  BroadcastWhole(ccx.Grid(), general, close);
-  for (const std::size_t i : close) {
-    pairs[i].first = pairs[i].curve.coefficients;
-    BroadcastWhole(ccx.Grid(), general, pairs[i].first);
-  }
-}
-
-Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<CurvePair> pairs) {
-  const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
-                             question.stepGrowth,   question.tolerance,     question.flatTolerance,
-                             question.maxIterations};
-  const std::vector<ValuePlace> columns = PlacesOf(question.columns);
-  RowScan scan(ccx, Cut{.mostPieces = 32});
-  for (int pass = 0; pass < 2; ++pass) {
-    CurveSums sums{columns, pairs};
-    for (const CurvePair& pair : pairs) sums.sums.emplace_back(pair.basis, pair.first);
-    RETURN_IF_FAILED(scan.Run(sums));
-    const auto find = [&](std::size_t i) {
-      CurvePair& pair = pairs[i];
-      if (pair.first.empty()) return Status();
-      pair.rows = sums.sums[i].Rows();
-      pair.isExcluded = pair.rows < 1;
-      if (!pair.isExcluded) pair.curve = FindCurve(sums.sums[i], rules);
-      return Status();
-    };
-    const std::size_t count = ccx.instance.TalksToClients() ? pairs.size() : 0;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return RunJobs(ccx.Workers(), count, count, find); }));
-    ShareCloseCurves(ccx, sums, pairs);
-    if (std::ranges::all_of(pairs, [](const CurvePair& pair) { return pair.first.empty(); })) break;
-  }
-  return {};
-}
-
-Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::vector<SummaryStats>& ranges,
-               std::vector<CurvePair>& pairs) {
-  RETURN_IF_FAILED(question.Read());
-  if (question.columns.size() < 2) return {};
-  question.Complete();
-  if (question.diffOrder >= question.order) return ZOLT_E_SPLINE_ORDER;
-  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, question.columns, ranges));
-  for (SummaryStats& range : ranges) {
-    if (range.n < 2) range.min = range.max = kMissing;
-  }
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPairs(ccx, question, ranges, pairs); }));
-  return FindCurves(ccx, question, pairs);
-}
-
 void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
-               const CurvePair& pair) {
+               CurvePair& pair) {
+  if (std::exchange(pair.isSent, true) || !ccx.instance.TalksToClients()) return;
   const SplineBasis& basis = pair.basis;
   const SmoothCurve& curve = pair.curve;
   const SummaryStats& y = ranges[pair.y];
@@ -214,16 +165,99 @@ void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<con
   }
 }
 
+// A curve that leaves hardly anything of the response leaves hardly any of its digits, either.
+bool IsClose(const CurvePair& pair, const SplineSums& sums) {
+  constexpr double kHardly = 1e-6;
+  return !pair.first.empty() && pair.curve.residual * pair.rows < kHardly * sums.Squares();
+}
+
+// All processes learn of these curves, so that the points are added up again without them.
+void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<CurvePair> pairs) {
+  std::vector<std::size_t> close;
+  for (std::size_t i = 0; i < pairs.size(); ++i) {
+    if (IsClose(pairs[i], sums.sums[i])) close.push_back(i);
+    pairs[i].first.clear();
+  }
+  const int general = ccx.Grid().Size() - 1;
+  BroadcastWhole(ccx.Grid(), general, close);
+  for (const std::size_t i : close) {
+    pairs[i].first = pairs[i].curve.coefficients;
+    BroadcastWhole(ccx.Grid(), general, pairs[i].first);
+  }
+}
+
+// Clients that want them as soon as they are known get them a few at a time.
+Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
+                  std::span<CurvePair> pairs) {
+  const bool isEarly = ccx.header.flags & flag::asFound;
+  const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
+                             question.stepGrowth,   question.tolerance,     question.flatTolerance,
+                             question.maxIterations};
+  const std::vector<ValuePlace> columns = PlacesOf(question.columns);
+  RowScan scan(ccx, Cut{.mostPieces = 32});
+  for (int pass = 0; pass < 2; ++pass) {
+    CurveSums sums{columns, pairs};
+    for (const CurvePair& pair : pairs) sums.sums.emplace_back(pair.basis, pair.first);
+    RETURN_IF_FAILED(scan.Run(sums));
+    if (isEarly && pass == 0) {
+      SendRCAndMessages(ccx, {});
+      ccx.client.Write(static_cast<std::int32_t>(pairs.size()));
+    }
+    const auto find = [&](std::size_t i) {
+      CurvePair& pair = pairs[i];
+      if (pair.first.empty()) return Status();
+      pair.rows = sums.sums[i].Rows();
+      if (pair.rows >= 1) pair.curve = FindCurve(sums.sums[i], rules);
+      if (!std::isfinite(pair.curve.residual)) pair.Exclude();  // squares beyond all numbers, or no rows
+      return Status();
+    };
+    const std::size_t all = ccx.instance.TalksToClients() ? pairs.size() : 0;
+    const std::size_t few = isEarly ? ccx.Workers().Size() : all;
+    const auto findAll = [&]() -> Status {
+      for (std::size_t first = 0; first < all; first += few) {
+        const std::size_t count = std::min(few, all - first);
+        RETURN_IF_FAILED(
+            RunJobs(ccx.Workers(), count, count, [&](std::size_t i) { return find(first + i); }));
+        for (std::size_t i = first; i < first + count && isEarly; ++i) {
+          if (!IsClose(pairs[i], sums.sums[i])) SendCurve(ccx, question, ranges, pairs[i]);
+        }
+        if (isEarly) (void)ccx.client.Flush();
+      }
+      return {};
+    };
+    RETURN_IF_FAILED(Agreed(ccx, findAll));
+    ShareCloseCurves(ccx, sums, pairs);
+    if (std::ranges::all_of(pairs, [](const CurvePair& pair) { return pair.first.empty(); })) break;
+  }
+  return {};
+}
+
+Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::vector<SummaryStats>& ranges,
+               std::vector<CurvePair>& pairs) {
+  RETURN_IF_FAILED(question.Read());
+  if (question.columns.size() < 2) return {};
+  question.Complete();
+  if (question.diffOrder >= question.order) return ZOLT_E_SPLINE_ORDER;
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, question.columns, ranges));
+  for (SummaryStats& range : ranges) {
+    if (range.n < 2) range.min = range.max = kMissing;
+  }
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPairs(ccx, question, ranges, pairs); }));
+  return FindCurves(ccx, question, ranges, pairs);
+}
+
 }  // namespace
 
 Status ComputePSplineFit(RequestContext& ccx) {
   Parameters<CurveQuestion> question(ccx);
   std::vector<SummaryStats> ranges;
   std::vector<CurvePair> pairs;
-  const Status status = Answer(ccx, Compute(ccx, question, ranges, pairs), pairs);
+  Status status = Compute(ccx, question, ranges, pairs);
+  if (!ccx.answered) status = Answer(ccx, status, pairs);
   bool hasAll = true;
-  for (const CurvePair& pair : pairs) {
-    if (ccx.instance.TalksToClients()) SendCurve(ccx, question, ranges, pair);
+  for (CurvePair& pair : pairs) {
+    if (status.Failed() && !pair.isSent) pair.Exclude();
+    SendCurve(ccx, question, ranges, pair);
     hasAll &= pair.curve.isSettled || !ccx.instance.TalksToClients();
   }
   // The client sees which curves are missing; the log tells that some are.

@@ -1,5 +1,6 @@
 // Models by least squares. What they are compared with comes from R: lm, its summary and car::Anova(type = 3)
 // with contrasts that sum to 0.
+#include "client/derived.h"
 #include "client/groups.h"
 #include "tests/actions/models_fixture.h"
 
@@ -181,6 +182,18 @@ TEST_P(ModelsTest, FitsEachGroup) {
   const ModelAnswer alone = Fit(question, {.table = "M", .where = U"type = 1"});
   for (const char* source : {"x", "size"}) {
     ExpectNear(Cell(answer, U"ModelAnova", source, U"SS", 1), Cell(alone, U"ModelAnova", source, U"SS"));
+  }
+}
+
+// Who groups by the columns that part the table gets its partitions.
+TEST_P(ModelsTest, KnowsGroupsThatArePartitions) {
+  AddMeasures();
+  const std::string table = AskPartition(address, {.table = "M", .by = {.columns = {U"type"}}});
+  const ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  for (const TextView column : {U"type", U"size"}) {
+    const ModelAnswer answer = Fit(question, {.table = table, .by = {.columns = {Text(column)}}});
+    const QJTable& estimates = *answer.Find(U"ParameterEstimates", 1);
+    EXPECT_EQ(estimates.Columns()[1].Name() == U"Partition", column == U"type");
   }
 }
 
@@ -397,6 +410,40 @@ TEST_P(ModelsTest, DoesntMindWhereNumbersBegin) {
   expectSame(U"ModelAnova", "near*c", U"SS");
   expectSame(U"ParameterEstimates", "near", U"Estimate");
   expectSame(U"ParameterEstimates", "near", U"StdErr");
+}
+
+// Compared with R's lm.
+TEST_P(ModelsTest, SeesEffectsBesideOneLargeWeight) {
+  std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"w", {}}};
+  for (int i = 0; i < 60; ++i) {
+    const double row[] = {i * 37 % 23 / 4.0, i * 53 % 17 - 8.0, i == 20 ? 1e12 : 1};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("M", columns);
+  const ModelAnswer answer = Fit({.response = U"y", .effects = {{U"x"}}, .weight = U"w"});
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 0.7218913553, 1e-8);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.2754082972, 1e-8);
+}
+
+// Squares that no number can hold tell nothing.
+TEST_P(ModelsTest, IsNotSureWithoutSquares) {
+  std::vector<double> x, small, large;
+  for (int i = 0; i < 20; ++i) {
+    x.push_back(i);
+    small.push_back((i + i * 7 % 5) * 1e-164);
+    large.push_back((i + i * 7 % 5) * 1e200);
+  }
+  AddTable("M", {{U"x", x}, {U"small", small}, {U"large", large}});
+  for (const TextView response : {U"small", U"large"}) {
+    ModelQuestion question{.response = Text(response), .effects = {{U"x"}}};
+    question.parameters.selectTables =
+        model_table::parameterEstimates | model_table::modelAnova | model_table::overallAnova;
+    const ModelAnswer answer = Fit(question);
+    EXPECT_GT(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 0);
+    EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"StdErr")));
+    EXPECT_TRUE(IsMissing(Cell(answer, U"ModelAnova", "x", U"SS")));
+    EXPECT_TRUE(IsMissing(Cell(answer, U"OverallAnova", "Error", U"SS")));
+  }
 }
 
 // What can't be fitted costs no other group its results.

@@ -1,6 +1,8 @@
 // Smooth curves through noisy points.
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "client/derived.h"
@@ -80,6 +82,48 @@ TEST_P(SmoothingTest, SeesTheRowsOfAPartition) {
   EXPECT_NEAR(found.lambda, expected.lambda, 1e-6);
   EXPECT_NEAR(found.meanSquare, expected.meanSquare, 1e-12);
   EXPECT_EQ(found.firstKnot, expected.firstKnot);
+}
+
+// A curve that needs a second look doesn't keep the others waiting.
+TEST_P(SmoothingTest, SendsCurvesAsTheyAreFound) {
+  const Points wave = Wave();
+  std::vector<double> line, infinite;
+  for (std::size_t i = 0; i < wave.x.size(); ++i) {
+    line.push_back(3 * wave.x[i]);
+    infinite.push_back(1e200 * wave.y[i]);
+  }
+  AddTable("T", {{U"x", wave.x}, {U"line", line}, {U"y", wave.y}, {U"infinite", infinite}});
+  SmoothingQuestion question{.columns = {U"line", U"y", U"x", U"infinite"}};
+  const auto inOrder = AskSmoothCurves(address, {"T"}, question);
+  question.asFound = true;
+  const auto early = AskSmoothCurves(address, {"T"}, question);
+  ASSERT_THAT(inOrder, SizeIs(6));
+  ASSERT_THAT(early, SizeIs(6));
+  const auto nameOf = [](const SmoothedPair& pair) {
+    return Text(FieldText(pair.record.yName)) + U' ' + Text(FieldText(pair.record.xName));
+  };
+  EXPECT_EQ(nameOf(inOrder[1]), U"line x");
+  EXPECT_EQ(nameOf(early.back()), U"line x");
+  for (const SmoothedPair& pair : inOrder) {
+    const auto same = std::ranges::find(early, nameOf(pair), nameOf);
+    ASSERT_NE(same, early.end());
+    EXPECT_EQ(same->coefficients, pair.coefficients);
+  }
+}
+
+// Numbers whose squares are none have no curve, and what is missing is so in the usual way.
+TEST_P(SmoothingTest, SendsNothingThatIsNoNumber) {
+  const Points wave = Wave();
+  std::vector<double> large;
+  for (const double y : wave.y) large.push_back(1e200 * y);
+  AddTable("T", {{U"large", large}, {U"x", wave.x}});
+  const SmoothedPair pair = AskSmoothCurves(address, {"T"}, {.columns = {U"large", U"x"}})[0];
+  EXPECT_EQ(pair.record.isExcluded, 1);
+  for (const double value : {pair.record.criterion, pair.record.lambda, pair.record.rows,
+                             pair.record.meanSquare, pair.record.freedom}) {
+    EXPECT_EQ(std::bit_cast<std::uint64_t>(value), std::bit_cast<std::uint64_t>(kMissing));
+  }
+  EXPECT_TRUE(std::ranges::none_of(pair.coefficients, [](double each) { return std::isnan(each); }));
 }
 
 TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
