@@ -26,7 +26,9 @@ BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const 
   FillField(parameters.weightName, question.weight);
   parameters.itemKeyLen = static_cast<std::int32_t>(question.key.size());
   Connection connection(server);
-  Ask(connection, action::arm, rows);
+  QJPLIM_ACTION header = MakeHeader(action::arm, rows.table);
+  header.clientLevel = question.clientLevel;
+  Ask(connection, header, rows);
   connection.Write(parameters);
   connection.Write(std::as_bytes(std::span(question.key)));
   connection.Expect();

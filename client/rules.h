@@ -13,8 +13,9 @@ namespace zolt {
 
 struct BasketQuestion {
   Text basket, item;
-  Text time{}, weight{};  // of sequences and of sets of items
-  std::string key{};      // only what has this item
+  Text time{}, weight{};         // of sequences and of sets of items
+  std::string key{};             // only what has this item
+  std::int64_t clientLevel = 9;  // older clients get items that are numbers as such
   // The rest as the record has it; what is named above is filled in.
   ARMParms parameters = UsualParameters();
 

@@ -70,6 +70,9 @@ class SparseMatrix {
     return {its, {values.get() + begin, size}};
   }
 
+  // For those who go on with another row than the next one.
+  void Fetch(std::uint32_t row) const { __builtin_prefetch(columns.get() + begins[row]); }
+
   // From entries in any order; those beyond the rows and columns are left out, such as keys without a number.
   // `merge(value, next)` joins those of the same place, in the order of the lists. One that returns false
   // leaves both.

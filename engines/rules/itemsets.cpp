@@ -117,9 +117,16 @@ class Search {
     return sums;
   }
 
+  // The baskets that have a set lie far from each other.
+  void FetchAhead(std::size_t place, std::size_t end) const {
+    constexpr std::size_t kAhead = 16;
+    if (place + kAhead < end) baskets.matrix.Fetch(places[place + kAhead].basket);
+  }
+
   void Extend(const Set& set) {
     seen.clear();
     for (std::size_t i = set.begin; i < set.end; ++i) {
+      FetchAhead(i, set.end);
       const auto items = baskets.matrix[places[i].basket].columns;
       effort.Spend(1 + (items.size() - places[i].next) / 4);
       for (std::size_t k = places[i].next; k < items.size(); ++k) {
@@ -153,6 +160,7 @@ class Search {
       ends[its.item] = its.begin;
     }
     for (std::size_t i = set.begin; i < set.end; ++i) {
+      FetchAhead(i, set.end);
       const Place from = places[i];
       const auto row = baskets.matrix[from.basket];
       for (std::size_t k = from.next; k < row.columns.size(); ++k) {

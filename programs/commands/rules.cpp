@@ -12,7 +12,7 @@ namespace zolt {
 namespace {
 
 struct RulesOptions : TableRows {
-  std::string basket, item, time, kept;
+  std::string basket, item, time, kept, scores;
   double support = 0.01, confidence = 0.5;
   int most = 4;
   Output output;
@@ -67,6 +67,18 @@ void PrintSequences(const QJTable& sequences) {
   table.Print();
 }
 
+// Which baskets have what a kept table lists.
+void Score(const ServerAddress& server, const RulesOptions& options) {
+  BasketQuestion question = options.Question();
+  question.parameters.flags &= ARMParms::kSkipMissing | ARMParms::kSkipMissingTimes | ARMParms::kSequences;
+  question.parameters.flags |= options.time.empty() ? ARMParms::kScoreRules : ARMParms::kScoreSequences;
+  Selection selected = options.Selected();
+  selected.furtherTables = {options.scores};
+  const std::string scored = AskRules(server, selected, question).kept.at(0);
+  Show(*OpenRows(server, {.rows = {scored}, .count = options.output.Most()}), options.output.isCsv);
+  options.kept.empty() ? AskDrop(server, scored) : KeepTable(server, scored, options.kept);
+}
+
 void AddRules(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RulesOptions>();
   AddRows(command, *options);
@@ -81,8 +93,11 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--items", options->most, "Of a rule or sequence, at most")->capture_default_str();
   command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
   command.add_option("--keep", options->kept, "Name of a table for all that is found");
+  command.add_option("--score", options->scores,
+                     "Name of a table that was kept: tell which baskets have its rules or sequences");
   options->output.AddTo(command);
   command.callback([&server, options] {
+    if (!options->scores.empty()) return Score(server, *options);
     const BasketAnswer answer = AskRules(server, options->Selected(), options->Question());
     const bool areRules = options->time.empty();
     if (answer.kept.empty()) return void(std::puts(areRules ? "No rules" : "No sequences"));

@@ -5,6 +5,7 @@
 
 #include "client/rows.h"
 #include "client/rules.h"
+#include "engines/rules/baskets.h"
 #include "runtime/text/strings.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
@@ -118,11 +119,13 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
 TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
   AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5", "d1", "d1a1b2b3c9", "c1b2a3"});
   for (const bool areRules : {true, false}) {
-    for (const TextView item : {U"item", U"code"}) {
+    for (const std::int64_t level : {9, 3}) {
+      const TextView item = level > 3 && areRules ? U"item" : U"code";
       BasketQuestion question = Ask(areRules ? ARMParms::kRules | ARMParms::kRuleTable
                                              : ARMParms::kSequences | ARMParms::kSequenceTable,
                                     3, 1);
       question.item = item;
+      question.clientLevel = level;
       question.time = U"time";
       question.parameters.sequMaxNumItems = 3;
       question.parameters.sequMinWindow = 1;
@@ -140,6 +143,99 @@ TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
       EXPECT_THAT(lines, UnorderedElementsAreArray(expected));
     }
   }
+}
+
+struct Expected {
+  double count = 0, sum = 0, least = kMissing;
+};
+
+// Items are letters from a on, and so many baskets have each set.
+std::map<std::string, Expected> CountAllSets(const std::vector<std::map<char, double>>& baskets) {
+  std::map<std::string, Expected> sets;
+  for (const std::map<char, double>& basket : baskets) {
+    const std::vector<std::pair<char, double>> items(basket.begin(), basket.end());
+    for (unsigned chosen = 1; chosen < 1u << items.size(); ++chosen) {
+      std::string set;
+      double sum = 0;
+      for (std::size_t i = 0; i < items.size(); ++i) {
+        if (!(chosen >> i & 1)) continue;
+        set += items[i].first;
+        sum += items[i].second;
+      }
+      Expected& its = sets[set];
+      ++its.count;
+      its.sum += sum;
+      its.least = IsMissing(its.least) ? sum : std::min(its.least, sum);
+    }
+  }
+  return sets;
+}
+
+TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
+  std::vector<std::map<char, double>> baskets(100);
+  TestColumn basket{U"basket", {}}, item{U"item", {}, {}}, price{U"price", {}};
+  std::uint32_t state = 1;
+  const auto next = [&](std::uint32_t below) {
+    return (state = state * 1664525 + 1013904223) / 65536 % below;
+  };
+  for (int i = 0; i < 700; ++i) {
+    const std::uint32_t number = next(100);
+    const char letter = static_cast<char>('a' + std::min(next(9), next(9)));
+    const double value = next(16);
+    baskets[number][letter] += value;
+    basket.values.push_back(number);
+    item.texts.emplace_back(1, letter);
+    price.values.push_back(value);
+  }
+  Upload("T", {basket, item, price});
+  BasketQuestion question = Ask(ARMParms::kItemsetTable, 4, 5);
+  question.weight = U"price";
+  for (const Aggregate aggregate : {Aggregate::Sum, Aggregate::Mean, Aggregate::Least}) {
+    question.parameters.weightAgg = static_cast<std::int32_t>(aggregate);
+    std::vector<std::string> expected;
+    for (const auto& [set, its] : CountAllSets(baskets)) {
+      if (its.count < 5 || set.size() > 4) continue;
+      const double score = aggregate == Aggregate::Sum    ? its.sum
+                           : aggregate == Aggregate::Mean ? its.sum / its.count
+                                                          : its.least;
+      std::string line;
+      for (std::size_t i = 0; i < 4; ++i)
+        line += i < set.size() ? std::string{set[set.size() - 1 - i], ' '} : " ";
+      expected.push_back(line + NumberToText(its.count, 6) + ' ' + NumberToText(score, 6));
+    }
+    const std::string found = AskRules(address, {"T"}, question).kept.at(0);
+    EXPECT_THAT(Lines(found, {U"item1", U"item2", U"item3", U"item4", U"_Count_", U"_Score_"}),
+                UnorderedElementsAreArray(expected));
+  }
+}
+
+// What clients can ask for beside the usual, on the baskets abc, ab, ac, bd and abcd.
+TEST_P(RulesTest, KeepsToWhatIsWanted) {
+  AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
+  const auto rules = [&](auto change) {
+    BasketQuestion question = Ask(ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
+    question.parameters.minNumItems = 2;
+    change(question, question.parameters);
+    return Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Rule_"});
+  };
+  const auto all = {"b ==> a",    "a ==> b",    "c ==> a",    "a ==> c",    "d ==> b",
+                    "b ==> d",    "c ==> b",    "b ==> c",    "b, c ==> a", "a, c ==> b",
+                    "a, b ==> c", "a ==> b, c", "b ==> a, c", "c ==> a, b"};
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = 0; }), UnorderedElementsAreArray(all));
+  // Unsure rules are found behind surer ones that aren't wanted.
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = 0, its.ruleMaxConf = 0.6; }),
+              UnorderedElementsAre("b ==> d", "b ==> c", "a ==> b, c", "b ==> a, c"));
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinNumLHS = its.ruleMaxNumLHS = 2; }),
+              UnorderedElementsAre("b, c ==> a", "a, c ==> b", "a, b ==> c"));
+  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "d"; }),
+              UnorderedElementsAre("d ==> b", "b ==> d"));
+  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "x"; }), IsEmpty());
+  // Others are found behind sets that too many have.
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.maxSupport = 3, its.ruleMinConf = 0.7; }),
+              UnorderedElementsAre("d ==> b", "b, c ==> a"));
+  // A share of the four rows with a.
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.minSupport = 0.7, its.flags |= its.kShares; }),
+              UnorderedElementsAre("b ==> a", "a ==> b", "c ==> a", "a ==> c"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, RulesTest, kProcesses);
