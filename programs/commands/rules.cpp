@@ -35,8 +35,11 @@ struct RulesOptions : TableRows {
   }
 };
 
-// Texts of results have each item as wide as the widest.
-std::string WithoutGaps(std::string_view text) {
+// Texts of results have each item as wide as the widest, and sequences no blanks around their arrows.
+std::string WithoutGaps(std::string text) {
+  for (std::size_t arrow = 0; (arrow = text.find("==>", arrow)) != text.npos; arrow += 5) {
+    text.replace(arrow, 3, " ==> ");
+  }
   std::string shorter;
   for (const char character : text) {
     if (character != ' ' || (!shorter.empty() && shorter.back() != ' ')) shorter += character;
@@ -53,7 +56,7 @@ void PrintRules(const QJTable& rules) {
     char confidence[16], lift[32];
     std::snprintf(confidence, sizeof confidence, "%.0f%%", 100 * number(2));
     std::snprintf(lift, sizeof lift, "%.2f", number(3));
-    table.AddRow({WithoutGaps(columns[0].TextAt(row)), NumberText(number(1)), confidence, lift});
+    table.AddRow({WithoutGaps(std::string(columns[0].TextAt(row))), NumberText(number(1)), confidence, lift});
   }
   table.Print();
 }
@@ -62,7 +65,7 @@ void PrintSequences(const QJTable& sequences) {
   TextTable table({{"sequence"}, {"baskets", kNumbers}});
   const std::span<const QJTabColumn> columns = sequences.Columns();
   for (std::size_t row = 0; row < sequences.Rows(); ++row) {
-    table.AddRow({WithoutGaps(columns[0].TextAt(row)), NumberText(columns[1].Numbers()[row])});
+    table.AddRow({WithoutGaps(std::string(columns[0].TextAt(row))), NumberText(columns[1].Numbers()[row])});
   }
   table.Print();
 }
