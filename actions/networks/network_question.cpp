@@ -195,13 +195,9 @@ Status ChooseColumns(RequestContext& ccx, const NetworkQuestion& question, Netwo
   } else if (!isTargetNamed) {
     columns.push_back(design.target);
   }
-  // Each one once.
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns.erase(
-        std::remove(columns.begin() + static_cast<std::ptrdiff_t>(i) + 1, columns.end(), columns[i]),
-        columns.end());
-  }
   for (FormattedColumn& column : FormatColumns(columns, question.formats, true)) {
+    const auto isIt = [&](const NetworkSource& source) { return source.column.column == column.column; };
+    if (std::ranges::any_of(design.sources, isIt)) continue;  // named twice
     const auto isSame = [&](const Text& name) { return IsSameName(name, column.column->name); };
     const bool isClass =
         column.column->type != qjVar::kNumeric || std::ranges::any_of(question.nominalNames, isSame);

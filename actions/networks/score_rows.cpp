@@ -77,9 +77,9 @@ class NetworkScorer {
     std::int32_t best = -1;
     for (std::size_t i = 0; i < model.network.outputs; ++i) {
       const double value = Output(i, row);
-      if (value > (best < 0 ? -kLargest : Output(static_cast<std::size_t>(best), row))) {
-        best = static_cast<std::int32_t>(i);
-      }
+      const bool isBetter =
+          best < 0 ? !IsMissing(value) : value > Output(static_cast<std::size_t>(best), row);
+      if (isBetter) best = static_cast<std::int32_t>(i);
     }
     return best;
   }

@@ -52,12 +52,11 @@ class NetworkErrors {
 
  private:
   struct Room {
-    explicit Room(const NetworkErrors& errors)
-        : matrix(errors.model, true), ones(NetworkRows::kMost, 1), deltas(NetworkRows::kMost) {
+    explicit Room(const NetworkErrors& errors) : matrix(errors.model, true), ones(NetworkRows::kMost, 1) {
       errors.layers ? void(layered.emplace(*errors.layers)) : void(loops.emplace(errors.model.network));
     }
     NetworkMatrix matrix;
-    std::vector<double> ones, deltas;
+    std::vector<double> ones;
     std::optional<LayeredNetwork::Room> layered;
     std::optional<LoopRoom> loops;
   };

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engines/networks/network_model.h"
-#include "engines/trees/tree_walks.h"
+#include "engines/values/by_level.h"
 #include "groups/levels.h"
 #include "request/columns.h"
 

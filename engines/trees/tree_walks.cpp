@@ -11,24 +11,7 @@ constexpr std::int32_t kNotAsked = -2;
 // That a node remembers. A forest has many nodes and a table may have many levels, too many for all of them.
 constexpr std::uint32_t kMostRoutes = 4096;
 
-double OrderOf(double number) { return IsMissing(number) ? -kLargest : number; }
-
 }  // namespace
-
-void ByLevel::Add(std::string_view text, std::int32_t what) {
-  texts.emplace(KeyOf(text), what);
-  if (const std::optional<double> number = TextToNumber(text)) numbers.emplace(OrderOf(*number), what);
-}
-
-std::int32_t ByLevel::Find(std::string_view text, std::optional<double> number,
-                           std::int32_t otherwise) const {
-  const auto known = texts.find(KeyOf(text));
-  if (known != texts.end()) return known->second;
-  if (!number) return otherwise;
-  const double key = OrderOf(*number);
-  const auto nearest = numbers.lower_bound(key - kRounding);
-  return nearest != numbers.end() && nearest->first - key < kRounding ? nearest->second : otherwise;
-}
 
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest) {
   const TextView table = ccx.work.table->wideName;

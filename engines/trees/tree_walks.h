@@ -4,14 +4,13 @@
 
 #include <cstdint>
 #include <limits>
-#include <map>
 #include <optional>
 #include <span>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "engines/trees/tree_model.h"
+#include "engines/values/by_level.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -19,26 +18,6 @@ namespace zolt {
 // Gives the nodes the places that their columns have among those of a request. Fails with
 // ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_VAR_TYPE; both are journaled.
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest);
-
-// What belongs to the levels of a column, by their texts. Another format may have written the same number.
-class ByLevel {
- public:
-  // Blanks in front only align a number, but tell texts apart.
-  explicit ByLevel(bool isOfTexts = false) : hasLeadingBlanks(isOfTexts) {}
-
-  // The first that is told about a level holds. The text must live on.
-  void Add(std::string_view text, std::int32_t what);
-  std::int32_t Find(std::string_view text, std::optional<double> number, std::int32_t otherwise) const;
-
- private:
-  std::string_view KeyOf(std::string_view text) const {
-    return hasLeadingBlanks ? TrimRight(text) : TrimBlanks(text);
-  }
-
-  bool hasLeadingBlanks;
-  std::unordered_map<std::string_view, std::int32_t> texts;
-  std::map<double, std::int32_t> numbers;
-};
 
 // The trees in a form that is quickly read, for the columns of one request. All workers share it.
 class TreeWalks {

@@ -101,7 +101,7 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
     KeepTable(server, AskScoredTable(server, question), names->copy);
   });
 }
-const Command kScore("score", "Run a program over the rows of a table", AddScore);
+const Command kScore("score", "Run a program or a kept network over the rows of a table", AddScore);
 
 }  // namespace
 }  // namespace zolt

@@ -270,6 +270,63 @@ TEST_P(NetworksTest, GoOnFromKeptOnes) {
   EXPECT_EQ(Numbers(*same.Find(U"ANNWeightInfo"), U"Weight")[0], 0.5);
 }
 
+TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
+  AddTable("T", {{U"x", {1, 2, kMissing, kMissing}}, {U"y", {7, kMissing, 3, kMissing}}});
+  Upload("KEPT", KeptLine());
+  NetworkWish wish{.carried = {U"x", U"y"}, .model = "KEPT"};
+  const auto predict = [&](std::int32_t flags, std::int32_t missing) {
+    wish.parameters.neuralFlags = ANNParms::kScore | flags;
+    wish.parameters.missing = missing;
+    const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
+    EXPECT_EQ(Fact(reply, U"ScoreInfo", "Number of observations used"), missing > 0 ? "4" : "2");
+    const QJTable rows = AskRows(address, {{reply.made}, {U"NN_y"}, 0, 4, {U"x", U"y"}});
+    std::vector<double> found = Numbers(rows, U"NN_y");  // in the order: neither, y alone, x = 1, x = 2
+    std::ranges::replace_if(found, IsMissing, -99);
+    return found;
+  };
+  EXPECT_THAT(predict(0, 0), ElementsAre(-99, -99, 1, 1.5));
+  EXPECT_THAT(predict(ANNParms::kKeepTarget, 0), ElementsAre(-99, 3, 7, 1.5));
+  EXPECT_THAT(predict(0, 3), ElementsAre(1.75, 1.75, 1, 1.5));
+  EXPECT_THAT(predict(ANNParms::kKeepTarget, 3), ElementsAre(1.75, 3, 7, 1.5));
+  wish.parameters.missing = 0;
+  const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+  EXPECT_EQ(Fact(reply, U"ScoreInfo", "Sum of squared errors"), "36");
+  EXPECT_EQ(Fact(reply, U"ScoreInfo", "Mean squared error"), "18");
+}
+
+TEST_P(NetworksTest, RowsWithoutWeightAddNothing) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 50}}, {U"w", {1, 2, 1, kMissing}}});
+  NetworkWish wish = Training(U"y", {U"x"});
+  wish.weight = U"w";
+  const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+  EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of observations used"), "4");
+  EXPECT_NEAR(Objective(reply), 0.5 * 2.25, 1e-7);
+}
+
+// Such networks have no derivatives; what is told of the best point belongs to the weights that are kept.
+TEST_P(NetworksTest, LearnWithLoops) {
+  std::vector<double> x, y;
+  for (int i = 0; i < 60; ++i) {
+    x.push_back(i / 10.0 - 3);
+    y.push_back(2 * std::tanh(x.back()) + 1);
+  }
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  NetworkWish wish = Training(U"y", {U"x"});
+  wish.ownActivations = {5};
+  wish.from = {0, 1, 1};
+  wish.to = {1, 1, 9};
+  wish.parameters.fConv = kMissing;
+  wish.parameters.maxIter = 400;
+  const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
+  EXPECT_LT(Objective(reply), 1);
+  EXPECT_EQ(Fact(reply, U"ModelInfo", "Architecture"), "CUSTOM");
+  wish.model = reply.made;
+  wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  wish.parameters.maxIter = 1;
+  const QJTable steps = *AskNetwork(address, {"T"}, wish).Find(U"OptIterHistory");
+  EXPECT_NEAR(Numbers(steps, U"Objective")[0], Objective(reply), 1e-9);
+}
+
 TEST_P(NetworksTest, DamagedOnesAreRefused) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   NetworkWish scoring{.model = "KEPT"};
