@@ -4,8 +4,6 @@
 #include "request/table_info.h"
 
 namespace zolt {
-namespace {
-
 GraphReply ReadGraph(Connection& connection, bool countsTables) {
   connection.Expect();
   GraphReply reply{};
@@ -19,8 +17,6 @@ GraphReply ReadGraph(Connection& connection, bool countsTables) {
   reply.hypergroups = connection.Read<std::int64_t>();
   return reply;
 }
-
-}  // namespace
 
 GraphReply AskLinks(const ServerAddress& server, const Selection& rows, LinkQuestion question) {
   const Text names = JoinNames(question.columns), carried = JoinNames(question.carried);

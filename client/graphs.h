@@ -18,6 +18,7 @@ struct GraphReply {
 
   const std::string& operator[](GraphTable table) const { return tables[static_cast<std::size_t>(table)]; }
 };
+GraphReply ReadGraph(Connection& connection, bool countsTables);
 
 // Each row links the values that it has in some columns.
 struct LinkQuestion {

@@ -1,6 +1,8 @@
 #include "groups/shared_keys.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "groups/bytes.h"
 #include "runtime/process/agree.h"
@@ -13,8 +15,15 @@ namespace {
 constexpr std::size_t kWorthAJob = 4096;  // keys
 constexpr std::uint32_t kAhead = 16;      // keys whose places are fetched before they are looked for
 
+// Where a key is among those of all.
+struct KeyPlace {
+  std::uint32_t part, number;
+};
+
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
-Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, std::vector<TextKeys>& parts) {
+// `places` tells for each key of each list where it is then.
+Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, std::vector<TextKeys>& parts,
+                    std::vector<std::vector<KeyPlace>>& places) {
   constexpr std::size_t kMostParts = 64;
   std::size_t count = 0;
   for (const TextKeys* const keys : lists) count += keys->Size();
@@ -24,8 +33,11 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, st
     std::uint32_t number;
   };
   std::vector<std::vector<std::vector<Known>>> byPart(lists.size());  // those of each list
+  places.assign(lists.size(), {});
   RETURN_IF_FAILED(RunJobs(pool, lists.size(), jobs, [&](std::size_t i) {
     byPart[i].resize(jobs);
+    AskForRoom(places[i], lists[i]->Size());
+    places[i].resize(lists[i]->Size());
     Effort effort;
     for (std::uint32_t number = 0; number < lists[i]->Size(); ++number) {
       effort.Spend(5);
@@ -42,7 +54,8 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, st
       for (std::size_t k = 0; k < known.size(); ++k) {
         effort.Spend(10);
         if (k + kAhead < known.size()) parts[part].Fetch(known[k + kAhead].word);
-        (void)parts[part].FindOrAdd(known[k].word, (*lists[i])[known[k].number]);
+        places[i][known[k].number] = {static_cast<std::uint32_t>(part),
+                                      parts[part].FindOrAdd(known[k].word, (*lists[i])[known[k].number])};
       }
     }
     return Status();
@@ -67,8 +80,9 @@ Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
   return {};
 }
 
-// The same of all processes.
-Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys>& parts) {
+// The same of all processes. `places` tells where the keys of this one are then, by its parts before.
+Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys>& parts,
+                      std::vector<std::vector<KeyPlace>>& places) {
   std::vector<std::byte> mine;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (const TextKeys& part : parts) {
@@ -82,7 +96,11 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
   RETURN_IF_FAILED(GatherWhole(grid, mine, gathered));
   return Agreed(grid, [&]() -> Status {
     std::vector<std::span<const std::byte>> saved;
-    for (std::span<const std::byte> rest : gathered) {
+    std::ptrdiff_t mineBegin = 0;
+    const auto own = static_cast<std::ptrdiff_t>(parts.size());
+    for (std::size_t member = 0; member < gathered.size(); ++member) {
+      if (std::cmp_equal(member, grid.Rank())) mineBegin = std::ssize(saved);
+      std::span<const std::byte> rest = gathered[member];
       std::uint64_t length;
       while (TakeValue(rest, length) && length <= rest.size()) saved.push_back(TakeBytes(rest, length));
       if (!rest.empty()) return ZOLT_E_INVALID_OPTION;
@@ -92,7 +110,10 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
         RunJobs(pool, saved.size(), saved.size(), [&](std::size_t i) { return lists[i].Merge(saved[i]); }));
     std::vector<const TextKeys*> all;
     for (const TextKeys& keys : lists) all.push_back(&keys);
-    return FindDistinct(pool, all, parts);
+    RETURN_IF_FAILED(FindDistinct(pool, all, parts, places));
+    places.erase(places.begin() + mineBegin + own, places.end());
+    places.erase(places.begin(), places.begin() + mineBegin);
+    return {};
   });
 }
 
@@ -107,8 +128,9 @@ std::size_t FindCommon(std::span<const TextKeys> parts) {
   return shared.Size();
 }
 
-// Numbers the keys of all parts in their order.
-Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& all) {
+// Numbers the keys of all parts in their order, and tells for each part what its keys are called then.
+Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& all,
+                  std::vector<std::vector<std::uint32_t>>& numbers) {
   struct Entry {
     std::uint64_t beginning;  // decides most comparisons
     std::uint32_t part, number;
@@ -125,37 +147,73 @@ Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& a
   RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&](const Entry& a, const Entry& b) {
     return a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
   }));
+  for (const TextKeys& part : parts) numbers.emplace_back(part.Size());
   Effort effort;
   for (std::size_t i = 0; i < entries.size(); ++i) {
     effort.Spend(20);
     if (i + kAhead < entries.size()) all.Fetch(TextKeys::WordOf(keyOf(entries[i + kAhead])));
-    (void)all.FindOrAdd(keyOf(entries[i]));
+    numbers[entries[i].part][entries[i].number] = all.FindOrAdd(keyOf(entries[i]));
   }
   return {};
 }
 
 }  // namespace
 
-Status SharedKeys::Agree(Communicator& grid) {
-  std::vector<TextKeys> parts;
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    std::vector<const TextKeys*> lists;
-    for (const Found& mine : found) lists.push_back(&mine.keys);
-    return FindDistinct(pool, lists, parts);
+Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
+  constexpr std::uint32_t kShares = WaitingKeys::kShares;
+  RETURN_IF_FAILED(RunJobs(pool, kShares, kShares, [&](std::size_t share) -> Status {
+    TextKeys& keys = shares[share].keys;
+    Effort effort;
+    for (WaitingKeys& list : waiting) {
+      const std::vector<char> texts = std::move(list.texts[share]);
+      for (std::size_t at = 0; at < texts.size();) {
+        WaitingKeys::Header header;
+        std::memcpy(&header, &texts[at], sizeof header);
+        at += sizeof header;
+        effort.Spend(2);
+        list.found[share].push_back(
+            keys.FindOrAdd(header.word, {{texts.data() + at, header.length}, header.kind}));
+        at += header.length;
+      }
+    }
+    return keys.Size() < TextKeys::kNone / kShares ? Status() : ZOLT_E_NO_MEMORY;
   }));
-  if (grid.Size() > 1) RETURN_IF_FAILED(GatherDistinct(grid, pool, parts));
+  return RunJobs(pool, waiting.size(), waiting.size(), [&](std::size_t i) {
+    WaitingKeys& list = waiting[i];
+    const std::uint32_t* next[kShares];
+    for (std::uint32_t share = 0; share < kShares; ++share) next[share] = list.found[share].data();
+    list.numbers.reserve(list.shares.size());
+    for (const std::uint8_t share : std::exchange(list.shares, {})) {
+      list.numbers.push_back(*next[share]++ * kShares + share);
+    }
+    for (std::vector<std::uint32_t>& numbers : list.found) numbers = {};
+    return Status();
+  });
+}
+
+Status SharedKeys::Agree(Communicator& grid) {
+  std::vector<Found*> lists;
+  for (Found& mine : found) lists.push_back(&mine);
+  for (Found& share : shares) lists.push_back(&share);
+  std::vector<TextKeys> parts;
+  std::vector<std::vector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    std::vector<const TextKeys*> keys;
+    for (const Found* const list : lists) keys.push_back(&list->keys);
+    return FindDistinct(pool, keys, parts, places);
+  }));
+  if (grid.Size() > 1) RETURN_IF_FAILED(GatherDistinct(grid, pool, parts, placesOfAll));
   return Agreed(grid, [&]() -> Status {
     all = {};
-    RETURN_IF_FAILED(PutInOrder(pool, parts, all));
-    return RunJobs(pool, found.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
-      const TextKeys mine = std::exchange(found[i].keys, {});
-      Effort effort;
-      AskForRoom(found[i].numbers, mine.Size());
-      found[i].numbers.resize(mine.Size());
-      for (std::uint32_t number = 0; number < mine.Size(); ++number) {
-        effort.Spend(10);
-        if (number + kAhead < mine.Size()) all.Fetch(TextKeys::WordOf(mine[number + kAhead]));
-        found[i].numbers[number] = all.Find(mine[number]);
+    std::vector<std::vector<std::uint32_t>> numbers;
+    RETURN_IF_FAILED(PutInOrder(pool, parts, all, numbers));
+    return RunJobs(pool, lists.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
+      lists[i]->keys = {};
+      lists[i]->numbers.clear();
+      AskForRoom(lists[i]->numbers, places[i].size());
+      for (KeyPlace place : places[i]) {
+        if (!placesOfAll.empty()) place = placesOfAll[place.part][place.number];
+        lists[i]->numbers.push_back(numbers[place.part][place.number]);
       }
       return Status();
     });

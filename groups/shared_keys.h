@@ -11,6 +11,15 @@
 //   for (std::uint32_t& word : found.Of(worker)) word = words.NumbersOf(worker.Index())[word];
 //   words.All()[17].text;  // the same one in all processes
 //
+// Where there are so many that each worker would know most of them, keys wait until all workers number them
+// together, each worker some of the keys:
+//
+//   WaitingKeys some;  // of a piece of the rows
+//   const std::uint32_t place = some.Add({word, role});
+//   RETURN_IF_FAILED(words.Number({&some, 1}));
+//   RETURN_IF_FAILED(words.Agree(grid));
+//   words.NumberOf(some.numbers[place]);
+//
 // Items, users and vertices stand in columns: ColumnKeys tells which keys rows have there.
 #pragma once
 
@@ -25,17 +34,55 @@
 #include "groups/levels.h"
 #include "groups/text_keys.h"
 #include "host/api/grid.h"
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "workers/pool.h"
 
 namespace zolt {
 
+// Keys in the order in which they were found, which get their numbers later.
+class WaitingKeys {
+ public:
+  static constexpr std::uint32_t kShares = 64;  // by the words of keys
+
+  std::uint32_t Add(const TextKey& key) {
+    const std::uint64_t word = TextKeys::WordOf(key);
+    const auto share = static_cast<std::uint8_t>(word >> 32 & (kShares - 1));
+    std::vector<char>& its = texts[share];
+    const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
+    AskForRoom(its, its.size() + sizeof header + key.text.size());
+    const char* const bytes = reinterpret_cast<const char*>(&header);
+    its.insert(its.end(), bytes, bytes + sizeof header);
+    its.insert(its.end(), key.text.begin(), key.text.end());
+    shares.push_back(share);
+    return static_cast<std::uint32_t>(shares.size() - 1);
+  }
+
+  std::vector<std::uint32_t> numbers;  // once they have them, until all agree
+
+ private:
+  friend class SharedKeys;
+
+  struct Header {
+    std::uint64_t word;
+    std::uint32_t length, kind;
+  };
+
+  std::vector<std::uint8_t> shares;           // of each
+  std::vector<char> texts[kShares];           // behind their headers
+  std::vector<std::uint32_t> found[kShares];  // numbers
+};
+
 class SharedKeys {
  public:
-  explicit SharedKeys(WorkerPool& workers) : pool(workers), found(workers.Size()) {}
+  explicit SharedKeys(WorkerPool& workers)
+      : pool(workers), found(workers.Size()), shares(WaitingKeys::kShares) {}
 
   // Those that a worker has found, until all agree.
   TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys; }
+
+  // Gives keys that wait their numbers. Not collective.
+  Status Number(std::span<WaitingKeys> waiting);
 
   // Collective. Every process gets all keys, also one that has found none.
   Status Agree(Communicator& grid);
@@ -43,6 +90,9 @@ class SharedKeys {
   const TextKeys& All() const { return all; }
   // What the keys that a worker had are called now, by their numbers there.
   std::span<const std::uint32_t> NumbersOf(std::size_t worker) const { return found[worker].numbers; }
+  std::uint32_t NumberOf(std::uint32_t number) const {
+    return shares[number % WaitingKeys::kShares].numbers[number / WaitingKeys::kShares];
+  }
 
  private:
   struct alignas(64) Found {  // a cache line of its own
@@ -51,7 +101,8 @@ class SharedKeys {
   };
 
   WorkerPool& pool;
-  std::vector<Found> found;
+  std::vector<Found> found;   // by each worker
+  std::vector<Found> shares;  // of those that have waited
   TextKeys all;
 };
 

@@ -1,6 +1,7 @@
 #include "groups/text_keys.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "groups/bytes.h"
 #include "host/api/interruption.h"
@@ -25,6 +26,27 @@ std::uint32_t TextKeys::Add(std::uint64_t word, const TextKey& key) {
   kinds.resize(number);
   kinds.push_back(key.kind);
   return words.Add(word, reinterpret_cast<const char*>(&word));  // only now it is there
+}
+
+void TextKeys::FindMany(std::span<const TextKey> some, std::uint32_t* numbers) const {
+  // Each step fetches what the next one needs, of many keys at once.
+  std::uint64_t hashes[64];
+  for (std::size_t count; !some.empty(); some = some.subspan(count), numbers += count) {
+    count = std::min(some.size(), std::size(hashes));
+    for (std::size_t i = 0; i < count; ++i) Fetch(hashes[i] = WordOf(some[i]));
+    for (std::size_t i = 0; i < count; ++i) {
+      numbers[i] = words.Find(hashes[i], reinterpret_cast<const char*>(&hashes[i]));
+      if (numbers[i] == kNone) continue;
+      __builtin_prefetch(&ends[numbers[i]]);
+      __builtin_prefetch(&kinds[numbers[i]]);
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+      if (numbers[i] != kNone) __builtin_prefetch((*this)[numbers[i]].text.data());
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+      if (numbers[i] != kNone && (*this)[numbers[i]] != some[i]) numbers[i] = Find(hashes[i], some[i]).number;
+    }
+  }
 }
 
 void TextKeys::Save(std::vector<std::byte>& bytes) const {

@@ -44,6 +44,9 @@ class TextKeys {
   std::uint32_t Find(const TextKey& key) const { return Find(WordOf(key), key).number; }
   std::uint32_t FindOrAdd(const TextKey& key) { return FindOrAdd(WordOf(key), key); }
 
+  // The same for many keys: kNone for those that aren't known.
+  void FindMany(std::span<const TextKey> some, std::uint32_t* numbers) const;
+
   // Whoever looks for many keys makes their words first, and fetches some ahead.
   static std::uint64_t WordOf(const TextKey& key) {
     return HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1));

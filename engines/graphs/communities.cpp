@@ -11,31 +11,51 @@ namespace {
 
 constexpr std::size_t kVerticesOfAJob = 2048;
 
+struct Label {
+  std::uint32_t number;  // of the vertex that it comes from
+  std::uint32_t steps;   // that it has come
+};
+
 // Counts the labels around a vertex. Serves one worker.
 class LabelCounts {
  public:
   explicit LabelCounts(std::uint32_t size) : counts(size) {}
 
-  // The most frequent one, that of the vertex included. Among those that are as frequent the one with the
-  // highest rank, which is the same for all vertices: so they agree soon.
-  std::uint32_t Best(const GraphView& graph, std::uint32_t vertex, std::span<const std::uint32_t> labels,
-                     bool keepsOwn) {
-    std::uint32_t best = labels[vertex];
-    counts[best] = 1;
-    for (const std::uint32_t neighbour : graph[vertex]) ++counts[labels[neighbour]];
-    const std::uint32_t own = counts[best];
+  // The most frequent one, that of the vertex included. Among those that are as frequent the one that comes
+  // from nearby, so that none floods its surroundings, and then the one with the highest rank: that is the
+  // same for all vertices, so they agree soon.
+  Label Best(const GraphView& graph, std::uint32_t vertex, std::span<const Label> labels, bool keepsOwn) {
+    const Label own = labels[vertex];
+    Add(own);
+    for (const std::uint32_t neighbour : graph[vertex]) Add(labels[neighbour]);
+    std::uint32_t best = own.number;
     for (const std::uint32_t neighbour : graph[vertex]) {
-      const std::uint32_t label = labels[neighbour];
-      if (counts[label] > counts[best] || (counts[label] == counts[best] && RankOf(label) > RankOf(best)))
-        best = label;
+      const std::uint32_t other = labels[neighbour].number;
+      if (other != best && IsBefore(other, best)) best = other;
     }
-    if (keepsOwn && counts[best] == own) best = labels[vertex];
-    for (const std::uint32_t neighbour : graph[vertex]) counts[labels[neighbour]] = 0;
-    counts[labels[vertex]] = 0;
-    return best;
+    if (keepsOwn && counts[best].count == counts[own.number].count) best = own.number;
+    const Label chosen{best, best == own.number ? own.steps : counts[best].steps + 1};
+    counts[own.number] = {};
+    for (const std::uint32_t neighbour : graph[vertex]) counts[labels[neighbour].number] = {};
+    return chosen;
   }
 
  private:
+  struct Count {
+    std::uint32_t count = 0;
+    std::uint32_t steps = 0xFFFFFFFF;  // of the nearest one
+  };
+
+  void Add(const Label& label) {
+    Count& its = counts[label.number];
+    ++its.count;
+    its.steps = std::min(its.steps, label.steps);
+  }
+  bool IsBefore(std::uint32_t a, std::uint32_t b) const {
+    const Count &one = counts[a], &other = counts[b];
+    if (one.count != other.count) return one.count > other.count;
+    return one.steps != other.steps ? one.steps < other.steps : RankOf(a) > RankOf(b);
+  }
   static std::uint64_t RankOf(std::uint32_t label) {
     std::uint64_t rank = label + 0x9E3779B97F4A7C15;  // by chance, but always the same
     rank = (rank ^ rank >> 30) * 0xBF58476D1CE4E5B9;
@@ -43,7 +63,7 @@ class LabelCounts {
     return rank ^ rank >> 31;
   }
 
-  std::vector<std::uint32_t> counts;
+  std::vector<Count> counts;
 };
 
 // Vertices that look at their neighbours together, one group after the other.
@@ -116,11 +136,11 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
 
 Status FindCommunities(WorkerPool& pool, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found) {
-  std::iota(found.begin(), found.end(), 0);
+  std::vector<Label> labels, next(graph.size);
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
   const Turns turns = TakeTurns(graph, options.way);
   const bool onThreads = options.way != options.OneByOne;
   PerWorker<LabelCounts> counts(pool);
-  std::vector<std::uint32_t> next(graph.size);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
     std::atomic<bool> hasChanged = false;
     // Each vertex of a turn decides by the labels as they were before it.
@@ -129,13 +149,13 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
       bool differ = false;
       for (std::uint32_t i = begin; i < end; ++i) {
         const std::uint32_t vertex = turns.vertices[i];
-        next[vertex] = its.Best(graph, vertex, found, options.keepsOwn);
-        differ |= next[vertex] != found[vertex];
+        next[vertex] = its.Best(graph, vertex, labels, options.keepsOwn);
+        differ |= next[vertex].number != labels[vertex].number;
       }
       if (differ) hasChanged = true;
     };
     const auto change = [&](std::uint32_t begin, std::uint32_t end) {
-      for (std::uint32_t i = begin; i < end; ++i) found[turns.vertices[i]] = next[turns.vertices[i]];
+      for (std::uint32_t i = begin; i < end; ++i) labels[turns.vertices[i]] = next[turns.vertices[i]];
     };
     std::uint32_t begin = 0;
     if (!onThreads) {
@@ -165,6 +185,7 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
     }
     if (!hasChanged) break;
   }
+  std::ranges::transform(labels, found.begin(), &Label::number);
   const std::uint32_t count = NumberWithoutGaps(found);
   if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
   return {};

@@ -1,7 +1,9 @@
 #include "engines/graphs/graph.h"
 
 #include <algorithm>
+#include <memory>
 #include <numeric>
+#include <ranges>
 
 #include "host/api/interruption.h"
 
@@ -10,49 +12,65 @@ namespace {
 
 constexpr std::size_t kVerticesOfAJob = 4096;
 
-// Neighbours as a walk takes them: first those where an edge to the vertex begins, then those where one of
-// its own ends, each in their order. A column is twice the neighbour, and one more for the latter. Of two
-// opposite edges the one counts that begins at the smaller vertex.
-template <typename Use>
-void ForNeighbours(const SparseMatrix<NoValue>& ends, std::uint32_t vertex, Use use) {
-  const std::span<const std::uint32_t> columns = ends[vertex].columns;
-  for (const std::uint32_t isOut : {0u, 1u}) {
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const std::uint32_t neighbour = columns[i] >> 1;
-      if ((columns[i] & 1) != isOut) continue;
-      const bool isOpposite = isOut ? i > 0 && columns[i - 1] == columns[i] - 1
-                                    : i + 1 < columns.size() && columns[i + 1] == columns[i] + 1;
-      if (!isOpposite || (vertex > neighbour) != (isOut == 1)) use(neighbour);
-    }
+// The neighbours of each vertex as a walk takes them: first those where an edge to the vertex begins, then
+// those where one of its own ends, each in their order.
+class Neighbours {
+ public:
+  Status Find(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices) {
+    if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;  // there are two columns for each
+    RETURN_IF_FAILED(RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
+      std::vector<GraphEdge>& list = edges[i];
+      std::erase_if(list, [](const GraphEdge& edge) { return edge.row == edge.column; });
+      const std::size_t count = list.size();
+      AskForRoom(list, 2 * count);
+      list.resize(2 * count);
+      for (std::size_t k = 0; k < count; ++k) list[count + k] = {list[k].column, vertices + list[k].row, {}};
+      return Status();
+    }));
+    SparseMatrix<NoValue> ends;
+    RETURN_IF_FAILED(ends.Make(pool, edges, vertices, 2 * vertices));
+    edges.clear();
+    CheckInterruption(ends.Entries() * sizeof(std::uint32_t));
+    all = std::make_unique_for_overwrite<std::uint32_t[]>(ends.Entries());
+    its.resize(vertices);
+    const std::uint32_t* const first = vertices > 0 ? ends[0].columns.data() : nullptr;
+    return ends.ForEachRow(pool, [&](std::uint32_t vertex, const SparseRow<NoValue>& row) {
+      std::uint32_t* const begin = all.get() + (row.columns.data() - first);
+      its[vertex] = {begin, Clean(row.columns, vertex, vertices, begin)};
+    });
   }
-}
+  std::span<const std::uint32_t> operator[](std::uint32_t vertex) const { return its[vertex]; }
 
-// Each edge at both of its ends.
-Status FindEnds(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices,
-                SparseMatrix<NoValue>& ends) {
-  if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;  // columns are twice as many
-  RETURN_IF_FAILED(RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
-    std::vector<GraphEdge>& list = edges[i];
-    std::erase_if(list, [](const GraphEdge& edge) { return edge.row == edge.column; });
-    const std::size_t count = list.size();
-    AskForRoom(list, 2 * count);
-    list.resize(2 * count);
-    for (std::size_t k = 0; k < count; ++k) {
-      const auto [to, from, none] = list[k];
-      list[k] = {to, 2 * from, {}};
-      list[count + k] = {from, 2 * to + 1, {}};
+ private:
+  // Of two opposite edges the one counts that begins at the smaller vertex.
+  static std::uint32_t* Clean(std::span<const std::uint32_t> columns, std::uint32_t vertex,
+                              std::uint32_t vertices, std::uint32_t* end) {
+    const auto middle = std::ranges::lower_bound(columns, vertices);
+    auto other = middle;
+    for (auto each = columns.begin(); each != middle; ++each) {
+      while (other != columns.end() && *other - vertices < *each) ++other;
+      const bool isOpposite = other != columns.end() && *other - vertices == *each;
+      if (!isOpposite || vertex > *each) *end++ = *each;
     }
-    return Status();
-  }));
-  RETURN_IF_FAILED(ends.Make(pool, edges, vertices, 2 * vertices));
-  edges.clear();
-  return {};
-}
+    other = columns.begin();
+    for (auto each = middle; each != columns.end(); ++each) {
+      const std::uint32_t neighbour = *each - vertices;
+      while (other != middle && *other < neighbour) ++other;
+      const bool isOpposite = other != middle && *other == neighbour;
+      if (!isOpposite || vertex < neighbour) *end++ = neighbour;
+    }
+    return end;
+  }
+
+  std::unique_ptr<std::uint32_t[]> all;
+  std::vector<std::span<const std::uint32_t>> its;
+};
 
 }  // namespace
 
+template <typename NeighboursOf>
 Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
-                        std::vector<std::uint32_t> partBegins, const TellNeighbours& tell) {
+                        std::vector<std::uint32_t> partBegins, NeighboursOf neighboursOf) {
   order = std::move(vertices);
   begins = std::move(partBegins);
   CheckInterruption(order.size() * 4 * sizeof(std::uint32_t));
@@ -74,16 +92,14 @@ Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
     });
   };
   RETURN_IF_FAILED(forEach([&](std::size_t i) {
-    std::size_t count = 0;
-    tell(order[i], [&](std::uint32_t) { ++count; });
-    neighbourBegins[i + 1] = count;
+    neighbourBegins[i + 1] = static_cast<std::size_t>(std::ranges::distance(neighboursOf(order[i])));
   }));
   std::partial_sum(neighbourBegins.begin(), neighbourBegins.end(), neighbourBegins.begin());
   CheckInterruption(neighbourBegins.back() * sizeof(std::uint32_t));
   neighbours.resize(neighbourBegins.back());
   return forEach([&](std::size_t i) {
     std::uint32_t* next = neighbours.data() + neighbourBegins[i];
-    tell(order[i], [&](std::uint32_t neighbour) { *next++ = placeOf[neighbour]; });
+    for (const std::uint32_t neighbour : neighboursOf(order[i])) *next++ = placeOf[neighbour];
   });
 }
 
@@ -101,18 +117,19 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
     ends.insert(ends.end(), next.begin() + 1, next.end());
     for (const std::uint32_t vertex : its) vertices[next[labels[vertex]]++] = vertex;
   }
-  return made.Make(pool, std::move(vertices), std::move(ends), [&](std::uint32_t vertex, const auto& use) {
+  return made.Make(pool, std::move(vertices), std::move(ends), [&](std::uint32_t vertex) {
     const std::span<const std::uint32_t> its = Vertices(partOf[vertex]);
-    for (const std::uint32_t place : (*this)[partOf[vertex]][placeOf[vertex]]) {
-      if (labels[its[place]] == labels[vertex]) use(its[place]);
-    }
+    return (*this)[partOf[vertex]][placeOf[vertex]] |
+           std::views::transform([=](std::uint32_t place) { return its[place]; }) |
+           std::views::filter(
+               [&, label = labels[vertex]](std::uint32_t other) { return labels[other] == label; });
   });
 }
 
 Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices,
                        GraphParts& made) {
-  SparseMatrix<NoValue> ends;
-  RETURN_IF_FAILED(FindEnds(pool, edges, vertices, ends));
+  Neighbours neighbours;
+  RETURN_IF_FAILED(neighbours.Find(pool, edges, vertices));
   std::vector<std::uint32_t> order, begins;
   RETURN_IF_FAILED(pool.Run(1, [&](Worker&) {
     std::vector<bool> isKnown(vertices);
@@ -129,19 +146,19 @@ Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& ed
         const std::uint32_t vertex = waiting.back();
         waiting.pop_back();
         order.push_back(vertex);
-        effort.Spend(5 + ends[vertex].columns.size());
-        ForNeighbours(ends, vertex, [&](std::uint32_t neighbour) {
-          if (isKnown[neighbour]) return;
+        effort.Spend(5 + neighbours[vertex].size());
+        for (const std::uint32_t neighbour : neighbours[vertex]) {
+          if (isKnown[neighbour]) continue;
           isKnown[neighbour] = true;
           waiting.push_back(neighbour);
-        });
+        }
       }
     }
     begins.push_back(vertices);
     return Status();
   }));
   return made.Make(pool, std::move(order), std::move(begins),
-                   [&](std::uint32_t vertex, const auto& use) { ForNeighbours(ends, vertex, use); });
+                   [&](std::uint32_t vertex) { return neighbours[vertex]; });
 }
 
 GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,

@@ -11,7 +11,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <vector>
 
@@ -34,10 +33,6 @@ struct GraphView {
 
 class GraphParts {
  public:
-  // Tells a function the neighbours that a vertex has in its part.
-  using TellNeighbours =
-      std::function<void(std::uint32_t vertex, const std::function<void(std::uint32_t neighbour)>& use)>;
-
   std::size_t Count() const { return begins.size() - 1; }
   GraphView operator[](std::size_t part) const {
     return {begins[part + 1] - begins[part], &neighbourBegins[begins[part]], neighbours.data()};
@@ -48,14 +43,19 @@ class GraphParts {
   std::uint32_t PartOf(std::uint32_t vertex) const { return partOf[vertex]; }
   std::uint32_t PlaceOf(std::uint32_t vertex) const { return placeOf[vertex]; }  // in its part
 
-  // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
-  // the end.
-  Status Make(WorkerPool& pool, std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins,
-              const TellNeighbours& tell);
   // Each part falls into those that have the same label. These are numbers from 0 on.
   Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const;
 
  private:
+  friend Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<SparseEntry<NoValue>>>& edges,
+                                std::uint32_t vertices, GraphParts& made);
+
+  // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
+  // the end. `neighboursOf` tells those that a vertex has in its part.
+  template <typename NeighboursOf>
+  Status Make(WorkerPool& pool, std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins,
+              NeighboursOf neighboursOf);
+
   std::vector<std::uint32_t> order, begins{0};
   std::vector<std::uint32_t> partOf, placeOf;  // by vertex
   std::vector<std::size_t> neighbourBegins{0};

@@ -50,7 +50,7 @@ std::uint32_t PairUp(const GraphView& graph, std::span<std::uint32_t> groups) {
 // direction of the sum. Steps are as long for all, and become shorter when they lead nowhere. An edge has
 // about the length 1.
 Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> weights,
-              const LayoutOptions& options, std::size_t mostRounds, std::span<Point> places) {
+              const LayoutOptions& options, std::int32_t mostRounds, std::span<Point> places) {
   constexpr std::size_t kVerticesOfAJob = 256;
   constexpr double kPush = 0.2, kShorter = 0.9;
   constexpr int kPatience = 5;  // rounds that get better before steps grow again
@@ -62,7 +62,7 @@ Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> 
   std::vector<double> energies(jobs);
   double step = 1, before = std::numeric_limits<double>::infinity();
   int better = 0;
-  for (std::size_t round = 0; round < mostRounds && step > options.rest; ++round) {
+  for (std::int32_t round = 0; round < mostRounds && step > options.rest; ++round) {
     RETURN_IF_FAILED(far.Read(pool, places));
     RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
       energies[job] = 0;
@@ -118,10 +118,9 @@ Status PlaceBySprings(WorkerPool& pool, const GraphView& graph, const GroupedGra
     for (std::uint32_t i = 0; i < graph.size; ++i) places[i] = ScatteredPoint(i, options.isFlat);
   }
   // Few vertices cost little, and many have found good places before.
-  const std::size_t rounds = std::clamp<std::size_t>(200'000 / graph.size, 40, 300);
+  const std::uint32_t rounds = 20 + std::min(200'000 / graph.size, 280u);
   return Settle(pool, graph, weights, options,
-                std::min<std::size_t>(rounds, static_cast<std::size_t>(std::max(options.mostRounds, 0))),
-                places);
+                std::clamp(options.mostRounds, 0, static_cast<std::int32_t>(rounds)), places);
 }
 
 // How far all vertices are from one of them.

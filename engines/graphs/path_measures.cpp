@@ -26,9 +26,9 @@ class PathSearch {
       const std::uint32_t vertex = queue[i], next = steps[vertex] + 1;
       Behind sum{};
       for (const std::uint32_t other : graph[vertex]) {
-        const bool follows = steps[other] == next;  // no branch: nobody can foresee it
-        sum.share += follows ? behind[other].share : 0;
-        sum.ways += follows ? behind[other].ways : 0;
+        const Count counts = kCounts[steps[other] == next];
+        sum.share += counts * behind[other].share;
+        sum.ways += counts * behind[other].ways;
       }
       const Count share = paths[vertex] * sum.share, through = paths[vertex] * sum.ways;
       isFine &= through <= std::numeric_limits<Count>::max();  // no NaN either
@@ -49,6 +49,7 @@ class PathSearch {
 
  private:
   static constexpr std::uint32_t kFar = 0xFFFFFFF0;
+  static constexpr Count kCounts[] = {0, 1};  // in the place of branches that nobody can foresee
 
   struct Behind {
     Count share;  // of the paths that go on to others, by the number of those that come here
@@ -70,7 +71,7 @@ class PathSearch {
         queue[end] = other;
         end += isNew;
         steps[other] = isNew ? next : known;
-        paths[other] += isNew || known == next ? ways : 0;
+        paths[other] += kCounts[isNew | (known == next)] * ways;
       }
     }
     return end;

@@ -1,6 +1,7 @@
 #include "engines/graphs/rows.h"
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
 
 #include "groups/key_pairs.h"
@@ -12,44 +13,52 @@ namespace {
 
 constexpr std::size_t kGroupLength = 4;  // bytes in front of a value, which are in the order of the groups
 
-// The edges of some pieces of the rows, by the numbers that their workers have for the vertices.
+// The edges of some pieces of the rows, by the places of their vertices among those that wait for numbers.
 struct FoundEdges {
-  struct Piece {
-    std::size_t worker;
-    std::vector<GraphEdge> edges;
-  };
-
   const GraphColumns* columns;
-  SharedKeys* keys;
   PerWorker<RowVertices>* readers;
   RowVertices* reader = nullptr;
-  std::vector<Piece> pieces{};
+  std::vector<std::vector<GraphEdge>> edges{};
+  std::vector<WaitingKeys> vertices{};  // of each piece
 
   void Begin(Worker& worker) {
-    reader = &readers->Of(worker, *columns, keys->Of(worker));
-    pieces.assign(1, {worker.Index(), {}});
+    reader = &readers->Of(worker, *columns, nullptr);
+    edges.assign(1, {});
+    vertices.resize(1);
   }
   void Add(const SelectedRows& rows) {
+    reader->waiting = &vertices.back();
     reader->Read(rows);
-    std::vector<GraphEdge>& edges = pieces.back().edges;
-    AskForRoom(edges, edges.size() + rows.Size() * columns->columns.size());
+    AskForRoom(edges.back(), edges.back().size() + rows.Size() * columns->columns.size());
     for (std::size_t i = 0; i < reader->Count(); ++i) {
       reader->ForEachEdge(i, [&](const VertexOfRow& from, const VertexOfRow& to) {
-        edges.push_back({to.vertex, from.vertex, {}});
+        edges.back().push_back({to.vertex, from.vertex, {}});
       });
     }
   }
   void Merge(FoundEdges& other) {
-    for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
+    std::ranges::move(other.edges, std::back_inserter(edges));
+    std::ranges::move(other.vertices, std::back_inserter(vertices));
   }
 };
 
+// Changes the numbers of both ends. `numberOf(list, number)` tells the new one.
+template <typename NumberOf>
+Status Renumber(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, NumberOf numberOf) {
+  return RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
+    for (GraphEdge& edge : edges[i]) edge = {numberOf(i, edge.row), numberOf(i, edge.column), {}};
+    return Status();
+  });
+}
+
 }  // namespace
 
-RowVertices::RowVertices(const GraphColumns& itsGraph, const TextKeys& itsKeys, TextKeys* forNew)
-    : graph(&itsGraph), keys(&itsKeys), added(forNew) {
-  for (const VertexColumn& column : graph->columns) names.emplace_back(column);
-  found.resize(names.size() * SelectedRows::kMost);
+RowVertices::RowVertices(const GraphColumns& itsGraph, const TextKeys* itsKeys)
+    : graph(&itsGraph), keys(itsKeys) {
+  for (const VertexColumn& column : graph->columns) {
+    column.key.ShowsRaw() ? void(levels.emplace_back()) : void(levels.emplace_back(column.key));
+  }
+  found.resize(levels.size() * SelectedRows::kMost);
   if (graph->groups) {
     groupKeys = *graph->groups;
     groups.resize(SelectedRows::kMost);
@@ -64,9 +73,9 @@ void RowVertices::Read(const SelectedRows& rows) {
     groupKeys->Find(chosen, groups.data());
     KeepBelow(static_cast<std::uint32_t>(graph->groups->Size()), groups.data(), places[0]);
   }
-  for (std::uint32_t column = 0; column < names.size(); ++column) {
+  for (std::uint32_t column = 0; column < levels.size(); ++column) {
     std::uint32_t* const numbers = &found[column * SelectedRows::kMost];
-    Find(names[column], numbers);
+    Find(column, numbers);
     if (column == 0 && graph->areEnds) KeepBelow(VertexOfRow::kNone, numbers, places[1]);
   }
 }
@@ -87,53 +96,77 @@ void RowVertices::KeepBelow(std::uint32_t limit, std::uint32_t* numbers, std::ui
   }
 }
 
-void RowVertices::Find(Names& column, std::uint32_t* numbers) {
-  column.levels.Find(chosen, numbers);
-  for (std::size_t i = 0; i < chosen.Size(); ++i) {
-    const std::uint32_t level = numbers[i];
-    if (level == VertexOfRow::kNone) continue;
-    std::uint32_t place = level;
-    if (groupKeys) {
-      const std::uint32_t pair[2] = {groups[i], level};
-      place = column.ofGroups.FindOrAdd(reinterpret_cast<const char*>(pair));
-    }
-    if (place >= column.known.size()) {
-      AskForRoom(column.known, place + 1);
-      column.known.resize(place + 1, VertexOfRow::kNone);
-    }
-    std::uint32_t& number = column.known[place];
-    if (number == VertexOfRow::kNone) number = VertexOf(column, level, GroupOf(i));
-    numbers[i] = number;
+std::string_view RowVertices::ValueOf(std::uint32_t column, std::size_t row, std::uint32_t level) {
+  if (levels[column]) {
+    return level == VertexOfRow::kNone ? std::string_view() : TrimBlanks(levels[column]->Text(level));
   }
+  const ValuePlace& place = graph->columns[column].key.place;
+  const char* const value = (place.isComputed ? chosen.Computed(row) : chosen.Row(row)) + place.offset;
+  return TrimRight({value, static_cast<std::size_t>(place.length)});
 }
 
-std::uint32_t RowVertices::VertexOf(const Names& column, std::uint32_t level, std::uint32_t group) {
-  text.clear();
-  if (groupKeys) {
-    for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char>(group >> shift);
+void RowVertices::Find(std::uint32_t column, std::uint32_t* numbers) {
+  TextKey values[SelectedRows::kMost];
+  std::uint16_t rows[SelectedRows::kMost], count = 0;
+  if (levels[column]) levels[column]->Find(chosen, numbers);
+  grouped.clear();
+  for (std::uint16_t i = 0; i < chosen.Size(); ++i) {
+    const std::string_view value = ValueOf(column, i, numbers[i]);
+    numbers[i] = VertexOfRow::kNone;
+    if (value.empty()) continue;
+    if (groupKeys) {
+      for (int shift = 24; shift >= 0; shift -= 8) grouped += static_cast<char>(groups[i] >> shift);
+      grouped += value;
+    }
+    values[count] = {value, graph->columns[column].space};
+    rows[count++] = i;
   }
-  const std::string_view value = column.levels.Text(level);
-  text += column.levels.Key().place.isText ? TrimRight(value) : TrimBlanks(value);
-  const TextKey key{text, column.space};
-  return added ? added->FindOrAdd(key) : keys->Find(key);
+  for (std::size_t i = 0, begin = 0; groupKeys && i < count; ++i) {
+    values[i].text = std::string_view(grouped).substr(begin, kGroupLength + values[i].text.size());
+    begin += values[i].text.size();
+  }
+  std::uint32_t vertices[SelectedRows::kMost];
+  if (keys) {
+    keys->FindMany({values, count}, vertices);
+  } else {
+    for (std::uint16_t i = 0; i < count; ++i) vertices[i] = waiting->Add(values[i]);
+  }
+  for (std::uint16_t i = 0; i < count; ++i) numbers[rows[i]] = vertices[i];
 }
 
 Status GraphRows::Read(RequestContext& ccx) {
-  Communicator& grid = ccx.Grid();
-  PerWorker<RowVertices> readers(pool);
-  FoundEdges found{&columns, &keys, &readers};
-  RETURN_IF_FAILED(ScanRows(ccx, found));
+  RowSource rows;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, rows); }));
+  return Read(ccx.Grid(), rows);
+}
+
+Status GraphRows::Read(Communicator& grid, const RowSource& rows) {
+  RETURN_IF_FAILED(Agreed(grid, [&] { return FindEdges(rows); }));
   RETURN_IF_FAILED(keys.Agree(grid));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (auto& piece : found.pieces) edges.push_back(std::move(piece.edges));
-    return RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
-      const std::span<const std::uint32_t> numbers = keys.NumbersOf(found.pieces[i].worker);
-      for (GraphEdge& edge : edges[i]) edge = {numbers[edge.row], numbers[edge.column], {}};
-      return Status();
-    });
+    return Renumber(pool, edges, [&](std::size_t, std::uint32_t number) { return keys.NumberOf(number); });
   }));
   if (grid.Size() == 1) return {};
   return KeyPairs<NoValue>::Move(grid, Vertices(), GroupsAt::General, edges);
+}
+
+Status GraphRows::FindEdges(const RowSource& rows) {
+  constexpr std::size_t kPiecesAtOnce = 64;  // vertices that wait take more memory than those with numbers
+  constexpr Cut kPieces{.mostPieces = 512};
+  PerWorker<RowVertices> readers(pool);
+  const std::vector<Share> pieces = CutRows(rows, kPieces);
+  for (std::size_t begin = 0; begin < pieces.size(); begin += kPiecesAtOnce) {
+    const auto first = pieces.begin() + static_cast<std::ptrdiff_t>(begin);
+    const auto count = static_cast<std::ptrdiff_t>(std::min(kPiecesAtOnce, pieces.size() - begin));
+    FoundEdges found{&columns, &readers};
+    RETURN_IF_FAILED(RowScan(pool, rows, {first, first + count}).Run(found));
+    RETURN_IF_FAILED(keys.Number(found.vertices));
+    RETURN_IF_FAILED(Renumber(pool, found.edges, [&](std::size_t list, std::uint32_t place) {
+      return found.vertices[list].numbers[place];
+    }));
+    std::ranges::move(found.edges, std::back_inserter(edges));
+  }
+  return {};
 }
 
 std::string_view GraphRows::ValueOf(std::uint32_t vertex) const {

@@ -52,11 +52,10 @@ struct VertexOfRow {
 // The vertices of some rows after the other. Serves one worker.
 class RowVertices {
  public:
-  // Adds new vertices to `keys`.
-  RowVertices(const GraphColumns& itsGraph, TextKeys& itsKeys) : RowVertices(itsGraph, itsKeys, &itsKeys) {}
-  // Knows all of them.
-  RowVertices(const GraphColumns& itsGraph, const TextKeys& itsKeys)
-      : RowVertices(itsGraph, itsKeys, nullptr) {}
+  // By their numbers in `itsKeys`, or by their places among those that wait for one.
+  RowVertices(const GraphColumns& itsGraph, const TextKeys* itsKeys);
+
+  WaitingKeys* waiting = nullptr;
 
   static constexpr std::uint16_t kNone = 0xFFFF;
 
@@ -68,7 +67,7 @@ class RowVertices {
   std::uint16_t NumberOf(std::size_t row) const { return numberOf[row]; }
   std::uint32_t GroupOf(std::size_t row) const { return graph->groups ? groups[row] : 0; }
   VertexOfRow First(std::size_t row) const {
-    for (std::uint32_t column = 0; column < names.size(); ++column) {
+    for (std::uint32_t column = 0; column < levels.size(); ++column) {
       if (At(row, column) != VertexOfRow::kNone) return {At(row, column), column};
     }
     return {};
@@ -77,7 +76,7 @@ class RowVertices {
   void ForEachEdge(std::size_t row, Use use) const {
     const VertexOfRow first = First(row);
     VertexOfRow last = first;
-    for (std::uint32_t column = first.column + 1; column < names.size(); ++column) {
+    for (std::uint32_t column = first.column + 1; column < levels.size(); ++column) {
       if (At(row, column) == VertexOfRow::kNone) continue;
       const VertexOfRow next{At(row, column), column};
       use(last, next);
@@ -87,35 +86,23 @@ class RowVertices {
   }
 
  private:
-  // The values of a column that have been met, and what they are called.
-  struct Names {
-    explicit Names(const VertexColumn& column) : levels(column.key), space(column.space) {}
-
-    Levels levels;
-    std::uint32_t space;
-    Numbering ofGroups{2 * sizeof(std::uint32_t)};  // each group has its own
-    std::vector<std::uint32_t> known;
-  };
-
-  RowVertices(const GraphColumns& itsGraph, const TextKeys& itsKeys, TextKeys* forNew);
   std::uint32_t At(std::size_t row, std::uint32_t column) const {
     return found[column * SelectedRows::kMost + row];
   }
   // Goes on with the rows whose numbers are below the limit.
   void KeepBelow(std::uint32_t limit, std::uint32_t* numbers, std::uint16_t* room);
-  void Find(Names& column, std::uint32_t* numbers);
-  std::uint32_t VertexOf(const Names& column, std::uint32_t level, std::uint32_t group);
+  void Find(std::uint32_t column, std::uint32_t* numbers);
+  std::string_view ValueOf(std::uint32_t column, std::size_t row, std::uint32_t level);
 
   const GraphColumns* graph;
   const TextKeys* keys;
-  TextKeys* added;
-  std::vector<Names> names;
+  std::vector<std::optional<Levels>> levels;  // of columns whose values are no texts
   std::optional<GroupKeys> groupKeys;
   std::vector<std::uint32_t> groups, found;
   SelectedRows chosen;
   std::uint16_t places[2][SelectedRows::kMost];
   std::uint16_t numberOf[SelectedRows::kMost];
-  std::string text;
+  std::string grouped;  // values behind the numbers of their groups
 };
 
 class GraphRows {
@@ -125,6 +112,7 @@ class GraphRows {
 
   // Collective.
   Status Read(RequestContext& ccx);
+  Status Read(Communicator& grid, const RowSource& rows);
 
   // Numbered group by group, by their values and then by their namespaces.
   std::uint32_t Vertices() const { return keys.All().Size(); }
@@ -132,12 +120,14 @@ class GraphRows {
   std::uint32_t SpaceOf(std::uint32_t vertex) const { return keys.All()[vertex].kind; }
   std::uint32_t GroupOf(std::uint32_t vertex) const;
 
-  RowVertices Reader() const { return {columns, keys.All()}; }
+  RowVertices Reader() const { return {columns, &keys.All()}; }
 
   const GraphColumns columns;
   std::vector<std::vector<GraphEdge>> edges;  // as rows have them, in any order
 
  private:
+  Status FindEdges(const RowSource& rows);
+
   WorkerPool& pool;
   SharedKeys keys;
 };

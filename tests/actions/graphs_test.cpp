@@ -11,7 +11,9 @@
 
 #include "client/changes.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
@@ -122,6 +124,136 @@ TEST_P(Graphs, LinkTheValuesOfRows) {
       UnorderedElementsAre("a b 0 0 1 1", "b c 0 1 2 2", "d d 1 3 3 3"));
   EXPECT_THAT(Rows(reply[GraphTable::Vertices], {U"_Value_", U"_Index_", U"_HypGrp_", U"_IndexH_"}),
               UnorderedElementsAre("a 0 0 0", "b 1 0 1", "c 2 0 2", "d 3 1 0"));
+}
+
+TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
+  std::mt19937 random(3);
+  std::vector<std::string> from, to;
+  std::vector<double> group;
+  for (int i = 0; i < 300; ++i) {
+    group.push_back(random() % 3 + 1);
+    from.push_back("v" + std::to_string(random() % 60));
+    to.push_back("v" + std::to_string(random() % 60));
+  }
+  // Without edges, and without a group.
+  for (const double value : {8.0, 8.0, kMissing}) {
+    group.push_back(value);
+    from.push_back("v1");
+    to.push_back(IsMissing(value) ? "v2" : "v1");
+  }
+  AddTexts("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", group}});
+  LinkQuestion question{.columns = {U"from", U"to"}};
+  question.options = {.community = 1, .centrality = 1};
+  const std::vector<Text> columns{U"_Value_", U"_Index_",     U"_HypGrp_", U"_IndexH_",       U"_XCoord_",
+                                  U"_Color_", U"_Community_", U"_Stress_", U"_CentroidAngle_"};
+  Selection rows{"T"};
+  rows.by.columns = {U"g"};
+  const GraphReply grouped = AskLinks(address, rows, question);
+  for (const Text value : {U"1", U"2", U"3"}) {
+    const GraphReply alone = AskLinks(address, {"T", U"g = " + value}, question);
+    EXPECT_THAT(Rows(grouped[GraphTable::Vertices], columns, U"g = " + value),
+                testing::UnorderedElementsAreArray(Rows(alone[GraphTable::Vertices], columns)));
+    EXPECT_THAT(Rows(grouped[GraphTable::Pairs], {U"_Source_", U"_TindexH_", U"_TargetX_"}, U"g = " + value),
+                testing::UnorderedElementsAreArray(
+                    Rows(alone[GraphTable::Pairs], {U"_Source_", U"_TindexH_", U"_TargetX_"})));
+  }
+  EXPECT_THAT(Rows(grouped[GraphTable::Vertices], {U"_Value_"}, U"g = 8"), IsEmpty());
+  EXPECT_THAT(Rows(grouped[GraphTable::Rows], {U"g_s", U"g_f", U"g", U"_HypGrp_", U"from"}, U"g = 8"),
+              ElementsAre("8            8 8 . v1", "8            8 8 . v1"));
+  EXPECT_EQ(AskNumRows(address, {grouped[GraphTable::Rows]}), 302);
+}
+
+TEST_P(Graphs, TellWhatTheirEdgesHave) {
+  const double missing = skMissVal('B');
+  AddTexts("T", {{U"from", {}, {"a", "b", "", "c", "d", "e"}},
+                 {U"to", {}, {"bb", "a", "x", "", "e", "e"}},
+                 {U"w", {1, missing, 3, 4, 5, 6}},
+                 {U"s", {5, kMissing, 1, 1, 5, kMissing}},
+                 {U"d", {kMissing, 3, 1, 1, 0, missing}}});
+  EdgeQuestion question{.columns = {U"from", U"to", U"w", U"", U"", U"s", U"d"}};
+  for (const char redistribute : {0, 1}) {
+    question.parameters.redistribute = redistribute;
+    const GraphReply reply = AskEdges(address, {"T"}, question);
+    EXPECT_EQ(reply.hypergroups, 3);
+    const std::string& edges = reply[GraphTable::Rows];
+    EXPECT_THAT(Rows(edges, {U"_HypGrp_", U"from", U"to", U"w", U"_SupDem_"}),
+                UnorderedElementsAre("0 a bb 1 5", "0 b a .B -3", "2 d e 5 0", "2 e e 6 .B"));
+    EXPECT_EQ(AskTable(address, edges).partitionBy, redistribute ? Text(U"_HypGrp_\0", 9) : Text());
+    EXPECT_THAT(Rows(reply[GraphTable::Vertices], {U"_Value_", U"_HypGrp_"}),
+                UnorderedElementsAre("a 0", "b 0", "bb 0", "c 1", "d 2", "e 2"));
+  }
+  const auto failure = [&](EdgeQuestion wrong, const Text& where = {}) {
+    return FailureOf([&] { AskEdges(address, {"T", where}, wrong); });
+  };
+  EXPECT_EQ(failure({.columns = {U"from"}}), ZOLT_E_FORMAT_INVALID);
+  EXPECT_EQ(failure({.columns = {U"from", U"nowhere"}}), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(failure({.columns = {U"from", U"to", U"from"}}), ZOLT_E_VAR_NOT_NUMERIC);
+  EXPECT_EQ(failure({.columns = {U"from", U"w"}}), ZOLT_E_VAR_TYPE);
+  EXPECT_EQ(failure(question, U"w = 6"), QJ_E_GRAPH_WITHOUT_EDGES);
+  EXPECT_EQ(failure(question, U"w = 100"), QJ_E_GRAPH_WITHOUT_EDGES);
+  AskUpdate(address, {"T", U"w = 1"}, U"d = 2");
+  EXPECT_EQ(failure(question), ZOLT_E_NO_MEMORY);  // it gives and takes
+}
+
+TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
+  Edges edges;  // two cliques and one edge between them, and two vertices alone
+  for (int side = 0; side < 2; ++side) {
+    for (int a = 0; a < 6; ++a) {
+      for (int b = 0; b < a; ++b)
+        edges.push_back({std::to_string(10 * side + a), std::to_string(10 * side + b)});
+    }
+  }
+  edges.insert(edges.end(), {{"0", "10"}, {"x", "y"}});
+  AddEdges("T", edges);
+  LinkQuestion question;
+  question.options = {.commLayouts = 1, .commCentrality = 1, .threeD = 1};
+  question.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
+  const GraphReply reply = Links("T", question);
+  const std::vector<Text> counts{U"_Value_", U"_HypGrp_", U"_Vertices_", U"_Edges_"};
+  EXPECT_THAT(Rows(reply[GraphTable::CommunityNodes], counts),
+              UnorderedElementsAre("0 0 6 15", "1 0 6 15", "0 1 2 1"));
+  EXPECT_THAT(Rows(reply[GraphTable::CommunityEdges], {U"_Source_", U"_Target_", U"_HypGrp_", U"_Edges_"}),
+              ElementsAre("0 1 0 1"));
+  EXPECT_EQ(AskNumRows(address, {reply[GraphTable::ColorNodes]}), 6);  // four parts, and one of each vertex
+  EXPECT_GT(AskNumRows(address, {reply[GraphTable::ColorEdges]}), 1);
+  EXPECT_THAT(
+      Rows(reply[GraphTable::CommunityNodes], {U"_XCoord_", U"_YCoord_", U"_ZCoord_"}, U"_HypGrp_ = 1"),
+      ElementsAre("50 50 50"));
+  const auto vertices = Vertices(reply, {U"_ReachComm_", U"_ClosenessComm_", U"_BetweennessComm_"});
+  ExpectNear(vertices.at("10"), {5, 1, 0});
+  question.numbers.commalg = 5;
+  EXPECT_EQ(FailureOf([&] { Links("T", question); }), ZOLT_E_BAD_PARM_VALUE);
+}
+
+TEST_P(Graphs, TellNamespacesApart) {
+  AddTexts("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"b", "c"}}, {U"zz", {}, {"a", "d"}}});
+  // The names as bytes: a comma ends a namespace.
+  const std::string names("x\0y,zz\0", 7);
+  QJPLIM_HYPGRP_PARMS parameters;
+  parameters.varNamesTextLength = static_cast<std::int32_t>(names.size());
+  Connection connection(address);
+  zolt::Ask(connection, action::hypergroup, {"T"});
+  connection.Write(parameters);
+  connection.Write(std::as_bytes(std::span(names)));
+  const GraphReply reply = ReadGraph(connection, true);
+  EXPECT_THAT(Rows(reply[GraphTable::Vertices], {U"_Value_", U"_Namespace_", U"_Index_"}),
+              UnorderedElementsAre("a 0 0", "a 1 1", "b 0 2", "c 0 3", "d 1 4"));
+  EXPECT_THAT(Rows(reply[GraphTable::Pairs], {U"_Source_", U"_Target_", U"_Snspace_", U"_Tnspace_"}),
+              UnorderedElementsAre("a b 0 0", "b a 0 1", "b c 0 0", "c d 0 1"));
+}
+
+TEST_P(Graphs, RefuseWhatNamesNoVertices) {
+  AddTable("N", {{U"x", {1, 2, 1}}, {U"y", {2, 3, 1}}});
+  EXPECT_EQ(FailureOf([&] { Links("N", {.columns = {U"x", U"y"}}); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(FailureOf([&] { Links("N", {.columns = {U"nowhere"}}); }), ZOLT_E_NO_MEMORY);
+  LinkQuestion question{.columns = {U"x", U"y"}};
+  question.numbers.flags = GraphNumbers::kTakeNumbers;
+  EXPECT_THAT(Rows(Links("N", question)[GraphTable::Vertices], {U"_Value_"}),
+              UnorderedElementsAre("1", "2", "3"));
+  question.sizes.margin = 60;
+  EXPECT_EQ(FailureOf([&] { Links("N", question); }), ZOLT_E_PARAMETER_VALUE);
+  EXPECT_THAT(AskValues(address, {"N", U"y < 3"}, U"x"), UnorderedElementsAre(1, 1));
+  EXPECT_THAT(AskValues(address, {"N", U"y > 3"}, U"x"), IsEmpty());
 }
 
 }  // namespace

@@ -1,0 +1,163 @@
+// What it costs to find out what hangs together, who stands between others, and where to draw them.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <memory>
+
+#include "engines/graphs/measures.h"
+#include "engines/graphs/path_measures.h"
+
+namespace zolt {
+namespace {
+
+// Numbers that don't repeat, as other systems get them in the same way.
+std::uint32_t Pick(std::uint64_t row, std::uint64_t column, std::uint64_t choices) {
+  std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
+  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
+  x = (x ^ x >> 27) * 0x94D049BB133111EB;
+  return static_cast<std::uint32_t>((x ^ x >> 31) % choices);
+}
+
+struct Pool {
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
+  ThreadCache threads{*host};
+  WorkerPool workers;
+
+  explicit Pool(benchmark::State& state) : workers(threads, static_cast<std::size_t>(state.range(0))) {}
+};
+
+template <typename EdgeOf>
+std::vector<std::vector<GraphEdge>> MakeEdges(std::size_t count, EdgeOf edgeOf) {
+  std::vector<std::vector<GraphEdge>> edges(64);
+  for (std::size_t row = 0; row < count; ++row) {
+    const auto [from, to] = edgeOf(row);
+    edges[row * edges.size() / count].push_back({to, from, {}});
+  }
+  return edges;
+}
+
+// Ten million rows that name two of a million vertices each, which have eight parts.
+constexpr std::size_t kRowLength = 32, kRows = 10'000'000, kVertices = 1'000'000, kParts = 8;
+std::pair<std::uint32_t, std::uint32_t> EndsOf(std::size_t row) {
+  const std::uint32_t start = Pick(row, 0, kVertices);
+  return {start, (start + kParts * Pick(row, 1, kVertices / kParts)) % kVertices};
+}
+
+void ConnectedPartsOfRows(benchmark::State& state) {
+  static const std::unique_ptr<TableFile> file = [] {
+    auto made = std::make_unique<TableFile>(kRowLength, MemoryLimit{0, 0});
+    constexpr std::size_t kAtOnce = 100'000;
+    for (std::size_t row = 0; row < kRows; row += kAtOnce) {
+      RowMemory rows(kAtOnce * kRowLength);
+      for (std::size_t i = 0; i < kAtOnce; ++i) {
+        char text[kRowLength + 1];
+        const auto [from, to] = EndsOf(row + i);
+        std::snprintf(text, sizeof text, "vertex%06u    vertex%06u    ", from, to);
+        std::memcpy(rows.data() + i * kRowLength, text, kRowLength);
+      }
+      (void)made->AddBlockToFile(std::move(rows), kAtOnce * kRowLength);
+    }
+    return made;
+  }();
+  Pool pool(state);
+  const auto end = [](std::int64_t offset) {
+    return VertexColumn{{.place = {.isText = true, .offset = offset, .length = 12}, .width = 12}};
+  };
+  for (auto _ : state) {
+    GraphRows rows(pool.workers, {.columns = {end(0), end(16)}, .areEnds = true});
+    GraphParts parts;
+    if (rows.Read(pool.grid->World(), RowSource{file.get()}).Failed() ||
+        FindHypergroups(pool.workers, rows.edges, rows.Vertices(), parts).Failed()) {
+      return state.SkipWithError("not read");
+    }
+    state.counters["parts"] = static_cast<double>(parts.Count());
+  }
+}
+BENCHMARK(ConnectedPartsOfRows)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void ConnectedParts(benchmark::State& state) {
+  Pool pool(state);
+  const auto all = MakeEdges(kRows, EndsOf);
+  for (auto _ : state) {
+    auto edges = all;
+    GraphParts parts;
+    (void)FindHypergroups(pool.workers, edges, kVertices, parts);
+    state.counters["parts"] = static_cast<double>(parts.Count());
+  }
+}
+BENCHMARK(ConnectedParts)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void Betweenness(benchmark::State& state) {
+  constexpr std::uint32_t kSize = 5'000;
+  Pool pool(state);
+  auto edges =
+      MakeEdges(25'000, [](std::size_t row) { return std::pair(Pick(row, 0, kSize), Pick(row, 1, kSize)); });
+  GraphParts parts;
+  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  std::vector<PathMeasures> found(parts[0].size);
+  for (auto _ : state) (void)MeasurePaths(pool.workers, parts[0], found);
+  state.counters["most"] = std::ranges::max(found, {}, &PathMeasures::betweenness).betweenness;
+}
+BENCHMARK(Betweenness)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Most edges stay within one of a hundred groups.
+void Layout(benchmark::State& state) {
+  constexpr std::uint32_t kSize = 10'000, kGroups = 100, kEdges = 30'000;
+  const auto ends = [](std::size_t row) {
+    const std::uint32_t a = Pick(row, 0, kSize), b = Pick(row, 1, kSize);
+    return std::pair(a, row % 10 ? b / kGroups * kGroups + a % kGroups : b);
+  };
+  Pool pool(state);
+  auto edges = MakeEdges(kEdges, ends);
+  GraphParts parts;
+  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  const GraphView graph = parts[0];
+  LayoutOptions options;
+  options.way = static_cast<LayoutOptions::Way>(state.range(1));
+  std::vector<Point> places(graph.size);
+  for (auto _ : state) (void)PlaceVertices(pool.workers, graph, options, places);
+  const auto distance = [&](std::uint32_t a, std::uint32_t b) {
+    return std::hypot(places[a][0] - places[b][0], places[a][1] - places[b][1]);
+  };
+  double near = 0, far = 0;
+  for (std::uint32_t a = 0; a < graph.size; ++a) {
+    for (const std::uint32_t b : graph[a]) {
+      near += distance(a, b);
+      far += distance(a, Pick(b, a, graph.size));
+    }
+  }
+  state.counters["edges"] = near / far;
+}
+BENCHMARK(Layout)
+    ->Args({1, 0})
+    ->Args({8, 0})
+    ->Args({8, 1})
+    ->Args({8, 2})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+// A million vertices that make one hypergroup, or half a million of two each.
+void AllMeasures(benchmark::State& state) {
+  constexpr std::uint32_t kSize = 1'000'000;
+  const bool areMany = state.range(1);
+  Pool pool(state);
+  const auto all = MakeEdges(areMany ? kSize / 2 : kSize - 1, [=](std::size_t row) {
+    const auto i = static_cast<std::uint32_t>(row);
+    return areMany ? std::pair(2 * i, 2 * i + 1) : std::pair(i + 1, Pick(row, 0, i + 1));
+  });
+  const std::uint32_t vertices[] = {0, kSize};
+  GraphWishes wishes{.places = true, .communities = true, .colors = true};
+  for (auto _ : state) {
+    auto edges = all;
+    GraphFindings found;
+    (void)MeasureGraph(pool.workers, edges, vertices, wishes, found);
+    benchmark::DoNotOptimize(found.hypergroups);
+  }
+}
+BENCHMARK(AllMeasures)->Args({8, 0})->Args({8, 1})->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace zolt

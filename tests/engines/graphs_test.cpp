@@ -1,0 +1,210 @@
+// Graphs by themselves.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "engines/graphs/measures.h"
+#include "engines/graphs/path_measures.h"
+
+namespace zolt {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+
+using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+
+class GraphsAlone : public testing::Test {
+ protected:
+  GraphParts Parts(const Pairs& pairs, std::uint32_t vertices) {
+    std::vector<std::vector<GraphEdge>> edges(2);
+    for (const auto& [from, to] : pairs) edges[from % 2].push_back({to, from, {}});
+    GraphParts parts;
+    EXPECT_TRUE(FindHypergroups(pool, edges, vertices, parts).Ok());
+    return parts;
+  }
+  std::vector<std::uint32_t> Communities(const GraphParts& parts, const CommunityOptions& options) {
+    std::vector<std::uint32_t> found(parts[0].size);
+    EXPECT_TRUE(FindCommunities(pool, parts[0], options, found).Ok());
+    std::vector<std::uint32_t> byVertex(found.size());
+    for (std::size_t i = 0; i < found.size(); ++i) byVertex[parts.Vertices(0)[i]] = found[i];
+    return byVertex;
+  }
+
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  WorkerPool pool{threads, 3};
+};
+
+// All pairs of some vertices.
+void AddClique(std::uint32_t begin, std::uint32_t end, Pairs& pairs) {
+  for (std::uint32_t a = begin; a < end; ++a) {
+    for (std::uint32_t b = a + 1; b < end; ++b) pairs.push_back({a, b});
+  }
+}
+
+std::vector<std::uint32_t> Order(const GraphParts& parts, std::size_t part) {
+  const auto vertices = parts.Vertices(part);
+  return {vertices.begin(), vertices.end()};
+}
+
+TEST_F(GraphsAlone, StandInTheOrderOfAWalk) {
+  const GraphParts apart = Parts({{0, 3}, {4, 1}}, 5);
+  ASSERT_EQ(apart.Count(), 3u);
+  EXPECT_THAT(Order(apart, 0), ElementsAre(0, 3));
+  EXPECT_THAT(Order(apart, 1), ElementsAre(1, 4));
+  EXPECT_THAT(Order(apart, 2), ElementsAre(2));
+  // The last neighbour that the walk has heard of comes first: those where an edge of a vertex ends come
+  // after those where one begins that leads to it.
+  EXPECT_THAT(Order(Parts({{0, 1}, {0, 2}, {3, 0}, {4, 0}}, 5), 0), ElementsAre(0, 2, 1, 4, 3));
+  // Of opposite edges the one counts that begins at the smaller vertex.
+  EXPECT_THAT(Order(Parts({{1, 0}, {0, 1}, {2, 0}, {2, 0}, {2, 2}}, 3), 0), ElementsAre(0, 1, 2));
+  Pairs star;
+  for (std::uint32_t i = 1; i <= 1500; ++i) star.push_back({0, i});
+  EXPECT_EQ(Parts(star, 1501).PlaceOf(1500), 1u);
+}
+
+TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
+  constexpr std::uint32_t kDiamonds = 1100;  // each of them doubles the number of paths
+  Pairs pairs;
+  for (std::uint32_t i = 0; i < kDiamonds; ++i) {
+    for (const std::uint32_t side : {1, 2})
+      pairs.insert(pairs.end(), {{3 * i, 3 * i + side}, {3 * i + side, 3 * i + 3}});
+  }
+  const GraphParts parts = Parts(pairs, 3 * kDiamonds + 1);
+  std::vector<PathMeasures> found(parts[0].size);
+  ASSERT_TRUE(MeasurePaths(pool, parts[0], found).Ok());
+  // A side of the second diamond takes half of what passes between the four vertices before and those behind.
+  constexpr double kBehind = 3.0 * kDiamonds + 1 - 6;
+  EXPECT_DOUBLE_EQ(found[parts.PlaceOf(4)].betweenness, 4 * kBehind / 2);
+  for (const PathMeasures& each : found) EXPECT_TRUE(std::isfinite(each.betweenness));
+}
+
+TEST_F(GraphsAlone, FallIntoCommunities) {
+  Pairs clique, two{{3, 14}}, planted;
+  AddClique(0, 12, clique);
+  AddClique(0, 10, two);
+  AddClique(10, 20, two);
+  constexpr std::uint32_t kGroups = 8, kMembers = 40;
+  std::uint64_t state = 5;
+  const auto random = [&](std::uint32_t below) {
+    state = state * 6364136223846793005 + 1442695040888963407;
+    return static_cast<std::uint32_t>((state >> 33) % below);
+  };
+  for (std::uint32_t i = 0; i < kGroups * kMembers; ++i) {
+    for (int k = 0; k < 6; ++k) planted.push_back({i, i / kMembers * kMembers + random(kMembers)});
+    planted.push_back({i, random(kGroups * kMembers)});
+  }
+  for (std::int32_t way = 0; way <= 4; ++way) {
+    EXPECT_THAT(Communities(Parts(clique, 12), {.way = way}), Each(0u)) << way;
+    const std::vector<std::uint32_t> sides = Communities(Parts(two, 20), {.way = way});
+    EXPECT_NE(sides[0], sides[19]) << way;
+    for (std::uint32_t i = 0; i < 20; ++i) EXPECT_EQ(sides[i], sides[i / 10 * 10]) << way;
+    const std::vector<std::uint32_t> found =
+        Communities(Parts(planted, kGroups * kMembers), {.way = way, .mostRounds = 30});
+    std::uint32_t right = 0;
+    for (std::uint32_t i = 0; i < found.size(); ++i) {
+      const auto begin = found.begin() + i / kMembers * kMembers;
+      right += std::count(begin, begin + kMembers, found[i]) > kMembers / 2;
+    }
+    EXPECT_GT(right, found.size() * 9 / 10) << way;
+  }
+  EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
+}
+
+TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
+  Pairs grid;
+  constexpr std::uint32_t kSize = 30;
+  for (std::uint32_t i = 0; i < kSize * kSize; ++i) {
+    if (i % kSize > 0) grid.push_back({i - 1, i});
+    if (i >= kSize) grid.push_back({i, i - kSize});
+  }
+  const GraphParts parts = Parts(grid, kSize * kSize);
+  const GraphView graph = parts[0];
+  std::vector<std::uint32_t> found(graph.size);
+  const auto countBetween = [&](std::uint32_t border) {
+    std::size_t count = 0;
+    for (std::uint32_t a = 0; a < graph.size; ++a) {
+      for (const std::uint32_t b : graph[a])
+        count += found[a] != found[b] && found[a] != border && found[b] != border;
+    }
+    return count / 2;
+  };
+  DivideGraph(graph, 4, Border::None, found);
+  EXPECT_LT(countBetween(99), 5 * kSize);
+  for (std::uint32_t part = 0; part < 4; ++part)
+    EXPECT_NEAR(std::ranges::count(found, part), kSize * kSize / 4, 30);
+  DivideGraph(graph, 4, Border::OfVertices, found);
+  EXPECT_EQ(std::ranges::max(found), 3u);
+  EXPECT_EQ(countBetween(3), 0u);
+  EXPECT_LT(std::ranges::count(found, 3u), 4 * kSize);
+}
+
+TEST_F(GraphsAlone, ArePlacedSoThatPeopleSeeThem) {
+  Pairs rings, star;  // of 20 vertices, each linked to the next one
+  for (std::uint32_t i = 0; i < 400; ++i) {
+    rings.push_back({i, i / 20 * 20 + (i + 1) % 20});
+    if (i % 20 == 0 && i > 0) rings.push_back({i, i - 20});
+    star.push_back({0, i + 1});
+  }
+  for (const auto& [pairs, isStar] : {std::pair(rings, false), std::pair(star, true)}) {
+    const GraphParts parts = Parts(pairs, 400 + isStar);
+    const GraphView graph = parts[0];
+    for (const auto way : {LayoutOptions::Springs, LayoutOptions::AllPairs, LayoutOptions::Distances}) {
+      for (const bool isFlat : {true, false}) {
+        const LayoutOptions options{.way = way, .isFlat = isFlat, .extents = {80, 60, isFlat ? 0.0 : 40}};
+        std::vector<Point> places(graph.size), again(graph.size);
+        ASSERT_TRUE(PlaceVertices(pool, graph, options, places).Ok());
+        WorkerPool alone(threads, 1);
+        ASSERT_TRUE(PlaceVertices(alone, graph, options, again).Ok());
+        EXPECT_EQ(places, again);
+        KeepApart(places);
+        EXPECT_EQ(std::set<Point>(places.begin(), places.end()).size(), graph.size);
+        double near = 0, far = 0;
+        for (std::uint32_t a = 0; a < graph.size; ++a) {
+          for (std::size_t k = 0; k < 3; ++k) {
+            EXPECT_TRUE(places[a][k] > -1e-6 && places[a][k] < options.extents[k] + 1e-6) << places[a][k];
+          }
+          const auto distance = [&](std::uint32_t b) {
+            return std::hypot(places[a][0] - places[b][0], places[a][1] - places[b][1],
+                              places[a][2] - places[b][2]);
+          };
+          for (const std::uint32_t b : graph[a])
+            near += distance(b), far += distance((a * 7 + b) % graph.size);
+        }
+        EXPECT_TRUE(isStar || near < far * (way == options.Distances ? 0.8 : 0.5)) << way;
+      }
+    }
+  }
+}
+
+TEST(KeepApart, FindsAPlaceForEach) {
+  std::vector<Point> places(1000, Point{1, 2, 0});
+  places[7] = {1, std::nextafter(2.0, 3), 0};
+  KeepApart(places);
+  EXPECT_EQ(std::set<Point>(places.begin(), places.end()).size(), places.size());
+}
+
+TEST(SeeFromMiddle, TellsDistancesAndAngles) {
+  const std::vector<Point> places{{0, 0, 0}, {3, 0, 0}, {3, 4, 0}, {0, 4, 0}, {4, 7, 0}};
+  const auto expect = [&](const AngleOptions& options, const std::vector<double>& angles) {
+    constexpr double kDistances[] = {3.605551, 3.162278, 1.414214, 2.236068, 4.472136};
+    std::vector<Point> seen = places;
+    SeeFromMiddle(options, seen);
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+      EXPECT_NEAR(seen[i][0], kDistances[i], 1e-6);
+      EXPECT_NEAR(seen[i][1], angles[i], 1e-6);
+    }
+  };
+  expect({}, {213.836364, 161.514724, 45, 296.719474, 26.719474});
+  expect({.isFlat = false}, {213.690068, 161.565051, 45, 296.565051, 26.565051});
+  expect({.isTopLeft = true}, {326.163636, 18.485276, 135, 243.280526, 153.280526});
+  std::vector<Point> raised{{0, 0, 0}, {0, 0, 2}};
+  SeeFromMiddle({.isFlat = false, .isTopLeft = true}, raised);
+  EXPECT_THAT(raised[0], ElementsAre(1, 180, testing::DoubleNear(-90, 1e-6)));
+}
+
+}  // namespace
+}  // namespace zolt
