@@ -42,10 +42,20 @@ class Measuring {
  public:
   using Found = std::unordered_map<std::int32_t, Extremes>;
 
-  Measuring(const PointTree& ofPoints, std::span<const std::int32_t> clusters)
-      : tree(ofPoints), clusterAt(tree.Size()), clusterIn(tree.NodeCount()) {
+  Measuring(const PointTree& ofPoints, std::span<const std::int32_t> clusters, std::size_t count)
+      : tree(ofPoints),
+        clusterAt(tree.Size()),
+        clusterIn(tree.NodeCount()),
+        lows(count * tree.Dimension(), kInfinity),
+        highs(count * tree.Dimension(), -kInfinity) {
     for (std::size_t place = 0; place < tree.Size(); ++place) {
-      clusterAt[place] = std::max(clusters[tree.PointAt(place)], kNone);
+      const std::int32_t cluster = clusterAt[place] = std::max(clusters[tree.PointAt(place)], kNone);
+      if (cluster == kNone) continue;
+      double *const low = &lows[FirstOf(cluster)], *const high = &highs[FirstOf(cluster)];
+      for (std::size_t i = 0; i < tree.Dimension(); ++i) {
+        low[i] = std::min(low[i], tree.Coordinate(place, i));
+        high[i] = std::max(high[i], tree.Coordinate(place, i));
+      }
     }
     FindClusters(tree.Root());
   }
@@ -119,11 +129,15 @@ class Measuring {
     FindLargest(tree.Root(), seeker);
   }
 
+  std::size_t FirstOf(std::int32_t cluster) const {
+    return static_cast<std::size_t>(cluster) * tree.Dimension();
+  }
   bool HasOther(Node node, std::int32_t cluster) const {
     return clusterIn[node.number] != kNone && clusterIn[node.number] != cluster;
   }
   bool HasSame(Node node, std::int32_t cluster) const {
-    return clusterIn[node.number] == kSeveral || clusterIn[node.number] == cluster;
+    if (clusterIn[node.number] != kSeveral) return clusterIn[node.number] == cluster;
+    return tree.Touches(node, &lows[FirstOf(cluster)], &highs[FirstOf(cluster)]);
   }
   template <typename Work>
   void ForEachPoint(Node leaf, Work work) const {
@@ -221,14 +235,15 @@ class Measuring {
   const PointTree& tree;
   std::vector<std::int32_t> clusterAt;  // places
   std::vector<std::int32_t> clusterIn;  // nodes: one, kNone or kSeveral
+  std::vector<double> lows, highs;      // corners of the boxes around clusters
 };
 
 }  // namespace
 
 Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
                        std::size_t count, std::vector<ClusterExtent>& extents) {
-  CheckInterruption(tree.Size() * 16 + count * 2 * sizeof(Extremes));
-  const Measuring measuring(tree, clusters);
+  CheckInterruption(tree.Size() * 16 + count * (2 * sizeof(Extremes) + 16 * tree.Dimension()));
+  const Measuring measuring(tree, clusters, count);
   const Measuring::Found guess = measuring.Guess();
   std::vector<Extremes> all(count);
   std::mutex merging;

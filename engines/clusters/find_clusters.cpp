@@ -14,7 +14,8 @@ Status ReadTexts(RequestContext& ccx, const Work& table, std::vector<std::string
     if (column->type == qjVar::kNumeric) continue;
     GroupBy groupBy;
     LevelList levels;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, table, {column, {}}); }));
+    const FormattedColumn asItIs = FormatColumns({column}, {}, false).front();
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, table, asItIs); }));
     RETURN_IF_FAILED(ListLevels(ccx, table, groupBy, levels));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::uint32_t i = 0; i < levels->Size(); ++i) {

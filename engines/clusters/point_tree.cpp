@@ -63,6 +63,13 @@ double PointTree::Farthest(Node node, Node other) const {
   return Add([&](std::size_t i) { return std::max(otherHigh[i] - low[i], high[i] - otherLow[i]); });
 }
 
+bool PointTree::Touches(Node node, const double* low, const double* high) const {
+  for (std::size_t i = 0; i < dimension; ++i) {
+    if (Low(node)[i] > high[i] || High(node)[i] < low[i]) return false;
+  }
+  return true;
+}
+
 std::vector<PointTree::Node> PointTree::Cut(std::size_t count) const {
   std::vector<Node> nodes{Root()};
   const std::size_t most = std::max<std::size_t>(Root().end / count, 1);  // blocks

@@ -75,6 +75,8 @@ class PointTree {
   // The same for all points of another box.
   double Nearest(Node node, Node other) const;
   double Farthest(Node node, Node other) const;
+  // Whether the box has a part in common with that between two corners.
+  bool Touches(Node node, const double* low, const double* high) const;
   // No two of its points are farther from each other.
   double Width(Node node) const { return Farthest(node, node); }
   void FindDistances(Node leaf, const double* point, double* distances) const {

@@ -305,7 +305,7 @@ TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
 }
 
 TEST_P(ClustersTest, TakesTermsFromATable) {
-  AddTexts("Terms", {{U"term", {}, {"sun", "rain", "sun"}}});
+  AddTexts("Terms", {{U"term", {}, {"sun", "rain", "sun", "sunny"}}});
   AddTexts("Signs", {{U"sign", {}, {", ", "; "}}});
   AddTexts("T", {{U"text", {}, {"Sun, sun", "rain; wind", "rain", "sun"}}});
   ClusterWish wish{.columns = {U"text"}, .delimiters = {" "}};
@@ -313,6 +313,7 @@ TEST_P(ClustersTest, TakesTermsFromATable) {
   wish.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;
   const ClusterReply reply = AskClusters(address, {.table = "T", .furtherTables = {"Terms", "Signs"}}, wish);
   ASSERT_THAT(reply.clusters, SizeIs(2));
+  EXPECT_EQ(reply.clusters[0].record.dimension, 3);
   EXPECT_EQ(reply.clusters[0].record.frequency, 2);
   EXPECT_EQ(reply.clusters[0].record.sumOfSquares, 0);
 }
