@@ -59,7 +59,8 @@ class GroupDescriber {
     return ComputeDist(points.dimension, a, b, kind);
   }
 
-  // Among those that stand for none, by their distances from all that do. People see one distance.
+  // Among those that stand for none, by their distances from all that do.
+  // People see one distance.
   void ChooseSamples(std::size_t group, FoundCluster& cluster) const {
     const std::span<const std::uint32_t> representatives = groups.Representatives(group);
     Samples near(samples, Samples::Which::Nearest), far(samples, Samples::Which::Farthest);
@@ -120,13 +121,14 @@ Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups
   const ClusterQuestion& question = task.question;
   RETURN_IF_FAILED(HoldPoints(task.ccx, task.work, task.result.columns, points));
   constexpr double kNothing = 1e-12;
-  GroupRules rules{.distance = question.Kind(),
-                   .radius = question.groupMaxDistance,
-                   .share = std::abs(question.groupAlpha) > kNothing ? question.groupAlpha : 0,
-                   .mostRows = static_cast<std::size_t>(question.groupMaxPoints),
-                   .leastRows = static_cast<std::size_t>(question.groupMinPoints),
-                   .representatives = static_cast<std::size_t>(question.groupRepresentatives),
-                   .seed = task.seed};
+  GroupRules rules{
+      .distance = question.Kind(),
+      .radius = question.groupMaxDistance,
+      .share = std::abs(question.groupAlpha) > kNothing ? std::max(question.groupAlpha, kNothing) : 0,
+      .mostRows = static_cast<std::size_t>(question.groupMaxPoints),
+      .leastRows = static_cast<std::size_t>(question.groupMinPoints),
+      .representatives = static_cast<std::size_t>(question.groupRepresentatives),
+      .seed = task.seed};
   if (question.groupResolutionLevel > 0) RETURN_IF_FAILED(FindRadius(task, points, rules.radius));
   return Agreed(task.ccx, [&] { return FormGroups(task.ccx.Workers(), points, rules, groups); });
 }

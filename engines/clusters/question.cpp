@@ -1,6 +1,6 @@
 #include "engines/clusters/question.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace zolt {
 
@@ -31,6 +31,9 @@ void ClusterQuestion::Describe(ParameterList& list) {
   list.Record(documents);
   list.Names(terms, documents.termsLength);
   list.Names(delimiters, documents.delimitersLength);
+  std::erase(terms, "");
+  list.Check(std::cmp_less_equal(documents.termCount, terms.size()) &&
+             std::cmp_less_equal(documents.delimiterCount, delimiters.size()));
   LogParts parts;
   parts.Add("flags=", static_cast<std::int32_t>(documents.flags));
   parts.Add("nTerms=", documents.termCount);

@@ -57,7 +57,8 @@ class PointList {
     for (std::size_t i = 0; i < dimension; ++i) place[i * kPoints] = point[i];
     ++size;
   }
-  // Calls visit(number, distance) for the points from `begin` to `end` until it is true.
+  // Calls visit(number, distance) for the points from `begin` to `end` until it
+  // is true.
   template <typename Visit>
   void Compare(const double* point, Distance kind, std::size_t begin, std::size_t end, Visit visit) const {
     CheckInterruption();
@@ -78,8 +79,42 @@ class PointList {
   std::vector<double> blocks;
 };
 
-// Puts one point after the other into a group. Most of the work is to compare it with those before it: all
-// workers do that for some points at a time, which then are compared with each other.
+// How many points of each group are near to another one.
+class GroupCounts {
+ public:
+  using Count = std::pair<std::uint32_t, double>;
+
+  void Clear() { counts.clear(); }
+  void Add(std::uint32_t group) {
+    if (!counts.empty() && counts.back().first == group) {
+      ++counts.back().second;
+      return;
+    }
+    if (counts.size() >= most) most = std::max(most, 2 * ByGroup().size());  // most points have few groups
+    counts.emplace_back(group, 1);
+  }
+  const std::vector<Count>& ByGroup() {
+    std::ranges::sort(counts, {}, &Count::first);
+    std::size_t size = 0;
+    for (const Count& count : counts) {
+      if (size > 0 && counts[size - 1].first == count.first) {
+        counts[size - 1].second += count.second;
+      } else {
+        counts[size++] = count;
+      }
+    }
+    counts.resize(size);
+    return counts;
+  }
+
+ private:
+  std::vector<Count> counts;
+  std::size_t most = 1024;
+};
+
+// Puts one point after the other into a group. Most of the work is to compare
+// it with those before it: all workers do that for some points at a time, which
+// then are compared with each other.
 class Grouping {
  public:
   Grouping(WorkerPool& workers, const HeldPoints& itsPoints, const GroupRules& itsRules)
@@ -111,7 +146,8 @@ class Grouping {
  private:
   const double* Point(std::size_t i) const { return points[order[i]]; }
 
-  // Calls first(i) for some points on all workers, then next(i) for one after the other.
+  // Calls first(i) for some points on all workers, then next(i) for one after
+  // the other.
   template <typename First, typename Next>
   Status ForEach(std::size_t together, First first, Next next) {
     for (std::size_t begin = 0; begin < order.size(); begin += together) {
@@ -147,31 +183,27 @@ class Grouping {
         });
   }
 
-  // The group of which the largest share is within the radius, if that is large enough.
+  // The group of which the largest share is within the radius, if that is large
+  // enough.
   Status JoinMostOfGroup() {
     constexpr std::size_t kTogether = 512;
     std::vector<double> sizes;
-    std::vector<std::vector<std::uint32_t>> near(kTogether);  // groups of near points
+    std::vector<GroupCounts> near(kTogether);
     const auto compare = [&](std::size_t i, std::size_t begin) {
       known.Compare(Point(i), rules.distance, begin, known.Size(), [&](std::size_t other, double distance) {
-        if (distance <= rules.radius) near[i % kTogether].push_back(groups[other]);
+        if (distance <= rules.radius) near[i % kTogether].Add(groups[other]);
         return false;
       });
     };
     const auto first = [&](std::size_t i) {
-      near[i % kTogether].clear();
+      near[i % kTogether].Clear();
       compare(i, 0);
     };
     return ForEach(kTogether, first, [&](std::size_t i, std::size_t before) {
       compare(i, before);
-      std::vector<std::uint32_t>& its = near[i % kTogether];
-      std::ranges::sort(its);
       double best = rules.share;
-      for (auto begin = its.begin(); begin != its.end();) {
-        const auto end = std::upper_bound(begin, its.end(), *begin);
-        const double share = static_cast<double>(end - begin) / sizes[*begin];
-        if (share > best) best = share, groups[i] = *begin;
-        begin = end;
+      for (const auto& [group, count] : near[i % kTogether].ByGroup()) {
+        if (count / sizes[group] > best) best = count / sizes[group], groups[i] = group;
       }
       if (groups[i] == kNone) {
         groups[i] = static_cast<std::uint32_t>(sizes.size());
@@ -189,8 +221,8 @@ class Grouping {
   PointList known;                           // founders, or all points so far
 };
 
-// Takes those away from a group that are near to one of its points, until it's small enough. Points that
-// coincide stay together.
+// Takes those away from a group that are near to one of its points, until it's
+// small enough. Points that coincide stay together.
 void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
             double radius, std::vector<std::vector<std::uint32_t>>& divided) {
   const auto isSame = [&](std::uint32_t point) {
@@ -217,7 +249,8 @@ void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::
   if (group.size() >= rules.leastRows) divided.push_back(std::move(group));
 }
 
-// The one in the middle of a group, then others by chance: members are in no order.
+// The one in the middle of a group, then others by chance: members are in no
+// order.
 void ChooseRepresentatives(const HeldPoints& points, const GroupRules& rules,
                            std::span<const std::uint32_t> members, std::span<std::uint32_t> chosen) {
   constexpr std::size_t kMostCompared = 4096;  // of a larger group these are enough to find its middle

@@ -8,6 +8,7 @@
 
 #include "exports/atomics.h"
 #include "exports/characters.h"
+#include "exports/clusters.h"
 #include "exports/named_values.h"
 #include "exports/parallel_coordinates.h"
 #include "exports/sorting.h"
@@ -27,6 +28,15 @@ TEST(ExportedStrings, JoinPieces) {
   EXPECT_EQ(join(8, ','), std::pair(std::int64_t{8}, Text(U"abc,defg####")));
   EXPECT_EQ(join(10, ','), std::pair(std::int64_t{8}, Text(U"abc,defg  ##")));
   EXPECT_EQ(join(4, ','), std::pair(std::int64_t{4}, Text(U"abc,########")));
+}
+
+TEST(ExportedDistances, KnowTheirKindsByNumber) {
+  const double x[] = {1, 2}, y[] = {4, 6};
+  EXPECT_EQ(::ComputeDistForCluster(2, x, y, 2), 7);
+  EXPECT_EQ(::ComputeDistForCluster(2, x, y, 7), 0);
+  EXPECT_EQ(::ComputeDistForCluster(-1, x, y, 0), 0);
+  EXPECT_EQ(::ComputeSimForCluster(2, x, y, 0).similarity, 0.2);
+  EXPECT_EQ(::ComputeSimForCluster(2, x, y, 0).distance, 5);
 }
 
 TEST(ExportedStrings, JustifyInAField) {
