@@ -77,11 +77,11 @@ Status ReadPhases(const TransSpecRequest& spec, Transformation& t) {
   return {};
 }
 
-bool IsPercent(double value) { return IsMissing(value) || (value >= 0 && value <= 100); }
-
-// Percents of means that leave out or pull in the ends.
+// Whether means can leave out or pull in these ends.
 bool HasPercents(const Measures& measures) {
-  return !measures.HasPercents() || (IsPercent(measures.lowPercent) && IsPercent(measures.highPercent));
+  const double low = IsMissing(measures.lowPercent) ? 5 : measures.lowPercent;
+  const double high = IsMissing(measures.highPercent) ? 95 : measures.highPercent;
+  return !measures.HasPercents() || (low >= 0 && low <= high && high <= 100);
 }
 
 }  // namespace
@@ -116,7 +116,8 @@ CodeGenOptions TransformQuestion::CodeOptions() const {
 
 Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
   const bool asTable = ccx.header.flags2 & flag2::resultAsTable;
-  if (IsByGroup(ccx) || (scoreTable && !asTable)) return ZOLT_E_INVALID_OPTION;
+  const bool isByGroup = IsByGroup(ccx) && !(ccx.header.flags2 & flag2::partitionKey);  // for a single one
+  if (isByGroup || (scoreTable && !asTable)) return ZOLT_E_INVALID_OPTION;
   if (defaultNBins > kMostSmallBins || defaultBinningInit < 0 || defaultBinningInit > 3) {
     return ZOLT_E_INVALID_OPTION;
   }

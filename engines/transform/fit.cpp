@@ -3,26 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engines/transform/class_bins.h"
 #include "engines/transform/count_bins.h"
+#include "engines/transform/fit_bins.h"
 #include "engines/transform/made_series.h"
+#include "engines/transform/measures.h"
 #include "groups/scan_groups.h"
-#include "host/api/formats.h"
 #include "request/columns.h"
-#include "runtime/text/strings.h"
 #include "scan/present_rows.h"
 
 namespace zolt {
 namespace {
-
-constexpr std::size_t kMostExactBins = 1000;
-
-// A series whose middle and scale are wanted.
-struct Measured {
-  MadeSeries series;  // with its statistics
-  const Measures* measures;
-  double location = kMissing, scale = kMissing;
-};
 
 class TransformFit {
  public:
@@ -38,9 +28,9 @@ class TransformFit {
     RETURN_IF_FAILED(DescribeColumns());
     RETURN_IF_FAILED(FindOutliers());
     RETURN_IF_FAILED(FitFunctions());
-    RETURN_IF_FAILED(PlaceBins());
+    RETURN_IF_FAILED(PlaceBins(ccx, rows, quantileSearch, plan));
     RETURN_IF_FAILED(CountBins(ccx, rows, plan));
-    return FinishBins();
+    return FinishBins(ccx, plan);
   }
 
  private:
@@ -94,9 +84,7 @@ class TransformFit {
         if (!measures->HasPercents()) continue;
         percentages.insert(percentages.end(), {measures->lowPercent, measures->highPercent});
       }
-      if (!HasQuantileBins(t)) continue;
-      const TransformVariable& variable = plan.VariableOf(column);
-      AddCuts(CountOfBins(t, variable, variable.stats), percentages);
+      AddPercentages(plan, column, percentages);
     }
     RETURN_IF_FAILED(quantileSearch.Prepare(series, percentages));
     Quantiles quartiles;
@@ -117,7 +105,7 @@ class TransformFit {
   }
 
   Status FindRobustScales() {
-    std::vector<Measured> wanted;
+    std::vector<MeasuredSeries> wanted;
     std::vector<double*> targets;
     static constexpr Measures kGini{.scale = ScaleType::GiniDifference, .factor = 1};
     static constexpr Measures kMad{.scale = ScaleType::Mad, .factor = 1};
@@ -134,66 +122,8 @@ class TransformFit {
       find(kGini, variable.giniDifference);
       find(kMad, variable.mad);
     }
-    RETURN_IF_FAILED(Measure(wanted));
+    RETURN_IF_FAILED(Measure(ccx, rows, quantileSearch, wanted));
     for (std::size_t i = 0; i < wanted.size(); ++i) *targets[i] = wanted[i].scale;
-    return {};
-  }
-
-  // The middles and scales of series. What only sorted values tell takes a few more passes.
-  Status Measure(std::vector<Measured>& wanted) {
-    std::vector<MadeSeries> sorted;
-    std::vector<double> percentages;
-    std::vector<std::size_t> places;
-    for (std::size_t i = 0; i < wanted.size(); ++i) {
-      const Measures& measures = *wanted[i].measures;
-      if (!measures.NeedsQuantiles()) continue;
-      sorted.push_back(wanted[i].series);
-      places.push_back(i);
-      percentages.insert(percentages.end(), {25, 50, 75});
-      if (measures.HasPercents()) {
-        percentages.insert(percentages.end(), {measures.lowPercent, measures.highPercent});
-      }
-    }
-    Quantiles quantiles;
-    RETURN_IF_FAILED(quantileSearch.Find(sorted, percentages, quantiles));
-    std::vector<MadeSeries> means, distances;
-    std::vector<double*> ofMean, ofDistance;
-    for (std::size_t i = 0; i < places.size(); ++i) {
-      Measured& each = wanted[places[i]];
-      const Measures& measures = *each.measures;
-      const double median = quantiles.Of(i, 50);
-      if (measures.location == LocationType::Median) each.location = median;
-      if (measures.scale == ScaleType::Iqr) each.scale = quantiles.Of(i, 75) - quantiles.Of(i, 25);
-      if (measures.HasPercents()) {
-        const auto kind =
-            measures.location == LocationType::WinsorizedMean ? ValueStep::Winsor : ValueStep::Trim;
-        means.push_back(each.series);
-        means.back().steps.push_back(
-            {kind, quantiles.Of(i, measures.lowPercent), quantiles.Of(i, measures.highPercent)});
-        ofMean.push_back(&each.location);
-      }
-      if (measures.scale == ScaleType::Mad) {
-        distances.push_back(each.series);
-        distances.back().steps.insert(distances.back().steps.end(),
-                                      {{ValueStep::Center, median}, {ValueStep::Abs}});
-        ofDistance.push_back(&each.scale);
-      }
-    }
-    RETURN_IF_FAILED(Summarize(ccx, rows, means));
-    for (std::size_t i = 0; i < means.size(); ++i) *ofMean[i] = MeanOf(means[i].stats);
-    RETURN_IF_FAILED(Summarize(ccx, rows, distances));
-    Quantiles medians;
-    RETURN_IF_FAILED(quantileSearch.Find(distances, {50}, medians));
-    for (std::size_t i = 0; i < distances.size(); ++i) *ofDistance[i] = medians.Of(i, 50);
-    for (Measured& each : wanted) {
-      const Measures& measures = *each.measures;
-      if (measures.location == LocationType::Mean) each.location = MeanOf(each.series.stats);
-      if (measures.scale == ScaleType::Deviation) each.scale = DeviationOf(each.series.stats);
-      if (measures.scale == ScaleType::GiniDifference) {
-        RETURN_IF_FAILED(FindGiniDifference(ccx, rows, each.series, each.scale));
-      }
-      each.scale = IsMissing(each.scale) ? kMissing : each.scale * measures.factor;
-    }
     return {};
   }
 
@@ -201,7 +131,7 @@ class TransformFit {
     std::vector<MadeSeries> sorted;
     std::vector<double> percentages;
     std::vector<TransformedColumn*> byPercent, byScore;
-    std::vector<Measured> scores;
+    std::vector<MeasuredSeries> scores;
     for (TransformedColumn& column : plan.columns) {
       const Transformation& t = *column.transformation;
       const TransformVariable& variable = plan.VariableOf(column);
@@ -224,7 +154,7 @@ class TransformFit {
       byPercent[i]->low = quantiles.Of(i, byPercent[i]->transformation->lowPercent);
       byPercent[i]->high = quantiles.Of(i, byPercent[i]->transformation->highPercent);
     }
-    RETURN_IF_FAILED(Measure(scores));
+    RETURN_IF_FAILED(Measure(ccx, rows, quantileSearch, scores));
     for (std::size_t i = 0; i < byScore.size(); ++i) {
       const double distance = scores[i].scale * byScore[i]->transformation->zScoreFactor;
       byScore[i]->zLocation = scores[i].location;
@@ -265,11 +195,11 @@ class TransformFit {
       columns.push_back(&column);
     }
     RETURN_IF_FAILED(SummarizeChanged(made));
-    std::vector<Measured> measured;
+    std::vector<MeasuredSeries> measured;
     for (std::size_t i = 0; i < made.size(); ++i) {
       measured.push_back({made[i], &columns[i]->transformation->functionMeasures});
     }
-    RETURN_IF_FAILED(Measure(measured));
+    RETURN_IF_FAILED(Measure(ccx, rows, quantileSearch, measured));
     for (std::size_t i = 0; i < made.size(); ++i) {
       columns[i]->location = measured[i].location;
       // Values that are all the same because of what has gone have no scale.
@@ -310,170 +240,6 @@ class TransformFit {
       if (!each.steps.empty()) each.stats = changed[next++].stats;
     }
     return {};
-  }
-
-  // Only the ends and the number of values count from here on.
-  Status FindRanges(std::vector<MadeSeries>& series) {
-    std::vector<MadeSeries*> others;
-    std::vector<MadeSeries> changed;
-    for (MadeSeries& each : series) {
-      if (KeepsOrder(each)) {
-        if (HasValues(each.stats)) {
-          ApplySteps(each.steps, {&each.stats.min, 1});
-          ApplySteps(each.steps, {&each.stats.max, 1});
-        }
-      } else {
-        changed.push_back(each);
-        others.push_back(&each);
-      }
-    }
-    RETURN_IF_FAILED(Summarize(ccx, rows, changed));
-    for (std::size_t i = 0; i < others.size(); ++i) others[i]->stats = changed[i].stats;
-    return {};
-  }
-
-  static double PercentageOf(std::int64_t cut, std::int64_t count) {
-    return 100 * static_cast<double>(cut) / static_cast<double>(count);
-  }
-  static void AddCuts(std::int64_t bins, std::vector<double>& percentages) {
-    for (std::int64_t cut = 1; cut < bins; ++cut) percentages.push_back(PercentageOf(cut, bins));
-  }
-
-  static bool HasQuantileBins(const Transformation& t) {
-    return t.binning == Binning::Quantile || t.binning == Binning::Pkid ||
-           (t.BinsByClass() && t.firstBins == FirstBins::Quantile);
-  }
-
-  // Before those by class are put together.
-  static std::int64_t CountOfBins(const Transformation& t, const TransformVariable& variable,
-                                  const SummaryStats& stats) {
-    if (t.BinsByClass()) return t.firstBinCount;
-    if (t.binning == Binning::BinLog) {
-      return static_cast<std::int64_t>(
-          std::log2(std::max<double>(static_cast<double>(variable.levelCount), 2)));
-    }
-    if (t.binning == Binning::Pkid && t.bins < 1) {
-      return std::max<std::int64_t>(std::llround(std::sqrt(stats.n)), 1);
-    }
-    return t.bins;
-  }
-
-  Status PlaceBins() {
-    std::vector<MadeSeries> made, sorted;
-    std::vector<TransformedColumn*> columns;
-    std::vector<double> percentages;
-    for (TransformedColumn& column : plan.columns) {
-      if (!column.transformation->HasBins()) continue;
-      made.push_back(SeriesOf(plan.VariableOf(column)));
-      made.back().steps = column.steps;
-      columns.push_back(&column);
-    }
-    RETURN_IF_FAILED(FindRanges(made));
-    const auto countOf = [&](std::size_t i) {
-      return CountOfBins(*columns[i]->transformation, plan.VariableOf(*columns[i]), made[i].stats);
-    };
-    for (std::size_t i = 0; i < made.size(); ++i) {
-      if (!HasQuantileBins(*columns[i]->transformation)) continue;
-      sorted.push_back(made[i]);
-      AddCuts(countOf(i), percentages);
-    }
-    Quantiles quantiles;
-    RETURN_IF_FAILED(quantileSearch.Find(sorted, std::move(percentages), quantiles));
-    return Agreed(ccx, [&] {
-      std::size_t next = 0;
-      for (std::size_t i = 0; i < made.size(); ++i) {
-        const Transformation& t = *columns[i]->transformation;
-        const TransformVariable& variable = plan.VariableOf(*columns[i]);
-        const SummaryStats& stats = made[i].stats;
-        const bool hasValues = HasValues(stats);
-        const double lower = hasValues ? stats.min : kMissing, upper = hasValues ? stats.max : kMissing;
-        const std::int64_t count = countOf(i);
-        ValueBins& bins = columns[i]->bins;
-        std::vector<double> cuts;
-        if (HasQuantileBins(t)) {
-          for (std::int64_t cut = 1; cut < count; ++cut) {
-            cuts.push_back(quantiles.Of(next, PercentageOf(cut, count)));
-          }
-          ++next;
-          bins = ValueBins::Between(lower, upper, std::move(cuts));
-        } else if (t.BinsByClass() && t.firstBins == FirstBins::Exact && variable.levelCount > 0 &&
-                   variable.levelCount <= kMostExactBins) {
-          for (std::uint32_t level = 1; level < variable.levels->Size(); ++level) {
-            cuts.push_back(variable.levels->Column(0).Number(level));
-          }
-          bins = ValueBins::Between(lower, upper, std::move(cuts));
-        } else {
-          bins = ValueBins::OfEqualWidth(lower, upper, static_cast<std::uint32_t>(count));
-          bins.areEqual = t.binning == Binning::Bucket;  // programs look the others up by their cuts
-        }
-      }
-      return Status();
-    });
-  }
-
-  // Which class of the target the event is.
-  std::size_t FindEvent(const TransformedColumn& column) const {
-    const Levels& levels = plan.variables[column.target].levels->Column(0);
-    const bool isNumeric = plan.variables[column.target].IsNumeric();
-    const std::optional<double> number = TextToNumber(column.event);
-    for (std::uint32_t level = 0; level < levels.Size(); ++level) {
-      const bool isEvent = isNumeric
-                               ? number && levels.Number(level) == *number
-                               : TrimRight(levels.Raw(level)) == TrimRight(std::string_view(column.event));
-      if (isEvent) return level;
-    }
-    return column.kNone;
-  }
-
-  void JoinBins(TransformedColumn& column) const {
-    const Transformation& t = *column.transformation;
-    const std::size_t classes = plan.ClassesOf(column);
-    ClassBinning rules{.method = t.binning == Binning::Mdlp       ? ClassBinning::Mdlp
-                                 : t.binning == Binning::ChiSplit ? ClassBinning::ChiSplit
-                                 : t.binning == Binning::Tree     ? ClassBinning::Tree
-                                                                  : ClassBinning::ChiMerge,
-                       .significance = t.significance,
-                       .least = static_cast<std::size_t>(t.leastBins),
-                       .most = static_cast<std::size_t>(t.mostBins),
-                       .mostOfTree = static_cast<std::size_t>(t.treeBins),
-                       .byRatio = t.treeCriterion == 2};
-    const std::vector<std::size_t> begins = BinByClass(column.classCounts, classes, rules);
-    std::vector<BinTotals> totals(begins.size());
-    std::vector<double> counts(begins.size() * classes), cuts;
-    for (std::size_t bin = 0, small = 0; bin < begins.size(); ++bin) {
-      if (bin > 0) cuts.push_back(column.bins.cuts[begins[bin] - 1]);
-      const std::size_t end = bin + 1 < begins.size() ? begins[bin + 1] : column.totals.size();
-      for (; small < end; ++small) {
-        totals[bin].Merge(column.totals[small]);
-        for (std::size_t i = 0; i < classes; ++i) {
-          counts[bin * classes + i] += column.classCounts[small * classes + i];
-        }
-      }
-    }
-    column.bins = ValueBins::Between(column.bins.lower, column.bins.upper, std::move(cuts));
-    column.totals = std::move(totals);
-    column.classCounts = std::move(counts);
-  }
-
-  Status FinishBins() {
-    constexpr std::size_t kWorthAWorker = 16;  // columns
-    const auto finish = [&](std::size_t i) {
-      TransformedColumn& column = plan.columns[i];
-      const Transformation& t = *column.transformation;
-      if (t.BinsByClass()) JoinBins(column);
-      if (!t.HasBins() || t.statistics == 0) return Status();
-      column.statistics = t.statistics;
-      if (t.CountsEvents()) {
-        column.eventClass = FindEvent(column);
-        if (column.eventClass == column.kNone) column.statistics = 0;
-        if (plan.ClassesOf(column) != 2) column.statistics &= ~std::uint32_t{Association::kOfEvents};
-      }
-      column.association = Associate(column.Classed(plan.ClassesOf(column)), column.statistics);
-      return Status();
-    };
-    return Agreed(ccx, [&] {
-      return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAWorker, finish);
-    });
   }
 
   RequestContext& ccx;

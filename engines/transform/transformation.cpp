@@ -88,9 +88,7 @@ void CompleteFunction(Transformation& t) {
 }  // namespace
 
 bool Transformation::NeedsQuantiles() const {
-  const bool forBins = binning == Binning::Quantile || binning == Binning::Pkid ||
-                       (BinsByClass() && firstBins == FirstBins::Quantile);
-  return forBins || imputation == Imputation::Median || bounds == OutlierBounds::Iqr ||
+  return HasQuantileBins() || imputation == Imputation::Median || bounds == OutlierBounds::Iqr ||
          bounds == OutlierBounds::Percentile || zScore.NeedsQuantiles() || functionMeasures.NeedsQuantiles();
 }
 

@@ -126,6 +126,10 @@ struct Transformation {
   }
   bool CountsEvents() const { return HasBins() && (statistics & Association::kOfEvents) != 0; }
   bool NeedsQuantiles() const;
+  bool HasQuantileBins() const {  // at least to begin with
+    return binning == Binning::Quantile || binning == Binning::Pkid ||
+           (BinsByClass() && firstBins == FirstBins::Quantile);
+  }
 
   // Puts what is usual in the place of what the client has left open or can't mean.
   void Complete();

@@ -3,11 +3,14 @@
 #include <cstdio>
 #include <map>
 
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/transform/transformation.h"
 #include "programs/commands/command.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -53,6 +56,8 @@ struct TransformOptions : TableRows {
   bool wantsCode = false, wantsBins = false;
 
   TransformWish Wish() const;
+  // Of the target, if one is named: whether a row has it is a column that only this question knows.
+  void AddEvent(const ServerAddress& server, Selection& rows, TransformWish& wish) const;
 };
 
 TransformWish TransformOptions::Wish() const {
@@ -72,19 +77,15 @@ TransformWish TransformOptions::Wish() const {
   }
   Choose(kFunctions, function, options.funcMethod);
   options.nBinsRequested = options.maxNBins = options.treeBins = bins;
-  if (bins > 0 || !method.empty()) options.binningMethod = static_cast<std::int32_t>(Binning::Bucket);
+  if (bins > 0 || !method.empty() || !target.empty())
+    options.binningMethod = static_cast<std::int32_t>(Binning::Bucket);
   Choose(kBinnings, method, options.binningMethod);
 
   TransRequestParms& parameters = wish.parameters;
   if (!target.empty()) {
-    const std::size_t end = target.find('=');
-    phases.targets = {Decode(target.substr(0, end))};
+    phases.targets = {Decode(target)};
     parameters.hasStatistics = parameters.statistics[3] = 1;
     parameters.woeAdjust = 0.5;
-    if (end != target.npos) {
-      phases.events = {target.substr(end + 1)};
-      parameters.statistics[0] = parameters.statistics[1] = parameters.statistics[2] = 1;
-    }
   }
   parameters.scoreTable = !kept.empty();
   parameters.wantScoreCode = wantsCode;
@@ -92,6 +93,22 @@ TransformWish TransformOptions::Wish() const {
   parameters.formatWidth = 32;
   parameters.wantBinDetails = wantsBins;
   return wish;
+}
+
+void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, TransformWish& wish) const {
+  const std::size_t end = target.find('=');
+  if (end == target.npos) return;
+  const Text column = Decode(Trimmed(target.substr(0, end))), value = Decode(target.substr(end + 1));
+  const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
+  const auto found = std::ranges::find_if(
+      known, [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), column); });
+  const bool isText = found != known.end() && found->record.type != qjVar::kNumeric;
+  const Text literal = GenerateNLiteral(column);
+  rows.columns = wish.phases[0].targets = {U"_event_"};
+  rows.program = U"if not missing(" + literal + U") then _event_ = " + literal + U" = " +
+                 (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
+  wish.phases[0].events = {"1"};
+  std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});
 }
 
 // Some columns of a result table, as far as it has them, under other headings.
@@ -117,9 +134,6 @@ void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, co
 }
 
 void PrintReport(const TransformReply& reply) {
-  const QJTable& info = reply.Table(U"TransInfo");
-  const auto reason = std::ranges::find(info.Columns(), U"DeactivationReason", &QJTabColumn::Name);
-  if (reason != info.Columns().end()) throw std::runtime_error(Trimmed(reason->TextAt(0)));
   PrintColumns(reply.Table(U"VarTransInfo"), {{U"Variable", "column"},
                                               {U"ImputedValue", "missing"},
                                               {U"OutlierLowThreshold", "from"},
@@ -165,7 +179,10 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--code", options->wantsCode,
                    "Write a program for 'zolt score' that does the same to other rows");
   command.callback([&server, options] {
-    const TransformReply reply = AskTransform(server, options->Selected(), options->Wish());
+    Selection rows = options->Selected();
+    TransformWish wish = options->Wish();
+    options->AddEvent(server, rows, wish);
+    const TransformReply reply = AskTransform(server, rows, wish);
     if (!options->kept.empty()) KeepTable(server, reply.made, options->kept);
     if (options->wantsCode) {
       const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();

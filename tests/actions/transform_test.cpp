@@ -123,6 +123,40 @@ TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
   EXPECT_EQ(bins.Columns()[3].TextAt(4), "2.5000 - 5.0000");
 }
 
+// The numbers are those of SciPy's f_oneway and chi2_contingency.
+TEST_P(TransformTest, ComparesBinsAsOthersDo) {
+  TestColumn x{U"x", {}}, number{U"number", {}}, kind{U"class", {}};
+  for (int i = 0; i < 60; ++i) {
+    const int place = i * 37 % 60;
+    x.values.push_back(place / 6.0);
+    number.values.push_back(i * i * 17 % 23 + place / 8);
+    kind.values.push_back((i * i * 3 + i) % 11 < 3 + place / 15 ? 0 : i % 3 > 0 ? 1 : 2);
+  }
+  Upload("T", {x, number, kind});
+  const auto ask = [&](Text target, std::initializer_list<int> statistics) {
+    ColumnPhases phases{U"a", {U"x"}, {std::move(target)}};
+    phases.options.binningMethod = static_cast<int>(Binning::Bucket);
+    phases.options.nBinsRequested = 4;
+    TransformWish wish{{phases}};
+    wish.parameters.hasStatistics = 1;
+    for (const int statistic : statistics) wish.parameters.statistics[statistic] = 1;
+    return AskTransform(address, {"T"}, wish);
+  };
+  const TransformReply numbers = ask(U"number", {5}), classes = ask(U"class", {3, 4});
+  const auto expect = [](const TransformReply& reply, TextView name, double value) {
+    EXPECT_THAT(Numbers(reply.Table(U"VarTransInfo"), name), ElementsAre(Near(value)));
+  };
+  expect(numbers, U"FNumDF", 3);
+  expect(numbers, U"FDenDF", 56);
+  expect(numbers, U"FValue", 5.22923474);
+  expect(numbers, U"ProbF", 0.00297370488);
+  expect(classes, U"ChiSqDF", 6);
+  expect(classes, U"ChiSqValue", 6.86868687);
+  expect(classes, U"ProbChiSq", 0.333161969);
+  expect(classes, U"G2Value", 7.14247574);
+  expect(classes, U"ProbG2", 0.30787198);
+}
+
 TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
   TestColumn row{U"row", {}}, x{U"x", {}}, y{U"y", {}};
   for (int i = 1; i <= 20; ++i) {
@@ -269,6 +303,24 @@ TEST_P(TransformTest, KeepsNamesApart) {
   const TransformReply again = AskTransform(address, {first.made}, wish);
   EXPECT_THAT(resultsOf(again), ElementsAre("A_v1"));
   EXPECT_THAT(Scored(first.made, again, U"A_v1"), ElementsAre(-0.5, 0.5));
+}
+
+TEST_P(TransformTest, KeepsValuesWithoutBinApart) {
+  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
+  ColumnPhases phases{U"a", {U"x"}};
+  phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Trim);
+  phases.options.binningMethod = static_cast<int>(Binning::Bucket);
+  phases.options.nBinsRequested = 2;
+  TransformWish wish = WithTable({phases});
+  for (const bool areInBinZero : {false, true}) {
+    wish.parameters.binMissing = areInBinZero;
+    const TransformReply reply = AskTransform(address, {"T"}, wish);
+    const double none = areInBinZero ? 0 : _;
+    EXPECT_THAT(Column(reply.made, U"a_x"), ElementsAreArray(AllNear({none, 1, 1, 2, none, none})));
+    EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAreArray(AllNear({none, 1, 1, 2, none, none})));
+    const std::vector<double> rows = Numbers(reply.Table(U"BinDetails"), U"NInBin");
+    EXPECT_THAT(rows, areInBinZero ? ElementsAreArray({3, 2, 1}) : ElementsAreArray({2, 1}));
+  }
 }
 
 TEST_P(TransformTest, CountsRowsByTheirWeights) {

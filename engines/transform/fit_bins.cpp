@@ -1,0 +1,182 @@
+#include "engines/transform/fit_bins.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engines/transform/class_bins.h"
+#include "host/api/formats.h"
+#include "runtime/text/strings.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+// Only the ends and the number of values count from here on.
+Status FindRanges(RequestContext& ccx, const WeightedRows& rows, std::vector<MadeSeries>& series) {
+  std::vector<MadeSeries*> others;
+  std::vector<MadeSeries> changed;
+  for (MadeSeries& each : series) {
+    if (KeepsOrder(each)) {
+      if (HasValues(each.stats)) {
+        ApplySteps(each.steps, {&each.stats.min, 1});
+        ApplySteps(each.steps, {&each.stats.max, 1});
+      }
+    } else {
+      changed.push_back(each);
+      others.push_back(&each);
+    }
+  }
+  RETURN_IF_FAILED(Summarize(ccx, rows, changed));
+  for (std::size_t i = 0; i < others.size(); ++i) others[i]->stats = changed[i].stats;
+  return {};
+}
+
+double PercentageOf(std::int64_t cut, std::int64_t count) {
+  return 100 * static_cast<double>(cut) / static_cast<double>(count);
+}
+void AddCuts(std::int64_t bins, std::vector<double>& percentages) {
+  for (std::int64_t cut = 1; cut < bins; ++cut) percentages.push_back(PercentageOf(cut, bins));
+}
+
+// Before those by class are put together.
+std::int64_t CountOfBins(const Transformation& t, const TransformVariable& variable,
+                         const SummaryStats& stats) {
+  if (t.BinsByClass()) return t.firstBinCount;
+  if (t.binning == Binning::BinLog) {
+    return static_cast<std::int64_t>(
+        std::log2(std::max<double>(static_cast<double>(variable.levelCount), 2)));
+  }
+  if (t.binning == Binning::Pkid && t.bins < 1) {
+    return std::max<std::int64_t>(std::llround(std::sqrt(stats.n)), 1);
+  }
+  return t.bins;
+}
+
+// Which class of the target the event is.
+std::size_t FindEvent(const TransformPlan& plan, const TransformedColumn& column) {
+  const Levels& levels = plan.variables[column.target].levels->Column(0);
+  const bool isNumeric = plan.variables[column.target].IsNumeric();
+  const std::optional<double> number = TextToNumber(column.event);
+  for (std::uint32_t level = 0; level < levels.Size(); ++level) {
+    const bool isEvent = isNumeric
+                             ? number && levels.Number(level) == *number
+                             : TrimRight(levels.Raw(level)) == TrimRight(std::string_view(column.event));
+    if (isEvent) return level;
+  }
+  return column.kNone;
+}
+
+void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
+  const Transformation& t = *column.transformation;
+  const std::size_t classes = plan.ClassesOf(column);
+  ClassBinning rules{.method = t.binning == Binning::Mdlp       ? ClassBinning::Mdlp
+                               : t.binning == Binning::ChiSplit ? ClassBinning::ChiSplit
+                               : t.binning == Binning::Tree     ? ClassBinning::Tree
+                                                                : ClassBinning::ChiMerge,
+                     .significance = t.significance,
+                     .least = static_cast<std::size_t>(t.leastBins),
+                     .most = static_cast<std::size_t>(t.mostBins),
+                     .mostOfTree = static_cast<std::size_t>(t.treeBins),
+                     .byRatio = t.treeCriterion == 2};
+  const std::vector<std::size_t> begins = BinByClass(column.classCounts, classes, rules);
+  std::vector<BinTotals> totals(begins.size());
+  std::vector<double> counts(begins.size() * classes), cuts;
+  for (std::size_t bin = 0, small = 0; bin < begins.size(); ++bin) {
+    if (bin > 0) cuts.push_back(column.bins.cuts[begins[bin] - 1]);
+    const std::size_t end = bin + 1 < begins.size() ? begins[bin + 1] : column.totals.size();
+    for (; small < end; ++small) {
+      totals[bin].Merge(column.totals[small]);
+      for (std::size_t i = 0; i < classes; ++i) {
+        counts[bin * classes + i] += column.classCounts[small * classes + i];
+      }
+    }
+  }
+  column.bins = ValueBins::Between(column.bins.lower, column.bins.upper, std::move(cuts));
+  column.totals = std::move(totals);
+  column.classCounts = std::move(counts);
+}
+
+}  // namespace
+
+void AddPercentages(const TransformPlan& plan, const TransformedColumn& column,
+                    std::vector<double>& percentages) {
+  const TransformVariable& variable = plan.VariableOf(column);
+  const Transformation& t = *column.transformation;
+  if (t.HasQuantileBins()) AddCuts(CountOfBins(t, variable, variable.stats), percentages);
+}
+
+Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
+                 TransformPlan& plan) {
+  std::vector<MadeSeries> made, sorted;
+  std::vector<TransformedColumn*> columns;
+  std::vector<double> percentages;
+  for (TransformedColumn& column : plan.columns) {
+    if (!column.transformation->HasBins()) continue;
+    made.push_back({plan.VariableOf(column).column, column.steps, plan.VariableOf(column).stats});
+    columns.push_back(&column);
+  }
+  RETURN_IF_FAILED(FindRanges(ccx, rows, made));
+  const auto countOf = [&](std::size_t i) {
+    return CountOfBins(*columns[i]->transformation, plan.VariableOf(*columns[i]), made[i].stats);
+  };
+  for (std::size_t i = 0; i < made.size(); ++i) {
+    if (!columns[i]->transformation->HasQuantileBins()) continue;
+    sorted.push_back(made[i]);
+    AddCuts(countOf(i), percentages);
+  }
+  Quantiles quantiles;
+  RETURN_IF_FAILED(quantileSearch.Find(sorted, std::move(percentages), quantiles));
+  return Agreed(ccx, [&] {
+    std::size_t next = 0;
+    for (std::size_t i = 0; i < made.size(); ++i) {
+      const Transformation& t = *columns[i]->transformation;
+      const TransformVariable& variable = plan.VariableOf(*columns[i]);
+      const SummaryStats& stats = made[i].stats;
+      const bool hasValues = HasValues(stats);
+      const double lower = hasValues ? stats.min : kMissing, upper = hasValues ? stats.max : kMissing;
+      const std::int64_t count = countOf(i);
+      ValueBins& bins = columns[i]->bins;
+      std::vector<double> cuts;
+      if (t.HasQuantileBins()) {
+        for (std::int64_t cut = 1; cut < count; ++cut) {
+          cuts.push_back(quantiles.Of(next, PercentageOf(cut, count)));
+        }
+        ++next;
+        bins = ValueBins::Between(lower, upper, std::move(cuts));
+      } else if (t.BinsByClass() && t.firstBins == FirstBins::Exact && variable.levelCount > 0 &&
+                 variable.levelCount <= kMostExactBins) {
+        for (std::uint32_t level = 1; level < variable.levels->Size(); ++level) {
+          cuts.push_back(variable.levels->Column(0).Number(level));
+        }
+        bins = ValueBins::Between(lower, upper, std::move(cuts));
+      } else {
+        bins = ValueBins::OfEqualWidth(lower, upper, static_cast<std::uint32_t>(count));
+        bins.areEqual = t.binning == Binning::Bucket;  // programs look the others up by their cuts
+      }
+    }
+    return Status();
+  });
+}
+
+Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
+  constexpr std::size_t kWorthAWorker = 16;  // columns
+  const auto finish = [&](std::size_t i) {
+    TransformedColumn& column = plan.columns[i];
+    const Transformation& t = *column.transformation;
+    if (t.BinsByClass()) JoinBins(plan, column);
+    if (!t.HasBins() || t.statistics == 0) return Status();
+    column.statistics = t.statistics;
+    if (t.CountsEvents()) {
+      column.eventClass = FindEvent(plan, column);
+      if (column.eventClass == column.kNone) column.statistics = 0;
+      if (plan.ClassesOf(column) != 2) column.statistics &= ~std::uint32_t{Association::kOfEvents};
+    }
+    column.association = Associate(column.Classed(plan.ClassesOf(column)), column.statistics);
+    return Status();
+  };
+  return Agreed(ccx, [&] {
+    return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAWorker, finish);
+  });
+}
+
+}  // namespace zolt
