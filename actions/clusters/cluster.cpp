@@ -31,10 +31,23 @@ struct ClusterAnswer : ClusterResult {
   std::vector<QJTable> tables;
 };
 
+// Of the further tables that the request names.
+void ChooseTables(const std::vector<Work>& tables, Question& question) {
+  if (tables.size() == 2) {
+    question.termTable = &tables[0];
+    question.delimiterTable = &tables[1];
+  } else if (tables.size() == 1 && question.Has(ClusterTerms::kTermTable)) {
+    question.termTable = &tables[0];
+  } else if (tables.size() == 1 && question.Has(ClusterTerms::kDelimiterTable)) {
+    question.delimiterTable = &tables[0];
+  }
+}
+
 Status Compute(RequestContext& ccx, Parameters<Question>& question, ClusterAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   if (question.varNamesLength == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, true);
   RETURN_IF_FAILED(question.Complete());
+  ChooseTables(ccx.furtherTables, question);
   RETURN_IF_FAILED(CountRows(ccx, answer.rows));
   RETURN_IF_FAILED(FindClusters(ccx, ccx.work, question, answer));
   return Agreed(ccx, [&] {

@@ -4,6 +4,7 @@
 
 #include "engines/clusters/task.h"
 #include "host/api/text.h"
+#include "request/tables.h"
 
 namespace zolt {
 namespace {
@@ -33,13 +34,8 @@ Status FindTerms(RequestContext& ccx, const ClusterQuestion& question, TermRules
            .frequenciesAlone = question.Has(ClusterTerms::kFrequenciesAlone),
            .hasUnitLength = question.Has(ClusterTerms::kUnitLength),
            .ignoresCase = question.Has(ClusterTerms::kIgnoreCase)};
-  const std::vector<Work>& tables = ccx.furtherTables;
-  const bool areBoth = tables.size() == 2, isOne = tables.size() == 1;
-  const bool hasTerms = areBoth || (isOne && question.Has(ClusterTerms::kTermTable));
-  if (hasTerms) RETURN_IF_FAILED(ReadTexts(ccx, tables[0], rules.terms));
-  if (areBoth || (isOne && !hasTerms && question.Has(ClusterTerms::kDelimiterTable))) {
-    RETURN_IF_FAILED(ReadTexts(ccx, tables.back(), rules.delimiters));
-  }
+  if (question.termTable) RETURN_IF_FAILED(ReadTexts(ccx, *question.termTable, rules.terms));
+  if (question.delimiterTable) RETURN_IF_FAILED(ReadTexts(ccx, *question.delimiterTable, rules.delimiters));
   std::erase(rules.terms, "");
   return {};
 }
@@ -70,6 +66,12 @@ Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion
   if (hasDocuments) RETURN_IF_FAILED(FindTerms(ccx, question, rules));
   RETURN_IF_FAILED(result.columns.Find(ccx, work, question.columns, hasDocuments ? &rules : nullptr));
   if (result.columns.Dimension() == 0) return ZOLT_E_INVALID_OPTION;
+  // A row can be among the nearest and among the farthest ones of its cluster.
+  const auto rows = static_cast<double>(work.file->LocalLiveRows());
+  const double clusters = question.method == question.kMeans ? question.numClusters : rows;
+  const double numbers = 2 * std::min(rows, question.numSamples * clusters) *
+                         static_cast<double>(result.columns.Dimension() + 8);
+  RETURN_IF_FAILED(ReconcileStatus(ccx, TablesOf(ccx).Limit().CheckForWork(numbers * sizeof(double))));
   const ClusterTask task{ccx, work, question, result, ChooseSeed(ccx, question.seed)};
   switch (question.method) {
     case ClusterParms::kMeans: return ClusterAroundCentres(task);

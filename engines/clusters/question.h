@@ -15,6 +15,7 @@ struct ClusterQuestion : ClusterParms {
   std::vector<Text> displayed, counted, carried;  // names of further ones
   ClusterTerms documents{};
   std::vector<std::string> terms, delimiters;
+  const Work *termTable = nullptr, *delimiterTable = nullptr;  // whose texts are such, too
 
   bool Has(Flag flag) const { return clusterFlag & flag; }
   bool Has(ClusterTerms::Flag flag) const { return documents.flags & flag; }
