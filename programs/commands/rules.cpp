@@ -30,6 +30,7 @@ struct RulesOptions : TableRows {
       parameters.ruleMinConf = confidence;
     } else {
       parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
+      if (support >= 1) parameters.sequMinSupport = support;
     }
     return question;
   }
@@ -89,8 +90,10 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       ->required();
   command.add_option("--item", options->item, "Column with what is in them")->required();
   command
-      .add_option("--support", options->support,
-                  "Fewest baskets; below 1 a share of the rows that the most frequent item has")
+      .add_option(
+          "--support", options->support,
+          "Fewest baskets; below 1 a share of the rows that the most frequent item has, or of the baskets "
+          "with a sequence")
       ->capture_default_str();
   command.add_option("--confidence", options->confidence, "Of a rule, at least")->capture_default_str();
   command.add_option("--items", options->most, "Of a rule or sequence, at most")->capture_default_str();
@@ -106,6 +109,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     if (answer.kept.empty()) return void(std::puts(areRules ? "No rules" : "No sequences"));
     const std::string& made = answer.kept.back();
     RowQuestion rows{.rows = {made}, .count = options->output.Most()};
+    if (!areRules && options->support < 1)
+      rows.rows.where = Decode("_Support_ >= " + NumberToText(options->support, 24));
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
     if (options->output.isCsv) {
       Show(*OpenRows(server, rows), true);
