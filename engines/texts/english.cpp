@@ -157,7 +157,7 @@ class English final : public Lexicon {
     std::uint32_t best = TextKeys::kNone;
     const auto consider = [&](std::string_view base) {
       const std::uint32_t lemma = lemmas.Find({base, part});
-      if (lemma == TextKeys::kNone || base.size() < 2) return;
+      if (lemma == TextKeys::kNone || base.size() < 2 || base == "be") return;  // whose forms are listed
       if (best == TextKeys::kNone || counts[lemma] > counts[best]) best = lemma;
     };
     consider(word);
@@ -175,7 +175,10 @@ class English final : public Lexicon {
       }
     }
     if (best == TextKeys::kNone) return;
-    readings.push_back({kOpen[part].role, kOpen[part].cue, WeightOf(best), std::string(lemmas[best].text)});
+    const std::string_view base = lemmas[best].text;
+    const bool areSeveral = kOpen[part].cue == Cue::Noun && (base != word || word == "people");
+    const Cue cue = areSeveral ? Cue::Nouns : kOpen[part].cue;
+    readings.push_back({kOpen[part].role, cue, WeightOf(best), std::string(base)});
   }
 
   // Of a word that no dictionary has.

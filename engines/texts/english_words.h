@@ -20,10 +20,11 @@ inline constexpr FunctionWords kFunctionWords[] = {
      "the a an:a this that these:this those:that each every either neither some any no all both another such "
      "what which whatever whichever my your his her its our their whose many much few several most more "
      "less"},
-    {WordRole::Pronoun, Cue::Subject, "i he she it we they you who"},
+    {WordRole::Pronoun, Cue::Subject, "i he she it we they you who that which"},
     {WordRole::Pronoun, Cue::Nothing,
-     "me him us them whom whoever myself yourself himself herself itself ourselves yourselves themselves "
-     "oneself mine yours hers ours theirs someone somebody something anyone anybody anything everyone "
+     "me him us them whom myself yourself himself herself itself ourselves yourselves themselves oneself"},
+    {WordRole::Pronoun, Cue::Noun,
+     "whoever mine yours hers ours theirs someone somebody something anyone anybody anything everyone "
      "everybody everything nobody nothing none ones"},
     {WordRole::Preposition, Cue::Preposition,
      "of in on at by for with about against between into through during before after above below from over "

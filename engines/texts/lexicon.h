@@ -25,6 +25,7 @@ enum class Cue : std::uint8_t {
   Noun,
   Verb,
   Adverb,
+  Nouns,  // several
 };
 
 // A part that the word can play.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "host/api/interruption.h"
 #include "host/api/language.h"
 
 namespace zolt {
@@ -25,20 +26,21 @@ Shape ShapeOf(WordRole role, std::string_view form, std::string_view base) {
 }
 
 // How much more likely a shape is behind a cue, as a logarithm.
-constexpr float kAfter[12][8] = {
+constexpr float kAfter[13][8] = {
     // noun, verb, verb with s, participle, adjective, adverb, auxiliary, other
     {0, 1, -3, -1, 0, 0, 0, 0},     // nothing: a sentence may begin
-    {5, -6, -6, -2, 2, -2, -5, 0},  // determiner
+    {5, -6, -6, -6, 2, -2, -5, 0},  // determiner
     {-5, 5, 5, 4, -2, 1, 5, 0},     // subject
     {-1, -6, -6, 4, 2, 0, 0, 0},    // being
-    {0, -4, -5, 5, 0, 0, 0, 0},     // having
+    {0, -2, -5, 5, -2, 0, 0, 0},    // having
     {-5, 6, -6, -3, -3, 1, 0, 0},   // modal
     {-2, 4, -6, -3, -1, -1, 0, 0},  // to
     {3, -4, -4, 1, 1, -1, -5, 0},   // preposition
     {4, -4, -4, -2, 0, -2, -5, 0},  // adjective
-    {0, 0, 3, 2, -1, 1, -1, 0},     // noun
+    {0, -2, 3, 2, -1, 1, -1, 0},    // noun
     {1, -4, -4, 0, 1, 2, -5, 0},    // verb
     {-1, 1, 1, 2, 2, 0, 1, 0},      // adverb
+    {-1, 2, -3, 2, -1, 1, 0, 0},    // nouns
 };
 
 constexpr std::string_view kTitles[] = {"mr", "mrs", "ms",  "dr",  "prof", "st",   "jr",  "sr",
@@ -132,6 +134,7 @@ bool TextParser::EndsSentence(const Token& sign) {
 }
 
 void TextParser::EndSentence() {
+  CheckInterruption();  // a text may be long
   for (Place& place : sentence) {
     const std::uint32_t form = FindForm({place.text, place.kind});
     place.term = readings[form].first;
@@ -186,6 +189,8 @@ void TextParser::ChooseRoles() {
         const Known& known = terms[term];
         float score = known.weight + kAfter[static_cast<std::size_t>(before)][known.shape];
         if (known.shape == kAdjective && isBeforeNoun) score += 2;
+        const bool isBehindNoun = before == Cue::Noun || before == Cue::Nouns;
+        if (known.cue == Cue::Subject && isBehindNoun) score += 1;  // "the car that stopped"
         if (score <= best) continue;
         best = score;
         sentence[i].term = term;

@@ -91,7 +91,9 @@ class CellProducts {
     const Status status = Agreed(ccx, [&]() -> Status {
       const auto amount = [&](std::uint32_t count) { return cells.Amount(count); };
       const auto weigh = [&](std::span<const double> from) {
-        for (std::size_t i = 0; i < from.size(); ++i) product[i] = from[i] * cells.weights[i / width];
+        for (std::size_t term = 0, i = 0; term < terms; ++term) {
+          for (const std::size_t end = i + width; i < end; ++i) product[i] = from[i] * cells.weights[term];
+        }
       };
       AskForRoom(product, asked.size());
       product.resize(asked.size());

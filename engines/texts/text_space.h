@@ -25,7 +25,7 @@ struct SpaceRules {
   std::int32_t dimensions = 10;  // 0: as many as tell a part of what all of them do
   std::int32_t mostDimensions = 0;
   std::int32_t resolution = 0;  // which part: 0.67, 0.83, all
-  double tolerance = 1e-6;
+  double tolerance = 1e-5;
   bool isRotated = true;
 };
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "host/api/interruption.h"
@@ -19,7 +20,7 @@ extern "C" void dgesdd_(const char* job, const int* m, const int* n, double* a, 
 namespace zolt {
 namespace {
 
-constexpr std::size_t kRowsOfAPiece = 4096;
+constexpr std::size_t kRowsOfAPiece = 2048;
 
 // Of an eigenvalue. What isn't there looks as if it were as large as the largest one's last digits.
 double RootOf(double value, double largest) { return value > 1e-14 * largest ? std::sqrt(value) : 0; }
@@ -88,10 +89,9 @@ class LongColumns {
     });
   }
 
-  const std::size_t rows;
+  const std::size_t rows, pieces;
 
  private:
-  const std::size_t pieces;
   const Loop& loop;
 };
 
@@ -101,8 +101,7 @@ class BlockLanczos {
  public:
   explicit BlockLanczos(const SingularQuestion& its)
       : question(its),
-        width(std::clamp<std::size_t>(question.count / 8, 4, 16)),
-        most(std::min(question.count + std::max(question.count, 8 * width), question.rows)),
+        most(std::min(question.count + std::max(question.count / 2, 12 * width), question.rows)),
         long_(question.rows, question.loop),
         basis(question.rows * most),
         block(question.rows * width),
@@ -110,14 +109,14 @@ class BlockLanczos {
         projected(most * most) {}
 
   Status Run(SingularValues& found) {
-    constexpr int kMostRounds = 300;
+    constexpr int kMostRounds = 100;
     std::generate(block.begin(), block.end(), [&] { return Draw(); });
     std::vector<double> coupling;
     RETURN_IF_FAILED(Normalize(coupling));
     for (int round = 0; round < kMostRounds; ++round) {
       while (size + width <= most) RETURN_IF_FAILED(Enlarge(coupling));
       RETURN_IF_FAILED(Solve());
-      if (HasConverged(coupling)) return Take(found);
+      if (HasConverged(coupling, Tolerance(round))) return Take(found);
       RETURN_IF_FAILED(Restart());
     }
     return ZOLT_E_TEXTPARSE_DECOMPOSITION;
@@ -151,6 +150,7 @@ class BlockLanczos {
       }
     }
     RETURN_IF_FAILED(long_.Combine(Block(), inverse, width));
+    isWhole = missing.empty();
     for (const std::size_t column : missing) {
       for (std::size_t row = 0; row < question.rows; ++row) block[row * width + column] = Draw();
     }
@@ -172,12 +172,11 @@ class BlockLanczos {
     size += width;
     RETURN_IF_FAILED(question.multiply(block.data(), width, made.data()));
     block.swap(made);
-    std::vector<double> parts, rest;
+    std::vector<double> parts;
     RETURN_IF_FAILED(Separate(parts));
-    RETURN_IF_FAILED(Separate(rest));
     for (std::size_t i = 0; i < size; ++i) {
       for (std::size_t j = 0; j < width; ++j) {
-        const double part = parts[i * width + j] + rest[i * width + j];
+        const double part = parts[i * width + j];
         projected[i * most + before + j] = projected[(before + j) * most + i] = part;
         if (i == before + j) largest = std::max(largest, part);
       }
@@ -187,12 +186,12 @@ class BlockLanczos {
 
   Status FindNext(std::vector<double>& coupling) {
     RETURN_IF_FAILED(Normalize(coupling));
-    std::vector<double> ignored;
-    for (int time = 0; time < 2 && size < question.rows; ++time) {
-      RETURN_IF_FAILED(Separate(ignored));
-      RETURN_IF_FAILED(Normalize(ignored));
-      std::vector<double> both(width * width);
-      Multiply(false, width, width, width, 1, ignored.data(), width, coupling.data(), width, 0, both.data(),
+    // What was short before may still have a part in the basis, and what was chosen at random has.
+    for (int times = isWhole ? 1 : 2; times > 0; --times) {
+      std::vector<double> factor, both(width * width);
+      RETURN_IF_FAILED(Separate(factor));
+      RETURN_IF_FAILED(Normalize(factor));
+      Multiply(false, width, width, width, 1, factor.data(), width, coupling.data(), width, 0, both.data(),
                width);
       coupling = std::move(both);
     }
@@ -205,9 +204,17 @@ class BlockLanczos {
     return FindEigenvalues(vectors, values) ? Status() : ZOLT_E_TEXTPARSE_DECOMPOSITION;
   }
 
+  // Vectors whose values are hardly apart can't be told from each other: the longer it takes, the less that
+  // matters.
+  double Tolerance(int round) const {
+    constexpr int kSureRounds = 4;
+    constexpr double kLoosest = 1e-2;
+    const double loosened = question.tolerance * std::pow(10, std::max(round - kSureRounds, 0));
+    return std::max(question.tolerance, std::min(loosened, kLoosest));
+  }
+
   // The block is how far the products are from the space of the basis.
-  bool HasConverged(const std::vector<double>& coupling) const {
-    if (size + width > question.rows) return true;
+  bool HasConverged(const std::vector<double>& coupling, double tolerance) const {
     for (std::size_t i = 0; i < question.count; ++i) {
       double distance = 0;
       const double* const last = &vectors[i * size + size - width];
@@ -215,7 +222,7 @@ class BlockLanczos {
         const double part = cblas_ddot(Int(width), &coupling[j * width], 1, last, 1);
         distance += part * part;
       }
-      if (std::sqrt(distance) > question.tolerance * std::max(values[i], 1e-9 * values[0])) return false;
+      if (std::sqrt(distance) > tolerance * std::max(values[i], 1e-9 * values[0])) return false;
     }
     return true;
   }
@@ -251,8 +258,8 @@ class BlockLanczos {
   }
 
   const SingularQuestion& question;
-  const std::size_t width;  // of a block
-  const std::size_t most;   // columns of the basis
+  const std::size_t width = 8;  // of a block
+  const std::size_t most;       // columns of the basis
   const LongColumns long_;
   std::mt19937_64 random;
   std::vector<double> basis;
@@ -261,6 +268,7 @@ class BlockLanczos {
   std::vector<double> projected;  // XX' as the basis sees it
   std::vector<double> values, vectors;
   double largest = 0;
+  bool isWhole = true;  // nothing in the block was chosen at random
 };
 
 // For few rows XX' itself.
@@ -277,6 +285,122 @@ Status SolveWhole(const SingularQuestion& question, SingularValues& found) {
   }
   return {};
 }
+
+// u and v' of the matrix u s v', multiplied: the turn that is nearest to it. Returns the sum of s.
+bool FindNearestTurn(std::vector<double>& matrix, std::size_t count, double& sum) {
+  const int n = Int(count);
+  int info = 0, workSize = -1;
+  double needed = 0;
+  std::vector<double> sizes(count), u(matrix.size()), v(matrix.size());
+  std::vector<int> integers(8 * count);
+  const auto solve = [&](double* work) {
+    dgesdd_("A", &n, &n, matrix.data(), &n, sizes.data(), u.data(), &n, v.data(), &n, work, &workSize,
+            integers.data(), &info);
+  };
+  solve(&needed);
+  workSize = static_cast<int>(needed);
+  std::vector<double> work(static_cast<std::size_t>(workSize));
+  solve(work.data());
+  // Its columns are our rows, and so they are in the product.
+  cblas_dgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, n, n, n, 1, u.data(), n, v.data(), n, 0,
+              matrix.data(), n);
+  sum = std::accumulate(sizes.begin(), sizes.end(), 0.0);
+  return info == 0;
+}
+
+// Turns columns, a little at a time, to where the squares of their numbers differ most.
+class Varimax {
+ public:
+  Varimax(std::vector<double>& itsColumns, std::size_t itsCount, const Loop& loop)
+      : columns(itsColumns),
+        count(itsCount),
+        rows(columns.size() / count, loop),
+        lengths(rows.rows),
+        turn(count * count) {
+    for (std::size_t i = 0; i < count; ++i) turn[i * count + i] = 1;
+  }
+
+  Status Run() {
+    constexpr int kMostSteps = 1000;
+    constexpr double kGain = 1e-10;
+    RETURN_IF_FAILED(Scale());
+    const Columns all{columns.data(), count, count};
+    RETURN_IF_FAILED(rows.Product(all, all, products));
+    double before = 0;
+    for (int step = 0; step < kMostSteps; ++step) {
+      CheckInterruption();
+      std::vector<double> slopes;
+      double now;
+      RETURN_IF_FAILED(FindSlopes(slopes));
+      if (!FindNearestTurn(slopes, count, now)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+      turn = std::move(slopes);
+      if (now < before * (1 + kGain)) break;
+      before = now;
+    }
+    return {};
+  }
+
+  Status Apply() {
+    return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      const std::vector<double> turned = Turn(begin, many);
+      for (std::size_t i = 0; i < turned.size(); ++i) {
+        columns[begin * count + i] = turned[i] * lengths[begin + i / count];
+      }
+    });
+  }
+
+ private:
+  // Rows count alike.
+  Status Scale() {
+    return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      for (std::size_t row = begin; row < begin + many; ++row) {
+        double* const first = &columns[row * count];
+        lengths[row] = cblas_dnrm2(Int(count), first, 1);
+        if (lengths[row] > 0) cblas_dscal(Int(count), 1 / lengths[row], first, 1);
+      }
+    });
+  }
+
+  std::vector<double> Turn(std::size_t begin, std::size_t many) const {
+    std::vector<double> turned(many * count);
+    Multiply(false, many, count, count, 1, &columns[begin * count], count, turn.data(), count, 0,
+             turned.data(), count);
+    return turned;
+  }
+
+  // x'(z^3 - z s / n) for the columns x, z as they are turned, and the sums s of the squares of z.
+  Status FindSlopes(std::vector<double>& slopes) const {
+    const std::size_t size = count * count + count;  // of a piece: x'z^3, and s
+    std::vector<double> parts(rows.pieces * size), sums(size);
+    RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t piece, std::size_t begin, std::size_t many) {
+      double* const part = &parts[piece * size];
+      std::vector<double> turned = Turn(begin, many);
+      for (std::size_t row = 0; row < turned.size(); row += count) {
+        for (std::size_t i = 0; i < count; ++i) {
+          const double value = turned[row + i], square = value * value;
+          part[count * count + i] += square;
+          turned[row + i] = square * value;
+        }
+      }
+      Multiply(true, count, count, many, 1, &columns[begin * count], count, turned.data(), count, 0, part,
+               count);
+    }));
+    for (std::size_t i = 0; i < parts.size(); ++i) sums[i % size] += parts[i];
+    slopes.resize(count * count);
+    Multiply(false, count, count, count, 1, products.data(), count, turn.data(), count, 0, slopes.data(),
+             count);
+    for (std::size_t i = 0; i < slopes.size(); ++i) {
+      slopes[i] = sums[i] - slopes[i] * sums[count * count + i % count] / static_cast<double>(rows.rows);
+    }
+    return {};
+  }
+
+  std::vector<double>& columns;
+  const std::size_t count;
+  const LongColumns rows;
+  std::vector<double> lengths;  // of the rows, as they were
+  std::vector<double> turn, products;
+};
 
 }  // namespace
 
@@ -315,69 +439,10 @@ Status FindSingularValues(const SingularQuestion& question, SingularValues& foun
 }
 
 Status RotateByVarimax(std::vector<double>& columns, std::size_t count, const Loop& loop) {
-  constexpr int kMostSteps = 1000;
-  constexpr double kGain = 1e-9;
   if (count < 2 || columns.empty()) return {};
-  const LongColumns rows(columns.size() / count, loop);
-  std::vector<double> lengths(rows.rows), turned(columns.size()), turn(count * count);
-  for (std::size_t i = 0; i < count; ++i) turn[i * count + i] = 1;
-  const Columns all{columns.data(), count, count}, after{turned.data(), count, count};
-  RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
-    for (std::size_t row = begin; row < begin + many; ++row) {
-      double* const first = &columns[row * count];
-      lengths[row] = cblas_dnrm2(Int(count), first, 1);
-      if (lengths[row] > 0) cblas_dscal(Int(count), 1 / lengths[row], first, 1);
-    }
-  }));
-  const auto apply = [&] {
-    return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
-      Multiply(false, many, count, count, 1, &columns[begin * count], count, turn.data(), count, 0,
-               &turned[begin * count], count);
-    });
-  };
-  double before = 0;
-  for (int step = 0; step < kMostSteps; ++step) {
-    CheckInterruption();
-    RETURN_IF_FAILED(apply());
-    std::vector<double> squares;
-    RETURN_IF_FAILED(rows.Product(after, after, squares));
-    RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
-      for (std::size_t row = begin; row < begin + many; ++row) {
-        for (std::size_t i = 0; i < count; ++i) {
-          double& value = turned[row * count + i];
-          value *= value * value - squares[i * count + i] / static_cast<double>(rows.rows);
-        }
-      }
-    }));
-    std::vector<double> slopes;
-    RETURN_IF_FAILED(rows.Product(all, after, slopes));
-    const int n = Int(count);
-    int info = 0, workSize = -1;
-    double needed = 0;
-    std::vector<double> gains(count), u(slopes.size()), v(slopes.size());
-    std::vector<int> integers(8 * count);
-    const auto solve = [&](double* work) {
-      dgesdd_("A", &n, &n, slopes.data(), &n, gains.data(), u.data(), &n, v.data(), &n, work, &workSize,
-              integers.data(), &info);
-    };
-    solve(&needed);
-    workSize = static_cast<int>(needed);
-    std::vector<double> work(static_cast<std::size_t>(workSize));
-    solve(work.data());
-    if (info != 0) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
-    // Its columns are our rows, so the factors change places.
-    cblas_dgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, n, n, n, 1, u.data(), n, v.data(), n, 0,
-                turn.data(), n);
-    double gain = 0;
-    for (const double each : gains) gain += each;
-    if (gain < before * (1 + kGain)) break;
-    before = gain;
-  }
-  RETURN_IF_FAILED(apply());
-  for (std::size_t row = 0; row < rows.rows; ++row)
-    cblas_dscal(Int(count), lengths[row], &turned[row * count], 1);
-  columns = std::move(turned);
-  return {};
+  Varimax varimax(columns, count, loop);
+  RETURN_IF_FAILED(varimax.Run());
+  return varimax.Apply();
 }
 
 }  // namespace zolt

@@ -25,7 +25,7 @@ bool FindEigenvalues(std::vector<double>& matrix, std::vector<double>& values);
 struct SingularQuestion {
   std::size_t rows;  // of X
   std::size_t count;
-  double tolerance = 1e-6;  // how far XX'u may be from its multiple of u, as a part of that
+  double tolerance = 1e-5;  // how far XX'u may be from its multiple of u, as a part of that
   // y = XX'x, where x and y have `width` numbers in each of those rows.
   std::function<Status(const double* x, std::size_t width, double* y)> multiply;
   Loop loop = RunInTurn;

@@ -169,5 +169,72 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   }
 }
 
+TEST_P(TextsTest, FollowLists) {
+  AddTexts({"Cats and cars.", "A cat, an automobile.", "The car is red."});
+  AddRows("STOP", {{U"Term", {}, {"and", "a", "an", "the", "be", "is"}},
+                   {U"Role", {}, {"", "", "", "", "", "Verb"}}});
+  AddRows("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
+  TextsQuestion question = Asking(Parms::kTerms, Parms::kBaseForms | Parms::kOneRow);
+  question.stopList = "STOP";
+  question.synonyms = "SYNONYMS";
+  const auto terms = [&] {
+    const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
+    return Lines(
+        AskRows(address, {.rows = {reply.tables.at(Parms::kTerms), U"_ispar ne '.'"}, .order = {U"Term"}}),
+        {U"Term", U"Freq", U"NumDocs"});
+  };
+  EXPECT_THAT(terms(), ElementsAre("automobile 3 3", "cat 2 2", "red 1 1"));
+  question.stopList = "";
+  question.startList = "STOP";
+  EXPECT_THAT(terms(), ElementsAre("a 2 1", "and 1 1", "be 1 1", "the 1 1"));
+}
+
+TEST_P(TextsTest, KeepRolesApart) {
+  AddTexts({"They saw a saw.", "We walk a long walk."});
+  const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms, Parms::kRoles));
+  const std::vector<std::string> lines = Lines(Rows(reply, Parms::kTerms), {U"Term", U"Role", U"Freq"});
+  EXPECT_THAT(lines, testing::IsSupersetOf({"saw Verb 1", "saw Noun 1", "walk Verb 1", "walk Noun 1"}));
+}
+
+TEST_P(TextsTest, AnswerForOddTexts) {
+  AddTexts({"", "", ""});
+  EXPECT_EQ(
+      Rows(AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms | Parms::kBagOfWords)), Parms::kTerms).Rows(),
+      0u);
+  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, Asking(Parms::kTopics)); }),
+            ZOLT_E_TEXTPARSE_TOO_FEW);
+  TextsQuestion question = Asking(Parms::kTerms);
+  question.texts = U"number";
+  EXPECT_TRUE(FailureOf([&] { AskTexts(address, {"TEXTS"}, question); }).Failed());
+  question.texts = U"nothing";
+  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, question); }), ZOLT_E_VAR_NOT_FOUND);
+
+  // All alike, though there are many.
+  AskDrop(address, "TEXTS");
+  AddTexts(std::vector<std::string>(40, Subjects()[0] + ' ' + Subjects()[12] + ' ' + Subjects()[22]));
+  question = Asking(Parms::kTopics | Parms::kProjections);
+  question.parameters.termWeight = 1;
+  question.parameters.svdDimension = 5;
+  const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
+  EXPECT_EQ(Rows(reply, Parms::kTopics).Rows(), 5u);
+  EXPECT_EQ(Rows(reply, Parms::kProjections).Rows(), 40u);
+}
+
+TEST_P(TextsTest, TellPraiseBesideProjections) {
+  std::vector<std::string> texts = Subjects();
+  texts[0] += " wonderful", texts[1] += " awful", texts[2] = "";
+  AddTexts(texts);
+  TextsQuestion question = Asking(Parms::kProjections, Parms::kSentiment);
+  question.carried = {U"body", U"unknown"};
+  question.parameters.svdDimension = 2;
+  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), Parms::kProjections, {U"number"});
+  ASSERT_EQ(rows.Rows(), 30u);
+  EXPECT_EQ(rows.Columns()[1].TextAt(1), texts[1]);
+  EXPECT_GT(Number(rows, 0, U"SentimentProb"), 0.5);
+  EXPECT_LT(Number(rows, 1, U"SentimentProb"), 0.5);
+  EXPECT_EQ(Number(rows, 2, U"SentimentProb"), 0.5);
+  EXPECT_EQ(Number(rows, 2, U"Col1"), 0);
+}
+
 }  // namespace
 }  // namespace zolt

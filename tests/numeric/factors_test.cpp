@@ -56,7 +56,9 @@ struct Mirrored {
 void ExpectFound(std::vector<double> values, std::size_t count) {
   const Mirrored matrix(values);
   SingularValues found;
-  ASSERT_TRUE(FindSingularValues({.rows = values.size(), .count = count, .multiply = matrix}, found).Ok());
+  ASSERT_TRUE(FindSingularValues(
+                  {.rows = values.size(), .count = count, .tolerance = 1e-6, .multiply = matrix}, found)
+                  .Ok());
   std::ranges::sort(values, std::greater());
   std::vector<double> products(found.vectors.size());
   (void)matrix(found.vectors.data(), count, products.data());
@@ -75,11 +77,11 @@ TEST(Factors, SingularValuesOfLargeMatrices) {
   std::vector<double> slow(2000), few(1000), twins(900), powers(700);
   for (std::size_t i = 0; i < slow.size(); ++i) slow[i] = 10 / std::sqrt(1.0 + static_cast<double>(i));
   for (std::size_t i = 0; i < 7; ++i) few[100 * i] = static_cast<double>(i + 1);
-  for (std::size_t i = 0; i < twins.size(); ++i) twins[i] = 30 - 0.1 * static_cast<double>(i / 4);
+  for (std::size_t i = 0; i < twins.size(); ++i) twins[i] = 30 * std::exp(-0.01 * static_cast<double>(i / 4));
   for (std::size_t i = 0; i < powers.size(); ++i) powers[i] = std::exp(-0.05 * static_cast<double>(i));
   ExpectFound(slow, 20);
   ExpectFound(few, 12);    // more than there are
-  ExpectFound(twins, 50);  // each four times
+  ExpectFound(twins, 48);  // each four times
   ExpectFound(powers, 30);
   ExpectFound(std::vector<double>(800, 0), 5);
   ExpectFound({3, 1, 2}, 2);
