@@ -4,7 +4,9 @@
 
 #include <chrono>
 #include <cstdio>
+#include <map>
 
+#include "client/frequencies.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -86,19 +88,33 @@ void PrintTerms(const ServerAddress& server, const std::string& table, int count
   shown.Print();
 }
 
-// Texts count for the topic that they have most of.
+// How many texts have most of each topic.
+std::map<std::size_t, double> CountTexts(const ServerAddress& server, const std::string& texts,
+                                         std::size_t topics) {
+  Text largest = U"largest = max(0", program = U"topic = 0; ";
+  for (std::size_t i = topics; i > 0; --i) {
+    const Text number = Decode(std::to_string(i));
+    largest += U", Col" + number;
+    program += U"if Col" + number + U" = largest then topic = " + number + U"; ";
+  }
+  program = largest + U"); " + program + U"if largest = 0 then topic = 0;";
+  const Selection rows{.table = texts, .columns = {U"topic"}, .program = program};
+  std::map<std::size_t, double> counts;
+  for (const ColumnLevels& column : AskFrequencies(server, rows, rows.columns)) {
+    for (const Level& level : column.levels) counts[static_cast<std::size_t>(level.value)] = level.rows;
+  }
+  return counts;
+}
+
 void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
   const QJTable topics = AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}});
   const std::string& texts = reply.tables.at(Parms::kProjections);
-  Text largest = U"max(0";
-  for (std::size_t i = 1; i <= topics.Rows(); ++i) largest += U", Col" + Decode(std::to_string(i));
-  largest += U')';
+  std::map<std::size_t, double> counts = CountTexts(server, texts, topics.Rows());
   TextTable shown({{"Topic", kNumbers}, {"Texts", kNumbers}, {"Words"}});
   for (std::size_t row = 0; row < topics.Rows(); ++row) {
-    const Text column = U"Col" + Decode(std::to_string(row + 1));
-    const std::int64_t count = AskNumRows(server, {texts, column + U" > 0 and " + column + U" = " + largest});
-    shown.AddRow(
-        {std::to_string(row + 1), std::to_string(count), std::string(topics.Columns()[2].TextAt(row))});
+    std::string words(topics.Columns()[2].TextAt(row));
+    std::erase(words, '+');  // of those with several forms
+    shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1]), words});
   }
   shown.Print();
   std::printf("\n%s praise, %s blame\n",

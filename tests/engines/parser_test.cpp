@@ -2,7 +2,10 @@
 #include "engines/texts/parser.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 namespace zolt {
@@ -83,6 +86,19 @@ TEST(TextParser, BreaksOtherLanguages) {
               ElementsAre("l'/", "homme/", "d\u00e9j\u00e0/", "vu/"));
   EXPECT_THAT(Parse("\u6771\u4eac\u306b\u884c\u304f", {}, Language::Japanese),
               ElementsAre("\u6771\u4eac/", "\u306b/", "\u884c\u304f/"));
+}
+
+TEST(TextParser, TakesBaseFormsFromSpellingDictionaries) {
+  const std::string path = testing::TempDir() + "parser_" + std::to_string(getpid());
+  std::filesystem::create_directories(path);
+  std::ofstream(path + "/de_DE.aff") << "SET ISO8859-1\nSFX N Y 1\nSFX N 0 er .\n";
+  std::ofstream(path + "/de_DE.dic") << "2\nKind/N\nsch\xF6n/N\n";
+  TextParser parser(Language::German, LoadLexicon(Language::German, {.others = path}), {});
+  std::vector<std::string> bases;
+  for (const std::uint32_t term : parser.Parse("Kinder sind sch\u00f6ner"))
+    bases.emplace_back(parser[term].base);
+  EXPECT_THAT(bases, ElementsAre("kind", "sind", "sch\u00f6n"));
+  std::filesystem::remove_all(path);
 }
 
 TEST(TextParser, LeavesOutWhatIsTooLongForAWord) {
