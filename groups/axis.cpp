@@ -48,6 +48,9 @@ class TimeAxis final : public Axis {
   double Label(double step) const override {
     return StepIntervals(first, step + asked.intervalShift, asked.interval, asked.label);
   }
+  double PlaceOf(double value) const override {
+    return StepToSamePosition(Move(value), asked.intervalShift, asked.interval, asked.intervalUnit);
+  }
   double WindowOf(double step) const override {
     return windowLength == 0 ? 0 : CountIntervals(first, Label(step), asked.window);
   }
@@ -112,6 +115,7 @@ class NumberAxis final : public Axis {
     const double part = asked.label == Alignment::Middle ? 0.5 : asked.label == Alignment::End ? 1 : 0;
     return (step + shift) * width + (start + part * width);
   }
+  double PlaceOf(double value) const override { return value + shift * width; }
   double WindowOf(double step) const override {
     if (windowLength == 0) return 0;
     return WholeBelow(((step + shift) * width + start - windowStart) / (asked.windowEnd - asked.windowBegin));

@@ -24,6 +24,8 @@ class Axis {
   virtual double StepOf(double value) const = 0;
   // The value that stands for a step.
   virtual double Label(double step) const = 0;
+  // The value itself, as much later as the axis counts it.
+  virtual double PlaceOf(double value) const = 0;
   // Windows hold whole steps, one window after the other. Which one a step is in; 0 for all without windows.
   virtual double WindowOf(double step) const = 0;
 

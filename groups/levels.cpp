@@ -127,8 +127,7 @@ void Levels::Write(const char* value) {
 
 void Levels::WriteLabel(double number) {
   if (column.bins) return column.bins->Write(number, text);
-  const double label = column.Label(number);
-  column.format ? column.format->Write(label, text) : NumberToText(label, text);
+  column.Write(column.Label(number), text);
 }
 
 std::uint32_t Levels::Add(const char* identity, const char* raw) {

@@ -48,6 +48,10 @@ struct KeyColumn {
     if (axis) return axis->Label(number);
     return IsMissing(number) ? number : bins->Anchor(static_cast<std::int64_t>(number));
   }
+  // Fills the field with the text of a number.
+  void Write(double number, std::span<char> field) const {
+    format ? format->Write(number, field) : NumberToText(number, field);
+  }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
   // Compares values as rows keep them.

@@ -208,13 +208,17 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
   row.Add(levels.Text(level));
 }
 
-RowWriter& GroupRows::Add() {
+RowWriter& GroupRows::Add(double place) {
   const char* value = values;
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
     const KeyColumn& column = groupBy.keys[i];
     if (values && HidesValue(column)) {
       AddRaw(column, {value, column.RawLength()}, rows);
       rows.Add(keys->Text(number, i));
+    } else if (column.axis && !IsMissing(place)) {
+      std::string text(column.width, ' ');
+      column.Write(place, text);
+      rows.Add(place).Add(text);
     } else {
       AddKey(groupBy, *keys, number, i, rows);
     }

@@ -43,8 +43,9 @@ class GroupRows {
     number = itsNumber;
     values = itsValues;
   }
-  // A row that has the key of the group; the other columns are still to come.
-  RowWriter& Add();
+  // A row that has the key of the group; the other columns are still to come. Where groups are steps of an
+  // axis, rows may have places of their own there.
+  RowWriter& Add(double place = kMissing);
   std::vector<std::byte> Take() { return rows.Take(); }
 
  private:

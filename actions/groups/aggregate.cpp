@@ -4,6 +4,7 @@
 #include "actions/groups/actions.h"
 #include "actions/groups/aggregate_question.h"
 #include "engines/aggregates/cells.h"
+#include "engines/aggregates/row_aggregates.h"
 #include "groups/result_table.h"
 #include "results/answer.h"
 #include "results/layout.h"
@@ -24,38 +25,103 @@ std::size_t WidthOf(const AggregatePlan& plan, const AggregateColumn& result) {
   return plan.wanted[result.place].column->column.width;
 }
 
-void FillCells(const AggregatePlan& plan, Aggregates& parts, std::uint32_t number, Cells& cells,
-               std::uint32_t group) {
-  double* nextNumber = cells.Numbers(group).data();
-  std::string* nextText = cells.Texts(group).data();
-  for (const AggregateColumn& result : plan.results) {
-    result.isText ? void(*nextText++ = parts.Text(number, result.place))
-                  : void(*nextNumber++ = parts.Number(number, result.place, result.percentage));
-  }
-}
+// Works out what the client wants of the groups of a partition: a row for each, or for each of their rows.
+class Finisher {
+ public:
+  Finisher(const AggregatePlan& itsPlan, const Axis* itsAxis, Cells& itsCells)
+      : plan(itsPlan), axis(itsAxis), cells(itsCells) {}
 
-// Works out what the client wants of each group, in the process that has it.
-Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Aggregates>& found) {
-  const auto& [groupBy, plan, groups, results] = answer;
+  void Finish(ByGroup<Aggregates>& groups) {
+    cells.Grow(groups.keys.Size());
+    if (!axis || plan.window.kind == WindowRule::None) {
+      for (std::uint32_t group = 0; group < groups.keys.Size(); ++group) Write(group, groups.parts, group);
+      return;
+    }
+    const Timelines lines(groups.keys);
+    const std::size_t most = std::min(groups.keys.Size(), static_cast<std::size_t>(axis->WindowLength()) + 1);
+    Windows windows(groups.parts, *axis, plan.window, most);
+    std::vector<WindowItem> items;
+    for (std::size_t i = 0; i < lines.Count(); ++i) {
+      items.clear();
+      for (const std::uint32_t group : lines[i]) items.push_back({groups.keys.StepOf(group), group});
+      windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
+        Write(items[item].number, parts, number);
+      });
+    }
+  }
+
+  void Finish(ByGroup<RowAggregates>& groups) {
+    auto& [keys, its] = groups;
+    cells.Grow(keys.Size());
+    const Timelines lines(keys);
+    std::size_t longest = 0;
+    for (std::size_t i = 0; i < lines.Count(); ++i) {
+      std::size_t rows = 0;
+      for (const std::uint32_t group : lines[i]) rows += its[group].size();
+      longest = std::max(longest, rows);
+    }
+    Windows windows(its.parts, *axis, plan.window, longest);
+    std::vector<WindowItem> items;
+    for (std::size_t i = 0; i < lines.Count(); ++i) {
+      const std::vector<RowInGroup> rows = InOrder(groups, lines[i]);
+      items.clear();
+      for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part});
+      windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
+        Write(rows[item].group, parts, number, rows[item].row.place);
+      });
+    }
+  }
+
+ private:
+  struct RowInGroup {
+    std::uint32_t group;
+    RowAggregates::Row row;
+  };
+  // Step after step; within one as the table has them, or by their own places where these order it.
+  std::vector<RowInGroup> InOrder(const ByGroup<RowAggregates>& groups,
+                                  std::span<const std::uint32_t> line) const {
+    std::vector<RowInGroup> rows;
+    for (const std::uint32_t group : line) {
+      const auto begin = static_cast<std::ptrdiff_t>(rows.size());
+      for (const RowAggregates::Row& row : groups.parts[group]) rows.push_back({group, row});
+      std::ranges::sort(rows.begin() + begin, rows.end(), {}, [&](const RowInGroup& each) {
+        return std::pair(plan.window.beginsWithLine ? each.row.place : 0, each.row.number);
+      });
+    }
+    return rows;
+  }
+
+  void Write(std::uint32_t group, Aggregates& parts, std::uint32_t number, double place = kMissing) {
+    const std::uint32_t row = cells.AddRow(group);
+    double* nextNumber = cells.Numbers(row).data();
+    std::string* nextText = cells.Texts(row).data();
+    *nextNumber++ = place;
+    for (const AggregateColumn& result : plan.results) {
+      result.isText ? void(*nextText++ = parts.Text(number, result.place))
+                    : void(*nextNumber++ = parts.Number(number, result.place, result.percentage));
+    }
+  }
+
+  const AggregatePlan& plan;
+  const Axis* const axis;
+  Cells& cells;
+};
+
+// In the process that has the groups.
+template <typename Parts>
+Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
+  const AggregatePlan& plan = answer.plan;
+  const Axis* const axis = plan.time ? answer.groupBy.keys.back().axis.get() : nullptr;
   const auto texts =
       static_cast<std::size_t>(std::ranges::count(plan.results, true, &AggregateColumn::isText));
-  const Cells fresh(plan.results.size() - texts, texts);
-  for (auto& partition : found.partitions) {
+  const Cells fresh(1 + plan.results.size() - texts, texts);
+  for (const auto& partition : found.partitions) {
     answer.groups.partitions.push_back({partition.keys.Fresh(), fresh});
   }
   const auto finish = [&](std::size_t i) {
-    ByGroup<Aggregates>& mine = found.partitions[i];
-    Cells& cells = answer.groups.partitions[i].parts;
-    cells.Grow(mine.keys.Size());
-    const auto use = [&](std::uint32_t group, Aggregates& parts, std::uint32_t number) {
-      FillCells(plan, parts, number, cells, group);
-    };
-    if (plan.time) {
-      ForWindows(mine, *groupBy.keys.back().axis, plan.window, use);
-    } else {
-      for (std::uint32_t group = 0; group < mine.keys.Size(); ++group) use(group, mine.parts, group);
-    }
-    answer.groups.partitions[i].keys = std::move(mine.keys);
+    auto& [keys, cells] = answer.groups.partitions[i];
+    Finisher(plan, axis, cells).Finish(found.partitions[i]);
+    keys = std::move(found.partitions[i].keys);
     return Status();
   };
   return Agreed(
@@ -96,12 +162,14 @@ Status Tabulate(RequestContext& ccx, AggregateAnswer& answer) {
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     Cells& cells = answer.groups[group];
-    const double* number = cells.Numbers(group.number).data();
-    const std::string* text = cells.Texts(group.number).data();
-    RowWriter& row = rows.Add();
-    for (const AggregateColumn& result : plan.results) {
-      result.isText ? row.Add(std::string_view(*text++)) : row.Add(*number++);
-    }
+    cells.ForRows(group.number, [&](std::uint32_t i) {
+      const double* number = cells.Numbers(i).data();
+      const std::string* text = cells.Texts(i).data();
+      RowWriter& row = rows.Add(*number++);
+      for (const AggregateColumn& result : plan.results) {
+        result.isText ? row.Add(std::string_view(*text++)) : row.Add(*number++);
+      }
+    });
   };
   return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write,
                         answer.results.kept.emplace_back());
@@ -158,15 +226,23 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
   table.AddColumns(columns);
   for (const GroupPlace group : order) {
     Cells& cells = answer.groups[group];
-    const double* number = cells.Numbers(group.number).data();
-    const std::string* text = cells.Texts(group.number).data();
-    table.Add(TextView(ccx.work.table->wideName));
-    for (std::size_t i = 0; i < groupBy.keys.size(); ++i) table.Add(groups.Text(group, i));
-    table.Add(name);
-    for (const AggregateColumn& result : plan.results) {
-      result.isText ? table.Add(std::string_view(*text++)) : table.Add(*number++);
-    }
-    table.EndRow();
+    cells.ForRows(group.number, [&](std::uint32_t row) {
+      const double* number = cells.Numbers(row).data();
+      const std::string* text = cells.Texts(row).data();
+      const double place = *number++;
+      table.Add(TextView(ccx.work.table->wideName));
+      for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
+        const KeyColumn& key = groupBy.keys[i];
+        std::string shown(groups.Text(group, i));
+        if (key.axis && !IsMissing(place)) key.Write(place, shown);
+        table.Add(std::string_view(shown));
+      }
+      table.Add(name);
+      for (const AggregateColumn& result : plan.results) {
+        result.isText ? table.Add(std::string_view(*text++)) : table.Add(*number++);
+      }
+      table.EndRow();
+    });
   }
   return table;
 }
@@ -189,25 +265,43 @@ Status MakeTables(RequestContext& ccx, const AggregateQuestion& question, Aggreg
   });
 }
 
+// All rows are a group, even if there are none.
+void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
+  if (ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())) > 0 || ccx.Grid().Rank() != 0) return;
+  std::span<const std::byte> noKeys;
+  (void)found.partitions.front().keys.Load(noKeys);
+  found.partitions.front().parts.Grow(1);
+}
+
 Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, AggregateAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   GroupBy& groupBy = answer.groupBy;
   AggregatePlan& plan = answer.plan;
   RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, plan));
-  if (question.aggregateFlags & question.kEachRow) return ZOLT_E_ACTION_NOT_APPLICABLE;
-
-  Groups<Aggregates> found;
   const Aggregates fresh(plan.wanted);
-  if (plan.time) {
-    RETURN_IF_FAILED(ScanTimelines(ccx, ccx.work, groupBy, fresh, plan.gaps, GroupsAt::TheirOwner, found));
-    const bool isSparse = plan.gaps == Gaps::Leave && !plan.window.beginsWithLine;
+  const GroupsAt place = GroupsAt::TheirOwner;
+  if (question.aggregateFlags & question.kEachRow) {
+    constexpr int kRowsOfProcess = 40;  // bits
+    const std::int64_t firstNumber = std::int64_t{ccx.Grid().Rank()} << kRowsOfProcess;
+    const RowAggregates ofRows(fresh.Fresh(), groupBy.keys.back(), firstNumber);
+    Groups<RowAggregates> found;
+    RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, groupBy, ofRows, found, place));
+    RETURN_IF_FAILED(Finish(ccx, answer, found));
+  } else {
+    Groups<Aggregates> found;
+    RETURN_IF_FAILED(plan.time ? ScanTimelines(ccx, ccx.work, groupBy, fresh, plan.gaps, place, found)
+                               : ScanGroups(ccx, ccx.work, groupBy, fresh, found, place));
+    if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
+    const bool isSparse = plan.time && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine;
     if (isSparse && plan.window.kind != WindowRule::None) {
       RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
     }
-  } else {
-    RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, groupBy, fresh, found, GroupsAt::TheirOwner));
+    RETURN_IF_FAILED(Finish(ccx, answer, found));
   }
-  RETURN_IF_FAILED(Finish(ccx, answer, found));
+  std::int64_t rows = 0;
+  for (const auto& partition : answer.groups.partitions)
+    rows += static_cast<std::int64_t>(partition.parts.Rows());
+  if (groupBy.IsTooMany(static_cast<std::size_t>(ccx.Grid().Sum(rows)))) return ZOLT_W_GROUP_LIMIT;
   const bool isKept = ccx.header.flags2 & flag2::resultAsTable && !groupBy.keys.empty();
   return isKept ? Tabulate(ccx, answer) : MakeTables(ccx, question, answer);
 }

@@ -218,14 +218,18 @@ void ChooseWindows(AggregateQuestion& question, bool isInOrder, const Axis& axis
   std::uint32_t& flags = question.aggregateFlags;
   if (isInOrder) {
     flags |= question.kNoFilling;
+    if (flags & (question.kOwnPlace | question.kWithoutRow)) flags |= question.kEachRow;
   } else {
     flags &= ~(question.kInOrder | question.kOwnPlace | question.kWithoutRow | question.kPartWindows);
   }
   if (flags & question.kNoFilling) plan.gaps = Gaps::Leave;
-  if (axis.WindowLength() == 0) return;
-  plan.window = {.kind = flags & question.kWindowToDate ? WindowRule::ToDate : WindowRule::Moving,
+  const bool ofRows = (flags & question.kEachRow) != 0;
+  plan.window = {.kind = ofRows && !isInOrder ? WindowRule::InStep : WindowRule::None,
                  .beginsWithLine = isInOrder,
-                 .withPartial = (flags & question.kPartWindows) != 0};
+                 .withPartial = (flags & question.kPartWindows) != 0 || (ofRows && !isInOrder),
+                 .withoutItself = (flags & question.kWithoutRow) != 0};
+  if (axis.WindowLength() == 0) return;
+  plan.window.kind = flags & question.kWindowToDate ? WindowRule::ToDate : WindowRule::Moving;
 }
 
 Status AddSteps(RequestContext& ccx, AggregateQuestion& question, GroupBy& groupBy, AggregatePlan& plan) {

@@ -1,6 +1,8 @@
-// Finished statistics of groups: so many numbers and so many texts for each.
+// Finished statistics of groups: rows of so many numbers and so many texts.
 #pragma once
 
+#include <cstdint>
+#include <limits>
 #include <span>
 #include <string>
 #include <vector>
@@ -13,46 +15,80 @@ namespace zolt {
 // Parts of groups that have them already and only move.
 class Cells {
  public:
-  Cells(std::size_t numbersPerGroup, std::size_t textsPerGroup)
-      : numberCount(numbersPerGroup), textCount(textsPerGroup) {}
+  Cells(std::size_t numbersPerRow, std::size_t textsPerRow)
+      : numberCount(numbersPerRow), textCount(textsPerRow) {}
 
-  std::span<double> Numbers(std::uint32_t group) { return {&numbers[group * numberCount], numberCount}; }
-  std::span<std::string> Texts(std::uint32_t group) { return {&texts[group * textCount], textCount}; }
+  // A group has its rows in the order in which they are added, usually one.
+  std::uint32_t AddRow(std::uint32_t group) {
+    const auto row = static_cast<std::uint32_t>(next.size());
+    AskForRoom(numbers, numbers.size() + numberCount);
+    numbers.resize(numbers.size() + numberCount, kMissing);
+    texts.resize(texts.size() + textCount);
+    next.push_back(kNone);
+    auto& [first, last] = groups[group];
+    (first == kNone ? first : next[last]) = row;
+    last = row;
+    return row;
+  }
+  template <typename Visit>
+  void ForRows(std::uint32_t group, Visit visit) const {
+    for (std::uint32_t row = groups[group].first; row != kNone; row = next[row]) visit(row);
+  }
+  std::span<double> Numbers(std::uint32_t row) { return {numbers.data() + row * numberCount, numberCount}; }
+  std::span<std::string> Texts(std::uint32_t row) { return {texts.data() + row * textCount, textCount}; }
+  std::size_t Rows() const { return next.size(); }
 
-  std::size_t BytesPerGroup() const { return numberCount * sizeof(double) + textCount * sizeof(std::string); }
-  void Grow(std::size_t groups) {
-    AskForRoom(numbers, groups * numberCount);
-    numbers.resize(groups * numberCount, kMissing);
-    AskForRoom(texts, groups * textCount);
-    texts.resize(groups * textCount);
+  std::size_t BytesPerGroup() const {
+    return sizeof(Ends) + numberCount * sizeof(double) + textCount * sizeof(std::string);
+  }
+  void Grow(std::size_t count) {
+    AskForRoom(groups, count);
+    groups.resize(count);
   }
   Cells Fresh() const { return {numberCount, textCount}; }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
-    for (std::size_t i = 0; i < numberCount; ++i) Append(bytes, numbers[group * numberCount + i]);
-    for (std::size_t i = 0; i < textCount; ++i) {
-      const std::string& text = texts[group * textCount + i];
-      Append(bytes, std::uint64_t{text.size()});
-      Append(bytes, std::string_view(text));
-    }
+    std::uint64_t count = 0;
+    ForRows(group, [&](std::uint32_t) { ++count; });
+    Append(bytes, count);
+    ForRows(group, [&](std::uint32_t row) {
+      for (std::size_t i = 0; i < numberCount; ++i) Append(bytes, numbers[row * numberCount + i]);
+      for (std::size_t i = 0; i < textCount; ++i) {
+        const std::string& text = texts[row * textCount + i];
+        Append(bytes, std::uint64_t{text.size()});
+        Append(bytes, std::string_view(text));
+      }
+    });
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
-    for (double& number : Numbers(group)) {
-      if (!TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
-    }
-    for (std::string& text : Texts(group)) {
-      std::uint64_t length;
-      if (!TakeValue(bytes, length) || length > bytes.size()) return ZOLT_E_INVALID_OPTION;
-      const auto taken = TakeBytes(bytes, length);
-      text.assign(reinterpret_cast<const char*>(taken.data()), taken.size());
+    std::uint64_t left;
+    if (!TakeValue(bytes, left)) return ZOLT_E_INVALID_OPTION;
+    for (; left > 0; --left) {
+      const std::uint32_t row = AddRow(group);
+      for (double& number : Numbers(row)) {
+        if (!TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
+      }
+      for (std::string& text : Texts(row)) {
+        std::uint64_t length;
+        if (!TakeValue(bytes, length) || length > bytes.size()) return ZOLT_E_INVALID_OPTION;
+        const auto taken = TakeBytes(bytes, length);
+        text.assign(reinterpret_cast<const char*>(taken.data()), taken.size());
+      }
     }
     return {};
   }
   Cells& operator[](std::uint32_t) { return *this; }
 
  private:
+  static constexpr std::uint32_t kNone = std::numeric_limits<std::uint32_t>::max();
+  struct Ends {
+    std::uint32_t first = kNone, last = kNone;
+  };
+
   std::size_t numberCount, textCount;
   std::vector<double> numbers;
   std::vector<std::string> texts;
+  std::vector<std::uint32_t> next;  // row of the same group
+  std::vector<Ends> groups;
 };
 
 }  // namespace zolt

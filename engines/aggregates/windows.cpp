@@ -23,62 +23,6 @@ void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, cons
   }
 }
 
-// Merges of the steps in a moving window, each of which is merged at most three times, however long the
-// window is: those that came before some moment are merged from each of them up to there, and those since
-// then into one.
-class MovingWindow {
- public:
-  MovingWindow(Aggregates& itsSteps, std::size_t most)
-      : steps(itsSteps), merged(itsSteps.Fresh()), since(static_cast<std::uint32_t>(most)) {
-    merged.Grow(most + 2);
-  }
-
-  void Clear() {
-    inWindow.clear();
-    begin = end = 0;
-    merged.Clear(since);
-  }
-  void Add(std::uint32_t group) {
-    inWindow.push_back(group);
-    merged.Merge(since, steps, group);
-  }
-  // Drops the first step. There must be another one.
-  void Drop() {
-    if (begin == end) MergeAll();
-    ++begin;
-  }
-  std::uint32_t First() const { return inWindow[begin]; }
-
-  void Use(std::uint32_t group, const UseWindow& use) {
-    if (begin == end) return use(group, merged, since);
-    const std::uint32_t all = since + 1;
-    merged.Clear(all);
-    merged.Merge(all, merged, static_cast<std::uint32_t>(begin));
-    merged.Merge(all, merged, since);
-    use(group, merged, all);
-  }
-
- private:
-  void MergeAll() {
-    inWindow.erase(inWindow.begin(), inWindow.begin() + static_cast<std::ptrdiff_t>(begin));
-    begin = 0;
-    end = inWindow.size();
-    for (std::size_t i = end; i-- > 0;) {
-      const auto mine = static_cast<std::uint32_t>(i);
-      merged.Clear(mine);
-      merged.Merge(mine, steps, inWindow[i]);
-      if (i + 1 < end) merged.Merge(mine, merged, mine + 1);
-    }
-    merged.Clear(since);
-  }
-
-  Aggregates& steps;
-  Aggregates merged;                    // from each of the steps before `end` up to there
-  const std::uint32_t since;            // where those behind are merged
-  std::vector<std::uint32_t> inWindow;  // groups, from `begin` on
-  std::size_t begin = 0, end = 0;
-};
-
 }  // namespace
 
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule,
@@ -106,42 +50,88 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
   });
 }
 
-void ForWindows(ByGroup<Aggregates>& groups, const Axis& axis, const WindowRule& rule, const UseWindow& use) {
-  auto& [keys, parts] = groups;
-  if (rule.kind == WindowRule::None) {
-    for (std::uint32_t group = 0; group < keys.Size(); ++group) use(group, parts, group);
+MovingWindow::MovingWindow(const Aggregates& itsParts, std::size_t most)
+    : merged(itsParts.Fresh()), parts(itsParts), since(static_cast<std::uint32_t>(most)) {
+  merged.Grow(most + 2);
+}
+
+void MovingWindow::Clear() {
+  items.clear();
+  begin = end = 0;
+  merged.Clear(since);
+}
+
+void MovingWindow::Add(const WindowItem& item) {
+  items.push_back(item);
+  merged.Merge(since, parts, item.number);
+}
+
+void MovingWindow::DropFirst() {
+  if (begin == end) MergeAll();
+  ++begin;
+}
+
+void MovingWindow::MergeAll() {
+  items.erase(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(begin));
+  begin = 0;
+  end = items.size();
+  for (std::size_t i = end; i-- > 0;) {
+    const auto mine = static_cast<std::uint32_t>(i);
+    merged.Clear(mine);
+    merged.Merge(mine, parts, items[i].number);
+    if (i + 1 < end) merged.Merge(mine, merged, mine + 1);
+  }
+  merged.Clear(since);
+}
+
+std::uint32_t MovingWindow::Merge() {
+  if (begin == end) return since;
+  const std::uint32_t all = since + 1;
+  merged.Clear(all);
+  merged.Merge(all, merged, static_cast<std::uint32_t>(begin));
+  merged.Merge(all, merged, since);
+  return all;
+}
+
+Windows::Windows(Aggregates& itsParts, const Axis& itsAxis, const WindowRule& itsRule,
+                 std::size_t longestLine)
+    : parts(itsParts),
+      axis(itsAxis),
+      rule(itsRule),
+      window(parts, rule.kind == WindowRule::Moving ? longestLine : 0),
+      nothing(parts.Fresh()) {
+  nothing.Grow(1);
+}
+
+void Windows::DropOthers(double step) {
+  if (rule.kind == WindowRule::Moving) {
+    const auto length = static_cast<double>(axis.WindowLength());
+    while (!window.IsEmpty() && window.First().step <= step - length) window.DropFirst();
     return;
   }
-  const Timelines lines(keys);
-  std::size_t longest = 0;
-  for (std::size_t i = 0; i < lines.Count(); ++i) longest = std::max(longest, lines[i].size());
-  const auto length = static_cast<double>(axis.WindowLength());
-  const bool isMoving = rule.kind == WindowRule::Moving;
-  MovingWindow window(parts,
-                      isMoving ? std::min(longest, static_cast<std::size_t>(axis.WindowLength()) + 1) : 0);
-  Aggregates nothing = parts.Fresh();
-  nothing.Grow(1);
+  const double own = rule.kind == WindowRule::ToDate ? axis.WindowOf(step) : step;
+  if (own != current) window.Clear();
+  current = own;
+}
+
+void Windows::ForEach(std::span<const WindowItem> line, const Use& use) {
   Effort effort;
-  for (std::size_t i = 0; i < lines.Count(); ++i) {
-    window.Clear();
-    const double first = rule.beginsWithLine ? keys.StepOf(lines[i].front()) : 0;
-    double before = kMissing;  // window
-    for (const std::uint32_t group : lines[i]) {
-      effort.Spend(100);
-      const double step = keys.StepOf(group);
-      if (!isMoving) {
-        const double own = axis.WindowOf(step);
-        if (own != before) window.Clear();
-        before = own;
-        window.Add(group);
-        window.Use(group, use);
-        continue;
-      }
-      window.Add(group);
-      while (keys.StepOf(window.First()) <= step - length) window.Drop();
-      const bool isComplete = rule.withPartial || step - first + 1 >= length;
-      isComplete ? window.Use(group, use) : use(group, nothing, 0);
+  window.Clear();
+  current = kMissing;
+  const double first = rule.beginsWithLine && !line.empty() ? line.front().step : 0;
+  const bool needsAll = rule.kind == WindowRule::Moving && !rule.withPartial;
+  const auto length = static_cast<double>(axis.WindowLength());
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    effort.Spend(100);
+    const WindowItem& item = line[i];
+    if (rule.kind == WindowRule::None) {
+      rule.withoutItself ? use(i, nothing, 0) : use(i, parts, item.number);
+      continue;
     }
+    DropOthers(item.step);
+    if (!rule.withoutItself) window.Add(item);
+    needsAll&& item.step - first + 1 < length ? use(i, nothing, 0) : use(i, window.merged, window.Merge());
+    if (rule.withoutItself) window.Add(item);
   }
 }
 

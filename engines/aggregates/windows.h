@@ -1,4 +1,4 @@
-// What each step of a timeline has together with steps before it: moving sums, years to date.
+// What each step of a timeline, or each row, has together with those before it: moving sums, years to date.
 #pragma once
 
 #include <functional>
@@ -10,24 +10,73 @@ namespace zolt {
 
 struct WindowRule {
   enum Kind : std::uint8_t {
-    None,
-    Moving,  // as many steps as the first window of the axis has, the last of them the step itself
-    ToDate,  // all steps of the step's own window up to it
+    None,    // each is alone
+    Moving,  // as many steps as the first window of the axis has, the last of them its own
+    ToDate,  // all steps of its own window up to its own
+    InStep,  // its own step: rows up to each of them
   };
 
   Kind kind = None;
   // Moving windows count from the first step that a line has rows in, and not from that of the axis.
   bool beginsWithLine = false;
-  bool withPartial = false;  // moving windows that aren't complete; otherwise such steps have nothing
+  bool withPartial = false;    // moving windows that aren't complete; otherwise there is nothing in them
+  bool withoutItself = false;  // only what was before
 };
 
 // Adds the steps without rows whose windows have some. Collective.
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule,
                        Groups<Aggregates>& found);
 
-// Calls use(group, parts, number) for each group: its window is number `number` of `parts`, until `use`
-// returns. `groups` have no other key behind the steps; what they have stays.
-using UseWindow = std::function<void(std::uint32_t group, Aggregates& parts, std::uint32_t number)>;
-void ForWindows(ByGroup<Aggregates>& groups, const Axis& axis, const WindowRule& rule, const UseWindow& use);
+// Something in the order of time, and where parts keep what it has.
+struct WindowItem {
+  double step;
+  std::uint32_t number;
+};
+
+// Merges those in a window, each of them at most three times, however long the window is: what came before
+// some moment is merged from each item up to there, and what came since then into one.
+class MovingWindow {
+ public:
+  // Windows have at most so many items when they are moved.
+  MovingWindow(const Aggregates& itsParts, std::size_t most);
+
+  void Clear();
+  void Add(const WindowItem& item);
+  bool IsEmpty() const { return begin == items.size(); }
+  const WindowItem& First() const { return items[begin]; }
+  void DropFirst();
+  // What the window has is number `Merge()` of `merged`, until the window changes.
+  std::uint32_t Merge();
+
+  Aggregates merged;
+
+ private:
+  void MergeAll();
+
+  const Aggregates& parts;
+  const std::uint32_t since;  // where items from `end` on are merged
+  std::vector<WindowItem> items;
+  std::size_t begin = 0, end = 0;
+};
+
+// Serves one thread, for all lines of a partition. The parts are the caller's.
+class Windows {
+ public:
+  Windows(Aggregates& itsParts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
+
+  // Calls use(i, parts, number) for each item: its window is number `number` of `parts` until `use` returns.
+  using Use = std::function<void(std::size_t i, Aggregates& parts, std::uint32_t number)>;
+  void ForEach(std::span<const WindowItem> line, const Use& use);
+
+ private:
+  void DropOthers(double step);
+
+  Aggregates& parts;
+  const Axis& axis;
+  const WindowRule rule;
+  MovingWindow window;
+  Aggregates nothing;
+  double current = kMissing;  // window or step, of those that don't move
+};
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "client/derived.h"
 #include "client/rows.h"
 #include "host/api/calendar.h"
 #include "tests/row_lines.h"
@@ -113,6 +114,140 @@ TEST_P(AggregateTest, MakesATable) {
   EXPECT_THAT(lines, ElementsAre("1 JAN1960 3 1.5 1.5 1", "1 FEB1960 . . . .", "1 MAR1960 4 4 4 4",
                                  "2 JAN1960 16 16 16 16", "2 FEB1960 . . . .", "2 MAR1960 . . . ."));
   EXPECT_EQ(AskAggregateTable(address, {"T"}, {}), "");  // there are no groups
+}
+
+// Partitions whose rows are in the order of time know what was before each row.
+TEST_P(AggregateTest, WindowsOfPartitionsBeginWithTheirRows) {
+  AddTable("PLAIN", {{U"day", {95, 40, 3}}, {U"g", {1, 1, 1}}, {U"x", {40, 20, 10}}});
+  Selection rows{.table = "PLAIN"};
+  rows.by.columns = {U"g"};
+  rows.by.order = {{U"day"}};
+  KeepTable(address, AskPartition(address, rows), "T");
+  AggregationQuestion question{.items = {{U"x"}}};
+  question.Every(U"day", U"MONTH", U"QUARTER");
+  const auto ask = [&](std::uint32_t flags) {
+    question.steps.aggregateFlags = AggregateParms::kInOrder | flags;
+    return Ask(question, {U"g"});
+  };
+  EXPECT_THAT(ask(0), ElementsAre("1 0 .", "1 31 .", "1 91 60"));
+  EXPECT_THAT(ask(AggregateParms::kPartWindows), ElementsAre("1 0 10", "1 31 30", "1 91 60"));
+  EXPECT_THAT(ask(AggregateParms::kPartWindows | AggregateParms::kEachRow),
+              ElementsAre("1 3 10", "1 40 30", "1 95 60"));
+  EXPECT_THAT(ask(AggregateParms::kPartWindows | AggregateParms::kWithoutRow),
+              ElementsAre("1 3 .", "1 40 10", "1 95 20"));
+  EXPECT_THAT(ask(AggregateParms::kWindowToDate), ElementsAre("1 0 10", "1 31 30", "1 91 40"));
+  // Other orders know nothing of that.
+  rows.by.order = {{U"day", true}};
+  AskDrop(address, "T");
+  KeepTable(address, AskPartition(address, rows), "T");
+  EXPECT_THAT(ask(0), ElementsAre("1 0 .", "1 31 .", "1 60 30", "1 91 60"));
+}
+
+TEST_P(AggregateTest, RowsOfAStepHaveRunningTotals) {
+  AddTable("T", {{U"day", {20, 3, 40, 5}}, {U"x", {1, 2, 4, 8}}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  question.Every(U"day", U"MONTH");
+  question.steps.aggregateFlags = AggregateParms::kEachRow;
+  EXPECT_THAT(Ask(question), ElementsAre("20 1", "3 3", "5 11", "40 4"));
+}
+
+TEST_P(AggregateTest, DividesNumbersIntoBins) {
+  AddTable("T", {{U"id", {5, 45, 55, 60}}, {U"x", {1, 2, 4, 8}}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  AggregateParms& steps = question.Every(U"id", {}).steps;
+  steps.binStart = 100;
+  steps.binEnd = 110;
+  EXPECT_THAT(Ask(question), ElementsAre("0 1", "10 .", "20 .", "30 .", "40 2", "50 12"));
+  steps.windowBinStart = 0;
+  steps.windowBinEnd = 30;
+  EXPECT_THAT(Ask(question), ElementsAre("0 .", "10 .", "20 1", "30 .", "40 2", "50 14"));
+  steps.aggregateFlags = AggregateParms::kNoFilling;
+  EXPECT_THAT(Ask(question), ElementsAre("0 .", "10 .", "20 1", "40 2", "50 14"));
+  steps.windowBinStart = 5;
+  steps.windowBinEnd = 35;
+  EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_BIN_EDGES);
+}
+
+// Quarters have 91 or 92 days, half-years up to 184.
+TEST_P(AggregateTest, WindowsLastAsLongAsThoseOfTheCalendar) {
+  AddTable("T", {{U"day", {182, 365}}, {U"x", {1, 1}}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  question.Every(U"day", U"DAY", U"SEMIYEAR").steps.aggregateFlags = AggregateParms::kWindowToDate;
+  std::vector<std::string> lines = Ask(question);
+  ASSERT_EQ(lines.size(), 184u);
+  EXPECT_EQ(lines.front(), "182 1");
+  EXPECT_EQ(lines[182], "364 1");
+  EXPECT_EQ(lines.back(), "365 2");
+  // A week has seven days, although day 0 is a Friday.
+  question.Every(U"day", U"DAY", U"WEEK").steps.aggregateFlags = 0;
+  lines = Ask(question);
+  EXPECT_THAT(std::vector(lines.begin() + 5, lines.begin() + 8), ElementsAre("187 .", "188 1", "189 ."));
+}
+
+TEST_P(AggregateTest, RefusesWhatCantBe) {
+  AddTable("T", {{U"day", {0, 36'000}}, {U"none", {kMissing, kMissing}}, {U"x", {1, 2}}});
+  const auto ask = [&](TextView time, TextView interval, std::uint32_t aggregator) {
+    AggregationQuestion question{.items = {{U"x", aggregator}}};
+    question.Every(Text(time), Text(interval));
+    return [=, this] { Ask(question); };
+  };
+  EXPECT_EQ(FailureOf(ask(U"day", U"MOON", 0)), ZOLT_E_BIN_INTERVAL);
+  EXPECT_EQ(FailureOf(ask(U"day", U"", 0)), ZOLT_E_BIN_INTERVAL);  // bins without ends
+  EXPECT_EQ(FailureOf(ask(U"none", U"DAY", 0)), ZOLT_E_ID_VAR_EMPTY);
+  EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 3)), ZOLT_E_UNKNOWN_STATISTIC);
+  EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 0x20000000)), ZOLT_E_UNKNOWN_STATISTIC);
+  EXPECT_EQ(FailureOf(ask(U"day", U"DAY", aggregator::first)), ZOLT_E_EDGE_ID_MISSING);
+  // More steps than there is memory for.
+  AggregationQuestion question;
+  AggregateParms& steps = question.Every(U"day", {}).steps;
+  steps.binStart = steps.binEnd = 5;
+  EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
+}
+
+// Daily values over the new year of a leap year, with gaps, as R's aggregate sees them.
+TEST_P(AggregateTest, AgreesWithR) {
+  std::vector<double> day, x;
+  for (int i = 0; i < 100; ++i) {
+    if (i % 7 == 3 || (i > 40 && i < 52)) continue;
+    day.push_back(21'903 + i);  // from 20 December 2019 on
+    x.push_back(i * 37 % 101);
+  }
+  AddTable("T", {{U"day", day}, {U"x", x}});
+  namespace a = aggregator;
+  AggregationQuestion question{.items = {{U"x", a::n}, {U"x"}, {U"x", a::std}, {U"x", a::q2}}};
+  const auto expect = [&](const std::vector<std::vector<double>>& rows) {
+    const std::vector<QJTable> tables = AskAggregates(address, {"T"}, question);
+    const auto columns = tables.at(0).Columns();
+    for (const std::vector<double>& row : rows) {
+      std::size_t found = 0;
+      while (found < tables[0].Rows() && TextToNumber(columns[1].TextAt(found)) != row[0]) ++found;
+      ASSERT_LT(found, tables[0].Rows()) << row[0];
+      for (std::size_t i = 1; i < row.size(); ++i) {
+        const double value = columns[2 + i].Numbers()[found];
+        EXPECT_TRUE(IsMissing(row[i]) ? IsMissing(value) : std::abs(value / row[i] - 1) < 1e-6)
+            << row[0] << ": " << value << " is not " << row[i];
+      }
+    }
+  };
+  question.Every(U"day", U"WEEK");
+  expect({{21898, 2, 37, 26.16295, 18.5},
+          {21905, 6, 376, 27.06782, 65.5},
+          {21912, 6, 213, 26.62893, 35},
+          {21919, 6, 353, 34.16089, 65},
+          {21940, 3, 151, 19.13984, 56},
+          {21996, 6, 277, 34.74718, 40.5}});
+  question.Every(U"day", U"MONTH");
+  expect({{21884, 10, 446, 32.68095, 42},
+          {21915, 25, 1305, 28.46635, 53},
+          {21946, 17, 884, 30.65330, 52},
+          {21975, 24, 1177, 29.72845, 49.5}});
+  question.Every(U"day", U"DAY", U"DAY30");
+  expect({{21932, 26, 1270, 29.61715, 48.5},
+          {21947, 22, 1175, 28.54847, 54.5},
+          {21962, 15, 783, 28.92898, 52},
+          {21977, 19, 933, 30.50664, 45},
+          {21992, 26, 1279, 29.68369, 49.5},
+          {22002, 26, 1243, 30.23246, 49.5}});
 }
 
 }  // namespace

@@ -1,0 +1,86 @@
+// Statistics over time, from connect to answer: 10 million rows on the days of ten years under a key of 100
+// values, and a million rows one after the other for moving windows.
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+
+#include "bench/made_rows.h"
+#include "bench/own_server.h"
+#include "client/aggregates.h"
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint64_t kDays = 3652, kGroups = 100, kBlockRows = 100'000;
+constexpr double kFirstDay = 18'263;  // of 2010
+
+template <typename Write>
+void Load(const ServerAddress& server, std::string_view name, const RowLayout& layout, std::uint64_t rows,
+          Write write) {
+  TableUpload upload(server, name, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  for (std::uint64_t row = 0; row < rows;) {
+    RowWriter block(layout);
+    for (const std::uint64_t end = row + kBlockRows; row < end; ++row) write(row, block);
+    upload.Send(block.Take());
+  }
+  upload.Finish();
+}
+
+const ServerAddress& Server() {
+  static const OwnServer server;
+  [[maybe_unused]] static const bool isLoaded = [] {
+    RowLayout sales;
+    sales.AddNumVar(U"day");
+    sales.AddChrVar(U"g", 5);
+    sales.AddNumVar(U"x");
+    Load(server.address, "SALES", sales, 10'000'000, [](std::uint64_t row, RowWriter& to) {
+      char key[16];
+      std::snprintf(key, sizeof key, "id%03d", static_cast<int>(Pick(row, 1, kGroups)));
+      to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays))).Add(key).Add(Share(row, 3) * 100);
+    });
+    RowLayout series;
+    series.AddNumVar(U"t");
+    series.AddNumVar(U"x");
+    Load(server.address, "SERIES", series, 1'000'000,
+         [](std::uint64_t row, RowWriter& to) { to.Add(static_cast<double>(row)).Add(Share(row, 3) * 100); });
+    return true;
+  }();
+  return server.address;
+}
+
+void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregators, const Text& interval) {
+  AggregationQuestion question;
+  for (const std::uint32_t each : aggregators) question.items.push_back({U"x", each});
+  question.Every(U"day", interval);
+  const ServerAddress& server = Server();
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(AskAggregates(server, {.table = "SALES", .by = {.columns = {U"g"}}}, question));
+  }
+}
+void MonthsBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"MONTH"); }
+void DaysBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"DAY"); }
+void MediansOfMonthsBy100(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH"); }
+
+// Sums and means of 365 values, kept by the server.
+void MovingWindow(benchmark::State& state) {
+  AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::mean}}};
+  AggregateParms& steps = question.Every(U"t", {}).steps;
+  steps.binStart = steps.windowBinStart = 0;
+  steps.binEnd = 1;
+  steps.windowBinEnd = 365;
+  const ServerAddress& server = Server();
+  Selection rows{.table = "SERIES"};
+  rows.by.flags2 = flag2::withoutPartitions;
+  for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, question));
+}
+
+BENCHMARK(MonthsBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DaysBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MediansOfMonthsBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MovingWindow)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace zolt

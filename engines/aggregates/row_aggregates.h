@@ -1,0 +1,96 @@
+// What each row of a group has by itself, for those who want to know what came up to it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engines/aggregates/aggregates.h"
+#include "groups/axis.h"
+#include "groups/bytes.h"
+
+namespace zolt {
+
+class RowAggregates {
+ public:
+  struct Row {
+    double place;         // on the axis
+    std::int64_t number;  // among all rows
+    std::uint32_t part;   // among `parts`
+  };
+
+  // Rows of this process have numbers from `firstNumber` on. Their time is the column with the axis.
+  RowAggregates(Aggregates itsParts, const KeyColumn& itsTime, std::int64_t itsFirstNumber)
+      : parts(std::move(itsParts)), time(itsTime.place), axis(itsTime.axis), firstNumber(itsFirstNumber) {}
+
+  std::size_t BytesPerGroup() const { return sizeof rows.front() + sizeof(Row) + parts.BytesPerGroup(); }
+  void Grow(std::size_t groups) {
+    AskForRoom(rows, groups);
+    rows.resize(groups);
+  }
+  RowAggregates Fresh() const {
+    RowAggregates fresh(parts.Fresh(), {.place = time}, firstNumber);
+    fresh.axis = axis;
+    return fresh;
+  }
+
+  void Add(const SelectedRows& added, const std::uint32_t* groups) {
+    double values[SelectedRows::kMost];
+    std::uint32_t numbers[SelectedRows::kMost];
+    added.Gather(time, values);
+    for (std::size_t i = 0; i < added.Size(); ++i) {
+      numbers[i] = kNoGroup;
+      if (groups[i] != kNoGroup) {
+        numbers[i] = AddRow(groups[i], axis->PlaceOf(values[i]), firstNumber + added.Number(i));
+      }
+    }
+    parts.Grow(count);
+    parts.Add(added, numbers);
+  }
+  void Merge(std::uint32_t mine, const RowAggregates& other, std::uint32_t theirs) {
+    for (const Row& row : other.rows[theirs]) {
+      const std::uint32_t part = AddRow(mine, row.place, row.number);
+      parts.Grow(count);
+      parts.Merge(part, other.parts, row.part);
+    }
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+    Append(bytes, std::uint64_t{rows[group].size()});
+    for (const Row& row : rows[group]) {
+      Append(bytes, row.place);
+      Append(bytes, row.number);
+      parts.Save(row.part, bytes);
+    }
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    std::uint64_t left;
+    if (!TakeValue(bytes, left)) return ZOLT_E_INVALID_OPTION;
+    for (; left > 0; --left) {
+      double place;
+      std::int64_t number;
+      if (!TakeValue(bytes, place) || !TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
+      const std::uint32_t part = AddRow(group, place, number);
+      parts.Grow(count);
+      RETURN_IF_FAILED(parts.Merge(part, bytes));
+    }
+    return {};
+  }
+  const std::vector<Row>& operator[](std::uint32_t group) const { return rows[group]; }
+
+  std::size_t Count() const { return count; }
+  Aggregates parts;
+
+ private:
+  std::uint32_t AddRow(std::uint32_t group, double place, std::int64_t number) {
+    rows[group].push_back({place, number, count});
+    return count++;
+  }
+
+  ValuePlace time;
+  std::shared_ptr<const Axis> axis;
+  std::int64_t firstNumber;
+  std::uint32_t count = 0;
+  std::vector<std::vector<Row>> rows;  // by group
+};
+
+}  // namespace zolt
