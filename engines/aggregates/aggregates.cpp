@@ -204,7 +204,10 @@ class Accumulation final : public Accumulator {
   Accumulation(const Accumulation& other, ValueCodes itsCodes)
       : codes(std::move(itsCodes)), rule(other.rule) {}
 
-  std::size_t BytesPerGroup() const override { return sizeof(State); }
+  std::size_t BytesPerGroup() const override {
+    const std::size_t listed = std::is_same_v<State, Listed> ? added * sizeof(double) : 0;
+    return sizeof(State) + listed / std::max(states.size(), std::size_t{1});
+  }
   void Grow(std::size_t groups) override {
     AskForRoom(states, groups);
     states.resize(groups);
@@ -215,6 +218,7 @@ class Accumulation final : public Accumulator {
     if constexpr (std::is_same_v<State, NumberSums>) {
       if (!codes.Column().HasBounds()) return AddAll(rows, groups);
     }
+    added += rows.Size();
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
     double edges[SelectedRows::kMost] = {};
@@ -280,6 +284,7 @@ class Accumulation final : public Accumulator {
   ValueCodes codes;
   const std::shared_ptr<const Rule> rule;
   std::vector<State> states;
+  std::size_t added = 0;  // rows
 };
 
 std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
