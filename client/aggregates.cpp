@@ -1,5 +1,6 @@
 #include "client/aggregates.h"
 
+#include <algorithm>
 #include <array>
 
 #include "client/results.h"
@@ -58,9 +59,13 @@ AggregateParms AggregationQuestion::WithoutSteps() {
 }
 
 AggregationQuestion& AggregationQuestion::Every(const Text& time, const Text& interval, const Text& window) {
-  FillField(steps.idVarName, time);
-  FillField(steps.intervalName, interval);
-  FillField(steps.windowIntervalName, window);
+  const auto put = [](auto& field, const Text& name) {
+    std::ranges::fill(field, 0);
+    FillField(field, name);
+  };
+  put(steps.idVarName, time);
+  put(steps.intervalName, interval);
+  put(steps.windowIntervalName, window);
   return *this;
 }
 

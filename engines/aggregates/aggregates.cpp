@@ -205,8 +205,7 @@ class Accumulation final : public Accumulator {
       : codes(std::move(itsCodes)), rule(other.rule) {}
 
   std::size_t BytesPerGroup() const override {
-    const std::size_t listed = std::is_same_v<State, Listed> ? added * sizeof(double) : 0;
-    return sizeof(State) + listed / std::max(states.size(), std::size_t{1});
+    return sizeof(State) + listedBytes / std::max(states.size(), std::size_t{1});
   }
   void Grow(std::size_t groups) override {
     AskForRoom(states, groups);
@@ -218,7 +217,7 @@ class Accumulation final : public Accumulator {
     if constexpr (std::is_same_v<State, NumberSums>) {
       if (!codes.Column().HasBounds()) return AddAll(rows, groups);
     }
-    added += rows.Size();
+    if constexpr (std::is_same_v<State, Listed>) listedBytes += rows.Size() * sizeof(double);
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
     double edges[SelectedRows::kMost] = {};
@@ -233,6 +232,7 @@ class Accumulation final : public Accumulator {
   void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
     const auto& other = static_cast<const Accumulation&>(accumulator);
     const State& state = other.states[theirs];
+    if constexpr (std::is_same_v<State, Listed>) listedBytes += state.list.Bytes();
     if (!codes.Column().isText || &other == this) return states[mine].Merge(state, codes, *rule);
     states[mine].Merge(Translated(state, codes, other.codes), codes, *rule);
   }
@@ -253,6 +253,7 @@ class Accumulation final : public Accumulator {
     bool isWhole = true;
     if constexpr (std::is_same_v<State, Listed>) {
       isWhole = state.list.Load(codes, bytes);
+      listedBytes += state.list.Bytes();
     } else {
       isWhole = TakeValue(bytes, state);
       if constexpr (State::kHasValues) {
@@ -284,7 +285,7 @@ class Accumulation final : public Accumulator {
   ValueCodes codes;
   const std::shared_ptr<const Rule> rule;
   std::vector<State> states;
-  std::size_t added = 0;  // rows
+  std::size_t listedBytes = 0;  // about
 };
 
 std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {

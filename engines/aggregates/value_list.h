@@ -21,6 +21,7 @@ class ValueList {
   // Those that are missing are only counted among the different ones.
   void AddMissing(double value) { missing |= 1u << MissingRank(value); }
   void Merge(const ValueList& other);
+  std::size_t Bytes() const { return loose.size() * sizeof(double) + counted.size() * sizeof(Counted); }
 
   void Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const;
   bool Load(ValueCodes& codes, std::span<const std::byte>& bytes);

@@ -200,7 +200,8 @@ TEST_P(AggregateTest, RefusesWhatCantBe) {
   // More steps than there is memory for.
   AggregationQuestion question;
   AggregateParms& steps = question.Every(U"day", {}).steps;
-  steps.binStart = steps.binEnd = 5;
+  steps.binStart = 0;
+  steps.binEnd = 1e-7;
   EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
 }
 
