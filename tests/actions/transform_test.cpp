@@ -54,6 +54,27 @@ class TransformTest : public ServiceTest {
     return Column(made, name);
   }
 
+  // From the table and from the program. Each result has some values, and bins by class aren't all one.
+  void ExpectSame(const TransformReply& reply, const std::vector<Text>& results) const {
+    const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
+    const std::string scored =
+        AskScoredTable(address, {{"T"}, CreateTranscoder(kUtf8)->Decode(text), {U"row"}, results});
+    const QJTable table = AskRows(address, {.rows = {reply.made}, .columns = results, .order = {U"row"}});
+    const QJTable program = AskRows(address, {.rows = {scored}, .columns = results, .order = {U"row"}});
+    const auto isSame = [](const auto& pair) {
+      const auto& [a, b] = pair;
+      return IsMissing(a) ? IsMissing(b) : std::abs(a - b) <= 1e-12 * std::abs(b);
+    };
+    for (std::size_t i = 0; i < results.size(); ++i) {
+      SCOPED_TRACE(CreateTranscoder(kUtf8)->Encode(results[i]));
+      std::vector<double> numbers(table.Columns()[i].Numbers().begin(), table.Columns()[i].Numbers().end());
+      EXPECT_THAT(program.Columns()[i].Numbers(), testing::Pointwise(testing::Truly(isSame), numbers));
+      std::erase_if(numbers, IsMissing);
+      ASSERT_FALSE(numbers.empty());
+      EXPECT_LT(std::ranges::min(numbers), std::ranges::max(numbers));
+    }
+  }
+
   static std::vector<double> Numbers(const QJTable& table, TextView name) {
     const auto column = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
     EXPECT_NE(column, table.Columns().end());
@@ -227,27 +248,14 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
     phases.options.binningMethod = static_cast<int>(Binning::Quantile);
     phases.options.nBinsRequested = 10;
   });
-  const TransformReply reply = AskTransform(address, {"T"}, WithTable(all));
-  const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
   std::vector<Text> results;
   for (const ColumnPhases& phases : all) {
     for (const Text& column : phases.columns) results.push_back(phases.name + U'_' + column);
   }
-  const std::string scored =
-      AskScoredTable(address, {{"T"}, CreateTranscoder(kUtf8)->Decode(text), {U"row"}, results});
-  const QJTable table = AskRows(address, {.rows = {reply.made}, .columns = results, .order = {U"row"}});
-  const QJTable program = AskRows(address, {.rows = {scored}, .columns = results, .order = {U"row"}});
-  for (std::size_t i = 0; i < results.size(); ++i) {
-    const std::span<const double> numbers = table.Columns()[i].Numbers();
-    SCOPED_TRACE(CreateTranscoder(kUtf8)->Encode(results[i]));
-    EXPECT_THAT(program.Columns()[i].Numbers(),
-                testing::Pointwise(testing::Truly([](const auto& pair) {
-                                     const auto& [a, b] = pair;
-                                     return IsMissing(a) ? IsMissing(b)
-                                                         : std::abs(a - b) <= 1e-12 * std::abs(b);
-                                   }),
-                                   numbers));
-    EXPECT_GT(std::ranges::count_if(numbers, [](double value) { return !IsMissing(value); }), 0);
+  TransformWish wish = WithTable(all);
+  for (const FirstBins first : {FirstBins::Bucket, FirstBins::Quantile, FirstBins::Exact}) {
+    wish.parameters.defaultBinningInit = static_cast<int>(first);
+    ExpectSame(AskTransform(address, {"T"}, wish), results);
   }
 }
 
