@@ -115,6 +115,28 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
                                    "b==>a 1", "a==>c 1"));
 }
 
+TEST_P(RulesTest, TellsSequencesByTheirTimes) {
+  AddEvents("T", {"a1a2b3", "a1b5", "b1a1c2"});
+  const auto sequences = [&](auto change) {
+    BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+    question.time = U"time";
+    question.parameters.sequMinNumItems = 2;
+    change(question.parameters);
+    const BasketAnswer answer = AskRules(address, {"T"}, question);
+    return answer.kept.empty() ? std::vector<std::string>() : Lines(answer.kept[0], {U"_Sequ_", U"_Count_"});
+  };
+  EXPECT_THAT(sequences([](ARMParms& its) { its.sequMinSupport = 2; }), ElementsAre("a==>b 2"));
+  EXPECT_THAT(sequences([](ARMParms& its) { its.sequMinSupport = 4; }), IsEmpty());
+  EXPECT_THAT(sequences([](ARMParms& its) { its.sequMinDuration = 3; }), ElementsAre("a==>b 1"));
+  EXPECT_THAT(sequences([](ARMParms& its) { its.sequMaxWindow = 1, its.sequMinNumItems = 3; }),
+              UnorderedElementsAre("a==>a==>b 1", "a & b==>c 1"));
+  EXPECT_THAT(sequences([](ARMParms& its) { its.flags |= its.kWholeSequences; }),
+              UnorderedElementsAre("a-->b 1", "a-->a-->b 1", "a & b-->c 1"));
+  // Neighbours with the same item are one.
+  EXPECT_THAT(sequences([](ARMParms& its) { its.flags |= its.kWholeSequences, its.sequTimeAgg = 16; }),
+              UnorderedElementsAre("a-->b 2", "a & b-->c 1"));
+}
+
 // As often as it was counted.
 TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
   AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5", "d1", "d1a1b2b3c9", "c1b2a3"});
