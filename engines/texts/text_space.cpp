@@ -73,7 +73,7 @@ void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
     if (isBetter(space.loadings[i], reference)) reference = space.loadings[i];
   }
   for (std::size_t i = 0; i < space.loadings.size(); ++i) {
-    if (isBackwards(i % count, references[i % count])) space.loadings[i] = -space.loadings[i];
+    if (isBackwards(i % count, references[i % count])) space.loadings[i] = 0 - space.loadings[i];
   }
 }
 
