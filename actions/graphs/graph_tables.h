@@ -46,6 +46,9 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
 Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,
                            bool isFlat, TemporaryTable& nodes, TemporaryTable& edges);
 
+// For requests about groups.
+Status MakeJournalTable(RequestContext& ccx, TemporaryTable& made);
+
 // The whole answer.
 struct GraphAnswer {
   std::array<TemporaryTable, static_cast<std::size_t>(GraphTable::Count)> tables{};

@@ -237,7 +237,10 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   GraphRows rows(ccx.Workers(), graph);
   GraphFindings found;
   RETURN_IF_FAILED(MeasureRows(ccx, wishes, rows, found));
-  answer.hypergroups = found.hypergroups.back();
+  for (const std::uint32_t count : found.hypergroups) {
+    if (count > 0) answer.hypergroups = count;  // of the last group that has some
+  }
+  if (graph.groups) RETURN_IF_FAILED(MakeJournalTable(ccx, answer[GraphTable::Journal]));
 
   std::vector<const qjVar*> keys;
   for (const FormattedColumn& key : groupBy.columns) keys.push_back(key.column);

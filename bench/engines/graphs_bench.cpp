@@ -153,7 +153,7 @@ void AllMeasures(benchmark::State& state) {
   for (auto _ : state) {
     auto edges = all;
     GraphFindings found;
-    (void)MeasureGraph(pool.workers, edges, vertices, wishes, found);
+    (void)MeasureGraph(pool.grid->World(), pool.workers, edges, vertices, wishes, found);
     benchmark::DoNotOptimize(found.hypergroups);
   }
 }

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "host/api/interruption.h"
+#include "runtime/process/agree.h"
 
 namespace zolt {
 namespace {
@@ -101,6 +102,13 @@ Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
     std::uint32_t* next = neighbours.data() + neighbourBegins[i];
     for (const std::uint32_t neighbour : neighboursOf(order[i])) *next++ = placeOf[neighbour];
   });
+}
+
+void GraphParts::Share(Communicator& grid, int from) {
+  for (auto* const numbers : {&order, &begins, &partOf, &placeOf, &neighbours}) {
+    BroadcastWhole(grid, from, *numbers);
+  }
+  BroadcastWhole(grid, from, neighbourBegins);
 }
 
 Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const {

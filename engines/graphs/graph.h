@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "groups/sparse_matrix.h"
+#include "host/api/grid.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -40,9 +41,15 @@ class GraphParts {
   std::span<const std::uint32_t> Vertices(std::size_t part) const {
     return std::span(order).subspan(begins[part], begins[part + 1] - begins[part]);
   }
+  // The vertices are dealt to so many shares, part by part.
+  std::size_t ShareOf(std::size_t part, std::size_t shares) const {
+    return (std::size_t{begins[part]} + begins[part + 1]) / 2 * shares / order.size();
+  }
   std::uint32_t PartOf(std::uint32_t vertex) const { return partOf[vertex]; }
   std::uint32_t PlaceOf(std::uint32_t vertex) const { return placeOf[vertex]; }  // in its part
 
+  // Gives all processes those of one of them. Collective.
+  void Share(Communicator& grid, int from);
   // Each part falls into those that have the same label. These are numbers from 0 on.
   Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const;
 

@@ -25,13 +25,15 @@ constexpr Targets kOfCommunities{Measure::CommunityX, Measure::CommunityReach, M
 
 class Measuring {
  public:
-  Measuring(WorkerPool& workers, const GraphWishes& itsWishes, std::span<const std::uint32_t> vertices,
-            GraphFindings& its)
-      : pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
+  Measuring(Communicator& processes, WorkerPool& workers, const GraphWishes& itsWishes,
+            std::span<const std::uint32_t> vertices, GraphFindings& its)
+      : grid(processes), pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
-    RETURN_IF_FAILED(FindHypergroups(pool, edges, firstVertices.back(), hypergroups));
-    RETURN_IF_FAILED(NumberHypergroups());
+    const auto find = [&] { return FindHypergroups(pool, edges, firstVertices.back(), hypergroups); };
+    RETURN_IF_FAILED(Agreed(grid, [&] { return IsLast() ? find() : Status(); }));
+    if (grid.Size() > 1) hypergroups.Share(grid, grid.Size() - 1);
+    RETURN_IF_FAILED(Agreed(grid, [&] { return NumberHypergroups(); }));
     RETURN_IF_FAILED(
         MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
     if (wishes.colors) {
@@ -42,12 +44,32 @@ class Measuring {
         return Status();
       };
       RETURN_IF_FAILED(Label(Measure::Color, colors, divide));
-      if (wishes.colorStructure) RETURN_IF_FAILED(FindStructure(colors, found.colors));
+      if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
     }
     return wishes.communities ? MeasureCommunities() : Status();
   }
 
  private:
+  bool IsLast() const { return grid.Rank() == grid.Size() - 1; }
+
+  // Calls `use` for the parts of this process, when `begin` has made room for what all find.
+  template <typename Begin, typename Use>
+  Status ForMyParts(const GraphParts& parts, Begin begin, Use use) {
+    const auto processes = static_cast<std::size_t>(grid.Size()),
+               mine = static_cast<std::size_t>(grid.Rank());
+    return Agreed(grid, [&] {
+      begin();
+      return ForEachPart(pool, parts, [&](WorkerPool& its, std::size_t part) {
+        return parts.ShareOf(part, processes) == mine ? use(its, part) : Status();
+      });
+    });
+  }
+  // Values that are 0 but where a process has found them.
+  template <typename Value>
+  void Unite(std::vector<Value>& values) {
+    if (grid.Size() > 1) UniteOverGrid(grid, std::as_writable_bytes(std::span(values)));
+  }
+
   std::vector<double>& Fresh(Measure measure) {
     std::vector<double>& values = found.values[measure];
     AskForRoom(values, firstVertices.back());
@@ -81,15 +103,18 @@ class Measuring {
   // A number for each vertex, found for each hypergroup alone.
   template <typename Find>
   Status Label(Measure measure, Labels& labels, Find find) {
-    std::vector<double>& values = Fresh(measure);
-    labels.resize(values.size());
-    return ForEachPart(pool, hypergroups, [&](WorkerPool& its, std::size_t part) {
+    const auto begin = [&] { labels.resize(Fresh(measure).size()); };
+    const auto label = [&](WorkerPool& its, std::size_t part) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(part);
       Labels here(vertices.size());
       if (here.size() > 1) RETURN_IF_FAILED(find(its, hypergroups[part], std::span(here)));
-      for (std::size_t i = 0; i < here.size(); ++i) values[vertices[i]] = labels[vertices[i]] = here[i];
+      for (std::size_t i = 0; i < here.size(); ++i) labels[vertices[i]] = here[i];
       return Status();
-    });
+    };
+    RETURN_IF_FAILED(ForMyParts(hypergroups, begin, label));
+    Unite(labels);
+    std::ranges::copy(labels, found.values[measure].begin());
+    return {};
   }
 
   Status MeasureCommunities() {
@@ -100,23 +125,30 @@ class Measuring {
         }));
     if (wishes.communityPlaces || wishes.communityCentrality) {
       GraphParts communities;
-      RETURN_IF_FAILED(hypergroups.Split(pool, labels, communities));
+      RETURN_IF_FAILED(Agreed(grid, [&] { return hypergroups.Split(pool, labels, communities); }));
       LayoutOptions layout = wishes.layout;
       layout.way = layout.Springs;
       RETURN_IF_FAILED(MeasureParts(communities, kOfCommunities, wishes.communityPlaces,
                                     wishes.communityCentrality, layout));
     }
-    return wishes.communityStructure ? FindStructure(labels, found.communities) : Status();
+    return wishes.communityStructure ? ShareStructure(labels, found.communities) : Status();
   }
 
   Status MeasureParts(const GraphParts& parts, const Targets& targets, bool withPlaces, bool withPaths,
                       const LayoutOptions& layout) {
-    const std::size_t dimensions = layout.isFlat ? 2 : 3;
-    for (std::size_t i = 0; withPlaces && i < dimensions; ++i) Fresh(Next(targets.places, i));
-    for (std::size_t i = 0; withPaths && i < 4; ++i) Fresh(Next(targets.paths, i));
-    for (std::size_t i = 0; withPlaces && withPaths && i < dimensions; ++i) Fresh(Next(targets.seen, i));
     if (!withPlaces && !withPaths) return {};
-    return ForEachPart(pool, parts, [&](WorkerPool& its, std::size_t part) {
+    const std::size_t dimensions = layout.isFlat ? 2 : 3;
+    std::vector<Measure> wanted;
+    const auto want = [&](Measure first, std::size_t count) {
+      for (std::size_t i = 0; i < count; ++i) wanted.push_back(Next(first, i));
+    };
+    if (withPlaces) want(targets.places, dimensions);
+    if (withPaths) want(targets.paths, 4);
+    if (withPlaces && withPaths) want(targets.seen, dimensions);
+    const auto begin = [&] {
+      for (const Measure each : wanted) Fresh(each);
+    };
+    const auto measure = [&](WorkerPool& its, std::size_t part) {
       const GraphView graph = parts[part];
       const std::span<const std::uint32_t> vertices = parts.Vertices(part);
       const auto write = [&](Measure first, std::size_t count, auto valueOf) {
@@ -144,7 +176,10 @@ class Measuring {
       SeeFromMiddle(wishes.angles, places);
       write(targets.seen, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       return Status();
-    });
+    };
+    RETURN_IF_FAILED(ForMyParts(parts, begin, measure));
+    for (const Measure each : wanted) Unite(found.values[each]);
+    return {};
   }
 
   // From the box of a layout to the places that people see.
@@ -168,6 +203,13 @@ class Measuring {
     }
   }
 
+  Status ShareStructure(const Labels& labels, GraphStructure& structure) {
+    RETURN_IF_FAILED(Agreed(grid, [&] { return IsLast() ? FindStructure(labels, structure) : Status(); }));
+    if (grid.Size() == 1) return {};
+    BroadcastWhole(grid, grid.Size() - 1, structure.nodes);
+    BroadcastWhole(grid, grid.Size() - 1, structure.edges);
+    return {};
+  }
   Status FindStructure(const Labels& labels, GraphStructure& structure) {
     struct Part {
       GroupedGraph groups;
@@ -210,6 +252,7 @@ class Measuring {
     return {};
   }
 
+  Communicator& grid;
   WorkerPool& pool;
   const GraphWishes& wishes;
   const std::span<const std::uint32_t> firstVertices;
@@ -220,33 +263,25 @@ class Measuring {
 
 }  // namespace
 
-Status MeasureGraph(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                     std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
                     GraphFindings& found) {
-  return Measuring(pool, wishes, firstVertices, found).Run(edges);
+  return Measuring(grid, pool, wishes, firstVertices, found).Run(edges);
 }
 
 Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found) {
   RETURN_IF_FAILED(rows.Read(ccx));
+  std::vector<std::uint32_t> firstVertices;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return Status();
-    const std::size_t groups = rows.columns.groups ? rows.columns.groups->Size() : 1;
-    std::vector<std::uint32_t> firstVertices(groups + 1);
-    for (std::uint32_t vertex = 0; vertex < rows.Vertices(); ++vertex)
+    firstVertices.resize((rows.columns.groups ? rows.columns.groups->Size() : 1) + 1);
+    for (std::uint32_t vertex = 0; vertex < rows.Vertices(); ++vertex) {
       ++firstVertices[rows.GroupOf(vertex) + 1];
+    }
     std::partial_sum(firstVertices.begin(), firstVertices.end(), firstVertices.begin());
-    return MeasureGraph(ccx.Workers(), rows.edges, firstVertices, wishes, found);
+    return Status();
   }));
-  Communicator& grid = ccx.Grid();
-  const int last = grid.Size() - 1;
-  if (last == 0) return {};
-  for (std::vector<double>& values : found.values) BroadcastWhole(grid, last, values);
-  BroadcastWhole(grid, last, found.hypergroups);
-  for (GraphStructure* const structure : {&found.colors, &found.communities}) {
-    BroadcastWhole(grid, last, structure->nodes);
-    BroadcastWhole(grid, last, structure->edges);
-  }
-  return {};
+  return ReconcileStatus(ccx,
+                         MeasureGraph(ccx.Grid(), ccx.Workers(), rows.edges, firstVertices, wishes, found));
 }
 
 }  // namespace zolt

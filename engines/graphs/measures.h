@@ -98,13 +98,14 @@ struct GraphFindings {
   GraphStructure colors, communities;      // in the order of the groups and hypergroups
 };
 
-// `firstVertices` tells where each group of rows has its vertices, and the end. Fails with
-// QJ_E_GRAPH_WITHOUT_EDGES when there are only loops.
-Status MeasureGraph(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+// `firstVertices` tells where each group of rows has its vertices, and the end. The last process has the
+// edges, all work on the hypergroups and get what is found. Fails with QJ_E_GRAPH_WITHOUT_EDGES when there
+// are only loops. Collective.
+Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                     std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
                     GraphFindings& found);
 
-// The same for the graph that the rows of a request make; all processes get what is found. Collective.
+// The same for the graph that the rows of a request make.
 Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found);
 
 }  // namespace zolt

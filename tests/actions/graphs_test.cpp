@@ -8,6 +8,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <sstream>
 
 #include "client/changes.h"
 #include "client/rows.h"
@@ -110,6 +111,31 @@ TEST_P(Graphs, TellHowCentralVerticesAre) {
   ExpectNear(two.at("2"), {1, 1.0 / 3});
 }
 
+// Who met whom in a club, as W. Zachary has written it down.
+constexpr const char* kClub =
+    "1 2,1 3,1 4,1 5,1 6,1 7,1 8,1 9,1 11,1 12,1 13,1 14,1 18,1 20,1 22,1 32,2 3,2 4,2 8,2 14,2 18,"
+    "2 20,2 22,2 31,3 4,3 8,3 9,3 10,3 14,3 28,3 29,3 33,4 8,4 13,4 14,5 7,5 11,6 7,6 11,6 17,7 17,"
+    "9 31,9 33,9 34,10 34,14 34,15 33,15 34,16 33,16 34,19 33,19 34,20 34,21 33,21 34,23 33,23 34,"
+    "24 26,24 28,24 30,24 33,24 34,25 26,25 28,25 32,26 32,27 30,27 34,28 34,29 32,29 34,30 33,"
+    "30 34,31 33,31 34,32 33,32 34,33 34,";
+
+TEST_P(Graphs, KnowWhoMattersInAClub) {
+  Edges edges;
+  std::istringstream club(kClub);
+  for (std::string one, other; std::getline(club, one, ' ') && std::getline(club, other, ',');) {
+    edges.push_back({one, other});
+  }
+  AddEdges("CLUB", edges);
+  LinkQuestion question;
+  question.options.centrality = 1;
+  const auto members = Vertices(Links("CLUB", question), {U"_Stress_", U"_Betweenness_"});
+  EXPECT_EQ(members.size(), 34u);
+  EXPECT_NEAR(members.at("1")[0], 843, 1e-6);
+  EXPECT_NEAR(members.at("1")[1], 231.0714, 1e-4);
+  EXPECT_NEAR(members.at("34")[0], 627, 1e-6);
+  EXPECT_NEAR(members.at("34")[1], 160.5516, 1e-4);
+}
+
 TEST_P(Graphs, LinkTheValuesOfRows) {
   AddTexts("T", {{U"x", {}, {"a", "b", "d"}},
                  {U"y", {}, {"", "c", ""}},
@@ -161,6 +187,10 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
   EXPECT_THAT(Rows(grouped[GraphTable::Rows], {U"g_s", U"g_f", U"g", U"_HypGrp_", U"from"}, U"g = 8"),
               ElementsAre("8            8 8 . v1", "8            8 8 . v1"));
   EXPECT_EQ(AskNumRows(address, {grouped[GraphTable::Rows]}), 302);
+  const std::vector<std::string> messages = Rows(grouped[GraphTable::Journal], {U"Rank", U"Thread", U"Text"});
+  EXPECT_EQ(messages.size() % 5, 0u);
+  EXPECT_THAT(messages, testing::Contains("0 0 The program text does not compile."));
+  EXPECT_THAT(messages, testing::Contains(testing::HasSubstr("for parameter \"IntParam\".")));
 }
 
 TEST_P(Graphs, TellWhatTheirEdgesHave) {
