@@ -18,11 +18,14 @@ class PathSearch {
  public:
   explicit PathSearch(std::uint32_t size) : queue(size + 1), steps(size, kFar), paths(size), behind(size) {}
 
-  // The part of each vertex on the paths from `source` is added to it. False when there are too many paths.
+  // The part of each vertex on the paths from `source` is added to it, and so are those on the paths from its
+  // rays, which differ by one step. False when there are too many paths.
   template <typename Sums>
-  bool Run(const GraphView& graph, std::uint32_t source, Sums& sums, PathMeasures& found) {
+  bool Run(const GraphView& graph, std::uint32_t source, Sums& sums, std::span<PathMeasures> found) {
     const std::size_t reached = Spread(graph, source);
     bool isFine = true;
+    double rays = 0;
+    for (const std::uint32_t other : graph[source]) rays += IsRay(graph, other);
     for (std::size_t i = reached; i-- > 1;) {
       const std::uint32_t vertex = queue[i], next = steps[vertex] + 1;
       Behind sum{};
@@ -34,7 +37,7 @@ class PathSearch {
       const Count share = paths[vertex] * sum.share, through = paths[vertex] * sum.ways;
       isFine &= through <= std::numeric_limits<Count>::max();  // no NaN either
       behind[vertex] = {(1 + share) / paths[vertex], 1 + sum.ways};
-      sums.Add(vertex, static_cast<double>(share), static_cast<double>(through));
+      sums.Add(vertex, (1 + rays) * static_cast<double>(share), (1 + rays) * static_cast<double>(through));
     }
     double distance = 0;
     for (std::size_t i = 0; i < reached; ++i) {
@@ -43,9 +46,24 @@ class PathSearch {
       paths[queue[i]] = 0;
     }
     const auto others = static_cast<double>(reached - 1);
-    found.reach = others;
-    found.closeness = others > 0 ? others / distance * (others / (graph.size - 1)) : 0;
-    return isFine;
+    const auto tell = [&](std::uint32_t vertex, double itsDistance) {
+      found[vertex].reach = others;
+      found[vertex].closeness = others > 0 ? others / itsDistance * (others / (graph.size - 1)) : 0;
+    };
+    tell(source, distance);
+    if (rays == 0) return isFine;
+    Count ways = 0;
+    for (const std::uint32_t other : graph[source]) {
+      ways += behind[other].ways;
+      if (IsRay(graph, other)) tell(other, distance + others - 1);
+    }
+    sums.Add(source, rays * (others - 1), rays * static_cast<double>(ways - 1));
+    return isFine && ways <= std::numeric_limits<Count>::max();
+  }
+
+  // Whether all paths to a vertex lead through its only neighbour, which has others.
+  static bool IsRay(const GraphView& graph, std::uint32_t vertex) {
+    return graph[vertex].size() == 1 && graph[graph[vertex].front()].size() > 1;
   }
 
  private:
@@ -108,7 +126,8 @@ Status MeasureWith(WorkerPool& pool, const GraphView& graph, std::span<PathMeasu
     PathSearch<Count>& search = searches.Of(worker, graph.size);
     const std::size_t end = graph.size * (piece + 1) / pieces;
     for (std::size_t source = graph.size * piece / pieces; source < end && !worker.MustStop(); ++source) {
-      if (!search.Run(graph, static_cast<std::uint32_t>(source), part, found[source])) areFine = false;
+      const auto vertex = static_cast<std::uint32_t>(source);
+      if (!search.IsRay(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
     }
     return Status();
   }));

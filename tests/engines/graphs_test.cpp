@@ -66,6 +66,63 @@ TEST_F(GraphsAlone, StandInTheOrderOfAWalk) {
   EXPECT_EQ(Parts(star, 1501).PlaceOf(1500), 1u);
 }
 
+// Counts all shortest paths between all vertices.
+std::vector<PathMeasures> CountPaths(const GraphView& graph) {
+  constexpr double kFar = 1e9;
+  std::vector<std::vector<double>> steps(graph.size, std::vector<double>(graph.size, kFar)), paths = steps;
+  for (std::uint32_t first = 0; first < graph.size; ++first) {
+    std::vector<std::uint32_t> order{first};
+    std::ranges::fill(paths[first], 0);
+    steps[first][first] = 0;
+    paths[first][first] = 1;
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      const double next = steps[first][order[i]] + 1;
+      for (const std::uint32_t other : graph[order[i]]) {
+        if (steps[first][other] == kFar) order.push_back(other), steps[first][other] = next;
+        if (steps[first][other] == next) paths[first][other] += paths[first][order[i]];
+      }
+    }
+  }
+  std::vector<PathMeasures> found(graph.size);
+  for (std::uint32_t v = 0; v < graph.size; ++v) {
+    double distance = 0;
+    for (std::uint32_t a = 0; a < graph.size; ++a) {
+      distance += steps[v][a];
+      for (std::uint32_t b = 0; b < a; ++b) {
+        if (a == v || b == v || steps[a][v] + steps[v][b] != steps[a][b]) continue;
+        found[v].stress += paths[a][v] * paths[v][b];
+        found[v].betweenness += paths[a][v] * paths[v][b] / paths[a][b];
+      }
+    }
+    found[v].reach = graph.size - 1;
+    found[v].closeness = found[v].reach / distance;
+  }
+  return found;
+}
+
+TEST_F(GraphsAlone, AreMeasuredByAllTheirShortestPaths) {
+  std::uint64_t state = 7;
+  const auto random = [&](std::uint32_t below) {
+    state = state * 6364136223846793005 + 1442695040888963407;
+    return static_cast<std::uint32_t>((state >> 33) % below);
+  };
+  for (std::uint32_t size = 2; size < 40; ++size) {
+    Pairs pairs;  // a tree, many of whose vertices have one neighbour, and some more edges
+    for (std::uint32_t i = 1; i < size; ++i) pairs.push_back({i, random(i)});
+    for (std::uint32_t i = random(size); i > 0; --i) pairs.push_back({random(size), random(size)});
+    const GraphParts parts = Parts(pairs, size);
+    const std::vector<PathMeasures> expected = CountPaths(parts[0]);
+    std::vector<PathMeasures> found(size);
+    ASSERT_TRUE(MeasurePaths(pool, parts[0], found).Ok());
+    for (std::uint32_t i = 0; i < size; ++i) {
+      EXPECT_NEAR(found[i].reach, expected[i].reach, 1e-9);
+      EXPECT_NEAR(found[i].stress, expected[i].stress, 1e-9);
+      EXPECT_NEAR(found[i].closeness, expected[i].closeness, 1e-9);
+      EXPECT_NEAR(found[i].betweenness, expected[i].betweenness, 1e-9);
+    }
+  }
+}
+
 TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
   constexpr std::uint32_t kDiamonds = 1100;  // each of them doubles the number of paths
   Pairs pairs;
@@ -80,6 +137,17 @@ TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
   constexpr double kBehind = 3.0 * kDiamonds + 1 - 6;
   EXPECT_DOUBLE_EQ(found[parts.PlaceOf(4)].betweenness, 4 * kBehind / 2);
   for (const PathMeasures& each : found) EXPECT_TRUE(std::isfinite(each.betweenness));
+}
+
+TEST_F(GraphsAlone, MayBeStarsWithManyRays) {
+  constexpr std::uint32_t kRays = 300'000;
+  Pairs star;
+  for (std::uint32_t i = 1; i <= kRays; ++i) star.push_back({0, i});
+  const GraphParts parts = Parts(star, kRays + 1);
+  std::vector<PathMeasures> found(kRays + 1);
+  ASSERT_TRUE(MeasurePaths(pool, parts[0], found).Ok());
+  EXPECT_EQ(found[0].stress, 0.5 * kRays * (kRays - 1));
+  EXPECT_EQ(found[1].betweenness, 0);
 }
 
 TEST_F(GraphsAlone, FallIntoCommunities) {
