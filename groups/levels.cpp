@@ -66,16 +66,41 @@ Levels::Levels(const KeyColumn& itsColumn)
 double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).data()); }
 
 auto Levels::ValuesOf(const SelectedRows& rows) const {
-  const char* const first = (column.place.isComputed ? rows.computed : rows.first) + column.place.offset;
-  const std::size_t step = column.place.isComputed ? rows.computedLength : rows.rowLength;
+  const ColumnValues values = rows.Values(column.place);
   return [=, &rows](std::size_t i) {
-    const char* const value = first + rows.Place(i) * step;
+    const char* const value = values.Of(rows.Place(i));
     __builtin_prefetch(value + kPage);
     return value;
   };
 }
 
 void Levels::Find(const SelectedRows& rows, std::uint32_t* levels) {
+  const ColumnCodes codes = rows.Codes(column.place);
+  return codes.first ? FindCodes(rows, codes, levels) : FindNew(rows, levels);
+}
+
+// Codes and levels both stand for values, so whoever knows the level of a code needn't look at the value.
+void Levels::FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::uint32_t* levels) {
+  constexpr std::uint32_t kUnknown = Numbering::kNone - 1;
+  if (ofCodes.column != codes.column) {
+    ofCodes.levels.assign(codes.count, kUnknown);
+    ofCodes.column = codes.column;
+  }
+  bool areAllKnown = true;
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    levels[i] = ofCodes.levels[codes.first[rows.Place(i)]];
+    areAllKnown &= levels[i] != kUnknown;
+  }
+  for (std::uint16_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
+    if (levels[i] != kUnknown) continue;
+    std::uint32_t& level = ofCodes.levels[codes.first[rows.Place(i)]];
+    std::uint16_t room;
+    if (level == kUnknown) FindNew(rows.Choose({&i, 1}, &room), &level);
+    levels[i] = level;
+  }
+}
+
+void Levels::FindNew(const SelectedRows& rows, std::uint32_t* levels) {
   if (column.bins) return FindBins(rows, levels);
   if (column.ShowsRaw()) return column.place.isText ? FindTexts(rows, levels) : FindNumbers(rows, levels);
   const auto valueAt = ValuesOf(rows);

@@ -120,6 +120,8 @@ class Levels {
   bool IsMissingValue(const char* value) const;
   void Write(const char* value);
   void WriteLabel(double number);  // of a bin or step
+  void FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::uint32_t* levels);
+  void FindNew(const SelectedRows& rows, std::uint32_t* levels);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
   // Of columns whose values tell the levels apart.
   void FindTexts(const SelectedRows& rows, std::uint32_t* levels);
@@ -140,6 +142,11 @@ class Levels {
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
   bool hasMissing = false;  // among them
+
+  struct {
+    std::uint64_t column = 0;  // whose codes they are
+    std::vector<std::uint32_t> levels{};
+  } ofCodes;
 };
 
 }  // namespace zolt

@@ -34,11 +34,12 @@ std::size_t MappedBytes(const TableFile& file) {
   return bytes;
 }
 
-// Rows and the values of computed columns.
+// Rows, columns beside them, and the values of computed ones.
 double AllocatedBytes(const ServerTable& table) {
   const auto values = table.computed ? table.computed->Latest() : nullptr;
-  const std::size_t rows = table.file->StoredBytes() - MappedBytes(*table.file);
-  return static_cast<double>(rows + (values ? values->StoredBytes() : 0));
+  std::size_t bytes = table.file->StoredBytes() - MappedBytes(*table.file);
+  for (const TableFile::Place& place : table.file->Blocks()) bytes += place.block->columns.Bytes();
+  return static_cast<double>(bytes + (values ? values->StoredBytes() : 0));
 }
 
 void AddProcess(RequestContext& ccx, RowWriter& rows) {

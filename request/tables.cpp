@@ -34,7 +34,7 @@ bool LoadedTables::GiveBack() {
     const std::lock_guard guard(spareLock);
     lives.swap(withOrders);
   }
-  bool hadAny = false;
+  bool hadAny = BlockColumns::GiveBack();
   for (const auto& each : lives) {
     const std::shared_ptr<TableLife> life = each.lock();
     if (life && life->orders.ForgetUnused(HUGE_VAL)) hadAny = true;

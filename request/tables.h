@@ -41,7 +41,7 @@ class LoadedTables final : public KeptState, private SpareMemory {
   TableList list;
 
  private:
-  bool GiveBack() override;
+  bool GiveBack() override;  // orders, and columns beside rows
 
   InstanceState& server;
   std::mutex spareLock;

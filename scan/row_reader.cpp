@@ -59,14 +59,14 @@ std::byte* SelectedRows::Copy(std::byte* target) const {
 
 void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size_t many,
                           double* values) const {
-  const char* from = (column.isComputed ? computed : first) + column.offset;
-  const std::size_t step = column.isComputed ? computedLength : rowLength;
+  const ColumnValues from = Values(column);
   if (selected) {
     const std::uint16_t* const places = selected + begin;
-    for (std::size_t i = 0; i < many; ++i) std::memcpy(&values[i], from + places[i] * step, sizeof(double));
+    for (std::size_t i = 0; i < many; ++i) std::memcpy(&values[i], from.Of(places[i]), sizeof(double));
+  } else if (from.step == sizeof(double)) {
+    std::memcpy(values, from.Of(begin), many * sizeof(double));
   } else {
-    from += begin * step;
-    for (std::size_t i = 0; i < many; ++i) std::memcpy(&values[i], from + i * step, sizeof(double));
+    for (std::size_t i = 0; i < many; ++i) std::memcpy(&values[i], from.Of(begin + i), sizeof(double));
   }
 }
 
@@ -83,8 +83,10 @@ RowReader::RowReader(const RowSource& rows)
     : source(rows),
       where(source.where ? source.where->CreateProgram() : nullptr),
       program(source.fresh ? source.fresh->program->CreateProgram() : nullptr),
-      freshValues(source.fresh ? source.fresh->RowLength() * SelectedRows::kMost : 0) {
+      freshValues(source.fresh ? source.fresh->RowLength() * SelectedRows::kMost : 0),
+      columns(source.file ? source.file->Limit() : MemoryLimit()) {
   if (source.file) batch.rowLength = source.file->RowLength();
+  batch.beside = batch.columns = &columns;
 }
 
 Status RowReader::Open(const RowRun& run) {
@@ -92,6 +94,8 @@ Status RowReader::Open(const RowRun& run) {
       reinterpret_cast<const char*>(blocks.ResolveView(*run.place->block, source.file->Limit()));
   if (!rows) return ZOLT_E_NO_MEMORY;
   batch.first = rows + static_cast<std::size_t>(run.begin) * batch.rowLength;
+  columns.Open(*run.place->block, {rows, static_cast<std::size_t>(run.place->block->rows), batch.rowLength},
+               static_cast<std::size_t>(run.begin));
   batch.number = run.place->firstRow + run.begin;
   marks = run.place->marks ? run.place->marks->marks.data() + run.begin : nullptr;
   if (source.computed) {
@@ -110,6 +114,7 @@ const SelectedRows* RowReader::Next() {
   if (marks) marks += batch.count;
   batch.count = batch.size = std::min(left, SelectedRows::kMost);
   left -= batch.count;
+  columns.NextBatch(batch.count);
   batch.computed = kept;
   batch.computedLength = source.computed ? source.computed->RowLength() : 0;
   kept += batch.count * batch.computedLength;

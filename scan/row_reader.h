@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/api/where.h"
+#include "scan/batch_columns.h"
 #include "tables/columns/computed.h"
 #include "tables/file.h"
 
@@ -59,6 +60,11 @@ class SelectedRows : public RowBatch {
   std::int64_t Number(std::size_t i) const { return number + static_cast<std::int64_t>(Place(i)); }
   std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // from `first` on
 
+  // Of a column that has few different values, if it is known to. Their places are those of the rows.
+  ColumnCodes Codes(const ValuePlace& column) const {
+    return columns ? columns->FindCodes(column) : ColumnCodes();
+  }
+
   // Copies a numeric column to `values`, which has room for kMost numbers.
   void Gather(const ValuePlace& column, double* values) const { Gather(column, 0, size, values); }
   // The same for so many rows from one of them on.
@@ -75,6 +81,7 @@ class SelectedRows : public RowBatch {
   std::size_t size = 0;
   const std::uint16_t* selected = nullptr;  // places; null when all rows are
   std::int64_t number = 0;                  // of the first row, within the process
+  BatchColumns* columns = nullptr;
 };
 
 // Serves one thread.
@@ -97,6 +104,7 @@ class RowReader {
   const char* kept = nullptr;      // values in source.computed
   const RowMark* marks = nullptr;  // null: all rows are live
   BlockReader blocks;
+  BatchColumns columns;
   SelectedRows batch;
   std::size_t left = 0;
   std::array<std::uint16_t, SelectedRows::kMost> live;

@@ -49,9 +49,11 @@ std::vector<RowMark> TableFile::Place::CopyMarks() const {
 }
 
 TableFile::~TableFile() {
-  const std::size_t count = blocks.size();
+  constexpr std::size_t kMuch = std::size_t{16} << 20;  // bytes
+  const std::size_t count = blocks.size(), ofColumns = BlockColumns::AllBytes();
   blocks.clear();
-  GiveBackPieces(count);
+  const bool isMuch = BlockColumns::AllBytes() + kMuch < ofColumns;
+  isMuch ? GiveBackMemory() : GiveBackPieces(count);
 }
 
 std::shared_ptr<TableFile> TableFile::Share() const {

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "host/api/status.h"
+#include "tables/columns/block_columns.h"
 #include "tables/memory.h"
 
 namespace zolt {
@@ -33,6 +34,7 @@ struct FileBlock {
   std::size_t bytes = 0;  // of the plain rows
   bool compressed = false;
   std::shared_ptr<const ViewRows> view{};  // of a block that counts as compressed, but holds no stream
+  BlockColumns columns{};
 
   bool IsStream() const { return compressed && !view; }
 };

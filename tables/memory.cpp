@@ -36,7 +36,7 @@ std::string ReadReport(const char* path) {
 // Memory that somebody has just been admitted to take counts as used until it is.
 class Promises {
  public:
-  bool Admit(double bytes, double used, double limit) {
+  bool Admit(double bytes, double used, double limit, double shareLeft) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds kMoment{100};
     const std::lock_guard guard(lock);
@@ -47,7 +47,7 @@ class Promises {
       promised = 0;
     }
     const double taken = std::max(used - usedThen, 0.0);
-    if (used + std::max(promised - taken, 0.0) + bytes >= limit) return false;
+    if (used + std::max(promised - taken, 0.0) + bytes >= limit * (1 - shareLeft)) return false;
     promised += bytes;
     return true;
   }
@@ -117,12 +117,13 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
   return Admit(bytes);
 }
 
-Status MemoryLimit::Admit(double bytes) const {
+Status MemoryLimit::Admit(double bytes, double shareLeft) const {
   static Promises ofProcess, ofMachine;
   if (virtualBytes > 0) {
     const std::string report = ReadReport("/proc/self/status");
     const double used = ReadKibibytes(report, "VmSize:");
-    const bool refused = report.empty() || (used >= 0 && !ofProcess.Admit(bytes, used * 1024, virtualBytes));
+    const bool refused =
+        report.empty() || (used >= 0 && !ofProcess.Admit(bytes, used * 1024, virtualBytes, shareLeft));
     if (refused) return ZOLT_E_MEMORY_LIMIT;
   }
   if (percent <= 0 || percent >= 100) return {};
@@ -131,7 +132,8 @@ Status MemoryLimit::Admit(double bytes) const {
   const auto kibibytes = [&](const char* label) { return std::max(ReadKibibytes(report, label), 0.0); };
   const double total = kibibytes("MemTotal:");
   const double used = total - kibibytes("MemFree:") - kibibytes("Cached:") - kibibytes("SReclaimable:");
-  const bool admitted = !report.empty() && ofMachine.Admit(bytes, used * 1024, total * 1024 * percent / 100);
+  const bool admitted =
+      !report.empty() && ofMachine.Admit(bytes, used * 1024, total * 1024 * percent / 100, shareLeft);
   return admitted ? Status() : ZOLT_E_MEMORY_LIMIT;
 }
 

@@ -85,6 +85,11 @@ struct MemoryLimit {
     constexpr double kLittle = 1 << 20;
     return bytes < kLittle ? Status() : CheckMemLimit(bytes);
   }
+  // For what only saves time: whether there would still be room for others. Nobody has to give anything back.
+  bool HasSpare(double bytes) const {
+    constexpr double kForOthers = 0.1;  // of what there is
+    return Admit(bytes, kForOthers).Ok();
+  }
   // Asks, and throws std::bad_alloc when the system has none.
   Status Take(std::size_t bytes, RowMemory& memory) const;
   // Makes room for a request to work in at least so large. What was in it is gone then.
@@ -94,7 +99,7 @@ struct MemoryLimit {
   RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;
 
  private:
-  Status Admit(double bytes) const;
+  Status Admit(double bytes, double shareLeft = 0) const;
 };
 
 }  // namespace zolt

@@ -26,6 +26,21 @@ struct ValuePlace {
   std::int32_t length = 8;
 };
 
+// Knows where columns of a batch lie beside its rows, one value right behind the other.
+class ColumnsBeside {
+ public:
+  virtual ~ColumnsBeside() = default;
+  // That of the first row; null for columns that are in the rows only.
+  virtual const char* Find(const ValuePlace& column) = 0;
+};
+
+// The values of a column in rows that lie one after another: `first`, first + step, ...
+struct ColumnValues {
+  const char* first;
+  std::size_t step;
+  const char* Of(std::size_t row) const { return first + row * step; }
+};
+
 // Rows that lie one after another, and their computed values, which do the same elsewhere.
 struct RowBatch {
   const char* first = nullptr;
@@ -33,6 +48,15 @@ struct RowBatch {
   std::size_t count = 0;
   const char* computed = nullptr;
   std::size_t computedLength = 0;  // bytes of computed values a row
+  ColumnsBeside* beside = nullptr;
+
+  // From wherever they are read fastest.
+  ColumnValues Values(const ValuePlace& column) const {
+    if (column.isComputed) return {computed + column.offset, computedLength};
+    const char* const dense = beside ? beside->Find(column) : nullptr;
+    if (dense) return {dense, static_cast<std::size_t>(column.length)};
+    return {first + column.offset, rowLength};
+  }
 };
 
 // Serves one thread. Long work calls CheckInterruption, which may throw. Evaluation neither allocates nor

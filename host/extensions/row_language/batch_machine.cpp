@@ -19,6 +19,14 @@ std::size_t BytesOfLane(const Code& code) {
                              static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
 }
 
+// The comparison of numbers that does the same as one of cells.
+Opcode OfNumbers(Opcode ofCells) {
+  constexpr auto kFirst = static_cast<int>(Opcode::IsCellEqual), kSame = static_cast<int>(Opcode::IsEqual);
+  static_assert(static_cast<int>(Opcode::IsCellGreaterOrEqual) - kFirst ==
+                static_cast<int>(Opcode::IsGreaterOrEqual) - kSame);
+  return static_cast<Opcode>(static_cast<int>(ofCells) - kFirst + kSame);
+}
+
 }  // namespace
 
 // What an operand is in each lane.
@@ -33,6 +41,10 @@ struct CellLanes {
   std::size_t step;
   std::size_t length;
   Cell operator[](std::size_t lane) const { return {first + lane * step, length}; }
+  // Whether they can be read as an array of numbers.
+  bool AreDense() const {
+    return step == sizeof(double) && reinterpret_cast<std::uintptr_t>(first) % alignof(double) == 0;
+  }
 };
 
 template <typename T>
@@ -165,6 +177,14 @@ inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
           liveCount = FilterLanes(test, !instruction.sense, values, limit, laneCount, live.data());
           return;
         }
+      } else if (values.AreDense() && !IsMissing(limit)) {
+        const auto* const dense = reinterpret_cast<const double*>(values.first);
+        const Opcode comparison = OfNumbers(test);
+        const bool sense = !instruction.sense;
+        liveCount = liveCount == laneCount
+                        ? FilterLanes(comparison, sense, dense, limit, laneCount, live.data())
+                        : FilterLanes(comparison, sense, dense, limit, laneCount, live.data(), liveCount);
+        return;
       }
       ForEachLive([&](std::size_t lane) { sort(lane, Test(values[lane], limit)); });
       liveCount = staying;

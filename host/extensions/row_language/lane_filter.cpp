@@ -67,11 +67,8 @@ std::size_t Collect(const Marks& marks, std::size_t count, std::uint16_t* lanes)
   return found;
 }
 
-}  // namespace
-
-std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
-                        std::uint16_t* lanes) {
-  Marks marks;
+void MarkLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
+               Marks& marks) {
   switch (comparison) {
     case Opcode::IsLess: comparison = Opcode::IsGreaterOrEqual, sense = !sense; break;
     case Opcode::IsLessOrEqual: comparison = Opcode::IsGreater, sense = !sense; break;
@@ -82,8 +79,29 @@ std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, dou
   if (!sense) {
     for (std::size_t i = 0; i < count; ++i) marks[i] ^= 1;
   }
+}
+
+}  // namespace
+
+std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
+                        std::uint16_t* lanes) {
+  Marks marks;
+  MarkLanes(comparison, sense, values, limit, count, marks);
   std::memset(&marks[count], 0, kFilterGroup);
   return Collect(marks, count, lanes);
+}
+
+std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
+                        std::uint16_t* lanes, std::size_t live) {
+  Marks marks;
+  MarkLanes(comparison, sense, values, limit, count, marks);
+  std::size_t found = 0;
+  for (std::size_t i = 0; i < live; ++i) {
+    const std::uint16_t lane = lanes[i];
+    lanes[found] = lane;
+    found += marks[lane];
+  }
+  return found;
 }
 
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,

@@ -18,6 +18,9 @@ inline constexpr std::size_t kFilterGroup = 8;
 // For which does the comparison with `limit`, which is not missing, give `sense`?
 std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
                         std::uint16_t* lanes);
+// The same of some lanes only: the first `live` in `lanes`.
+std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
+                        std::uint16_t* lanes, std::size_t live);
 // Which are equal to `wanted`?
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,
                         std::uint16_t* lanes);

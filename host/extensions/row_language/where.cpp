@@ -13,40 +13,61 @@ namespace {
 
 using namespace programs;
 
-enum AreaOfRow : std::int32_t { kStored, kComputed };
+// Each column has an area of its own, as it may lie beside the rows.
+struct Clause {
+  Code code;
+  std::vector<ValuePlace> columns;
+};
 
 class ClauseProgram : public WhereProgram {
  public:
-  explicit ClauseProgram(const std::shared_ptr<const Code>& code)
-      : machine(code),
-        batchMachine(BatchMachine::CanRun(*code) ? std::make_unique<BatchMachine>(code) : nullptr) {}
+  explicit ClauseProgram(const std::shared_ptr<const Clause>& itsClause)
+      : clause(itsClause),
+        areas(clause->columns.size()),
+        values(clause->columns.size()),
+        machine({clause, &clause->code}),
+        batchMachine(BatchMachine::CanRun(clause->code)
+                         ? std::make_unique<BatchMachine>(std::shared_ptr<const Code>(clause, &clause->code))
+                         : nullptr) {}
 
-  // Code of a clause only reads rows.
   bool Evaluate(const char* row, const char* computed) override {
-    char* const areas[] = {const_cast<char*>(row), const_cast<char*>(computed)};
-    return machine.Run(areas) != 0;
+    FindAreas({.first = row, .computed = computed});
+    return Evaluate(0);
   }
 
   std::span<const std::uint16_t> Select(const RowBatch& batch) override {
-    const Area areas[] = {{const_cast<char*>(batch.first), batch.rowLength},
-                          {const_cast<char*>(batch.computed), batch.computedLength}};
+    FindAreas(batch);
     const std::size_t count = std::min(batch.count, kMaxRows);
     std::uint16_t* end = selected;
     if (batchMachine != nullptr) {
       const std::size_t step = batchMachine->MostLanes();
       for (std::size_t row = 0; row < count; row += step) {
-        end = batchMachine->Run(areas, row, std::min(step, count - row), end);
+        end = batchMachine->Run(areas.data(), row, std::min(step, count - row), end);
       }
     } else {
       for (std::size_t row = 0; row < count; ++row) {
         *end = static_cast<std::uint16_t>(row);
-        end += Evaluate(areas[kStored].Of(row), areas[kComputed].Of(row));
+        end += Evaluate(row);
       }
     }
     return {selected, end};
   }
 
  private:
+  void FindAreas(const RowBatch& batch) {
+    for (std::size_t i = 0; i < areas.size(); ++i) {
+      const ColumnValues column = batch.Values(clause->columns[i]);
+      areas[i] = {const_cast<char*>(column.first), column.step};  // code of a clause only reads
+    }
+  }
+  bool Evaluate(std::size_t row) {
+    for (std::size_t i = 0; i < areas.size(); ++i) values[i] = areas[i].Of(row);
+    return machine.Run(values.data()) != 0;
+  }
+
+  const std::shared_ptr<const Clause> clause;
+  std::vector<Area> areas;    // by column
+  std::vector<char*> values;  // of one row
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
   std::uint16_t selected[kMaxRows + 1];
@@ -54,16 +75,16 @@ class ClauseProgram : public WhereProgram {
 
 class CompiledClause : public WhereClause {
  public:
-  explicit CompiledClause(std::shared_ptr<const Code> compiled) : code(std::move(compiled)) {}
+  explicit CompiledClause(std::shared_ptr<const Clause> compiled) : clause(std::move(compiled)) {}
   std::unique_ptr<WhereProgram> CreateProgram() const override {
-    return std::make_unique<ClauseProgram>(code);
+    return std::make_unique<ClauseProgram>(clause);
   }
 
  private:
-  std::shared_ptr<const Code> code;
+  std::shared_ptr<const Clause> clause;
 };
 
-void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Code& code) {
+void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Clause& clause) {
   for (Symbol& symbol : symbols.InOrder()) {
     const std::optional<ValuePlace> column = resolver(symbol.name);
     if (!column) {
@@ -72,13 +93,14 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Code& code) {
     }
     symbol.isText = column->isText;
     symbol.length = column->length;
-    symbol.place = static_cast<std::int32_t>(code.places.size());
-    code.places.push_back({column->isComputed ? kComputed : kStored, column->length, column->offset});
+    symbol.place = static_cast<std::int32_t>(clause.columns.size());
+    clause.code.places.push_back({symbol.place, column->length, 0});
+    clause.columns.push_back(*column);
   }
 }
 
-std::shared_ptr<const Code> Compile(TextView text, const WhereOptions& options,
-                                    const WhereResolver& resolver) {
+std::shared_ptr<const Clause> Compile(TextView text, const WhereOptions& options,
+                                      const WhereResolver& resolver) {
   Surroundings surroundings(*options.encoding);
   for (const TextView catalog : options.formatCatalogs) surroundings.formatter.AddFormatCatalog(catalog);
   Lexer lexer(text);
@@ -88,17 +110,18 @@ std::shared_ptr<const Code> Compile(TextView text, const WhereOptions& options,
   const Node* condition = parser.Parse();
   if (lexer.Current().kind != Token::End) parser.Fail("the expression should end");
 
-  auto code = std::make_shared<Code>();
-  code->encoding = options.encoding;
-  Resolve(symbols, resolver, *code);
+  auto clause = std::make_shared<Clause>();
+  Code& code = clause->code;
+  code.encoding = options.encoding;
+  Resolve(symbols, resolver, *clause);
   for (Node& node : tree.nodes) FindType(node);
-  Emitter emitter(*code, tree);
+  Emitter emitter(code, tree);
   Label isFalse;
   emitter.JumpIf(*condition, false, isFalse);
   emitter.Return(1);
   emitter.Bind(isFalse);
   emitter.Finish();
-  return code;
+  return clause;
 }
 
 }  // namespace

@@ -1,0 +1,82 @@
+#include "scan/batch_columns.h"
+
+#include <limits>
+
+namespace zolt {
+namespace {
+
+// What the next batch will ask for. Processors don't fetch it by themselves, as readers turn to another column
+// before they have seen that this one goes on.
+void FetchNext(const char* first, std::size_t bytes) {
+  constexpr std::size_t kLine = 64;
+  for (std::size_t at = 0; at < bytes; at += kLine) __builtin_prefetch(first + at);
+}
+
+}  // namespace
+
+void BatchColumns::Open(const FileBlock& itsBlock, const PlainRows& itsRows, std::size_t begin) {
+  constexpr std::size_t kLongestRow = std::size_t{64} << 10;
+  const bool mayHave =
+      !itsBlock.compressed && itsRows.count >= BlockColumn::kPieceRows && itsRows.length <= kLongestRow;
+  block = mayHave ? &itsBlock : nullptr;
+  rows = itsRows;
+  ++openings;
+  batchBegin = batchEnd = begin;
+}
+
+const char* BatchColumns::Find(const ValuePlace& column) {
+  constexpr std::size_t kGain = 2;  // it reads less than half of what rows take
+  if (!block || static_cast<std::size_t>(column.length) * kGain > rows.length) return nullptr;
+  Known* const known = Find(column, false);
+  if (!known) return nullptr;
+  const auto length = static_cast<std::size_t>(column.length);
+  if (known->fetched != batchEnd) {
+    FetchNext(known->first + batchEnd * length, (batchEnd - batchBegin) * length);
+    known->fetched = batchEnd;
+  }
+  return known->first + batchBegin * length;
+}
+
+ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
+  if (!block || column.isComputed) return {};
+  const Known* const known = Find(column, true);
+  if (!known) return {};
+  return {reinterpret_cast<const BlockColumn::Code*>(known->first) + batchBegin, known->column->CodeCount(),
+          known->column->Number()};
+}
+
+BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, bool isCoded) {
+  std::vector<std::uint16_t>& mine = places[isCoded];
+  std::vector<Known>& all = found[isCoded];
+  const auto offset = static_cast<std::size_t>(column.offset);
+  if (mine.empty()) mine.resize(rows.length);
+  if (mine[offset] == 0) {
+    if (all.size() == std::numeric_limits<std::uint16_t>::max()) return nullptr;
+    all.emplace_back();
+    mine[offset] = static_cast<std::uint16_t>(all.size());
+  }
+  Known& known = all[mine[offset] - 1u];
+  if (known.opening != openings || batchBegin < known.begin || batchEnd > known.end) {
+    Look({offset, static_cast<std::size_t>(column.length), isCoded}, known);
+  }
+  return known.first ? &known : nullptr;
+}
+
+void BatchColumns::Look(const BlockColumn::Place& place, Known& known) {
+  if (known.opening != openings) {
+    known.column = block->columns.Find(place, rows.count);
+    known.opening = openings;
+  }
+  constexpr std::size_t kRows = BlockColumn::kPieceRows;
+  bool areHere = true;
+  const std::size_t end = (batchEnd + kRows - 1) / kRows;
+  for (std::size_t piece = batchBegin / kRows; piece < end; ++piece) {
+    areHere &= known.column->Read(piece, rows, limit);
+  }
+  known.begin = batchBegin;
+  known.fetched = 0;
+  known.end = end * kRows;
+  known.first = areHere ? known.column->Values() : nullptr;
+}
+
+}  // namespace zolt

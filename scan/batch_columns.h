@@ -1,0 +1,59 @@
+// Finds the columns that lie beside the block from which a reader takes its rows.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "host/api/where.h"
+#include "tables/file.h"
+
+namespace zolt {
+
+// Codes of a column for the rows of a batch, from the first one on.
+struct ColumnCodes {
+  const BlockColumn::Code* first = nullptr;  // null: there are none
+  std::size_t count = 0;                     // of different codes, all of them less
+  std::uint64_t column = 0;                  // within which they mean the same
+};
+
+// Serves one thread. What it has found in a block it keeps until the next one is opened.
+class BatchColumns final : public ColumnsBeside {
+ public:
+  explicit BatchColumns(const MemoryLimit& itsLimit) : limit(itsLimit) {}
+
+  // The next batch begins at row `begin` of the block. Compressed blocks have no columns: whoever packs rows
+  // wants the room.
+  void Open(const FileBlock& block, const PlainRows& rows, std::size_t begin);
+  void NextBatch(std::size_t count) {
+    batchBegin = batchEnd;
+    batchEnd += count;
+  }
+
+  const char* Find(const ValuePlace& column) override;
+  ColumnCodes FindCodes(const ValuePlace& column);
+
+ private:
+  // What is known of a column for some rows of the block.
+  struct Known {
+    std::shared_ptr<BlockColumn> column{};
+    std::uint64_t opening = 0;  // that it is known since
+    std::size_t begin = 0, end = 0;
+    const char* first = nullptr;  // null: their values are in the rows only
+    std::size_t fetched = 0;      // the row up to which others are on their way from memory
+  };
+
+  Known* Find(const ValuePlace& column, bool isCoded);
+  void Look(const BlockColumn::Place& place, Known& known);
+
+  const MemoryLimit limit;
+  const FileBlock* block = nullptr;  // null: one without columns
+  PlainRows rows;
+  std::uint64_t openings = 0;
+  std::size_t batchBegin = 0, batchEnd = 0;
+  std::vector<std::uint16_t> places[2];  // by offset in the row, from 1 on: of values, and of codes
+  std::vector<Known> found[2];
+};
+
+}  // namespace zolt

@@ -1,0 +1,154 @@
+#include "tables/columns/block_columns.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <unordered_set>
+
+namespace zolt {
+namespace {
+
+// Where a block has more values than one for so many rows, codes would gain little.
+constexpr std::size_t kRowsPerCode = 16;
+constexpr std::size_t kMostCodes = std::numeric_limits<BlockColumn::Code>::max();
+
+// Blocks that have columns, for those who need their memory.
+struct Listed {
+  std::mutex lock;
+  std::unordered_set<const BlockColumns*> blocks;
+};
+Listed& AllListed() {
+  static Listed* const all = new Listed;  // blocks may go after everything else
+  return *all;
+}
+std::atomic<std::size_t> allBytes = 0;
+
+// The length is known when this is compiled, so that a value takes one step.
+template <std::size_t kLength>
+void CopyValues(const char* from, std::size_t step, std::size_t count, char* to) {
+  for (std::size_t i = 0; i < count; ++i) std::memcpy(to + i * kLength, from + i * step, kLength);
+}
+
+}  // namespace
+
+BlockColumn::BlockColumn(const Place& itsPlace, std::size_t rows)
+    : place(itsPlace),
+      rowCount(rows),
+      mostCodes(std::min(rows / kRowsPerCode, kMostCodes)),
+      number([] {
+        static std::atomic<std::uint64_t> last = 0;
+        return ++last;
+      }()),
+      pieces((rows + kPieceRows - 1) / kPieceRows),
+      codes(place.isCoded ? place.length : 0) {}
+
+BlockColumn::~BlockColumn() { allBytes -= taken; }
+
+bool BlockColumn::Read(std::size_t piece, const PlainRows& rows, const MemoryLimit& limit) {
+  std::atomic<State>& state = pieces[piece];
+  State now = state.load(std::memory_order_acquire);
+  if (now == State::New) {
+    state.compare_exchange_strong(now, State::Read);
+    return false;
+  }
+  if (now != State::Read || !state.compare_exchange_strong(now, State::Coming)) return now == State::Here;
+  const std::size_t begin = piece * kPieceRows;
+  now = Fill(begin, std::min(begin + kPieceRows, rowCount), rows, limit);
+  state.store(now, std::memory_order_release);
+  return now == State::Here;
+}
+
+BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const PlainRows& rows,
+                                     const MemoryLimit& limit) {
+  if (!TakeMemory(limit)) return State::Read;
+  if (place.isCoded) return Encode(begin, end, rows) ? State::Here : State::Refused;
+  const char* const from = rows.first + begin * rows.length + place.offset;
+  char* const to = reinterpret_cast<char*>(memory.data()) + begin * place.length;
+  if (place.length == sizeof(double)) {
+    CopyValues<sizeof(double)>(from, rows.length, end - begin, to);
+  } else {
+    for (std::size_t i = 0; i < end - begin; ++i) {
+      std::memcpy(to + i * place.length, from + i * rows.length, place.length);
+    }
+  }
+  return State::Here;
+}
+
+bool BlockColumn::TakeMemory(const MemoryLimit& limit) {
+  constexpr std::chrono::seconds kPatience{10};  // a question costs more than a column saves
+  const std::lock_guard guard(lock);
+  if (memory) return true;
+  const auto now = std::chrono::steady_clock::now();
+  const std::size_t bytes = rowCount * Width();
+  if (now < nextTry) return false;
+  nextTry = now + kPatience;
+  if (!limit.HasSpare(static_cast<double>(bytes))) return false;
+  try {
+    memory = RowMemory(bytes);
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  taken = bytes;
+  allBytes += bytes;
+  return true;
+}
+
+// False where there are too many values.
+bool BlockColumn::Encode(std::size_t begin, std::size_t end, const PlainRows& rows) {
+  const std::lock_guard guard(lock);
+  Code* const to = reinterpret_cast<Code*>(memory.data());
+  for (std::size_t i = begin; i < end; ++i) {
+    const char* const value = rows.first + i * rows.length + place.offset;
+    const std::uint64_t word = codes.Word(value);
+    std::uint32_t code = codes.Find(word, value);
+    if (code == Numbering::kNone) {
+      if (codes.Size() == mostCodes) return false;
+      code = codes.Add(word, value);
+    }
+    to[i] = static_cast<Code>(code);
+  }
+  return true;
+}
+
+BlockColumns::~BlockColumns() {
+  if (!isListed) return;
+  Listed& all = AllListed();
+  const std::lock_guard guard(all.lock);
+  all.blocks.erase(this);
+}
+
+std::shared_ptr<BlockColumn> BlockColumns::Find(const BlockColumn::Place& place, std::size_t rows) const {
+  if (!isListed.exchange(true)) {
+    Listed& all = AllListed();
+    const std::lock_guard guard(all.lock);
+    all.blocks.insert(this);
+  }
+  const std::lock_guard guard(lock);
+  std::shared_ptr<BlockColumn>& column = columns[place];
+  if (!column) column = std::make_shared<BlockColumn>(place, rows);
+  return column;
+}
+
+std::size_t BlockColumns::Bytes() const {
+  const std::lock_guard guard(lock);
+  std::size_t bytes = 0;
+  for (const auto& [place, column] : columns) bytes += column->Bytes();
+  return bytes;
+}
+
+void BlockColumns::Clear() const {
+  const std::lock_guard guard(lock);
+  columns.clear();
+}
+
+bool BlockColumns::GiveBack() {
+  if (AllBytes() == 0) return false;
+  Listed& all = AllListed();
+  const std::lock_guard guard(all.lock);
+  for (const BlockColumns* const block : all.blocks) block->Clear();
+  return true;
+}
+
+std::size_t BlockColumns::AllBytes() { return allBytes; }
+
+}  // namespace zolt

@@ -1,0 +1,104 @@
+// Columns of a block beside its rows, as dense arrays.
+//
+// Rows lie whole in memory, so a question about one number of each reads all the others, too. What is read
+// again is therefore copied, and from then on found here. Nobody needs these copies: they go with their
+// block, or sooner when memory is short. As blocks never change, they are always right.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "runtime/util/numbering.h"
+#include "tables/memory.h"
+
+namespace zolt {
+
+// The rows of a block, where they lie plain.
+struct PlainRows {
+  const char* first = nullptr;
+  std::size_t count = 0;
+  std::size_t length = 0;  // bytes of each
+};
+
+class BlockColumn {
+ public:
+  struct Place {
+    std::size_t offset;  // in a row
+    std::size_t length;
+    // Where a column has few different values, there is a code for each: rows have the same value when they
+    // have the same code.
+    bool isCoded;
+    auto operator<=>(const Place&) const = default;
+  };
+  using Code = std::uint16_t;
+
+  // Rows come here in pieces of so many.
+  static constexpr std::size_t kPieceRows = 4096;
+
+  BlockColumn(const Place& itsPlace, std::size_t rows);
+  ~BlockColumn();
+  BlockColumn(const BlockColumn&) = delete;
+  BlockColumn& operator=(const BlockColumn&) = delete;
+
+  // To be asked once whenever a piece is read: whether it is here. It comes when it is read again, if `limit`
+  // leaves room.
+  bool Read(std::size_t piece, const PlainRows& rows, const MemoryLimit& limit);
+  // That of the first row; for pieces that are here.
+  const char* Values() const { return reinterpret_cast<const char*>(memory.data()); }
+
+  std::size_t Width() const { return place.isCoded ? sizeof(Code) : place.length; }
+  std::size_t CodeCount() const { return mostCodes; }  // all codes are less
+  std::size_t Bytes() const { return taken.load(std::memory_order_relaxed); }
+  std::uint64_t Number() const { return number; }  // which no other column has
+
+ private:
+  enum class State : char { New, Read, Coming, Here, Refused };
+
+  State Fill(std::size_t begin, std::size_t end, const PlainRows& rows, const MemoryLimit& limit);
+  bool TakeMemory(const MemoryLimit& limit);
+  bool Encode(std::size_t begin, std::size_t end, const PlainRows& rows);
+
+  const Place place;
+  const std::size_t rowCount;
+  const std::size_t mostCodes;
+  const std::uint64_t number;
+  std::vector<std::atomic<State>> pieces;
+
+  std::mutex lock;  // of what follows; memory stays as it is once a piece is here
+  RowMemory memory;
+  std::atomic<std::size_t> taken = 0;
+  std::chrono::steady_clock::time_point nextTry{};  // to get memory
+  Numbering codes;
+};
+
+// Those of one block. A copy begins without any, since it stands for another block.
+class BlockColumns {
+ public:
+  BlockColumns() = default;
+  BlockColumns(const BlockColumns&) {}
+  BlockColumns& operator=(const BlockColumns&) = delete;
+  ~BlockColumns();
+
+  std::shared_ptr<BlockColumn> Find(const BlockColumn::Place& place, std::size_t rows) const;
+  std::size_t Bytes() const;
+
+  // All that the process has, if any. Who reads some of them goes on until the end of a block.
+  static bool GiveBack();
+  static std::size_t AllBytes();
+
+ private:
+  void Clear() const;
+
+  mutable std::atomic<bool> isListed = false;
+  mutable std::mutex lock;
+  mutable std::map<BlockColumn::Place, std::shared_ptr<BlockColumn>> columns;
+};
+
+}  // namespace zolt

@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+#include "groups/levels.h"
+#include "tests/marked_file.h"
+#include "tests/scan/scan_fixture.h"
+
+namespace zolt {
+namespace {
+
+// Rows with a number, a text of few values, and one of many.
+constexpr std::size_t kLength = 61;
+constexpr ValuePlace kValue{.offset = 5};
+constexpr ValuePlace kFew{.isText = true, .offset = 0, .length = 5};
+constexpr ValuePlace kMany{.isText = true, .offset = 30, .length = 7};
+constexpr double kDeletedFrom = 2000, kDeletedTo = 9000;
+
+std::vector<std::byte> RowsFrom(std::int64_t first, std::int64_t count) {
+  std::vector<std::byte> rows(static_cast<std::size_t>(count) * kLength);
+  for (std::int64_t i = 0; i < count; ++i) {
+    const std::int64_t row = first + i;
+    char texts[16];
+    std::snprintf(texts, sizeof texts, "id%03d", static_cast<int>(row / 3 % 100));
+    std::byte* const at = &rows[static_cast<std::size_t>(i) * kLength];
+    std::memcpy(at, texts, 5);
+    const auto number = static_cast<double>(row);
+    std::memcpy(at + 5, &number, sizeof number);
+    std::snprintf(texts, sizeof texts, "%07d", static_cast<int>(row));
+    std::memcpy(at + 30, texts, 7);
+  }
+  return rows;
+}
+
+std::shared_ptr<TableFile> MakeTable(const std::vector<std::int64_t>& blocks,
+                                     const MemoryLimit& limit = {0, 0}) {
+  auto file = std::make_shared<TableFile>(kLength, limit);
+  for (const std::int64_t rows : blocks) {
+    EXPECT_TRUE(file->AddBufToFile(RowsFrom(file->LocalRows(), rows)).Ok());
+  }
+  return file;
+}
+
+// All that readers can ask of columns.
+struct Seen {
+  std::vector<double> numbers;
+  std::vector<std::string> few, many;
+  std::vector<std::uint32_t> levels;  // numbered anew in each piece
+
+  void Add(const SelectedRows& rows) {
+    double values[SelectedRows::kMost];
+    rows.Gather(kValue, values);
+    numbers.insert(numbers.end(), values, values + rows.Size());
+    std::uint32_t found[SelectedRows::kMost];
+    ofFew.Find(rows, found);
+    for (std::size_t i = 0; i < rows.Size(); ++i) few.emplace_back(ofFew.Text(found[i]));
+    levels.insert(levels.end(), found, found + rows.Size());
+    ofMany.Find(rows, found);
+    for (std::size_t i = 0; i < rows.Size(); ++i) many.emplace_back(ofMany.Text(found[i]));
+  }
+  void Merge(const Seen& other) {
+    numbers.insert(numbers.end(), other.numbers.begin(), other.numbers.end());
+    few.insert(few.end(), other.few.begin(), other.few.end());
+    many.insert(many.end(), other.many.begin(), other.many.end());
+    levels.insert(levels.end(), other.levels.begin(), other.levels.end());
+  }
+  bool operator==(const Seen& other) const {
+    return numbers == other.numbers && few == other.few && many == other.many && levels == other.levels;
+  }
+
+  Levels ofFew{KeyColumn{.place = kFew, .width = 5}};
+  Levels ofMany{KeyColumn{.place = kMany, .width = 7}};
+};
+
+class ColumnsTest : public ScanTest {
+ protected:
+  Seen Read(const TableFile& file, const WhereClause* where = nullptr) {
+    Seen seen;
+    EXPECT_TRUE(RowScan(pool, RowSource{&file, where}, Cut{1, 7}).Run(seen).Ok());
+    return seen;
+  }
+  static std::size_t BytesOf(const TableFile& file) {
+    std::size_t bytes = 0;
+    for (const TableFile::Place& place : file.Blocks()) bytes += place.block->columns.Bytes();
+    return bytes;
+  }
+  static std::shared_ptr<const WhereClause> Compile(TextView text) {
+    const auto resolve = [](TextView name) {
+      return name == U"few" || name == U"FEW" ? kFew : name == U"many" || name == U"MANY" ? kMany : kValue;
+    };
+    std::shared_ptr<const WhereClause> where;
+    EXPECT_TRUE(CompileWhere(text, {.encoding = CreateTranscoder(kUtf8)}, resolve, where).Ok());
+    return where;
+  }
+};
+
+TEST_F(ColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
+  const std::vector<std::int64_t> blocks{20'000, 3, 4096, 30'001};
+  const std::shared_ptr<const WhereClause> clauses[] = {
+      nullptr, Compile(U"number > 5000 and number <= 40000"), Compile(U"few = 'id007' or many < '0000100'"),
+      Compile(U"not (number < 100) and number ~= 4711 and mod(number, 3) = 1")};
+  const auto isDeleted = [](std::size_t row) { return row % 5 == 0 || (row > 2000 && row < 9000); };
+  for (const bool deletes : {false, true}) {
+    for (const auto& where : clauses) {
+      std::shared_ptr<TableFile> file = MakeTable(blocks);
+      if (deletes) {
+        file = MarkRows(*file,
+                        [&](std::size_t row) { return isDeleted(row) ? RowMark::Deleted : RowMark::Live; });
+      }
+      const Seen first = Read(*file, where.get());
+      ASSERT_FALSE(first.numbers.empty());
+      for (std::size_t i = 0; i < first.numbers.size(); ++i) {
+        const auto row = static_cast<std::int64_t>(first.numbers[i]);
+        const std::vector<std::byte> bytes = RowsFrom(row, 1);
+        const auto* const text = reinterpret_cast<const char*>(bytes.data());
+        ASSERT_EQ(first.few[i], std::string(text, 5));
+        ASSERT_EQ(first.many[i], std::string(text + 30, 7));
+        ASSERT_FALSE(deletes && isDeleted(static_cast<std::size_t>(row)));
+      }
+      for (int again = 0; again < 4; ++again) EXPECT_TRUE(Read(*file, where.get()) == first);
+      EXPECT_GT(BytesOf(*file), 0u);
+    }
+  }
+}
+
+TEST_F(ColumnsTest, BelongToRowsThatStayWhenOthersCome) {
+  const std::shared_ptr<TableFile> before = MakeTable({});
+  ASSERT_TRUE(before->AppendRows(RowsFrom(0, 20'000)).Ok());
+  ASSERT_TRUE(before->AppendRows(RowsFrom(20'000, 8'000)).Ok());
+  for (int again = 0; again < 3; ++again) (void)Read(*before);
+  const std::shared_ptr<TableFile> after = before->Share();
+  ASSERT_TRUE(after->AppendRows(RowsFrom(28'000, 9'000)).Ok());
+  for (int again = 0; again < 3; ++again) {
+    const Seen seen = Read(*after);
+    ASSERT_EQ(seen.numbers.size(), 37'000u);
+    EXPECT_EQ(seen.numbers.back(), 36'999);
+    EXPECT_EQ(seen.many.back(), "0036999");
+    EXPECT_EQ(Read(*before).numbers.size(), 28'000u);
+  }
+}
+
+TEST_F(ColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
+  const std::size_t before = BlockColumns::AllBytes();
+  std::shared_ptr<TableFile> file = MakeTable({50'000, 50'000});
+  const Seen first = Read(*file);
+  (void)Read(*file);
+  (void)Read(*file);
+  const std::size_t bytes = BytesOf(*file);
+  EXPECT_GE(bytes, 100'000u * (8 + 2 + 7));
+  EXPECT_EQ(BlockColumns::AllBytes(), before + bytes);
+  BlockColumns::GiveBack();
+  EXPECT_EQ(BytesOf(*file), 0u);
+  EXPECT_TRUE(Read(*file) == first);
+  (void)Read(*file);
+  EXPECT_GT(BytesOf(*file), 0u);
+  file = nullptr;
+  EXPECT_EQ(BlockColumns::AllBytes(), 0u);
+}
+
+TEST_F(ColumnsTest, LeaveMemoryToOthers) {
+  const std::shared_ptr<TableFile> full = MakeTable({50'000}, {0, 0});
+  // The same rows where there is no room for more.
+  const auto file = std::make_shared<TableFile>(kLength, MemoryLimit{.percent = 0, .virtualBytes = 1});
+  file->ShareBlock(full->Blocks()[0].block);
+  const Seen first = Read(*file);
+  for (int again = 0; again < 3; ++again) EXPECT_TRUE(Read(*file) == first);
+  EXPECT_EQ(BytesOf(*file), 0u);
+}
+
+}  // namespace
+}  // namespace zolt
