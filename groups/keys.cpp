@@ -120,6 +120,14 @@ std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
   return Place(hash, partitions);
 }
 
+std::size_t GroupKeys::PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions) {
+  std::uint64_t hash = 0;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    hash = HashOfKey(columns[i].IdentityOf(other.columns[i], other.Level(group, i)), hash);
+  }
+  return Place(hash, partitions);
+}
+
 bool GroupKeys::CanWait() const {
   return !columns.empty() &&
          std::ranges::all_of(columns, [](const Levels& column) { return column.AreValues(); });

@@ -61,11 +61,21 @@ class GroupKeys {
   // The last column has an axis: the group that differs from another one in its step there alone.
   std::uint32_t AtStep(std::uint32_t group, double step);
   double StepOf(std::uint32_t group) const { return columns.back().Number(Level(group, columns.size() - 1)); }
+  // With a single column: where many values have one text, groups know the smallest of their rows.
+  void AddRaw(std::uint32_t group, const GroupKeys& other, std::uint32_t others) {
+    columns[0].AddRaw(group, other.columns[0].Raw(others).data());
+  }
 
   std::size_t Size() const;
   std::size_t ColumnCount() const { return columns.size(); }
   const Levels& Column(std::size_t column) const { return columns[column]; }
   std::uint32_t Level(std::uint32_t group, std::size_t column) const;
+  // Brings the key of a group from memory, for those who will soon need it.
+  void Fetch(std::uint32_t group) const {
+    if (columns.size() != 1) return __builtin_prefetch(combinations[group].data());
+    __builtin_prefetch(columns[0].Raw(group).data());
+    __builtin_prefetch(columns[0].Identity(group).data());
+  }
   std::string_view Text(std::uint32_t group, std::size_t column) const {
     return columns[column].Text(Level(group, column));
   }
@@ -76,6 +86,8 @@ class GroupKeys {
   std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
     return PartitionOf(group, columns.size(), partitions);
   }
+  // That of the same group here.
+  std::size_t PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions);
 
   // Where values tell groups apart, the keys of rows can wait until those who have their partition find the
   // groups.

@@ -163,13 +163,11 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
     WriteLabel(NumberAt(identity));
     labels += text;
   }
-  if (column.ShowsRaw()) return level;
-  if (isNew) {
+  if (isNew && !column.ShowsRaw()) {
     raws.insert(raws.end(), raw, raw + rawLength);
-    return level;
+  } else {
+    AddRaw(level, raw);
   }
-  char* const smallest = &raws[level * rawLength];
-  if (column.IsLess(raw, smallest)) std::memcpy(smallest, raw, rawLength);
   return level;
 }
 

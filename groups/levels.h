@@ -1,6 +1,7 @@
 // What tells groups apart in one column: its levels. Values with the same formatted text are one level.
 #pragma once
 
+#include <cstring>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -77,7 +78,19 @@ class Levels {
 
   // The same level here.
   std::uint32_t Take(const Levels& other, std::uint32_t level) {
-    return Add(other.Identity(level).data(), other.Raw(level).data());
+    return Add(IdentityOf(other, level).data(), other.Raw(level).data());
+  }
+  // What it is known by here: its text, perhaps, where `other` has only its value. Good until the next call.
+  std::string_view IdentityOf(const Levels& other, std::uint32_t level) {
+    if (column.byValue || !other.column.byValue) return other.Identity(level);
+    Write(other.Raw(level).data());
+    return text;
+  }
+  // Of a level that is here already: another value that may have its text.
+  void AddRaw(std::uint32_t level, const char* raw) {
+    if (column.ShowsRaw()) return;
+    char* const smallest = &raws[level * rawLength];
+    if (column.IsLess(raw, smallest)) std::memcpy(smallest, raw, rawLength);
   }
   std::uint32_t Add(const char* identity, const char* raw);
   std::uint32_t Find(std::string_view identity) const { return identities.Find(identity); }  // or kNone

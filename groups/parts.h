@@ -23,7 +23,14 @@
 
 namespace zolt {
 
+// Whether parts may be merged in another order than that of their rows.
+template <typename Parts>
+concept TakesAnyOrder = requires {
+  requires Parts::kTakesAnyOrder;
+};
+
 struct RowCount {
+  static constexpr bool kTakesAnyOrder = true;
   double rows = 0;
   void AddRow(const SelectedRows&, std::size_t) { ++rows; }
   void Merge(const RowCount& other) { rows += other.rows; }
@@ -64,6 +71,8 @@ Status Merge(std::span<const std::byte>& bytes, Part& part) {
 template <typename Part>
 class PartPerGroup {
  public:
+  static constexpr bool kTakesAnyOrder = TakesAnyOrder<Part>;
+
   PartPerGroup(Part asItBegins = {}) : fresh(std::move(asItBegins)) {}
 
   std::size_t BytesPerGroup() const { return sizeof(Part); }
@@ -95,6 +104,8 @@ class PartPerGroup {
 // When only the keys count.
 class KeysAlone {
  public:
+  static constexpr bool kTakesAnyOrder = true;
+
   std::size_t BytesPerGroup() const { return 0; }
   void Grow(std::size_t) {}
   KeysAlone Fresh() const { return {}; }
@@ -116,6 +127,8 @@ void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, c
 template <typename Statistic>
 class ColumnsPerGroup {
  public:
+  static constexpr bool kTakesAnyOrder = true;
+
   ColumnsPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
 
   std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }

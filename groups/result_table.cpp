@@ -100,7 +100,7 @@ class SmallestValues {
 };
 
 // Of the groups that this process owns, at all steps of an axis together: some may have no rows. They take a
-// pass of their own: few tables need them. Collective.
+// pass of their own, which groups with a single key don't need: these know their smallest value. Collective.
 Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& found) {
   std::span<const KeyColumn> keys = groupBy.keys;
   if (keys.back().axis) keys = keys.first(keys.size() - 1);
@@ -144,7 +144,7 @@ Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValu
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
                  Groups<SmallestValues>& smallest, const RowLayout& layout, const WriteGroup& write,
                  TableFile& file) {
-  constexpr std::size_t kGroupsOfAPiece = 1024;
+  constexpr std::size_t kGroupsOfAPiece = 1024, kAhead = 8;
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders);
   std::vector<GroupPlace> places;  // among the smallest values
   for (std::size_t i = 0; !smallest.partitions.empty() && i < order.size(); ++i) {
@@ -156,6 +156,8 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
     GroupRows rows(groupBy, layout);
     const std::size_t begin = piece * kGroupsOfAPiece;
     for (std::size_t i = begin; i < std::min(begin + kGroupsOfAPiece, order.size()); ++i) {
+      const GroupPlace next = order[std::min(i + kAhead, order.size() - 1)];
+      partitions[next.partition]->Fetch(next.number);
       rows.Begin(*partitions[order[i].partition], order[i].number,
                  places.empty() ? nullptr : smallest[places[i]]);
       write(order[i], rows);
@@ -170,6 +172,15 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
     if (block) file.ShareBlock(std::move(block));
   }
   return {};
+}
+
+// A partition takes several times as much memory as the one row that most groups have, and so many of them
+// nobody asks for one by one. Collective.
+bool HasManyGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& partitions) {
+  constexpr std::int64_t kMany = 100'000;
+  std::int64_t count = 0;
+  for (const GroupKeys* const keys : partitions) count += static_cast<std::int64_t>(keys->Size());
+  return ccx.Grid().Sum(count) > kMany;
 }
 
 }  // namespace
@@ -230,17 +241,16 @@ RowWriter& GroupRows::Add(double place) {
 Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
                       const WriteGroup& write, TemporaryTable& made, KeyValues values) {
-  const bool isPartitioned = !groupBy.keys.empty() && !(ccx.header.flags2 & flag2::withoutPartitions);
+  const bool isPartitioned = !groupBy.keys.empty() && !(ccx.header.flags2 & flag2::withoutPartitions) &&
+                             !HasManyGroups(ccx, partitions);
   const bool compress =
       ccx.body.tables && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kCompressResult;
   RETURN_IF_FAILED(
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
   Groups<SmallestValues> smallest;
-  if (std::ranges::any_of(groupBy.keys, HidesValue)) {
+  if (groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, HidesValue)) {
     RETURN_IF_FAILED(FindSmallest(ccx, groupBy, smallest));
-    if (values == KeyValues::OfText && groupBy.keys.size() > 1) {
-      RETURN_IF_FAILED(LevelOut(ccx, groupBy, smallest));
-    }
+    if (values == KeyValues::OfText) RETURN_IF_FAILED(LevelOut(ccx, groupBy, smallest));
   }
   return Agreed(ccx, [&] {
     ServerTable& table = *made.table;

@@ -17,6 +17,7 @@
 // For statistics of many columns there is ColumnsPerGroup, and the way to something of one's own (parts.h).
 #pragma once
 
+#include "groups/by_value.h"
 #include "groups/crowded.h"
 #include "groups/group_by.h"
 #include "groups/over_grid.h"
@@ -24,12 +25,35 @@
 
 namespace zolt {
 
+// The same groups as by their texts, found by value. `mayBeAll` is false when there are more values than the
+// request takes texts.
+template <typename Parts>
+Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& groupBy,
+                   std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found,
+                   bool& mayBeAll) {
+  Groups<Parts> byValue(keys, fresh, found.partitions.size());
+  GroupPass<Parts> pass(ccx.Workers(), rows, keys);
+  const auto goesOn = [&](const GroupKeys& some) {
+    std::vector<bool> crowded(keys.size());
+    const bool isTooMany = MarkCrowded(groupBy, some, crowded) && groupBy.IsTooMany(some.Size());
+    return mayBeAll = mayBeAll && !isTooMany && std::ranges::count(crowded, true) == 0;
+  };
+  RETURN_IF_FAILED(pass.Run(byValue, fresh, goesOn));
+  return mayBeAll ? GroupByTexts(ccx.Workers(), byValue, found) : Status();
+}
+
 // Those of this process.
 template <typename Parts>
 Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
                   Groups<Parts>& found, std::vector<bool>& crowded) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, work, rows));
+  if constexpr (TakesAnyOrder<Parts>) {
+    const std::vector<KeyColumn> keys = KeysByValue(groupBy);
+    bool mayBeAll = !keys.empty();
+    if (mayBeAll) RETURN_IF_FAILED(FindByValue(ccx, rows, groupBy, keys, fresh, found, mayBeAll));
+    if (mayBeAll) return {};
+  }
   GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get());
   bool isTooMany = false;
   const auto goesOn = [&](const GroupKeys& keys) {

@@ -44,7 +44,11 @@ class WorkerGroups {
   // The same group among those of its partition. Each partition may be asked for by another thread.
   std::uint32_t FindIn(GroupKeys& partition, std::uint32_t group) {
     std::uint32_t& number = numbers[group];
-    if (number == kNoGroup) number = partition.Take(keys, group);
+    if (number == kNoGroup) {
+      number = partition.Take(keys, group);
+    } else if (keys.ColumnCount() == 1) {
+      partition.AddRaw(number, keys, group);  // a smaller one may have come since
+    }
     return number;
   }
 

@@ -157,6 +157,12 @@ double SumUp(const ServerAddress& server, const Selection& rows) {
   return sum;
 }
 
+// Only the name of the table comes back.
+std::int64_t KeepSummary(const ServerAddress& server, const Selection& rows) {
+  AskDrop(server, AskSummaryTable(server, rows, kV3, SummaryRows::OfGroups));
+  return 0;
+}
+
 double AddMedians(const ServerAddress& server, const Selection& rows) {
   double sum = 0;
   AskPercentiles(server, rows, kV3, {}, [&](const PercentileInGroup& found) {
@@ -231,6 +237,8 @@ QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
 QUESTION(summary_by_100, SumUp(server, kBy100));
 QUESTION(summary_by_100000, SumUp(server, kBy100000));
+QUESTION(summary_by_number, SumUp(server, By(U"v6")));
+QUESTION(summary_by_number_kept, KeepSummary(server, By(U"v6")));
 QUESTION(distinct, AskDistinct(server, kAll, kK2AndV6));
 QUESTION(distinct_by_100, AskDistinct(server, kBy100, kK2AndV6));
 QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));

@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "groups/by_value.h"
 #include "groups/over_grid.h"
 #include "groups/pass.h"
 #include "host/api/missing.h"
@@ -222,6 +223,58 @@ TEST_F(GroupsTest, HaveTheSmallestValueOfTheirText) {
     smallest.push_back(groups.Keys(group).Column(0).Number(group.number));
   }
   EXPECT_THAT(smallest, ElementsAre(10.25, 2, 1.5));
+}
+
+// Later pieces of the rows bring smaller values of texts that are known.
+TEST_F(GroupsTest, HaveTheSmallestValueOfTheirTextWhereverItStands) {
+  std::vector<Rows::Row> all;
+  for (int i = 0; i < 40'000; ++i) all.push_back({"", i % 10 + 0.9 - i * 1e-5, 0});
+  const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3}};
+  for (const std::size_t threads : {1, 3}) {
+    const auto groups = Find(Rows(all), keys, threads);
+    ASSERT_EQ(groups.Size(), 10u);
+    for (const GroupPlace group : OrderGroups(groups, std::vector<LevelOrder>(1))) {
+      const double smallest = groups.Keys(group).Column(0).Number(group.number);
+      const int whole = static_cast<int>(smallest);
+      EXPECT_EQ(smallest, all[static_cast<std::size_t>(39'990 + whole)].x);
+    }
+  }
+}
+
+TEST_F(GroupsTest, GetTheTextsOfTheirValuesInTheEnd) {
+  Rows rows = Rows::Random(100'000, 3, 30'000);
+  std::map<std::string, double> expected;  // rows
+  for (std::size_t i = 0; i < rows.rows.size(); ++i) {
+    double& y = rows.rows[i].y;
+    if (i % 3 == 0) y = std::nextafter(y, i % 2 ? 1e9 : -1e9);  // which no text shows
+    if (i % 1000 == 0) y = kMissing;
+    ++expected[rows.rows[i].text + "|" + NumberToText(y, 12)];
+  }
+  rows = Rows(rows.rows);
+  GroupBy groupBy;
+  groupBy.keys = {{.place = kText, .width = 11}, {.place = kY, .keepsMissing = true}};
+  const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
+  ASSERT_EQ(byValue.size(), 2u);
+  ThreadCache cache(*host);
+  WorkerPool pool(cache, 3);
+  Groups<PartPerGroup<RowCount>> groups(groupBy.keys, {}, 64);
+  const auto values = Find(rows, byValue);
+  ASSERT_TRUE(GroupByTexts(pool, values, groups).Ok());
+  EXPECT_GT(values.Size(), groups.Size());
+  ASSERT_EQ(groups.Size(), expected.size());
+  for (std::uint32_t partition = 0; partition < 64; ++partition) {
+    const GroupKeys& keys = groups.partitions[partition].keys;
+    for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+      ASSERT_EQ(keys.PartitionOf(group, 64), partition);
+      const std::string_view number = keys.Text(group, 1);
+      const std::string text = std::string(TrimRight(keys.Text(group, 0))) + "|" +
+                               std::string(number.substr(number.find_first_not_of(' ')));
+      const auto found = expected.find(text);
+      ASSERT_NE(found, expected.end()) << text;
+      const GroupPlace place{partition, group};
+      EXPECT_EQ(static_cast<double>(groups[place].rows), found->second) << text;
+    }
+  }
 }
 
 // Processes meet different values of one text, and so do the partitions that they merge.

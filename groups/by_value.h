@@ -1,0 +1,74 @@
+// Numbers without a format are in one group when they have the same text. As texts are dear to make, groups
+// are first found by value; then each of them gets its texts, and those that share them become one.
+#pragma once
+
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include "groups/by_group.h"
+#include "groups/group_by.h"
+#include "workers/pool.h"
+
+namespace zolt {
+
+// The keys of groups by value. None where texts are as good.
+std::vector<KeyColumn> KeysByValue(const GroupBy& groupBy);
+
+// Groups by the partitions to which they go.
+struct PartitionLists {
+  std::vector<std::uint32_t> groups;  // those of one partition after the other
+  std::vector<std::uint32_t> ends;    // of the partitions
+
+  PartitionLists() = default;
+  PartitionLists(std::span<const std::uint16_t> ofGroups, std::size_t partitions);
+
+  std::span<const std::uint32_t> Of(std::size_t partition) const {
+    const std::uint32_t begin = partition == 0 ? 0 : ends[partition - 1];
+    return std::span(groups).subspan(begin, ends[partition] - begin);
+  }
+};
+
+// `found` has keys that are texts, and no groups yet.
+template <typename Parts>
+Status GroupByTexts(WorkerPool& pool, const Groups<Parts>& byValue, Groups<Parts>& found) {
+  constexpr std::size_t kWorthAWorker = 4096;  // groups
+  constexpr std::size_t kEffort = 50;          // for one
+  constexpr std::size_t kAhead = 8;
+  const std::size_t count = byValue.partitions.size(), workers = byValue.Size() / kWorthAWorker;
+  std::vector<PartitionLists> lists(count);
+  RETURN_IF_FAILED(RunJobs(pool, count, workers, [&](std::size_t i) {
+    const GroupKeys& values = byValue.partitions[i].keys;
+    GroupKeys texts = found.partitions[i].keys.Fresh();
+    std::vector<std::uint16_t> partitions(values.Size());
+    Effort effort;
+    for (std::uint32_t group = 0; group < values.Size(); ++group) {
+      effort.Spend(kEffort);
+      partitions[group] = static_cast<std::uint16_t>(texts.PartitionOf(values, group, count));
+    }
+    lists[i] = PartitionLists(partitions, count);
+    return Status();
+  }));
+  return RunJobs(pool, count, workers, [&](std::size_t partition) {
+    auto& [keys, parts] = found.partitions[partition];
+    Effort effort;
+    for (std::size_t i = 0; i < count; ++i) {
+      const auto& [values, theirs] = byValue.partitions[i];
+      const std::span<const std::uint32_t> groups = lists[i].Of(partition);
+      for (std::size_t k = 0; k < groups.size(); ++k) {
+        effort.Spend(kEffort);
+        if (k + kAhead < groups.size()) {  // they lie anywhere in memory
+          values.Fetch(groups[k + kAhead]);
+          if constexpr (requires { theirs[0u].data(); })
+            __builtin_prefetch(theirs[groups[k + kAhead]].data());
+        }
+        const std::uint32_t mine = keys.Take(values, groups[k]);
+        parts.Grow(keys.Size());
+        parts.Merge(mine, theirs, groups[k]);
+      }
+    }
+    return Status();
+  });
+}
+
+}  // namespace zolt
