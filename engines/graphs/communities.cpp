@@ -31,9 +31,12 @@ class LabelCounts {
     std::uint32_t best = own.number;
     for (const std::uint32_t neighbour : graph[vertex]) {
       const std::uint32_t other = labels[neighbour].number;
-      if (other != best && IsBefore(other, best)) best = other;
+      if (other != own.number && (best == own.number || IsBefore(other, best))) best = other;
     }
-    if (keepsOwn && counts[best].count == counts[own.number].count) best = own.number;
+    // The own one is always nearest, so that counts for nothing.
+    const std::uint32_t frequent = counts[best].count, owns = counts[own.number].count;
+    if (owns > frequent || (owns == frequent && (keepsOwn || RankOf(own.number) > RankOf(best))))
+      best = own.number;
     const Label chosen{best, best == own.number ? own.steps : counts[best].steps + 1};
     counts[own.number] = {};
     for (const std::uint32_t neighbour : graph[vertex]) counts[labels[neighbour].number] = {};
