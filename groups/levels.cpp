@@ -150,17 +150,12 @@ void Levels::Write(const char* value) {
   }
 }
 
-void Levels::WriteLabel(double number) {
-  if (column.bins) return column.bins->Write(number, text);
-  column.Write(column.Label(number), text);
-}
-
 std::uint32_t Levels::Add(const char* identity, const char* raw) {
   const std::size_t before = identities.Size();
   const std::uint32_t level = identities.FindOrAdd(identity);
   const bool isNew = identities.Size() > before;
-  if (isNew && column.IsDivided()) {
-    WriteLabel(NumberAt(identity));
+  if (isNew && column.bins) {
+    column.bins->Write(NumberAt(identity), text);
     labels += text;
   }
   if (isNew && !column.ShowsRaw()) {

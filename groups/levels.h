@@ -49,9 +49,11 @@ struct KeyColumn {
     if (axis) return axis->Label(number);
     return IsMissing(number) ? number : bins->Anchor(static_cast<std::int64_t>(number));
   }
-  // Fills the field with the text of a number.
-  void Write(double number, std::span<char> field) const {
-    format ? format->Write(number, field) : NumberToText(number, field);
+  // The text of a number, such as the label of a step.
+  std::string TextOf(double number) const {
+    std::string text(width, ' ');
+    format ? format->Write(number, text) : NumberToText(number, text);
+    return text;
   }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
@@ -101,9 +103,10 @@ class Levels {
 
   std::size_t Size() const { return identities.Size(); }
   std::size_t Width() const { return text.size(); }  // of the texts
+  // Steps of an axis have none here: there may be many, and KeyColumn writes them.
   std::string_view Text(std::uint32_t level) const {
-    return column.IsDivided() ? std::string_view(labels).substr(level * text.size(), text.size())
-                              : identities[level];
+    return column.bins ? std::string_view(labels).substr(level * text.size(), text.size())
+                       : identities[level];
   }
   // The smallest value that has the text, as rows keep it. Of a bin or step its number, as a double.
   std::string_view Raw(std::uint32_t level) const {
@@ -132,7 +135,6 @@ class Levels {
   std::uint32_t Learn(const char* value);
   bool IsMissingValue(const char* value) const;
   void Write(const char* value);
-  void WriteLabel(double number);  // of a bin or step
   void FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::uint32_t* levels);
   void FindNew(const SelectedRows& rows, std::uint32_t* levels);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
@@ -151,7 +153,7 @@ class Levels {
   std::string text;  // of the last new value
   Numbering identities;
   std::vector<char> raws;  // one a level, unless the texts show them
-  std::string labels;      // of the levels when they are bins or steps
+  std::string labels;      // of the levels when they are bins
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
   bool hasMissing = false;  // among them

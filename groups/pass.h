@@ -25,6 +25,13 @@ concept CanKeepRows = requires(Parts parts) {
   parts.KeptLength();
 };
 
+// Or only some of their kind can.
+template <typename Parts>
+bool MayKeepRows(const Parts& parts) {
+  if constexpr (requires { parts.MayKeepRows(); }) return parts.MayKeepRows();
+  return CanKeepRows<Parts>;
+}
+
 // Others want nothing else, however few groups there are.
 template <typename Parts>
 concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
@@ -52,7 +59,8 @@ class GroupPass {
   template <typename GoesOn, typename Finish>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn, Finish finish) {
     if constexpr (CanKeepRows<Parts> && !KeepsAllRows<Parts>) {
-      RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return FindOutWhatToKeep(); }));
+      mayKeep = MayKeepRows(fresh);
+      if (mayKeep) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return FindOutWhatToKeep(); }));
     }
     for (next = 0; next < pieces.size();) {
       found.clear();
@@ -98,13 +106,13 @@ class GroupPass {
     WorkerGroups& worker;
     std::size_t partitions;
     std::size_t rowCount;
-    bool keepsAll;
+    bool keepsAll, mayKeep;
     Parts parts;
     std::vector<KeptRows> kept{};
 
     void Add(const SelectedRows& rows) {
       if constexpr (CanKeepRows<Parts>) {
-        if (keepsAll || worker.CountInPiece() >= kMostInPiece) return Keep(rows);
+        if (keepsAll || (mayKeep && worker.CountInPiece() >= kMostInPiece)) return Keep(rows);
       }
       if constexpr (!KeepsAllRows<Parts>) {
         std::uint32_t groups[SelectedRows::kMost];
@@ -149,7 +157,7 @@ class GroupPass {
     RowReader& reader = readers.Of(worker, source);
     WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
-      PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, fresh.Fresh()};
+      PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
@@ -205,6 +213,7 @@ class GroupPass {
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
+  bool mayKeep = CanKeepRows<Parts>;
   std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes

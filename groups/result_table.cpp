@@ -34,6 +34,10 @@ void AddRaw(const KeyColumn& column, std::string_view value, RowWriter& row) {
   row.Add(column.IsDivided() ? column.Label(number) : number);
 }
 
+void AddPlace(const KeyColumn& column, double place, RowWriter& row) {
+  row.Add(place).Add(column.TextOf(place));
+}
+
 // Where many values have one text.
 bool HidesValue(const KeyColumn& column) { return !column.ShowsRaw() && !column.IsDivided(); }
 
@@ -215,6 +219,8 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
             RowWriter& row) {
   const Levels& levels = keys.Column(column);
   const std::uint32_t level = keys.Level(group, column);
+  if (groupBy.keys[column].axis)
+    return AddPlace(groupBy.keys[column], groupBy.keys[column].Label(levels.Number(level)), row);
   AddRaw(groupBy.keys[column], levels.Raw(level), row);
   row.Add(levels.Text(level));
 }
@@ -227,9 +233,7 @@ RowWriter& GroupRows::Add(double place) {
       AddRaw(column, {value, column.RawLength()}, rows);
       rows.Add(keys->Text(number, i));
     } else if (column.axis && !IsMissing(place)) {
-      std::string text(column.width, ' ');
-      column.Write(place, text);
-      rows.Add(place).Add(text);
+      AddPlace(column, place, rows);
     } else {
       AddKey(groupBy, *keys, number, i, rows);
     }

@@ -233,9 +233,12 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
       table.Add(TextView(ccx.work.table->wideName));
       for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
         const KeyColumn& key = groupBy.keys[i];
-        std::string shown(groups.Text(group, i));
-        if (key.axis && !IsMissing(place)) key.Write(place, shown);
-        table.Add(std::string_view(shown));
+        if (!key.axis) {
+          table.Add(groups.Text(group, i));
+          continue;
+        }
+        const double label = key.Label(groups.Keys(group).StepOf(group.number));
+        table.Add(std::string_view(key.TextOf(IsMissing(place) ? label : place)));
       }
       table.Add(name);
       for (const AggregateColumn& result : plan.results) {

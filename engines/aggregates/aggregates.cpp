@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "engines/aggregates/moment_sums.h"
 #include "engines/aggregates/value_codes.h"
@@ -229,6 +230,32 @@ class Accumulation final : public Accumulator {
     }
   }
 
+  std::size_t KeptLength() const override { return codes.Column().isText ? 0 : KeptLengthOfNumbers(); }
+  void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
+    const auto keep = [&](const ValuePlace& column, std::size_t at) {
+      double values[SelectedRows::kMost];
+      rows.Gather(column, values);
+      for (std::size_t i = 0; i < rows.Size(); ++i) std::memcpy(places[i] + at, &values[i], sizeof values[i]);
+    };
+    keep(codes.Column().column.place, offset);
+    if (rule->edge) keep(*rule->edge, offset + sizeof(double));
+  }
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
+    for (const std::uint32_t group : groups) {
+      double seen[2] = {};
+      std::memcpy(seen, rows, KeptLengthOfNumbers());
+      rows += stride;
+      if constexpr (std::is_same_v<State, NumberSums>) {
+        if (!hasBounds) {
+          states[group].stats.Add(seen[0]);
+          continue;
+        }
+      }
+      states[group].Add({seen[0], IsMissing(seen[0]), !hasBounds || codes.IsInRange(seen[0]), seen[1]}, codes,
+                        *rule);
+    }
+  }
+
   void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
     const auto& other = static_cast<const Accumulation&>(accumulator);
     const State& state = other.states[theirs];
@@ -282,8 +309,11 @@ class Accumulation final : public Accumulator {
     }
   }
 
+  std::size_t KeptLengthOfNumbers() const { return rule->edge ? 2 * sizeof(double) : sizeof(double); }
+
   ValueCodes codes;
   const std::shared_ptr<const Rule> rule;
+  const bool hasBounds = codes.Column().HasBounds();
   std::vector<State> states;
   std::size_t listedBytes = 0;  // about
 };
@@ -344,6 +374,27 @@ Aggregates Aggregates::Fresh() const {
 }
 void Aggregates::Add(const SelectedRows& rows, const std::uint32_t* groups) {
   for (const auto& each : kept) each->Add(rows, groups);
+}
+bool Aggregates::MayKeepRows() const {
+  return std::ranges::all_of(kept, [](const auto& each) { return each->KeptLength() > 0; });
+}
+std::size_t Aggregates::KeptLength() const {
+  std::size_t length = 0;
+  for (const auto& each : kept) length += each->KeptLength();
+  return length;
+}
+void Aggregates::Keep(const SelectedRows& rows, char* const* targets) const {
+  std::size_t offset = 0;
+  for (const auto& each : kept) {
+    each->Keep(rows, targets, offset);
+    offset += each->KeptLength();
+  }
+}
+void Aggregates::AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+  for (const auto& each : kept) {
+    each->AddKept(rows, stride, groups);
+    rows += each->KeptLength();
+  }
 }
 void Aggregates::Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs) {
   for (std::size_t i = 0; i < kept.size(); ++i) kept[i]->Merge(mine, *other.kept[i], theirs);

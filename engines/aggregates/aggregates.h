@@ -54,6 +54,11 @@ class Accumulator {
   virtual void Grow(std::size_t groups) = 0;
   virtual void Clear(std::uint32_t group) = 0;
   virtual void Add(const SelectedRows& rows, const std::uint32_t* groups) = 0;
+  // Rows can wait for those who have their groups: as so many bytes each, behind an offset in places of their
+  // own, and `stride` bytes apart when they are added. 0 bytes: they can't.
+  virtual std::size_t KeptLength() const = 0;
+  virtual void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const = 0;
+  virtual void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) = 0;
   virtual void Merge(std::uint32_t mine, const Accumulator& other, std::uint32_t theirs) = 0;
   virtual void Save(std::uint32_t group, std::vector<std::byte>& bytes) const = 0;
   virtual Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) = 0;
@@ -73,6 +78,10 @@ class Aggregates {
   void Clear(std::uint32_t group);  // as it was without rows
   Aggregates Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
+  bool MayKeepRows() const;  // where there are no texts
+  std::size_t KeptLength() const;
+  void Keep(const SelectedRows& rows, char* const* targets) const;
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs);
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);

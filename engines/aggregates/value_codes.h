@@ -31,6 +31,15 @@ class ValueCodes {
     }
   }
 
+  bool IsInRange(double value) const {
+    const AggregatedColumn& its = *column;
+    const bool hasLowest = its.isText ? !its.lowestText.empty() : !IsMissing(its.lowest);
+    const bool hasHighest = its.isText ? !its.highestText.empty() : !IsMissing(its.highest);
+    if (!its.isText && (hasLowest || hasHighest) && IsMissing(value)) return false;
+    return (!hasLowest || Compare(value, its.lowest, its.lowestText) >= 0) &&
+           (!hasHighest || Compare(value, its.highest, its.highestText) <= 0);
+  }
+
   int Compare(double a, double b) const {
     if (!texts || IsMissing(a) || IsMissing(b)) return CompareDoubleFuzzy(a, b);
     return TextOf(a).compare(TextOf(b));
@@ -73,14 +82,6 @@ class ValueCodes {
     std::uint32_t levels[SelectedRows::kMost];
     texts->Find(rows, levels);
     std::copy_n(levels, rows.Size(), values);
-  }
-  bool IsInRange(double value) const {
-    const auto& [key, isText, lowest, highest, lowestText, highestText, keepsMissing, hasAnyMode] = *column;
-    const bool hasLowest = isText ? !lowestText.empty() : !IsMissing(lowest);
-    const bool hasHighest = isText ? !highestText.empty() : !IsMissing(highest);
-    if (!isText && IsMissing(value)) return false;
-    return (!hasLowest || Compare(value, lowest, lowestText) >= 0) &&
-           (!hasHighest || Compare(value, highest, highestText) <= 0);
   }
 
   std::shared_ptr<const AggregatedColumn> column;

@@ -41,7 +41,8 @@ Timelines::Timelines(const GroupKeys& keys) {
     places.push_back(
         {known.FindOrAdd(reinterpret_cast<const char*>(levels.data())), group, keys.StepOf(group)});
   }
-  std::ranges::sort(places, {}, [](const Place& place) { return std::pair(place.line, place.step); });
+  const auto order = [](const Place& place) { return std::pair(place.line, place.step); };
+  if (!std::ranges::is_sorted(places, {}, order)) std::ranges::sort(places, {}, order);
   ends.resize(known.Size());
   for (const Place& place : places) {
     groups.push_back(place.group);
