@@ -80,12 +80,20 @@ Text WholeTime(const QJIntervalDesc& interval) {
                    std::to_string(2 * before * interval.multiplier) + "." + std::to_string(shift + 1));
 }
 
+bool IsWidth(const std::string& text, double& width) {
+  const char* const end = text.data() + text.size();
+  const auto [last, error] = std::from_chars(text.data(), end, width);
+  return error == std::errc() && last == end && width > 0;
+}
+
 void AddBins(const AggregateArguments& asked, double width, AggregateParms& steps) {
   steps.binStart = 0;
   steps.binEnd = width;
   if (!asked.window.empty()) {
     steps.windowBinStart = 0;
-    steps.windowBinEnd = std::stod(asked.window);
+    if (!IsWidth(asked.window, steps.windowBinEnd)) {
+      throw CLI::ValidationError("--window", "\"" + asked.window + "\" is no width.");
+    }
   } else if (asked.isRunning) {
     steps.windowBinStart = -0x1p30 * width;
     steps.windowBinEnd = 0x1p30 * width;
@@ -98,9 +106,7 @@ void AddSteps(const AggregateArguments& asked, AggregationQuestion& question) {
   if (question.edge.empty()) question.edge = Decode(asked.time);
   if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
   double width = 0;
-  const char* const end = asked.every.data() + asked.every.size();
-  if (std::from_chars(asked.every.data(), end, width).ptr == end)
-    return AddBins(asked, width, question.steps);
+  if (IsWidth(asked.every, width)) return AddBins(asked, width, question.steps);
   QJIntervalDesc interval{};
   if (ParseInterval(Decode(asked.every), {}, interval) != kIntervalParsed) {
     throw CLI::ValidationError("--every", "\"" + asked.every + "\" is no interval.");
@@ -254,16 +260,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       ->allow_extra_args(false);
   CLI::Option* const time = command.add_option("--time", asked->time, "A column of dates, times or numbers");
   CLI::Option* const every =
-      command.add_option("--every", asked->every,
-                         "Steps of it: day, week, month, quarter, year, dthour, ..., or the width of bins");
+      command.add_option("--every", asked->every, "Its steps: day, month, dthour or a width");
   time->needs(every);
   every->needs(time);
-  command.add_option("--window", asked->window, "Each step has the rows of so long a time up to its end")
-      ->needs(every);
-  command
-      .add_flag("--running", asked->isRunning,
-                "Each step has all rows before it, too; with --window those since the last one began")
-      ->needs(every);
+  command.add_option("--window", asked->window, "Each step with those before it: quarter")->needs(every);
+  command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(every);
   command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
   command.add_flag("--csv", asked->isCsv, "Write lines for other programs");
   command.add_option("--keep", asked->made, "Make a table with this name instead");

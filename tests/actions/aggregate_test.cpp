@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <map>
+#include <numeric>
 
 #include "client/derived.h"
 #include "client/rows.h"
@@ -249,6 +251,61 @@ TEST_P(AggregateTest, AgreesWithR) {
           {21977, 19, 933, 30.50664, 45},
           {21992, 26, 1279, 29.68369, 49.5},
           {22002, 26, 1243, 30.23246, 49.5}});
+}
+
+TEST_P(AggregateTest, KeepsTheDigitsOfLargeValues) {
+  std::vector<double> x{1000000.2};
+  for (int i = 0; i < 500; ++i) x.insert(x.end(), {1000000.1, 1000000.3});
+  AddTable("T", {{U"x", x}});
+  const auto tables =
+      AskAggregates(address, {"T"}, {.items = {{U"x", aggregator::css}, {U"x", aggregator::std}}});
+  EXPECT_NEAR(tables.at(0).Columns()[2].Numbers()[0], 0.1, 1e-7);
+  EXPECT_NEAR(tables.at(0).Columns()[3].Numbers()[0], 10, 1e-6);
+}
+
+// So many that most rows wait until somebody works on their group.
+TEST_P(AggregateTest, FindsTheSameInManyGroups) {
+  struct Group {
+    std::vector<double> values;
+    double last = 0, lastAt = -1;
+  };
+  std::map<std::pair<double, double>, Group> expected;
+  std::vector<double> day, g, x, at;
+  for (int i = 0; i < 60'000; ++i) {
+    const auto next = [&](int factor, int most) {
+      return static_cast<double>(i * 7919LL * factor % 99'991 % most);
+    };
+    day.push_back(next(3, 300));
+    g.push_back(next(5, 97));
+    x.push_back(i % 11 == 0 ? kMissing : next(7, 1000));
+    at.push_back(i * 7919LL % 60'013);  // all different
+    Group& group = expected[{g.back(), std::floor(day.back() / 10)}];
+    if (IsMissing(x.back())) continue;
+    group.values.push_back(x.back());
+    if (at.back() > group.lastAt) group.lastAt = at.back(), group.last = x.back();
+  }
+  AddTable("T", {{U"day", day}, {U"g", g}, {U"x", x}, {U"at", at}});
+  AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::q2}, {U"x", aggregator::lastNotEmpty}},
+                               .edge = U"at"};
+  question.Every(U"day", {}).steps.binStart = 0;
+  question.steps.binEnd = 10;
+  question.steps.aggregateFlags = AggregateParms::kNoFilling;
+  const std::vector<QJTable> tables =
+      AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}}, question);
+  const auto columns = tables.at(0).Columns();
+  ASSERT_EQ(tables[0].Rows(), expected.size());
+  for (std::size_t row = 0; row < expected.size(); ++row) {
+    Group& group =
+        expected.at({*TextToNumber(columns[1].TextAt(row)), *TextToNumber(columns[2].TextAt(row)) / 10});
+    std::vector<double>& values = group.values;
+    std::ranges::sort(values);
+    const std::size_t half = values.size() / 2;
+    const double sum = std::accumulate(values.begin(), values.end(), 0.0);
+    const double median = values.size() % 2 ? values[half] : (values[half - 1] + values[half]) / 2;
+    ASSERT_EQ(columns[4].Numbers()[row], sum);
+    ASSERT_EQ(columns[5].Numbers()[row], median);
+    ASSERT_EQ(columns[6].Numbers()[row], group.last);
+  }
 }
 
 }  // namespace
