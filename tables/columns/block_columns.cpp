@@ -23,6 +23,29 @@ Listed& AllListed() {
 }
 std::atomic<std::size_t> allBytes = 0;
 
+// No question waits long for what only others gain from: columns come a little at a time.
+class Pace {
+ public:
+  bool Admit(std::size_t bytes) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kMoment{100};
+    constexpr std::size_t kMost = std::size_t{16} << 20;  // bytes
+    const std::lock_guard guard(lock);
+    if (const auto now = Clock::now(); now - begin > kMoment) {
+      begin = now;
+      taken = 0;
+    }
+    if (taken + bytes > kMost) return false;
+    taken += bytes;
+    return true;
+  }
+
+ private:
+  std::mutex lock;
+  std::chrono::steady_clock::time_point begin{};
+  std::size_t taken = 0;
+};
+
 // The length is known when this is compiled, so that a value takes one step.
 template <std::size_t kLength>
 void CopyValues(const char* from, std::size_t step, std::size_t count, char* to) {
@@ -60,7 +83,8 @@ bool BlockColumn::Read(std::size_t piece, const PlainRows& rows, const MemoryLim
 
 BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const PlainRows& rows,
                                      const MemoryLimit& limit) {
-  if (!TakeMemory(limit)) return State::Read;
+  static Pace pace;
+  if (!pace.Admit((end - begin) * Width()) || !TakeMemory(limit)) return State::Read;
   if (place.isCoded) return Encode(begin, end, rows) ? State::Here : State::Refused;
   const char* const from = rows.first + begin * rows.length + place.offset;
   char* const to = reinterpret_cast<char*>(memory.data()) + begin * place.length;
