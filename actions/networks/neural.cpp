@@ -64,22 +64,28 @@ Status GoOn(RequestContext& ccx, const Work& rows, const NetworkDesign& design, 
   RETURN_IF_FAILED(LoadNetworks(ccx, table, kept));
   if (kept.members.size() > 1) return ZOLT_E_ANN_SEVERAL_NETWORKS;
   if (!isMeant(kept)) return RefuseModel(ccx, table);
+  const auto find = [&](const Text& name) -> const NetworkVariable* {
+    const auto isIt = [&](const NetworkVariable& each) { return IsSameName(each.name, name); };
+    const auto input = std::ranges::find_if(kept.inputs, isIt);
+    if (input != kept.inputs.end()) return &*input;
+    return isIt(kept.target) ? &kept.target : nullptr;
+  };
   std::vector<NetworkSource> classes;
-  for (const NetworkSource& source : design.sources) {
-    if (source.isClass) classes.push_back(source);
+  for (NetworkSource source : design.sources) {
+    const NetworkVariable* const known = find(source.column.column->name);
+    if (!known) continue;
+    if (source.isClass && !known->isClass) return RefuseModel(ccx, table);
+    source.isClass = known->isClass;
+    if (source.isClass) classes.push_back(std::move(source));
   }
   std::vector<NetworkVariable> variables;
   RETURN_IF_FAILED(DescribeVariables(ccx, rows, classes, variables));
   return Agreed(ccx, [&]() -> Status {
     for (const NetworkVariable& variable : variables) {
-      const auto isSame = [&](const NetworkVariable& each) { return IsSameName(each.name, variable.name); };
-      const auto input = std::ranges::find_if(kept.inputs, isSame);
-      if (input == kept.inputs.end() && !isSame(kept.target)) continue;
-      const NetworkVariable& known = input == kept.inputs.end() ? kept.target : *input;
       ByLevel places;
-      for (const std::string& level : known.levels) places.Add(level, 0);
+      for (const std::string& level : find(variable.name)->levels) places.Add(level, 0);
       const auto isKnown = [&](const std::string& level) { return places.Find(level, {}, -1) == 0; };
-      if (!known.isClass || !std::ranges::all_of(variable.levels, isKnown)) return RefuseModel(ccx, table);
+      if (!std::ranges::all_of(variable.levels, isKnown)) return RefuseModel(ccx, table);
     }
     kept.network.tolerance = model.network.tolerance;
     model = std::move(kept);

@@ -221,9 +221,10 @@ class NetworkRowWriter {
 }  // namespace
 
 Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScore& score) {
-  const Members members(scoring.model);
+  std::optional<Members> members;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return members.emplace(scoring.model), Status(); }));
   PerWorker<NetworkScorer> scorers(ccx.Workers());
-  ScorePass pass{scorers, scoring, members};
+  ScorePass pass{scorers, scoring, *members};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = pass.score;
   const bool isJudged = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
@@ -249,8 +250,9 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   }
   const std::size_t listed = ListNodes(model.network, scoring.question.listNode).size();
   for (std::size_t i = 0; i < listed; ++i) layout.AddNumVar(U"_Node_" + FromAscii(std::to_string(i)));
-  const Members members(model);
-  return scored.Make([&](Worker&) { return NetworkRowWriter(scoring, members); }, made);
+  std::optional<Members> members;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return members.emplace(model), Status(); }));
+  return scored.Make([&](Worker&) { return NetworkRowWriter(scoring, *members); }, made);
 }
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "engines/networks/network_rows.h"
 #include "engines/new_tables/model_rows.h"
 #include "numeric/networks/layers.h"
 #include "tables/table.h"
@@ -242,7 +243,8 @@ Status LoadNetworks(RequestContext& ccx, const Work& work, NetworkModel& model) 
   std::vector<KeptRow> rows;
   RETURN_IF_FAILED(LoadModel(ccx, work, [&](ModelRow& row) { rows.emplace_back().Describe(row, form); }));
   return Agreed(ccx, [&] {
-    return NetworkAssembly(rows, model).Read(form.hasLoops) ? Status() : RefuseModel(ccx, work);
+    if (!NetworkAssembly(rows, model).Read(form.hasLoops)) return RefuseModel(ccx, work);
+    return CheckRoomFor(ccx, model.network, static_cast<double>(model.members.size()));
   });
 }
 

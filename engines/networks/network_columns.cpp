@@ -48,6 +48,9 @@ const NetworkSource* FindSource(const std::vector<NetworkSource>& sources, const
 
 Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
                          std::vector<NetworkVariable>& variables) {
+  const auto refuse = [&] {
+    return ccx.journal->Report(ZOLT_E_VAR_ALL_MISSING, {TextView(work.table->wideName)});
+  };
   std::vector<const qjVar*> numbers;
   for (const NetworkSource& source : sources) {
     NetworkVariable& variable = variables.emplace_back();
@@ -55,6 +58,7 @@ Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vecto
     variable.isClass = source.isClass;
     if (variable.isClass) {
       RETURN_IF_FAILED(FindLevels(ccx, work, source, variable.levels));
+      if (variable.levels.empty()) return refuse();
     } else {
       numbers.push_back(source.column.column);
     }
@@ -65,7 +69,7 @@ Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vecto
   auto range = ranges.begin();
   for (NetworkVariable& variable : variables) {
     if (variable.isClass) continue;
-    if (range->n == 0) return ccx.journal->Report(ZOLT_E_VAR_ALL_MISSING, {TextView(work.table->wideName)});
+    if (range->n == 0) return refuse();
     variable.minimum = range->min;
     variable.maximum = range->max;
     variable.mean = range->sum / range->n;

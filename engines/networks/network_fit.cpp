@@ -338,9 +338,9 @@ class NetworkSearch {
     return kept.empty() ? ZOLT_E_NO_START_POINT : Status();
   }
 
-  // Of equal ones the first stays in front.
+  // Of equal ones the first stays in front. Without rows there is nothing to learn.
   void Keep(const std::vector<double>& point, double objective) {
-    if (!std::isfinite(objective)) return;
+    if (!std::isfinite(objective) || fit.rows == 0) return;
     const auto place = std::ranges::upper_bound(kept, objective, {}, &Kept::objective);
     kept.insert(place, {attempt, objective, point});
     if (std::cmp_greater(kept.size(), rules.kept)) kept.pop_back();
@@ -369,12 +369,13 @@ Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& c
                   const NetworkRules& rules, NetworkModel& model, NetworkFit& fit) {
   std::optional<NetworkSearch> search;
   const auto prepare = [&]() -> Status {
-    const auto nodes = static_cast<double>(model.network.nodes.size()),
-               connections = static_cast<double>(model.network.connections.size());
-    if (connections < 1) return ZOLT_E_INVALID_OPTION;
-    constexpr double kPerNode = 5 * NetworkRows::kMost, kPerConnection = 40;
-    RETURN_IF_FAILED(
-        CheckForResults(ccx, sizeof(double) * (kPerNode * nodes + kPerConnection * connections)));
+    if (model.network.connections.empty()) return ZOLT_E_INVALID_OPTION;
+    constexpr double kListsOfWeights = 40;
+    RETURN_IF_FAILED(CheckRoomFor(ccx, model.network, kListsOfWeights));
+    if (rules.technique == NetworkRules::kSimplex) {  // which has a point for each coefficient
+      const auto most = static_cast<double>(model.network.connections.size() + model.network.nodes.size());
+      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * most * sizeof(double)));
+    }
     search.emplace(ccx, rows, columns, rules, model, fit);
     return {};
   };

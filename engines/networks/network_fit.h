@@ -55,8 +55,8 @@ struct NetworkFit {
 };
 
 // Fills the members of the model; the search starts from the one that it has, if any. `fit` is complete where
-// the client is talked to. Fails with ZOLT_E_NO_START_POINT when no try has found an error that is a number.
-// Collective.
+// the client is talked to. Fails with ZOLT_E_NO_START_POINT when no try has found an error that is a number,
+// and without rows. Collective.
 Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& columns,
                   const NetworkRules& rules, NetworkModel& model, NetworkFit& fit);
 

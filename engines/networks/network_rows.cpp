@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "numeric/networks/layers.h"
+#include "request/tables.h"
+
 namespace zolt {
 namespace {
 
@@ -13,6 +16,14 @@ std::size_t CountClasses(const NetworkModel& model) {
 }
 
 }  // namespace
+
+Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists) {
+  constexpr double kPerNode = 5 * NetworkRows::kMost;
+  const double weights = network.hasLoops ? static_cast<double>(network.connections.size())
+                                          : LayeredNetwork::CountPlaces(network);
+  const auto nodes = static_cast<double>(network.nodes.size());
+  return CheckForResults(ccx, sizeof(double) * (kPerNode * nodes + lists * weights));
+}
 
 NetworkReader::Class::Class(const NetworkVariable& variable, const KeyColumn& key)
     : known(key), places(key.place.isText) {

@@ -12,6 +12,10 @@
 
 namespace zolt {
 
+// Whether all workers have room to run a network, and to keep so many lists of its weights. Tables with
+// networks come from anywhere. For a function that is Agreed.
+Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists);
+
 // Where a table has the variables of a model.
 struct NetworkColumns {
   std::vector<KeyColumn> inputs{};  // like those of the model

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 #include "numeric/linear/vectors.h"
 #include "numeric/networks/activations.h"
@@ -58,6 +60,35 @@ void PassBack(const double* weights, const double* deltas, std::size_t targets, 
   }
 }
 
+// Where those of a network begin, which has one for each two layers that are connected.
+struct Matrices {
+  using Link = std::pair<std::size_t, std::size_t>;  // the layer to which it leads comes first
+
+  explicit Matrices(const Network& network) {
+    std::vector<std::size_t> counts;
+    for (std::size_t i = 0; i < network.nodes.size(); ++i) {
+      if (i == 0 || network.nodes[i].layer != network.nodes[i - 1].layer) counts.push_back(0);
+      ++counts.back();
+      layerOf.push_back(counts.size() - 1);
+    }
+    for (const Connection& connection : network.connections) begins.try_emplace(LinkOf(connection));
+    for (auto& [link, begin] : begins) {
+      begin = static_cast<std::size_t>(size);
+      size += static_cast<double>(counts[link.first]) * static_cast<double>(counts[link.second]);
+    }
+  }
+
+  Link LinkOf(const Connection& connection) const {
+    return {layerOf[static_cast<std::size_t>(connection.to)],
+            layerOf[static_cast<std::size_t>(connection.from)]};
+  }
+  std::size_t Begin(const Connection& connection) const { return begins.find(LinkOf(connection))->second; }
+
+  std::vector<std::size_t> layerOf;  // by node
+  std::map<Link, std::size_t> begins;
+  double size = 0;
+};
+
 }  // namespace
 
 bool LayeredNetwork::IsLayered(const Network& network) {
@@ -74,40 +105,29 @@ bool LayeredNetwork::IsLayered(const Network& network) {
   return !network.hasLoops && std::ranges::all_of(network.connections, leadsOn);
 }
 
+double LayeredNetwork::CountPlaces(const Network& network) { return Matrices(network).size; }
+
 LayeredNetwork::LayeredNetwork(const Network& network)
     : nodes(network.nodes.size()), inputs(network.inputs), firstOutput(network.FirstOutput()) {
-  std::vector<std::size_t> layerOf;
+  const Matrices matrices(network);
+  const auto size = static_cast<std::size_t>(matrices.size);
+  packed.resize(size + nodes - inputs);
+  isThere.resize(size);
+  hasSources.resize(nodes);
   for (std::size_t i = 0; i < nodes; ++i) {
     const NetworkNode& node = network.nodes[i];
-    if (i == 0 || node.layer != network.nodes[i - 1].layer) {
-      layers.push_back({i, 0, node.activation, node.combination});
-    }
+    if (matrices.layerOf[i] == layers.size()) layers.push_back({i, 0, node.activation, node.combination});
     ++layers.back().count;
-    layerOf.push_back(layers.size() - 1);
   }
-  const std::size_t count = layers.size();
-  std::vector<char> isLinked(count * count);
-  hasSources.resize(nodes);
-  for (const auto& [from, to] : network.connections) {
-    isLinked[layerOf[static_cast<std::size_t>(to)] * count + layerOf[static_cast<std::size_t>(from)]] = true;
-    hasSources[static_cast<std::size_t>(to)] = true;
-  }
-  std::size_t size = 0;
-  std::vector<std::size_t> begins(isLinked.size());
-  for (std::size_t i = 0; i < isLinked.size(); ++i) {
-    if (!isLinked[i]) continue;
-    links.push_back({i % count, i / count, begins[i] = size});
-    size += layers[i % count].count * layers[i / count].count;
-  }
-  isThere.resize(size);
-  packed.resize(size + nodes - inputs);
-  for (const auto& connection : network.connections) {
+  for (const auto& [link, begin] : matrices.begins) links.push_back({link.second, link.first, begin});
+  for (const Connection& connection : network.connections) {
     const auto from = static_cast<std::size_t>(connection.from), to = static_cast<std::size_t>(connection.to);
-    const Layer &source = layers[layerOf[from]], &target = layers[layerOf[to]];
-    const std::size_t place = begins[layerOf[to] * count + layerOf[from]] +
-                              (from - source.first) * target.count + to - target.first;
+    const Layer &source = layers[matrices.layerOf[from]], &target = layers[matrices.layerOf[to]];
+    const std::size_t place =
+        matrices.Begin(connection) + (from - source.first) * target.count + to - target.first;
     places.push_back(place);
     isThere[place] = true;
+    hasSources[to] = true;
   }
 }
 

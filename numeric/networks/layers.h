@@ -23,6 +23,9 @@ class LayeredNetwork {
   // do different things.
   static bool IsLayered(const Network& network);
 
+  // How many weights its matrices have room for. They are full of holes when few nodes are connected.
+  static double CountPlaces(const Network& network);
+
   explicit LayeredNetwork(const Network& network);
 
   void Take(const NetworkWeights& weights);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "host/api/interruption.h"
 #include "numeric/networks/activations.h"
 
 namespace zolt {
@@ -24,7 +25,9 @@ void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const 
   }
   std::vector<char> isSettled(rows.count);
   std::size_t left = rows.count;
+  Effort effort;  // they may never settle
   for (std::int32_t sweep = 1; left > 0; ++sweep) {
+    effort.Spend((network.connections.size() + network.nodes.size()) * rows.count);
     Sweep(network, weights, rows);
     for (std::size_t row = 0; row < rows.count; ++row) {
       if (isSettled[row]) continue;

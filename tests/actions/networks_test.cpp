@@ -390,6 +390,60 @@ TEST_P(NetworksTest, GoOnWithLevelsThatTheyKnow) {
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
+// Whether numbers are levels has been settled when the network was made.
+TEST_P(NetworksTest, GoOnWithNumbersThatAreLevels) {
+  AddTable("T", {{U"k", {1, 2, 1}}, {U"y", {1, 2, 1}}});
+  AddTable("MORE", {{U"k", {1, 7}}, {U"y", {1, 3}}});
+  NetworkWish wish = Training(U"y", {U"k"});
+  wish.nominal = {U"k"};
+  wish.model = AskNetwork(address, {"T"}, wish, true).made;
+  wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  wish.nominal.clear();
+  EXPECT_NEAR(Objective(AskNetwork(address, {"T"}, wish)), 0, 1e-9);
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
+}
+
+TEST_P(NetworksTest, LearnNothingWithoutRows) {
+  Upload("T", {{U"k", {}, {"a", "b"}}, {U"y", {}, {"c", "d"}}, {U"x", {1, 2}}, {U"z", {1, 2}}});
+  const Selection none{"T", U"x > 9"};
+  NetworkWish wish = Training(U"y", {U"k"});
+  wish.units = {3, 2};
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, wish, true); }), ZOLT_E_VAR_ALL_MISSING);
+  wish = Training(U"z", {U"x"});
+  wish.model = AskNetwork(address, {"T"}, wish, true).made;
+  wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, wish, true); }), ZOLT_E_NO_START_POINT);
+}
+
+// Two large layers with few connections would take a huge matrix.
+TEST_P(NetworksTest, TooLargeOnesDoNoHarm) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  constexpr int kNodes = 200'000;  // of each hidden layer
+  const std::map<TextView, double> hidden{{U"_NodeType_", 2}, {U"_Activation_", 1}, {U"_Combination_", 2},
+                                          {U"_Bias0_", 0},    {U"_ConnTo_", 1},     {U"_Weight0_", 1}};
+  std::vector<TestColumn> kept = KeptLine();
+  for (auto& [name, values, texts] : kept) {
+    if (!texts.empty()) {
+      texts.insert(texts.begin() + 1, 2 * kNodes, "");
+      continue;
+    }
+    const auto found = hidden.find(name);
+    values.insert(values.begin() + 1, 2 * kNodes, found == hidden.end() ? kMissing : found->second);
+    for (int node = 0; node < 2 * kNodes + 2; ++node) {
+      const int layer = (node + kNodes - 1) / kNodes;
+      double& value = values[static_cast<std::size_t>(node)];
+      if (name == U"_NodeID_") value = node;
+      if (name == U"_LayerID_") value = layer;
+      if (name == U"_ConnTo_" && layer < 3) value = layer * kNodes + 1;  // the first of the next layer
+    }
+  }
+  Upload("KEPT", kept);
+  NetworkWish scoring{.model = "KEPT"};
+  scoring.parameters.neuralFlags = ANNParms::kScore;
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, scoring); }), ZOLT_E_NO_MEMORY);
+  ExpectService();
+}
+
 TEST_P(NetworksTest, KeepTheBestOfSeveralTries) {
   std::mt19937 random(3);
   std::vector<double> x, y;

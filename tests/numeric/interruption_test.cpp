@@ -10,6 +10,7 @@
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
+#include "numeric/networks/loops.h"
 #include "numeric/optimize/constrained.h"
 #include "numeric/splines/smoother.h"
 #include "numeric/trees/splits.h"
@@ -73,6 +74,16 @@ TEST(LargeSystems, CanBeLeft) {
         std::vector<double> rows(3 * 12);
         for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = static_cast<double>(i * i % 97 + 1);
         (void)FindMeanSplit({.rows = {3, rows}, .isOrdered = true}, {.mostBranches = 12});
+      },
+      [] {  // y = 1 - y swings for ever
+        const Network network{.nodes = {{}, {NodeKind::Output, 1, Activation::Identity, Combination::Linear}},
+                              .inputs = 1,
+                              .outputs = 1,
+                              .connections = {{1, 1}},
+                              .hasLoops = true,
+                              .mostSweeps = 200'000};
+        const double x = 0;
+        LoopRoom(network).Run(network, {{-1}, {0, 1}}, {&x, 1, 1});
       },
   };
   for (const auto& step : steps) {
