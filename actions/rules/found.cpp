@@ -11,12 +11,12 @@ namespace {
 constexpr std::uint32_t kSetsOfAPiece = 1024;
 
 // Some sets of the same size.
-struct Piece {
+struct SetRange {
   std::uint32_t size, begin, end;
 };
 
-std::vector<Piece> CutSets(const Itemsets& sets, std::uint32_t smallest, std::uint32_t largest) {
-  std::vector<Piece> pieces;
+std::vector<SetRange> CutSets(const Itemsets& sets, std::uint32_t smallest, std::uint32_t largest) {
+  std::vector<SetRange> pieces;
   for (std::uint32_t size = std::max(smallest, 1u); size <= largest; ++size) {
     for (std::uint32_t begin = 0; begin < sets.Count(size); begin += kSetsOfAPiece) {
       pieces.push_back({size, begin, std::min(begin + kSetsOfAPiece, sets.Count(size))});
@@ -141,7 +141,7 @@ Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
   if (hasScore) layout.AddNumVar(U"_Score_");
   for (std::size_t i = 1; i <= largest; ++i) items.AddColumn(layout, i, largest);
 
-  const std::vector<Piece> pieces = CutSets(sets, smallest, largest);
+  const std::vector<SetRange> pieces = CutSets(sets, smallest, largest);
   const auto write = [&](std::size_t number, RowWriter* rows) {
     std::int64_t count = 0;
     std::vector<std::uint32_t> its;
@@ -157,7 +157,7 @@ Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
     if (number == 0 && hasEmptySet) add(0, baskets.count, kMissing);
     if (number >= pieces.size()) return count;
     Effort effort;
-    const Piece piece = pieces[number];
+    const SetRange piece = pieces[number];
     for (Itemset set{piece.size, piece.begin}; set.place < piece.end; ++set.place) {
       effort.Spend(20);
       if (!IsReported(set) || !HasWantedItem(set)) continue;
@@ -193,10 +193,10 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
 
   const RuleWish wish{question.ruleMinConf,   question.ruleMaxConf,   question.ruleMinNumLHS,
                       question.ruleMaxNumLHS, question.ruleMinNumRHS, question.ruleMaxNumRHS};
-  const std::vector<Piece> pieces = CutSets(sets, smallest, largest);
+  const std::vector<SetRange> pieces = CutSets(sets, smallest, largest);
   std::atomic<std::uint32_t> largestWithRule = 0;
   const auto write = [&](std::size_t number, RowWriter* rows) {
-    const Piece piece = pieces[number];
+    const SetRange piece = pieces[number];
     std::int64_t count = 0;
     RuleFinder finder(sets, baskets.count, wish);
     std::string text;

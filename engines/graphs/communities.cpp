@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kVerticesOfAJob = 2048;
+constexpr std::size_t kLabelsOfAJob = 2048;
 
 struct Label {
   std::uint32_t number;  // of the vertex that it comes from
@@ -164,7 +164,7 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
     if (!onThreads) {
       RETURN_IF_FAILED(pool.Run(1, [&](Worker& worker) {
         for (const std::uint32_t end : turns.ends) {
-          if (begin % kVerticesOfAJob == 0 && worker.MustStop()) break;
+          if (begin % kLabelsOfAJob == 0 && worker.MustStop()) break;
           look(worker, begin, end);
           change(begin, end);
           begin = end;
@@ -174,13 +174,12 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
     }
     for (std::size_t turn = 0; onThreads && turn < turns.ends.size(); begin = turns.ends[turn++]) {
       const std::uint32_t end = turns.ends[turn];
-      const std::size_t jobs = (end - begin + kVerticesOfAJob - 1) / kVerticesOfAJob;
+      const std::size_t jobs = (end - begin + kLabelsOfAJob - 1) / kLabelsOfAJob;
       std::atomic<std::size_t> job = 0;
       RETURN_IF_FAILED(pool.Run(std::clamp(jobs, std::size_t{1}, pool.Size()), [&](Worker& worker) {
         for (std::size_t i; (i = job++) < jobs && !worker.MustStop();) {
-          const auto first = static_cast<std::uint32_t>(begin + i * kVerticesOfAJob);
-          look(worker, first,
-               static_cast<std::uint32_t>(std::min<std::size_t>(first + kVerticesOfAJob, end)));
+          const auto first = static_cast<std::uint32_t>(begin + i * kLabelsOfAJob);
+          look(worker, first, static_cast<std::uint32_t>(std::min<std::size_t>(first + kLabelsOfAJob, end)));
         }
         return Status();
       }));

@@ -51,10 +51,10 @@ std::uint32_t PairUp(const GraphView& graph, std::span<std::uint32_t> groups) {
 // about the length 1.
 Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> weights,
               const LayoutOptions& options, std::int32_t mostRounds, std::span<Point> places) {
-  constexpr std::size_t kVerticesOfAJob = 256;
+  constexpr std::size_t kPlacesOfAJob = 256;
   constexpr double kPush = 0.2, kShorter = 0.9;
   constexpr int kPatience = 5;  // rounds that get better before steps grow again
-  const std::size_t jobs = (places.size() + kVerticesOfAJob - 1) / kVerticesOfAJob;
+  const std::size_t jobs = (places.size() + kPlacesOfAJob - 1) / kPlacesOfAJob;
   const double farAway =
       options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
   FarForces far(weights, farAway);
@@ -66,8 +66,8 @@ Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> 
     RETURN_IF_FAILED(far.Read(pool, places));
     RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
       energies[job] = 0;
-      const std::size_t first = job * kVerticesOfAJob;
-      for (std::size_t i = first; i < std::min(first + kVerticesOfAJob, places.size()); ++i) {
+      const std::size_t first = job * kPlacesOfAJob;
+      for (std::size_t i = first; i < std::min(first + kPlacesOfAJob, places.size()); ++i) {
         const Point& place = places[i];
         Point force = far.On(place);
         for (double& part : force) part *= kPush;

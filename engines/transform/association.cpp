@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kNegligible = 2.220446049250313e-12;
+constexpr double kSmallestOdds = 2.220446049250313e-12;
 
 double Known(double value) { return IsMissing(value) ? kMissing : value; }
 
@@ -88,7 +88,7 @@ Evidence::Evidence(const ClassedBins& itsBins) : bins(itsBins) {
 
 double Evidence::operator()(std::size_t bin) const {
   const double odds = ShareOfEvents(bin) / ShareOfOthers(bin);
-  return odds >= kNegligible && std::isfinite(odds) ? std::log(odds) : kMissing;
+  return odds >= kSmallestOdds && std::isfinite(odds) ? std::log(odds) : kMissing;
 }
 
 Association Associate(const ClassedBins& bins, std::uint32_t statistics) {

@@ -7,21 +7,16 @@
 #include "numeric/networks/activations.h"
 
 namespace zolt {
-namespace {
-
-constexpr std::size_t kStride = NetworkRows::kMost;
-
-}  // namespace
 
 LoopRoom::LoopRoom(const Network& network)
     : inputs(network.inputs),
-      settled((network.nodes.size() - inputs) * kStride),
+      settled((network.nodes.size() - inputs) * NetworkRows::kMost),
       now(settled),
       before(settled) {}
 
 void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const NetworkRows& rows) {
   for (std::size_t node = inputs; node < network.nodes.size(); ++node) {
-    std::fill_n(&before[(node - inputs) * kStride], rows.count, weights.biases[node]);
+    std::fill_n(&before[(node - inputs) * NetworkRows::kMost], rows.count, weights.biases[node]);
   }
   std::vector<char> isSettled(rows.count);
   std::size_t left = rows.count;
@@ -33,14 +28,15 @@ void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const 
       if (isSettled[row]) continue;
       double change = 0;
       for (std::size_t node = network.FirstOutput(); node < network.nodes.size(); ++node) {
-        const std::size_t place = (node - inputs) * kStride + row;
+        const std::size_t place = (node - inputs) * NetworkRows::kMost + row;
         change += (now[place] - before[place]) * (now[place] - before[place]);
       }
       change = std::sqrt(change / static_cast<double>(network.outputs));
       if (change > network.tolerance && sweep < network.mostSweeps) continue;
       isSettled[row] = true;
       --left;
-      for (std::size_t place = row; place < now.size(); place += kStride) settled[place] = now[place];
+      for (std::size_t place = row; place < now.size(); place += NetworkRows::kMost)
+        settled[place] = now[place];
     }
     now.swap(before);
   }
@@ -54,8 +50,8 @@ void LoopRoom::Sweep(const Network& network, const NetworkWeights& weights, cons
                to = static_cast<std::size_t>(network.connections[i].to);
     hasSources[to] = true;
     const double* const values =
-        from < inputs ? rows.inputs + from * rows.stride : &before[(from - inputs) * kStride];
-    double* const target = &now[(to - inputs) * kStride];
+        from < inputs ? rows.inputs + from * rows.stride : &before[(from - inputs) * NetworkRows::kMost];
+    double* const target = &now[(to - inputs) * NetworkRows::kMost];
     const double weight = weights.ofConnections[i], scale = weights.biases[to] * weights.biases[to];
     switch (network.nodes[to].combination) {
       case Combination::Add:
@@ -75,13 +71,14 @@ void LoopRoom::Sweep(const Network& network, const NetworkWeights& weights, cons
   for (std::size_t first = inputs, node = inputs; node < network.nodes.size(); ++node) {
     const NetworkNode& each = network.nodes[node];
     if (each.combination == Combination::Linear || !hasSources[node]) {
-      double* const target = &now[(node - inputs) * kStride];
+      double* const target = &now[(node - inputs) * NetworkRows::kMost];
       for (std::size_t row = 0; row < rows.count; ++row) target[row] += weights.biases[node];
     }
     const bool isLast = node + 1 == network.nodes.size() || network.nodes[node + 1].layer != each.layer ||
                         network.nodes[node + 1].activation != each.activation;
     if (!isLast) continue;
-    Activate(each.activation, &now[(first - inputs) * kStride], node + 1 - first, kStride, rows.count);
+    Activate(each.activation, &now[(first - inputs) * NetworkRows::kMost], node + 1 - first,
+             NetworkRows::kMost, rows.count);
     first = node + 1;
   }
 }

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kNothing = 1e-12;
+constexpr double kNoLength = 1e-12;
 
 // Of `kPoints` points from another one. `stride` leads to their next coordinate.
 template <std::size_t kPoints>
@@ -50,13 +50,13 @@ template <std::size_t kPoints>
     case Distance::Cosine:
       fromProducts([](double xy, double xx, double yy) {
         const double lengths = std::sqrt(xx * yy);
-        return lengths > kNothing ? 1 - xy / lengths : 0;
+        return lengths > kNoLength ? 1 - xy / lengths : 0;
       });
       break;
     case Distance::Tanimoto:
       fromProducts([](double xy, double xx, double yy) {
         const double all = xx + yy - xy;
-        return all > kNothing ? 1 - xy / all : 0;
+        return all > kNoLength ? 1 - xy / all : 0;
       });
       break;
     case Distance::Mismatches:
@@ -86,7 +86,7 @@ Similarity ComputeSimilarity(std::size_t dimension, const double* x, const doubl
     case Distance::Squared:
     case Distance::CityBlock:
     case Distance::Chebyshev:
-      return {distance > kNothing ? 1 / distance : std::numeric_limits<double>::max(), distance};
+      return {distance > kNoLength ? 1 / distance : std::numeric_limits<double>::max(), distance};
     case Distance::Cosine:
     case Distance::Tanimoto: return {1 - distance, distance};
     case Distance::Mismatches: return {static_cast<double>(dimension) - distance, distance};

@@ -7,7 +7,7 @@ namespace {
 
 using testing::ElementsAre;
 
-std::vector<std::size_t> Bins(std::vector<double> counts, ClassBinning rules, double factor = 1) {
+std::vector<std::size_t> CutsOf(std::vector<double> counts, ClassBinning rules, double factor = 1) {
   for (double& count : counts) count *= factor;
   return BinByClass(counts, 2, rules);
 }
@@ -16,30 +16,30 @@ std::vector<std::size_t> Bins(std::vector<double> counts, ClassBinning rules, do
 const std::vector<double> kTurning{9, 1, 8, 2, 5, 5, 2, 8, 1, 9};
 
 TEST(ClassBinsTest, JoinsNeighboursThatAreAlike) {
-  EXPECT_THAT(Bins(kTurning, {ClassBinning::ChiMerge}), ElementsAre(0, 2, 3));
-  EXPECT_THAT(Bins({5, 0, 4, 1, 0, 5, 1, 4}, {ClassBinning::ChiMerge}), ElementsAre(0, 2));
-  EXPECT_THAT(Bins(kTurning, {.method = ClassBinning::ChiMerge, .most = 2}), ElementsAre(0, 3));
-  EXPECT_THAT(Bins(kTurning, {.method = ClassBinning::ChiMerge, .least = 4}), ElementsAre(0, 2, 3, 4));
+  EXPECT_THAT(CutsOf(kTurning, {ClassBinning::ChiMerge}), ElementsAre(0, 2, 3));
+  EXPECT_THAT(CutsOf({5, 0, 4, 1, 0, 5, 1, 4}, {ClassBinning::ChiMerge}), ElementsAre(0, 2));
+  EXPECT_THAT(CutsOf(kTurning, {.method = ClassBinning::ChiMerge, .most = 2}), ElementsAre(0, 3));
+  EXPECT_THAT(CutsOf(kTurning, {.method = ClassBinning::ChiMerge, .least = 4}), ElementsAre(0, 2, 3, 4));
 }
 
 TEST(ClassBinsTest, CutsWhereThatSavesMoreThanItTakesToTell) {
-  EXPECT_THAT(Bins(kTurning, {ClassBinning::Mdlp}), ElementsAre(0, 2));
-  EXPECT_THAT(Bins(kTurning, {ClassBinning::Mdlp}, 10), ElementsAre(0, 2, 3));
-  EXPECT_THAT(Bins(kTurning, {.method = ClassBinning::Mdlp, .most = 2}, 10), ElementsAre(0, 2));
-  EXPECT_THAT(Bins(kTurning, {ClassBinning::ChiSplit}), ElementsAre(0, 2, 3));
+  EXPECT_THAT(CutsOf(kTurning, {ClassBinning::Mdlp}), ElementsAre(0, 2));
+  EXPECT_THAT(CutsOf(kTurning, {ClassBinning::Mdlp}, 10), ElementsAre(0, 2, 3));
+  EXPECT_THAT(CutsOf(kTurning, {.method = ClassBinning::Mdlp, .most = 2}, 10), ElementsAre(0, 2));
+  EXPECT_THAT(CutsOf(kTurning, {ClassBinning::ChiSplit}), ElementsAre(0, 2, 3));
 }
 
 TEST(ClassBinsTest, GrowsTreesByGain) {
   const ClassBinning rules{.method = ClassBinning::Tree, .mostOfTree = 2, .byRatio = false};
-  EXPECT_THAT(Bins({4, 0, 0, 4, 0, 4}, rules), ElementsAre(0, 1));
-  EXPECT_THAT(Bins({2, 2, 1, 1, 4, 4}, rules), ElementsAre(0));  // no cut tells anything
+  EXPECT_THAT(CutsOf({4, 0, 0, 4, 0, 4}, rules), ElementsAre(0, 1));
+  EXPECT_THAT(CutsOf({2, 2, 1, 1, 4, 4}, rules), ElementsAre(0));  // no cut tells anything
 }
 
 TEST(ClassBinsTest, LeavesSmallBinsWithoutRowsToNeighbours) {
   const std::vector<double> gaps{0, 0, 0, 0, 9, 0, 0, 0, 0, 9, 0, 0};
-  EXPECT_THAT(Bins(gaps, {ClassBinning::ChiMerge}), ElementsAre(0, 3));
-  EXPECT_THAT(Bins(gaps, {.method = ClassBinning::Tree}), ElementsAre(0, 4));
-  EXPECT_THAT(Bins({0, 0, 0, 0}, {ClassBinning::Mdlp}), ElementsAre(0));
+  EXPECT_THAT(CutsOf(gaps, {ClassBinning::ChiMerge}), ElementsAre(0, 3));
+  EXPECT_THAT(CutsOf(gaps, {.method = ClassBinning::Tree}), ElementsAre(0, 4));
+  EXPECT_THAT(CutsOf({0, 0, 0, 0}, {ClassBinning::Mdlp}), ElementsAre(0));
 }
 
 }  // namespace
