@@ -121,7 +121,7 @@ std::uint32_t FoundItemsets::LargestReported() const {
 
 // An item that no basket has isn't in any set, nor does the empty one have an item.
 bool FoundItemsets::HasWantedItem(Itemset set) const {
-  if (question.key.empty()) return true;
+  if (!question.HasKey()) return true;
   std::vector<std::uint32_t> items;
   sets.ItemsOf(set, items);
   const TextKeys& keys = baskets.items->All();
@@ -131,7 +131,7 @@ bool FoundItemsets::HasWantedItem(Itemset set) const {
 Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
   const std::uint32_t largest = answer.itemsets.largest = LargestReported();
   const auto smallest = static_cast<std::uint32_t>(question.minNumItems);
-  const bool hasEmptySet = smallest == 0 && question.key.empty() && IsWithin(baskets.count, least, below) &&
+  const bool hasEmptySet = smallest == 0 && !question.HasKey() && IsWithin(baskets.count, least, below) &&
                            IsMissing(question.minScore) && IsMissing(question.maxScore);
   if (sets.LargestSize() == 0 || (largest == 0 && !hasEmptySet) || largest < smallest) return {};
   const bool hasScore = question.columns.weights[kItemsetWeight].value.has_value();

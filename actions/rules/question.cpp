@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "groups/group_by.h"
+#include "runtime/text/strings.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -21,7 +22,7 @@ void PutInOrder(double& least, double& below) {
   if (IsMissing(least) || IsMissing(below) || IsBelow(least, below)) return;
   const bool areEqual = !IsBelow(below, least);
   std::swap(least, below);
-  if (areEqual) below += 1.110223024625157e-13 * std::abs(below);
+  if (areEqual) below = JustAbove(below);
 }
 
 void PutInOrder(std::int32_t& least, std::int32_t& below) {
@@ -116,7 +117,7 @@ void ArmQuestion::Describe(ParameterList& list) {
 }
 
 Status ArmQuestion::Settle(RequestContext& ccx) {
-  key.resize(std::min(key.find('\0'), key.size()));
+  key = TrimRight(std::string_view(key).substr(0, key.find('\0')));  // as items are known
   RETURN_IF_FAILED(FindKeys(ccx));
   RETURN_IF_FAILED(FindWeights(ccx, kRuleWeight, FieldText(ruleFreqName), FieldText(ruleWeightName),
                                ruleWeightItemAgg, ruleWeightAgg));

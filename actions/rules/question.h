@@ -23,12 +23,13 @@ struct KeyedColumn {
 
 struct ArmQuestion : ARMParms {
   int clientLevel = 0;
-  std::string key;  // of an item that all results must have
+  std::string key;  // of an item that all results must have; a blank one can be missing
 
   KeyedColumn item{}, transaction{};
   BasketColumns columns{};
 
   bool Has(std::uint32_t flag) const { return flags & flag; }
+  bool HasKey() const { return itemKeyLen > 0; }
   bool IsToScore() const { return Has(kScoreItemsets | kScoreRules | kScoreSequences); }
   void Describe(ParameterList& list);
 

@@ -92,7 +92,7 @@ bool SequenceList::IsWanted(std::uint32_t size, std::uint32_t number, Items& ite
     return baskets.items->All()[each.Item()].text == question.key;
   };
   expected = {};
-  return (question.key.empty() || std::ranges::any_of(items, isKey)) && IsExpected(items, expected);
+  return (!question.HasKey() || std::ranges::any_of(items, isKey)) && IsExpected(items, expected);
 }
 
 void SequenceList::Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,

@@ -42,6 +42,8 @@ bool IsBelow(double value, double bound) {
   return bound - value > kNoise * std::max(std::abs(value), std::abs(bound));
 }
 
+double JustAbove(double value) { return value + 2 * kNoise * std::abs(value); }
+
 bool IsWithin(double value, double least, double below) {
   if (!IsMissing(least) && (IsMissing(value) || IsBelow(value, least))) return false;
   return IsMissing(below) || (!IsMissing(value) && IsBelow(value, below));

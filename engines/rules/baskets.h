@@ -18,6 +18,8 @@ namespace zolt {
 
 // Lower bounds include their value and upper ones don't, but for the noise of arithmetic.
 bool IsBelow(double value, double bound);
+// An upper bound that leaves the value in, and hardly another one.
+double JustAbove(double value);
 // Bounds that are missing hold nothing back; a missing value is within no other ones.
 bool IsWithin(double value, double least, double below);
 

@@ -251,7 +251,15 @@ TEST_P(RulesTest, KeepsToWhatIsWanted) {
               UnorderedElementsAre("b, c ==> a", "a, c ==> b", "a, b ==> c"));
   EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "d"; }),
               UnorderedElementsAre("d ==> b", "b ==> d"));
+  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "d   "; }),
+              UnorderedElementsAre("d ==> b", "b ==> d"));
   EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "x"; }), IsEmpty());
+  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = " "; }), IsEmpty());
+  // Equal bounds mean their value alone.
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = its.ruleMaxConf = 1; }),
+              UnorderedElementsAre("c ==> a", "d ==> b", "b, c ==> a"));
+  EXPECT_THAT(rules([](auto&, ARMParms& its) { its.minSupport = its.maxSupport = 3, its.ruleMinConf = 0.8; }),
+              UnorderedElementsAre("c ==> a"));
   // Others are found behind sets that too many have.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.maxSupport = 3, its.ruleMinConf = 0.7; }),
               UnorderedElementsAre("d ==> b", "b, c ==> a"));
