@@ -15,6 +15,7 @@ LayoutOptions::Way WayOf(std::int32_t layout) {
 Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbers& numbers,
                   const GraphSizes& sizes, GraphWishes& wishes) {
   constexpr double kUsualRest = 0.01, kLeastFarAway = 0.5;
+  constexpr double kMostExtent = 1e290;  // so that the places of all vertices have a sum
   const bool isFlat = !flags.threeD;
   LayoutOptions& layout = wishes.layout;
   layout.way = WayOf(numbers.layout);
@@ -30,7 +31,7 @@ Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbe
   for (std::size_t i = 0; i < (isFlat ? 2 : 3); ++i) {
     const auto& [name, extent] = extents[i];
     layout.extents[i] = extent - 2 * sizes.margin;
-    if (!(layout.extents[i] > 0 && std::isfinite(layout.extents[i]))) {
+    if (!(layout.extents[i] > 0 && layout.extents[i] <= kMostExtent)) {
       return ccx.journal->Report(ZOLT_E_PARAMETER_VALUE, {extent, name});
     }
   }

@@ -36,7 +36,7 @@ void SeeFromMiddle(const AngleOptions& options, std::span<Point> places) {
   const double unit = options.inRadians ? 1 : 360 / (2 * kPi), half = options.inRadians ? kPi : 180;
   for (Point& place : places) {
     const auto [x, y, z] = Point{place[0] - middle[0], place[1] - middle[1], place[2] - middle[2]};
-    const double distance = std::sqrt(x * x + y * y + z * z);
+    const double distance = std::hypot(x, y, z);
     double bearing = BearingOf(x, y, options.isFlat) * unit;
     if (options.isTopLeft) bearing = bearing <= half ? half - bearing : 3 * half - bearing;
     place = {distance, bearing, z == 0 ? 0 : std::asin(z / distance) * unit};

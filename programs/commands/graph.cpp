@@ -59,10 +59,19 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
   table.Print();
 }
 
-void PrintCentral(const ServerAddress& server, const std::string& vertices, const GraphArguments& question) {
+// The column that tells the part of each value, behind that of their numbers. It has another name than usual
+// when rows are grouped by the parts that somebody found before.
+Text PartColumn(const ServerAddress& server, const std::string& vertices) {
+  const QJTable rows = AskRows(server, {.rows = {vertices}, .count = 1});
+  const auto index = std::ranges::find(rows.Columns(), U"_Index_", &QJTabColumn::Name);
+  return std::next(index)->Name();
+}
+
+void PrintCentral(const ServerAddress& server, const std::string& vertices, const Text& partColumn,
+                  const GraphArguments& question) {
   std::vector<Text> columns;
   for (const std::string& key : question.by) columns.push_back(Decode(key) + U"_f");
-  columns.insert(columns.end(), {U"_Value_", U"_HypGrp_", U"_Betweenness_", U"_Closeness_"});
+  columns.insert(columns.end(), {U"_Value_", partColumn, U"_Betweenness_", U"_Closeness_"});
   const QJTable rows = AskRows(
       server,
       {.rows = {vertices}, .columns = columns, .count = question.count, .order = {U"-_Betweenness_"}});
@@ -80,11 +89,11 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, cons
   table.Print();
 }
 
-std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices,
+std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices, const Text& partColumn,
                              const std::vector<std::string>& by) {
   std::vector<Text> columns;
   for (const std::string& key : by) columns.push_back(Decode(key) + U"_f");
-  columns.insert(columns.end(), {U"_HypGrp_", U"_Community_"});
+  columns.insert(columns.end(), {partColumn, U"_Community_"});
   const QJTable rows = AskRows(server, {.rows = {vertices}, .columns = columns});
   std::map<std::pair<std::vector<std::string>, double>, Part> parts;
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
@@ -123,9 +132,11 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
     wanted.numbers.flags = GraphNumbers::kTakeNumbers;
     const GraphReply reply = AskLinks(server, question->Selected(question->by), wanted);
     if (!question->made.empty()) return KeepTables(server, reply, question->made);
-    PrintParts(CountParts(server, reply[GraphTable::Vertices], question->by), *question);
+    const std::string& vertices = reply[GraphTable::Vertices];
+    const Text partColumn = PartColumn(server, vertices);
+    PrintParts(CountParts(server, vertices, partColumn, question->by), *question);
     std::puts("");
-    PrintCentral(server, reply[GraphTable::Vertices], *question);
+    PrintCentral(server, vertices, partColumn, *question);
     for (const std::string& table : reply.tables) {
       if (!table.empty()) AskDrop(server, table);
     }

@@ -282,6 +282,8 @@ TEST_P(Graphs, RefuseWhatNamesNoVertices) {
               UnorderedElementsAre("1", "2", "3"));
   question.sizes.margin = 60;
   EXPECT_EQ(FailureOf([&] { Links("N", question); }), ZOLT_E_PARAMETER_VALUE);
+  question.sizes = {.width = 1e308};
+  EXPECT_EQ(FailureOf([&] { Links("N", question); }), ZOLT_E_PARAMETER_VALUE);
   EXPECT_THAT(AskValues(address, {"N", U"y < 3"}, U"x"), UnorderedElementsAre(1, 1));
   EXPECT_THAT(AskValues(address, {"N", U"y > 3"}, U"x"), IsEmpty());
 }

@@ -274,6 +274,12 @@ TEST(SeeFromMiddle, TellsDistancesAndAngles) {
   std::vector<Point> raised{{0, 0, 0}, {0, 0, 2}};
   SeeFromMiddle({.isFlat = false, .isTopLeft = true}, raised);
   EXPECT_THAT(raised[0], ElementsAre(1, 180, testing::DoubleNear(-90, 1e-6)));
+  for (const double size : {1e-200, 1e200}) {  // whose squares are no numbers that doubles know
+    std::vector<Point> seen{{0, 0, 0}, {6 * size, 0, 8 * size}};
+    SeeFromMiddle({.isFlat = false}, seen);
+    EXPECT_THAT(seen[1], ElementsAre(testing::DoubleEq(5 * size), testing::DoubleNear(90, 1e-6),
+                                     testing::DoubleNear(53.130102, 1e-6)));
+  }
 }
 
 }  // namespace

@@ -84,6 +84,15 @@ TEST_F(ClientProgram, ShowsGroups) {
 }
 
 // What is kept can be chosen from.
+TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
+  Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
+  Run("zolt graph t a b c --keep k");
+  EXPECT_THAT(Run("zolt graph k a b --by _HypGrp_").text,
+              testing::StartsWith("3 parts\n\n"
+                                  "_HypGrp_  Part  Values  Communities\n"
+                                  "0            0       2            1  "));
+}
+
 TEST_F(ClientProgram, KeepsGroups) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt groups t n --keep best; zolt count best").text, "2\n");
