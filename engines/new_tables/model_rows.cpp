@@ -29,8 +29,9 @@ ModelRow::Column& ModelRow::Next(TextView name, bool isText, bool isNumbered) {
 
 void ModelRow::Find(Column& column) const {
   for (std::size_t i = 0; i == 0 || column.isNumbered; ++i) {
-    const qjVar* const found = table->FindName(column.isNumbered ? Numbered(column.name, i) : column.name);
-    if (!found || (found->type != qjVar::kNumeric) != column.isText) return;
+    const Text name = column.isNumbered ? Numbered(column.name, i) : column.name;
+    const qjVar* const found = table->table->columns->FindName(name);
+    if (!found || !IsGranted(*table, *found) || (found->type != qjVar::kNumeric) != column.isText) return;
     const ValuePlace place = zolt::PlaceOf(*found);
     if (place.isComputed) return;
     column.places.push_back(place);
@@ -131,7 +132,7 @@ class ModelWriter {
 
 class ModelReader {
  public:
-  explicit ModelReader(const ServerTable& table) : row(*table.encoding, table.columns.get()) {}
+  explicit ModelReader(const Work& work) : row(*work.table->encoding, &work) {}
 
   bool Read(const char* bytes, const std::function<void(ModelRow& row)>& describe) {
     row.next = 0;
@@ -198,7 +199,7 @@ Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void
   std::vector<char> rows;
   RETURN_IF_FAILED(ShareRows(ccx, work, rows));
   return Agreed(ccx, [&]() -> Status {
-    ModelReader reader(*work.table);
+    ModelReader reader(work);
     for (std::size_t i = 0; i < rows.size(); i += work.table->file->RowLength()) {
       if (!reader.Read(&rows[i], describe)) return RefuseModel(ccx, work);
     }

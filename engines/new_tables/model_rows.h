@@ -85,8 +85,7 @@ class ModelRow {
     std::vector<ValuePlace> places{};  // in the rows that are read
   };
 
-  ModelRow(const Transcoder& itsEncoding, const qjVarList* itsTable)
-      : encoding(itsEncoding), table(itsTable) {}
+  ModelRow(const Transcoder& itsEncoding, const Work* itsTable) : encoding(itsEncoding), table(itsTable) {}
 
   Column& Next(TextView name, bool isText, bool isNumbered);
   void Find(Column& column) const;
@@ -106,7 +105,7 @@ class ModelRow {
   }
 
   const Transcoder& encoding;
-  const qjVarList* const table;  // that is read
+  const Work* const table;  // that is read, as far as the request may see it
   std::vector<Column> columns;
   std::size_t next = 0;
   RowWriter* writer = nullptr;  // once all rows are measured

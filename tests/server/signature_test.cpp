@@ -2,15 +2,18 @@
 #include <gtest/gtest.h>
 
 #include "actions/changes/wire.h"
+#include "actions/networks/wire.h"
 #include "actions/stats/wire.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/signature.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
+#include "tests/test_rows.h"
 
 // Records that are mostly zero.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
@@ -83,6 +86,29 @@ class SignatureTest : public ServerTest {
     connection.Read<Text>(connection.Read<std::int32_t>());
     connection.Write(std::uint64_t{0});
     return connection.ReadStatus().status;
+  }
+
+  // Begins a request that reads a further table, with a grant for each.
+  static void Begin(Connection& connection, std::int32_t action, const std::string& table,
+                    const GrantTerms& further) {
+    QJPLIM_ACTION header = MakeHeader(action, table);
+    header.flags |= flag::isSigned | 0x2000000;
+    header.flags2 |= flag2::multiTable;
+    const auto write = [&](const std::string& token) {
+      connection.Write(static_cast<std::int32_t>(token.size()));
+      connection.Write(std::as_bytes(std::span(token)));
+    };
+    connection.Write(header);
+    write(MakeToken(kKey, {.action = action, .tableName = table}));
+    const std::string name(further.tableName);
+    connection.Write(QJPLIM_MULTITABLE{.namesLength = static_cast<std::int32_t>(name.size() + 1)});
+    connection.Write(std::as_bytes(std::span(name.c_str(), name.size() + 1)));
+    connection.AnswerChallenge();
+    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_SIGNATURE_WANTED.Code());
+    connection.Read<std::array<std::int32_t, 4>>();  // what the grant has to be for
+    connection.Read<std::string>(static_cast<std::int32_t>(name.size()));
+    write(MakeToken(kKey, further));
+    connection.Expect();
   }
 
   const MemoryLimit noLimit{.percent = 100};
@@ -293,27 +319,12 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
   layout.AddNumVar(U"age");
   const auto append = [&](TextView columns) {
     TableUpload(address, "MINE", *layout.Columns(), {.recordLength = 16}).Finish();
-    QJPLIM_ACTION header = MakeHeader(action::settables, "MINE");
-    header.flags |= flag::isSigned | 0x2000000;  // with a grant for each table
-    header.flags2 |= flag2::multiTable;
     Connection connection(address);
-    const std::string token = MakeToken(kKey, {.action = action::settables, .tableName = "MINE"});
-    connection.Write(header);
-    connection.Write(static_cast<std::int32_t>(token.size()));
-    connection.Write(std::as_bytes(std::span(token)));
-    connection.Write(QJPLIM_MULTITABLE{.namesLength = 6});
-    connection.Write(std::array{'S', 'T', 'A', 'F', 'F', '\0'});
-    connection.AnswerChallenge();
-    EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_SIGNATURE_WANTED.Code());
-    connection.Read<std::array<std::int32_t, 4>>();  // what the grant has to be for
-    connection.Read<std::string>(5);
-    const std::string further = MakeToken(kKey, {.action = action::fetchRows,
-                                                 .tableName = "STAFF",
-                                                 .rowFilter = U"salary < 100",
-                                                 .columns = columns});
-    connection.Write(static_cast<std::int32_t>(further.size()));
-    connection.Write(std::as_bytes(std::span(further)));
-    connection.Expect();
+    Begin(connection, action::settables, "MINE",
+          {.action = action::fetchRows,
+           .tableName = "STAFF",
+           .rowFilter = U"salary < 100",
+           .columns = columns});
     const Status status = connection.ReadStatus().status;
     const std::int64_t rows = AskNumRows(address, {"MINE"});
     AskDrop(address, "MINE");
@@ -321,6 +332,38 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
   };
   EXPECT_EQ(append(TextView(U"id\0age\0", 7)), std::pair(Status(ZOLT_E_VAR_NOT_GRANTED), std::int64_t{0}));
   EXPECT_EQ(append({}), std::pair(Status(), std::int64_t{9}));
+}
+
+// Who may read some of a kept network doesn't get its weights by training it further.
+TEST_F(SignatureTest, LimitsWhatModelsTell) {
+  Serve(kKey);
+  const TestRows kept({{U"_StdData_", {2, kMissing}},
+                       {U"_NodeType_", {1, 3}},
+                       {U"_VarName_", {}, {"id", "age"}},
+                       {U"_VarMin_", {1, 1}},
+                       {U"_VarMax_", {4, 5}},
+                       {U"_VarMean_", {2, 2}},
+                       {U"_VarStd_", {1, 1}},
+                       {U"_NodeID_", {0, 1}},
+                       {U"_LayerID_", {0, 1}},
+                       {U"_Activation_", {1, 1}},
+                       {U"_Combination_", {1, 2}},
+                       {U"_Bias0_", {0, 0}},
+                       {U"_ConnTo_", {1, kMissing}},
+                       {U"_Weight0_", {1, kMissing}}});
+  const auto length = static_cast<std::int32_t>(kept.Layout().RowLength());
+  TableUpload upload(address, "KEPT", *kept.Layout().Columns(), {.recordLength = length});
+  upload.Send(kept.Bytes(0, 2));
+  upload.Finish();
+  const auto score = [&](TextView columns) {
+    Connection connection(address);
+    Begin(connection, action::neural, "STAFF",
+          {.action = action::fetchRows, .tableName = "KEPT", .columns = columns});
+    connection.Write(ANNParms{.neuralFlags = ANNParms::kScore});
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(score({}), Status());
+  EXPECT_EQ(score(TextView(U"_NodeID_\0", 9)), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
 }  // namespace
