@@ -5,7 +5,7 @@
 //   network.Take(weights);
 //   LayeredNetwork::Room room(network);                   // of each thread
 //   network.Forward(rows, room);
-//   ... network.Deltas(room) gets the derivatives of the error by the outputs
+//   ... network.OutputDeltas(room) gets the derivatives of the error by the outputs
 //   network.Backward(rows, room, gradient);
 #pragma once
 

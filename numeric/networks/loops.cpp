@@ -10,9 +10,14 @@ namespace zolt {
 
 LoopRoom::LoopRoom(const Network& network)
     : inputs(network.inputs),
+      hasSources(network.nodes.size()),
       settled((network.nodes.size() - inputs) * NetworkRows::kMost),
       now(settled),
-      before(settled) {}
+      before(settled) {
+  for (const Connection& connection : network.connections) {
+    hasSources[static_cast<std::size_t>(connection.to)] = true;
+  }
+}
 
 void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const NetworkRows& rows) {
   for (std::size_t node = inputs; node < network.nodes.size(); ++node) {
@@ -43,12 +48,10 @@ void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const 
 }
 
 void LoopRoom::Sweep(const Network& network, const NetworkWeights& weights, const NetworkRows& rows) {
-  std::vector<char> hasSources(network.nodes.size());
   std::ranges::fill(now, 0);
   for (std::size_t i = 0; i < network.connections.size(); ++i) {
     const auto from = static_cast<std::size_t>(network.connections[i].from),
                to = static_cast<std::size_t>(network.connections[i].to);
-    hasSources[to] = true;
     const double* const values =
         from < inputs ? rows.inputs + from * rows.stride : &before[(from - inputs) * NetworkRows::kMost];
     double* const target = &now[(to - inputs) * NetworkRows::kMost];

@@ -20,6 +20,7 @@ class LoopRoom {
   void Sweep(const Network& network, const NetworkWeights& weights, const NetworkRows& rows);
 
   const std::size_t inputs;
+  std::vector<char> hasSources;              // nodes
   std::vector<double> settled, now, before;  // of all nodes but the inputs
 };
 
