@@ -83,11 +83,8 @@ class Writer {
       const auto isInput = [&](const TransformedColumn& column) { return column.variable == i; };
       if (std::ranges::any_of(plan.columns, isInput)) inputs.push_back(i);
     }
-    for (const qjVar& column : ColumnsOf(ccx.work)) {
-      std::string name = InProgram(column.name);
-      for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
-      if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));
-    }
+    for (const qjVar& column : ColumnsOf(ccx.work)) Take(column.name);
+    for (const TransformedColumn& column : plan.columns) Take(column.result);
   }
 
   QJTable Write(bool binsMissing) {
@@ -123,6 +120,13 @@ class Writer {
   static bool HasFunction(const Transformation& t) { return t.function != FunctionType::None; }
 
   std::string Number(double value) const { return FormatNumber(value, width); }
+  bool HasAllDigits() const { return width >= 24; }
+
+  void Take(const Text& columnName) {
+    std::string name = InProgram(columnName);
+    for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
+    if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));
+  }
 
   // An element for each transformation, or for each of its columns, for which there is one.
   template <typename Add>
@@ -365,7 +369,7 @@ class Writer {
   ProgramText text;
   std::vector<const Transformation*> active;
   std::vector<std::size_t> inputs;  // variables
-  std::vector<std::string> taken;   // names of columns that look like the program's own
+  std::vector<std::string> taken;   // names of columns and results that look like the program's own
   Items dropped;
 };
 
@@ -456,8 +460,13 @@ void Writer::AddOutlierTreatment() {
   Line(2, "if missing(_numval_) then goto _outlier_done_;");
   Line(2, "else if (missing(_lbnd_) | missing(_ubnd_)) then ");
   Line(3, "goto _outlier_done_;");
-  Line(2, "else if ((_numval_ < (_lbnd_ - _fuzcmp_)) |");
-  Line(2, "         (_numval_ > (_ubnd_ + _fuzcmp_) )) then");
+  // Only bounds that have lost digits need a tolerance: among small numbers it would hide all outliers.
+  if (HasAllDigits()) {
+    Line(2, "else if ((_numval_ < _lbnd_) | (_numval_ > _ubnd_)) then");
+  } else {
+    Line(2, "else if ((_numval_ < (_lbnd_ - _fuzcmp_)) |");
+    Line(2, "         (_numval_ > (_ubnd_ + _fuzcmp_) )) then");
+  }
   Line(3, "do;");
   Line(4, "if _tnn_outliertreat_{_outtreatct_} = 1 then");
   Line(5, "do;");
@@ -466,7 +475,7 @@ void Writer::AddOutlierTreatment() {
   Line(5, "end;");
   Line(4, "else if _tnn_outliertreat_{_outtreatct_} = 2 then");
   Line(5, "do;");
-  Line(6, "if _numval_ < (_lbnd_ -  _fuzcmp_) then _numval_ = _lbnd_;");
+  Line(6, "if _numval_ < _lbnd_ then _numval_ = _lbnd_;");
   Line(6, "else _numval_ = _ubnd_;");
   Line(5, "end;");
   Line(3, "end;");

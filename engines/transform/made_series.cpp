@@ -55,6 +55,20 @@ struct Summaries {
   void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(stats)); }
 };
 
+// How many rows have a value, or what they weigh together.
+struct RowWeight {
+  static constexpr bool kTakesAnyOrder = true;
+  const ValuePlace* weight = nullptr;  // of this process; others send only their sums
+  double rows = 0;
+
+  void AddRow(const SelectedRows& from, std::size_t row) {
+    double value = 1;
+    if (weight) from.Gather(*weight, row, 1, &value);
+    rows += value;
+  }
+  void Merge(const RowWeight& other) { rows += other.rows; }
+};
+
 std::vector<ValuePlace> PlacesOf(std::span<const MadeSeries> series) {
   std::vector<ValuePlace> places;
   for (const MadeSeries& each : series) places.push_back(PlaceOf(*each.column));
@@ -143,8 +157,10 @@ Status FindGiniDifference(RequestContext& ccx, const WeightedRows& rows, const M
   GroupBy groupBy;
   groupBy.options.byValue = true;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, rows.work, {series.column, {}}); }));
-  Groups<PartPerGroup<RowCount>> counts;
-  RETURN_IF_FAILED(ScanGroups(ccx, rows.work, groupBy, PartPerGroup<RowCount>(), counts, GroupsAt::General));
+  const ValuePlace weight = rows.weight ? PlaceOf(*rows.weight) : ValuePlace();
+  const PartPerGroup<RowWeight> fresh({rows.weight ? &weight : nullptr});
+  Groups<PartPerGroup<RowWeight>> counts;
+  RETURN_IF_FAILED(ScanGroups(ccx, rows.work, groupBy, fresh, counts, GroupsAt::General));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     // Each value is as often the larger one as there are values below it.
     double below = 0, sum = 0, sumBelow = 0;

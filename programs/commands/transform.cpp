@@ -6,6 +6,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/transform/transformation.h"
+#include "host/api/formats.h"
 #include "programs/commands/command.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
@@ -102,7 +103,11 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, Tr
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
   const auto found = std::ranges::find_if(
       known, [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), column); });
-  const bool isText = found != known.end() && found->record.type != qjVar::kNumeric;
+  if (found == known.end()) throw CLI::ValidationError("--target", "There is no such column.");
+  const bool isText = found->record.type != qjVar::kNumeric;
+  if (!isText && !TextToNumber(Trimmed(target.substr(end + 1)))) {
+    throw CLI::ValidationError("--target", "The column has numbers only.");
+  }
   const Text literal = GenerateNLiteral(column);
   rows.columns = wish.phases[0].targets = {U"_event_"};
   rows.program = U"if not missing(" + literal + U") then _event_ = " + literal + U" = " +

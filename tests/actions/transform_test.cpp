@@ -381,6 +381,112 @@ TEST_P(TransformTest, RefusesWhatCantBeMeant) {
   ExpectService();
 }
 
+// Blank and missing ones are none, so that two are left.
+TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
+  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}},
+               {U"x", {1, 2, 3, 4, 5, 6}},
+               {U"text", {}, {"no", "yes", "", "no", "yes", "yes"}},
+               {U"number", {0, 1, _, 0, 1, 1}}});
+  const auto ask = [&](Text target, std::string event) {
+    ColumnPhases phases{U"a", {U"x"}, {std::move(target)}, {std::move(event)}};
+    phases.options.nBinsRequested = 2;
+    TransformWish wish{{phases}};
+    wish.parameters.hasStatistics = 1;
+    std::fill_n(wish.parameters.statistics, 5, 1);
+    wish.parameters.woeAdjust = 0.5;
+    return AskTransform(address, {"T"}, wish);
+  };
+  for (const TransformReply& reply : {ask(U"text", "yes"), ask(U"number", "1")}) {
+    const QJTable& info = reply.Table(U"VarTransInfo");
+    EXPECT_THAT(Numbers(info, U"IV"), ElementsAre(Near(0.220293)));
+    EXPECT_THAT(Numbers(info, U"ChiSqDF"), ElementsAre(1));
+  }
+}
+
+TEST_P(TransformTest, AnswersWithoutRows) {
+  Upload("T", {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
+  for (const char32_t* const clause : {U"row > 5", U"row = 1", U"row >= 0"}) {
+    for (int first = 1; first <= 3; ++first) {
+      std::vector<ColumnPhases> all;
+      for (int binning = 1; binning <= 13; ++binning) {
+        const std::string name = "b" + std::to_string(binning);
+        ColumnPhases& phases =
+            all.emplace_back(Text(name.begin(), name.end()), std::vector<Text>{U"x", U"none"},
+                             std::vector<Text>{U"text"}, std::vector<std::string>{"a"});
+        phases.options.binningMethod = binning;
+      }
+      for (int function = 1; function <= 14; ++function) {
+        const std::string name = "f" + std::to_string(function);
+        ColumnPhases& phases =
+            all.emplace_back(Text(name.begin(), name.end()), std::vector<Text>{U"x", U"none"},
+                             std::vector<Text>{U"text"}, std::vector<std::string>{"a"});
+        phases.options.funcMethod = function;
+        phases.options.outlierMethod = function % 4;
+        phases.options.outlierTreat = 1 + function % 2;
+        phases.options.funcLocType = phases.options.outlierLocType = 1 + function % 4;
+        phases.options.funcScaleType = phases.options.outlierScaleType = 1 + function / 2 % 4;
+        phases.options.outlierUppPerc = 90;
+        phases.options.binningMethod = function % 4;
+      }
+      TransformWish wish = WithTable(all);
+      wish.parameters.defaultBinningInit = first;
+      wish.parameters.hasStatistics = 1;
+      std::fill_n(wish.parameters.statistics, 5, 1);
+      const TransformReply reply = AskTransform(address, {.table = "T", .where = clause}, wish);
+      const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
+      const std::string made = AskScoredTable(
+          address, {{"T"}, CreateTranscoder(kUtf8)->Decode(text), {U"row"}, {U"b1_x", U"f2_x"}});
+      EXPECT_EQ(Column(made, U"b1_x").size(), 3);
+    }
+  }
+}
+
+TEST_P(TransformTest, KeepsResultsApartFromNamesOfPrograms) {
+  Upload("T", {{U"row", {0, 1}}, {U"ntrans_", {1, 2}}, {U"vnames_", {4, 8}}});
+  ColumnPhases phases{U"_tnn", {U"ntrans_", U"vnames_"}};
+  phases.options.funcMethod = static_cast<int>(FunctionType::Center);
+  const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
+  EXPECT_THAT(Scored("T", reply, U"_tnn_ntrans_"), ElementsAre(-0.5, 0.5));
+  EXPECT_THAT(Scored("T", reply, U"_tnn_vnames_"), ElementsAre(-2, 2));
+}
+
+TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
+  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2e-8, 4e-8, 4e-8, 5e-8, 100e-8, _}}});
+  for (const OutlierTreatment treatment : {OutlierTreatment::Trim, OutlierTreatment::Winsor}) {
+    ColumnPhases phases{U"a", {U"x"}};
+    phases.options.outlierTreat = static_cast<int>(treatment);
+    phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
+    ExpectSame(AskTransform(address, {"T"}, WithTable({phases})), {U"a_x"});
+  }
+}
+
+TEST_P(TransformTest, KeepsKindsOfMissingValues) {
+  const std::vector<double> x{1, 2, skMissVal('A'), skMissVal('Z'), _, 6};
+  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", x}});
+  ColumnPhases phases{U"a", {U"x"}};
+  phases.options.outlierTreat = 2;
+  phases.options.funcMethod = static_cast<int>(FunctionType::Center);
+  const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
+  for (const std::vector<double>& found : {Column(reply.made, U"a_x"), Scored("T", reply, U"a_x")}) {
+    for (std::size_t i = 2; i < 5; ++i)
+      EXPECT_EQ(std::bit_cast<std::uint64_t>(found[i]), std::bit_cast<std::uint64_t>(x[i])) << i;
+  }
+}
+
+// A weight is as good as so many rows.
+TEST_P(TransformTest, WeighsDistancesBetweenValues) {
+  Upload("T", {{U"x", {1, 2, 4, 9}}, {U"w", {2, 1, 3, 1}}});
+  Upload("R", {{U"x", {1, 1, 2, 4, 4, 4, 9}}});
+  ColumnPhases phases{U"a", {U"x"}};
+  phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
+  phases.options.funcScaleType = static_cast<int>(ScaleType::GiniDifference);
+  const auto scaleOf = [&](const std::string& table, const Text& weight) {
+    const TransformReply reply = AskTransform(address, {table}, {{phases}, {}, weight});
+    return Numbers(reply.Table(U"VarTransInfo"), U"FuncScale").at(0);
+  };
+  EXPECT_THAT(scaleOf("T", U"w"), Near(scaleOf("R", {})));
+}
+
 INSTANTIATE_TEST_SUITE_P(Processes, TransformTest, kProcesses);
 
 }  // namespace
