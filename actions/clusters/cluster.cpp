@@ -26,7 +26,7 @@ struct Question : ClusterQuestion {
 };
 
 struct ClusterAnswer : ClusterResult {
-  std::int64_t rows = 0;                // that the request sees
+  std::int64_t rows = 0;                // of the table
   std::vector<std::int32_t> displayed;  // places of columns among the coordinates, or -1
   std::vector<QJTable> tables;
 };
@@ -43,12 +43,20 @@ void ChooseTables(const std::vector<Work>& tables, Question& question) {
   }
 }
 
+// All, whatever clause the client has, but none that he may not see.
+Status CountTableRows(RequestContext& ccx, std::int64_t& rows) {
+  const Work& work = ccx.work;
+  if (work.grant && !work.grant->rowFilter.empty()) return CountRows(ccx, rows);
+  rows = work.file->liveRows;
+  return {};
+}
+
 Status Compute(RequestContext& ccx, Parameters<Question>& question, ClusterAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   if (question.varNamesLength == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, true);
   RETURN_IF_FAILED(question.Complete());
   ChooseTables(ccx.furtherTables, question);
-  RETURN_IF_FAILED(CountRows(ccx, answer.rows));
+  RETURN_IF_FAILED(CountTableRows(ccx, answer.rows));
   RETURN_IF_FAILED(FindClusters(ccx, ccx.work, question, answer));
   return Agreed(ccx, [&] {
     for (const Text& name : question.displayed) {

@@ -139,6 +139,11 @@ class Measuring {
     if (clusterIn[node.number] != kSeveral) return clusterIn[node.number] == cluster;
     return tree.Touches(node, &lows[FirstOf(cluster)], &highs[FirstOf(cluster)]);
   }
+  // Of equally near clusters the one with the lowest number is told.
+  bool MayBeOther(Node node, double nearest, const Extremes& known) const {
+    if (nearest != known.toOther) return nearest < known.toOther;
+    return clusterIn[node.number] == kSeveral ? known.other > 0 : clusterIn[node.number] < known.other;
+  }
   template <typename Work>
   void ForEachPoint(Node leaf, Work work) const {
     std::vector<double> point(tree.Dimension());
@@ -154,7 +159,7 @@ class Measuring {
   // it, or farther from its own one.
   bool MayChange(Node box, Node node, const Extremes& known) const {
     const std::int32_t cluster = clusterIn[box.number];
-    const bool mayChange = (HasOther(node, cluster) && tree.Nearest(box, node) < known.toOther) ||
+    const bool mayChange = (HasOther(node, cluster) && MayBeOther(node, tree.Nearest(box, node), known)) ||
                            (HasSame(node, cluster) && tree.Farthest(box, node) > known.largest);
     if (!mayChange || node.IsLeaf()) return mayChange;
     return MayChange(box, node.Left(), known) || MayChange(box, node.Right(), known);
@@ -202,7 +207,8 @@ class Measuring {
   }
 
   void FindOther(Node node, const Seeker& seeker) const {
-    if (!HasOther(node, seeker.cluster) || tree.Nearest(node, seeker.point) >= seeker.found.toOther) return;
+    if (!HasOther(node, seeker.cluster)) return;
+    if (!MayBeOther(node, tree.Nearest(node, seeker.point), seeker.found)) return;
     if (!node.IsLeaf()) return VisitNearer(node, seeker, [&](Node half) { FindOther(half, seeker); });
     VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
       const std::int32_t cluster = clusterAt[place];

@@ -221,12 +221,14 @@ class Grouping {
   PointList known;                           // founders, or all points so far
 };
 
+constexpr double kNothing = 1e-12;  // of distances
+
 // Takes those away from a group that are near to one of its points, until it's
-// small enough. Points that coincide stay together.
+// small enough. Points without a distance between them stay together.
 void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
             double radius, std::vector<std::vector<std::uint32_t>>& divided) {
   const auto isSame = [&](std::uint32_t point) {
-    return std::equal(points[point], points[point] + points.dimension, points[group[0]]);
+    return ComputeDist(points.dimension, points[point], points[group[0]], rules.distance) <= kNothing;
   };
   while (rules.mostRows > 0 && group.size() > rules.mostRows && !std::ranges::all_of(group, isSame)) {
     CheckInterruption();
@@ -300,7 +302,6 @@ Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& col
 }
 
 Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& rules, RowGroups& groups) {
-  constexpr double kNothing = 1e-12;
   groups.begins = groups.representativeBegins = {0};
   if (rules.radius <= kNothing) {
     if (rules.leastRows > 1) return {};
@@ -316,7 +317,8 @@ Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& 
   RETURN_IF_FAILED(Grouping(pool, points, rules).Run(formed));
   std::vector<std::vector<std::vector<std::uint32_t>>> divided(formed.size());
   RETURN_IF_FAILED(RunJobs(pool, formed.size(), points.Size() / 1024 + 1, [&](std::size_t i) {
-    Divide(points, rules, std::move(formed[i]), rules.radius, divided[i]);
+    const double radius = std::min(rules.radius, std::numeric_limits<double>::max());  // that has a half
+    Divide(points, rules, std::move(formed[i]), radius, divided[i]);
     return Status();
   }));
   for (const auto& parts : divided) {

@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "client/clusters.h"
 #include "client/rows.h"
+#include "numeric/statistics/distances.h"
 #include "request/action_codes.h"
 #include "tests/iris.h"
 #include "tests/service_fixture.h"
@@ -79,7 +81,7 @@ TEST_P(ClustersTest, FindsCentresOfRows) {
   EXPECT_EQ(low.record.nearestCluster, 0);
   EXPECT_EQ(high.record.iterations, 3);
   EXPECT_EQ(high.record.frequency, 3);
-  EXPECT_EQ(high.record.totalRows, 7);
+  EXPECT_EQ(high.record.totalRows, 8);
   EXPECT_EQ(high.record.largestDistance, 6);
   EXPECT_EQ(low.record.smallestDistance, 0);
   EXPECT_THAT(high.near.distances, ElementsAre(2, 4));
@@ -271,7 +273,7 @@ TEST_P(ClustersTest, DividesLargeGroups) {
   AddTable("T", {{U"x", x}});
   ClusterWish wish{.columns = {U"x"}};
   wish.parameters.method = Parms::kGroups;
-  wish.parameters.groupMaxDistance = 100;
+  wish.parameters.groupMaxDistance = std::numeric_limits<double>::infinity();
   wish.parameters.groupMaxPoints = 10;
   std::int64_t rows = 0;
   const ClusterReply reply = AskClusters(address, {"T"}, wish);
@@ -282,6 +284,40 @@ TEST_P(ClustersTest, DividesLargeGroups) {
     EXPECT_TRUE(cluster.record.frequency == 1 || cluster.record.largestDistance == 0);
   }
   EXPECT_EQ(rows, 300);
+}
+
+// Of two that are equally near, the first one.
+TEST_P(ClustersTest, TellsTheFirstOfTheNearestClusters) {
+  Column x{U"x", {}};
+  for (int i = 0; i < 200; ++i) x.values.push_back(i);
+  AddTable("T", {x});
+  ClusterWish wish{.columns = {U"x"}};
+  wish.parameters.numClusters = 200;
+  for (const std::int32_t method : {Parms::kMeans, Parms::kGroups}) {
+    wish.parameters.method = method;
+    const ClusterReply reply = AskClusters(address, {"T"}, wish);
+    ASSERT_THAT(reply.clusters, SizeIs(200));
+    for (const ReceivedCluster& cluster : reply.clusters) {
+      const auto isNext = [&](const ReceivedCluster& other) {
+        return std::abs(other.centre[0] - cluster.centre[0]) == 1;
+      };
+      const auto first = std::ranges::find_if(reply.clusters, isNext) - reply.clusters.begin();
+      EXPECT_EQ(cluster.record.nearestCluster, first);
+    }
+  }
+}
+
+// Points in the same direction have no distance, wherever they are.
+TEST_P(ClustersTest, DividesNoGroupsWithoutDistances) {
+  Column x{U"x", {}}, y{U"y", {}};
+  for (int i = 1; i <= 5000; ++i) x.values.push_back(i), y.values.push_back(3 * i);
+  AddTable("T", {x, y});
+  ClusterWish wish{.columns = {U"x", U"y"}};
+  wish.parameters.method = Parms::kGroups;
+  wish.parameters.distance = static_cast<std::int32_t>(Distance::Cosine);
+  wish.parameters.groupMaxDistance = 0.1;
+  wish.parameters.groupMaxPoints = 10;
+  EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, SizeIs(std::max(GetParam() - 1, 1)));
 }
 
 TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
