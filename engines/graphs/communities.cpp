@@ -16,6 +16,9 @@ struct Label {
   std::uint32_t steps;   // that it has come
 };
 
+// What becomes of a vertex whose own label is as frequent as the best other one.
+enum class Tie : std::uint8_t { KeepsOwn, ByRank, TakesOther };
+
 // Counts the labels around a vertex. Serves one worker.
 class LabelCounts {
  public:
@@ -24,7 +27,7 @@ class LabelCounts {
   // The most frequent one, that of the vertex included. Among those that are as frequent the one that comes
   // from nearby, so that none floods its surroundings, and then the one with the highest rank: that is the
   // same for all vertices, so they agree soon.
-  Label Best(const GraphView& graph, std::uint32_t vertex, std::span<const Label> labels, bool keepsOwn) {
+  Label Best(const GraphView& graph, std::uint32_t vertex, std::span<const Label> labels, Tie tie) {
     const Label own = labels[vertex];
     Add(own);
     for (const std::uint32_t neighbour : graph[vertex]) Add(labels[neighbour]);
@@ -35,8 +38,8 @@ class LabelCounts {
     }
     // The own one is always nearest, so that counts for nothing.
     const std::uint32_t frequent = counts[best].count, owns = counts[own.number].count;
-    if (owns > frequent || (owns == frequent && (keepsOwn || RankOf(own.number) > RankOf(best))))
-      best = own.number;
+    const bool keepsOwn = tie == Tie::KeepsOwn || (tie == Tie::ByRank && RankOf(own.number) > RankOf(best));
+    if (owns > frequent || (owns == frequent && keepsOwn)) best = own.number;
     const Label chosen{best, best == own.number ? own.steps : counts[best].steps + 1};
     counts[own.number] = {};
     for (const std::uint32_t neighbour : graph[vertex]) counts[labels[neighbour].number] = {};
@@ -92,6 +95,20 @@ Turns TakeTurns(const GraphView& graph, std::int32_t way) {
   return turns;
 }
 
+// A vertex whose label none of its neighbours has goes with most of them: the rays of a star can't tell by
+// their ranks that they belong together.
+void JoinThoseAlone(const GraphView& graph, std::span<Label> labels) {
+  LabelCounts counts(graph.size);
+  Effort effort;
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    effort.Spend(1 + graph[vertex].size());
+    const bool isAlone = std::ranges::none_of(graph[vertex], [&](std::uint32_t neighbour) {
+      return labels[neighbour].number == labels[vertex].number;
+    });
+    if (isAlone) labels[vertex] = counts.Best(graph, vertex, labels, Tie::TakesOther);
+  }
+}
+
 // In the order in which they first come.
 std::uint32_t NumberWithoutGaps(std::span<std::uint32_t> labels) {
   constexpr std::uint32_t kNone = 0xFFFFFFFF;
@@ -143,6 +160,7 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
   const Turns turns = TakeTurns(graph, options.way);
   const bool onThreads = options.way != options.OneByOne;
+  const Tie tie = options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank;
   PerWorker<LabelCounts> counts(pool);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
     std::atomic<bool> hasChanged = false;
@@ -152,7 +170,7 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
       bool differ = false;
       for (std::uint32_t i = begin; i < end; ++i) {
         const std::uint32_t vertex = turns.vertices[i];
-        next[vertex] = its.Best(graph, vertex, labels, options.keepsOwn);
+        next[vertex] = its.Best(graph, vertex, labels, tie);
         differ |= next[vertex].number != labels[vertex].number;
       }
       if (differ) hasChanged = true;
@@ -187,6 +205,7 @@ Status FindCommunities(WorkerPool& pool, const GraphView& graph, const Community
     }
     if (!hasChanged) break;
   }
+  if (options.mostRounds > 0 && !options.keepsOwn) JoinThoseAlone(graph, labels);
   std::ranges::transform(labels, found.begin(), &Label::number);
   const std::uint32_t count = NumberWithoutGaps(found);
   if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);

@@ -151,8 +151,11 @@ TEST_F(GraphsAlone, MayBeStarsWithManyRays) {
 }
 
 TEST_F(GraphsAlone, FallIntoCommunities) {
-  Pairs clique, star, two{{3, 14}}, planted;
-  for (std::uint32_t i = 1; i < 50; ++i) star.push_back({0, i});
+  Pairs clique, star, lateStar, two{{3, 14}}, planted;
+  for (std::uint32_t i = 1; i < 50; ++i) {
+    star.push_back({0, i});
+    lateStar.push_back({i - 1, 49});
+  }
   AddClique(0, 12, clique);
   AddClique(0, 10, two);
   AddClique(10, 20, two);
@@ -169,6 +172,7 @@ TEST_F(GraphsAlone, FallIntoCommunities) {
   for (std::int32_t way = 0; way <= 4; ++way) {
     EXPECT_THAT(Communities(Parts(clique, 12), {.way = way}), Each(0u)) << way;
     EXPECT_THAT(Communities(Parts(star, 50), {.way = way}), Each(0u)) << way;
+    EXPECT_THAT(Communities(Parts(lateStar, 50), {.way = way}), Each(0u)) << way;
     const std::vector<std::uint32_t> sides = Communities(Parts(two, 20), {.way = way});
     EXPECT_NE(sides[0], sides[19]) << way;
     for (std::uint32_t i = 0; i < 20; ++i) EXPECT_EQ(sides[i], sides[i / 10 * 10]) << way;
