@@ -10,6 +10,7 @@ Status ColumnInfo(RequestContext& ccx);
 Status Correlation(RequestContext& ccx);
 Status CrossTab(RequestContext& ccx);
 Status Dimensioninfo(RequestContext& ccx);
+Status ForecastSeries(RequestContext& ccx);
 Status Frequency(RequestContext& ccx);
 Status MDSummary(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);

@@ -1,3 +1,4 @@
+#include "actions/stats/forecast_wire.h"
 #include "actions/stats/wire.h"
 #include "tests/server/smallest_requests.h"
 
@@ -7,6 +8,7 @@ namespace {
 const SmallestRequests kStats{
     {action::summary, Says(QJPLIM_SUMMARY_PARMS{})},
     {action::frequency, Says(QJPLIM_FREQ_PARMS{.varNameCount = 1, .varNameChars = 5}, U"kind")},
+    {action::forecast, Says(ForecastParms{.timeVar = U"x"})},
     {action::regression},
     {action::correlation, Says(QJPLIM_CORR_PARMS{})},
     {action::columnInfo},

@@ -1,0 +1,209 @@
+// What numeric columns will be in the periods to come.
+#include <algorithm>
+#include <array>
+
+#include "actions/stats/actions.h"
+#include "actions/stats/client_stats.h"
+#include "actions/stats/forecast_tables.h"
+#include "engines/forecast/period_axis.h"
+#include "engines/timelines/timelines.h"
+#include "results/send.h"
+
+namespace zolt {
+namespace {
+
+using PeriodStats = ColumnsPerGroup<SummaryStats>;
+
+Calendar::Kind KindOf(const FormatRecord& format) {
+  constexpr TextView kDatetimes[] = {U"DATETIME", U"DT", U"DATEAMPM", U"E8601DT", U"B8601DT", U"NLDATM"};
+  constexpr TextView kDates[] = {U"DATE",   U"DAY",    U"DDMM",    U"MMDD",    U"YYMM", U"MMYY",
+                                 U"MON",    U"YY",     U"YEAR",    U"QTR",     U"WEEK", U"WORDDAT",
+                                 U"JULIAN", U"JULDAY", U"E8601DA", U"B8601DA", U"NLDAT"};
+  const auto begins = [&](TextView start) { return format.name.starts_with(start); };
+  if (std::ranges::any_of(kDatetimes, begins)) return Calendar::Kind::Datetimes;
+  return std::ranges::any_of(kDates, begins) ? Calendar::Kind::Dates : Calendar::Kind::Numbers;
+}
+
+// Rows of a period in which a column has no value make none, but their number is known.
+double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
+  if (stats.n == 0 && aggregator != statistic::n) return kMissing;
+  return StatisticOf(FinishSimpleStats(stats), aggregator);
+}
+
+// Where a series has no value, a helper keeps the one before.
+void FillGaps(std::vector<double>& values) {
+  const auto first = std::ranges::find_if_not(values, IsMissing);
+  double last = first == values.end() ? 0 : *first;
+  for (double& value : values) IsMissing(value) ? void(value = last) : void(last = value);
+}
+
+// The periods of one group that count.
+std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> line, std::int64_t tail) {
+  const std::size_t most = std::min(line.size(), static_cast<std::size_t>(std::abs(tail)));
+  if (tail == 0) return line;
+  return tail > 0 ? line.last(most) : line.first(most);
+}
+
+// One group with its periods, in the order of time.
+struct Line {
+  const ByGroup<PeriodStats>* groups;
+  std::span<const std::uint32_t> periods;
+  GroupFuture* future;
+};
+
+class Forecaster {
+ public:
+  Forecaster(const ForecastQuestion& itsQuestion, const Calendar& itsCalendar)
+      : question(itsQuestion), calendar(itsCalendar), ahead(static_cast<std::size_t>(question.lead)) {}
+
+  std::size_t PeriodsOf(const Line& line) const {
+    return static_cast<std::size_t>(PlaceOf(line, line.periods.size() - 1) - PlaceOf(line, 0)) + 1;
+  }
+
+  void FindTimes(const Line& line) const {
+    const std::int64_t first = PlaceOf(line, 0);
+    const std::size_t count = PeriodsOf(line) + ahead;
+    Effort effort;
+    for (std::size_t i = 0; i < count; ++i) {
+      effort.Spend(10);
+      line.future->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
+    }
+  }
+
+  void Run(const Line& line, std::size_t column, SeriesFuture& series) const {
+    series.actual = ValuesOf(line, column);
+    for (const std::size_t helper : question.Helpers()) {
+      FillGaps(series.helpers.emplace_back(ValuesOf(line, helper)));
+    }
+    const std::size_t periods = series.actual.size();
+    series.stamps = line.periods.size();
+    series.known = periods - static_cast<std::size_t>(std::ranges::count_if(series.actual, IsMissing));
+    series.forecast = MakeForecast({series.actual, series.helpers},
+                                   {.season = calendar.Season(), .ahead = ahead, .alpha = question.alpha});
+    series.actual.resize(periods + ahead, kMissing);
+    for (std::vector<double>& helper : series.helpers) helper.resize(periods + ahead, helper.back());
+    const bool isKnownOnly = question.Has(question.kKnownOnly);
+    series.begin = question.Has(question.kAheadOnly) && !isKnownOnly ? periods : 0;
+    series.end = isKnownOnly ? periods : periods + ahead;
+  }
+
+ private:
+  std::int64_t PlaceOf(const Line& line, std::size_t i) const {
+    return calendar.PlaceOf(static_cast<std::size_t>(line.groups->keys.StepOf(line.periods[i])));
+  }
+
+  std::vector<double> ValuesOf(const Line& line, std::size_t column) const {
+    std::vector<double> values(PeriodsOf(line), kMissing);
+    const std::int64_t first = PlaceOf(line, 0);
+    for (std::size_t i = 0; i < line.periods.size(); ++i) {
+      values[static_cast<std::size_t>(PlaceOf(line, i) - first)] =
+          ValueOf(line.groups->parts[line.periods[i]][column], question.aggregators[column]);
+    }
+    return values;
+  }
+
+  const ForecastQuestion& question;
+  const Calendar& calendar;
+  const std::size_t ahead;
+};
+
+// Fails before it takes more memory than there is, whatever the client wants to know ahead.
+Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
+                     std::span<const Line> lines) {
+  const std::vector<std::size_t> columns = question.Series();
+  const Forecaster forecaster(question, calendar);
+  double periods = 0;
+  for (const Line& line : lines) periods += static_cast<double>(forecaster.PeriodsOf(line)) + question.lead;
+  const double numbers = 1 + static_cast<double>(columns.size() * (6 + question.Helpers().size()));
+  constexpr double kCopies = 3;  // while they grow, and in tables
+  const double bytes = periods * numbers * sizeof(double) * kCopies;
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
+  constexpr double kMostBytes = 0x1p60;
+  CheckInterruption(static_cast<std::size_t>(std::min(bytes, kMostBytes)));
+  for (const Line& line : lines) line.future->series.resize(columns.size());
+  const std::size_t jobs = lines.size() * columns.size();
+  return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+    const Line& line = lines[job / columns.size()];
+    const std::size_t i = job % columns.size();
+    if (i == 0) forecaster.FindTimes(line);
+    forecaster.Run(line, columns[i], line.future->series[i]);
+    return Status();
+  });
+}
+
+struct ForecastAnswer {
+  TableAnswer results;
+  bool isKept = false;
+};
+
+Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, ForecastAnswer& answer) {
+  constexpr int kLevelOfTables = 5;
+  RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(question.Settle(ccx));
+  const FormattedColumn stamps{question.time, question.timeShown};
+  const bool isByPartition = ccx.header.flags & flag::byPartition;
+  answer.isKept = isByPartition && question.clientLevel >= kLevelOfTables;
+  if (isByPartition && !answer.isKept) return {};  // older clients know no such tables
+
+  FoundPeriods periods;
+  RETURN_IF_FAILED(FindPeriods(ccx, ccx.work, stamps, periods));
+  GroupBy groupBy;
+  if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.work, groupBy));
+  const Calendar calendar(periods.times, KindOf(stamps.format));
+  Groups<PeriodStats> found;
+  const std::vector<ValuePlace> places = PlacesOf(question.columns);
+  if (periods.axis) {
+    RETURN_IF_FAILED(groupBy.AddSteps(ccx, ccx.work, stamps, periods.axis));
+    const GroupsAt place = answer.isKept ? GroupsAt::TheirOwner : GroupsAt::General;
+    RETURN_IF_FAILED(ScanTimelines(ccx, ccx.work, groupBy, PeriodStats(places), Gaps::Leave, place, found));
+    groupBy.RemoveLast();
+  }
+
+  FutureByGroup futures(groupBy.keys, PartPerGroup<GroupFuture>(),
+                        std::max<std::size_t>(found.partitions.size(), 1));
+  std::vector<Timelines> timelines;
+  std::vector<Line> lines;
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    std::vector<GroupPlace> futurePlaces;
+    for (const ByGroup<PeriodStats>& groups : found.partitions) {
+      const Timelines& its = timelines.emplace_back(groups.keys);
+      for (std::size_t i = 0; i < its.Count(); ++i) {
+        futurePlaces.push_back(futures.Take(groups.keys, its[i].front()));
+      }
+    }
+    std::size_t next = 0;
+    for (std::size_t partition = 0; partition < found.partitions.size(); ++partition) {
+      for (std::size_t i = 0; i < timelines[partition].Count(); ++i) {
+        lines.push_back({&found.partitions[partition], Tail(timelines[partition][i], question.tail),
+                         &futures[futurePlaces[next++]]});
+      }
+    }
+    return ForecastLines(ccx, question, calendar, lines);
+  }));
+  if (answer.isKept) return KeepForecasts(ccx, question, calendar, groupBy, futures, answer.results);
+  return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients() || lines.empty()) return Status();
+    answer.results.tables = ForecastTables(ccx, question, calendar, *lines.front().future);
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status ForecastSeries(RequestContext& ccx) {
+  Parameters<ForecastQuestion> question(ccx);
+  question.clientLevel = ccx.header.Level();
+  ForecastAnswer answer;
+  const Status status = Compute(ccx, question, answer);
+  if (answer.isKept) return SendAnswer(ccx, status, answer.results, AfterFailure::Nothing);
+  return SendAnswer(ccx, status, {}, AfterFailure::Nothing, [&] {
+    if (ccx.header.flags & flag::byPartition) return;
+    constexpr int kLevelOfKeptTables = 5;
+    const auto count = static_cast<std::int32_t>(answer.results.tables.size());
+    ccx.client.Write(std::array<std::int32_t, 5>{1, 0, count > 0, count, 0});
+    for (const QJTable& table : answer.results.tables) SendQJTabTable(ccx, &table);
+    if (count > 0 && question.clientLevel >= kLevelOfKeptTables) ccx.client.Write(std::int32_t{0});
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,90 @@
+#include "actions/stats/forecast_question.h"
+
+#include <algorithm>
+
+#include "actions/stats/wire.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+constexpr AggregatorName kAggregators[] = {
+    {statistic::mean, U"Mean", U"Mean"},
+    {statistic::n, U"N", U"N"},
+    {statistic::sum, U"Sum", U"Sum"},
+    {statistic::stdDev, U"Std", U"Std"},
+    {statistic::stdErr, U"StdErr", U"StdErr"},
+    {statistic::var, U"Var", U"Var"},
+    {statistic::uss, U"USS", U"USS"},
+    {statistic::css, U"CSS", U"CSS"},
+    {statistic::t, U"T", U"T"},
+    {statistic::prT, U"Prob T", U"PRT"},
+    {statistic::min, U"Min   ", U"Min   "},
+    {statistic::max, U"Max   ", U"Max   "},
+    {statistic::cv, U"CV    ", U"CV    "},
+};
+
+bool IsKnown(std::int32_t code) {
+  return std::ranges::find(kAggregators, code, &AggregatorName::code) != std::end(kAggregators);
+}
+
+}  // namespace
+
+const AggregatorName& NameOfAggregator(std::int32_t code) {
+  return *std::ranges::find(kAggregators, code, &AggregatorName::code);
+}
+
+void ForecastQuestion::Describe(ParameterList& list) {
+  constexpr int kLevelOfAlpha = 3, kLevelOfCompanions = 4;
+  list.Record<ForecastParms>(*this);
+  if (!list.Check(!Has(kClientSeries))) return;  // nothing reads those yet
+  list.NumericColumns(columns, varNameChars, varNameCount);
+  list.Item("timeVar=", timeVar);
+  list.Item("timeFormat=", timeFormat);
+  list.Item("forecastFlags=", forecastFlags);
+  list.Item("lead=", lead);
+  list.Item("tail=", tail);
+  list.Elements("aggregators=", aggregators, aggregatorCount);
+  if (Has(kHelpers | kCompanions)) {
+    list.Record(roleCount);
+    list.Elements(roles, roleCount);
+  }
+  if (Has(kAlpha) && clientLevel >= kLevelOfAlpha) list.Record(alpha);
+  if (Has(kCompanions) && clientLevel >= kLevelOfCompanions) {
+    std::int32_t count = static_cast<std::int32_t>(companions.size());
+    list.Record(count);
+    list.Elements(companions, count);
+  }
+}
+
+Status ForecastQuestion::Settle(RequestContext& ccx) {
+  const TextView timeName = FieldText(timeVar);
+  if (timeName.empty()) return ZOLT_E_FCST_TIME_MISSING;
+  RETURN_IF_FAILED(FindNumericColumn(ccx, timeName, time));
+  timeShown = FormatColumns({time}, FieldText(timeFormat), true).front().format;
+  if (varNameChars == 0) std::erase(columns, time);
+  if (columns.empty()) return ZOLT_E_VAR_NAME_MISSING;
+  if (aggregators.size() > columns.size() || roles.size() > columns.size() || lead < 0) {
+    return ZOLT_E_INVALID_OPTION;
+  }
+  aggregators.resize(columns.size());
+  roles.resize(columns.size());
+  std::ranges::replace(aggregators, 0, statistic::mean);
+  if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
+  if (Series().empty()) return ZOLT_E_VAR_NAME_MISSING;
+  constexpr std::int32_t kMostAhead = 10'000'000;  // no client could be sent more
+  if (lead > kMostAhead) return ZOLT_E_NO_MEMORY;
+  if (lead == 0) lead = 6;
+  if (!(alpha > 0 && alpha < 1)) alpha = 0.05;
+  return {};
+}
+
+std::vector<std::size_t> ForecastQuestion::ColumnsThatHelp(bool doHelp) const {
+  std::vector<std::size_t> found;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if ((roles[i] == 1) == doHelp) found.push_back(i);
+  }
+  return found;
+}
+
+}  // namespace zolt

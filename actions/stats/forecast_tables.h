@@ -1,0 +1,21 @@
+// Forecasts as clients get them: result tables for each series, or tables of the server for all groups.
+#pragma once
+
+#include <vector>
+
+#include "actions/stats/forecast_question.h"
+#include "groups/scan_groups.h"
+#include "results/answer.h"
+
+namespace zolt {
+
+std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuestion& question,
+                                    const Calendar& calendar, const GroupFuture& future);
+
+using FutureByGroup = Groups<PartPerGroup<GroupFuture>>;
+
+// The information if the client wants it, then the predictions. Collective.
+Status KeepForecasts(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
+                     const GroupBy& groupBy, const FutureByGroup& futures, TableAnswer& answer);
+
+}  // namespace zolt

@@ -1,0 +1,44 @@
+// The parameters of forecasts as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+// Followed by the names of the columns, the aggregators, and what the flags say.
+struct ForecastParms {
+  static constexpr std::uint32_t kInformation = 0x1;
+  static constexpr std::uint32_t kKnownOnly = 0x2;  // no periods ahead
+  static constexpr std::uint32_t kAheadOnly = 0x4;
+  static constexpr std::uint32_t kClientSeries = 0x8;
+  static constexpr std::uint32_t kHelpers = 0x30;  // other columns explain a part of each series
+  static constexpr std::uint32_t kTimeName = 0x40;
+  static constexpr std::uint32_t kAlpha = 0x80;
+  static constexpr std::uint32_t kCompanions = 0x100;
+
+  Slot varNames;
+  std::int32_t varNameCount;
+  std::int32_t varNameChars;  // 0: all numeric columns but the time
+  QJChar timeVar[36];
+  QJChar timeFormat[36];
+  std::uint32_t forecastFlags;
+  std::int32_t lead;  // periods ahead; 0: 6
+  std::int32_t tail;  // only so many of the last periods count, or of the first if it is negative; 0: all
+  std::int32_t aggregatorCount;
+  Slot aggregators;
+};
+static_assert(sizeof(ForecastParms) == 328);
+static_assert(offsetof(ForecastParms, forecastFlags) == 304);
+
+// A further column of series that the client brings.
+struct XVarRecord {
+  QJChar variable[36];
+  QJChar companion[36];
+  std::uint32_t flags;
+};
+static_assert(sizeof(XVarRecord) == 292);
+
+}  // namespace zolt

@@ -1,0 +1,55 @@
+#include "client/forecasts.h"
+
+#include <array>
+#include <optional>
+#include <stdexcept>
+
+#include "client/results.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+Connection SendQuestion(const ServerAddress& server, const Selection& rows, const FutureWanted& wanted) {
+  ForecastParms parameters{};
+  parameters.forecastFlags = wanted.flags | ForecastParms::kAlpha;
+  if (!wanted.roles.empty()) parameters.forecastFlags |= ForecastParms::kHelpers;
+  parameters.lead = wanted.ahead;
+  parameters.tail = wanted.tail;
+  parameters.aggregatorCount = static_cast<std::int32_t>(wanted.aggregators.size());
+  FillField(parameters.timeVar, wanted.time);
+  FillField(parameters.timeFormat, wanted.format);
+  Connection connection(server);
+  Ask(connection, action::forecast, rows);
+  WriteWithNames(connection, parameters, wanted.columns);
+  connection.Write(std::as_bytes(std::span(wanted.aggregators)));
+  if (parameters.forecastFlags & (ForecastParms::kHelpers | ForecastParms::kCompanions)) {
+    connection.Write(static_cast<std::int32_t>(wanted.roles.size()));
+    connection.Write(std::as_bytes(std::span(wanted.roles)));
+  }
+  connection.Write(wanted.alpha);
+  connection.Expect();
+  return connection;
+}
+
+}  // namespace
+
+std::vector<QJTable> AskForecasts(const ServerAddress& server, const Selection& rows,
+                                  const FutureWanted& wanted) {
+  Connection connection = SendQuestion(server, rows, wanted);
+  return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[3]);
+}
+
+KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& rows,
+                                const FutureWanted& wanted) {
+  Selection byPartition = rows;
+  byPartition.by.flags |= flag::byPartition;
+  Connection connection = SendQuestion(server, byPartition, wanted);
+  KeptForecasts kept{ReadSingleTable(connection), {}};
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    kept.tables.push_back(ReadIdentity(connection));
+  }
+  return kept;
+}
+
+}  // namespace zolt

@@ -1,0 +1,129 @@
+#include "engines/forecast/calendar.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/api/calendar.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+namespace {
+
+// Of a series that is mostly gaps nobody wants to see these.
+bool HasTooManyGaps(std::int64_t last, std::size_t periods) {
+  return last > 100 + 10 * static_cast<std::int64_t>(periods);
+}
+
+template <typename Value>
+Value MedianOf(std::vector<Value> values) {
+  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+  std::ranges::nth_element(values, middle);
+  return *middle;
+}
+
+std::vector<double> Distances(const std::vector<double>& times) {
+  std::vector<double> distances;
+  for (std::size_t i = 1; i < times.size(); ++i) distances.push_back(times[i] - times[i - 1]);
+  return distances;
+}
+
+}  // namespace
+
+Calendar::Calendar(std::vector<double> itsTimes, Kind itsKind) : times(std::move(itsTimes)), kind(itsKind) {
+  if (times.size() < 2) {
+    places.assign(times.size(), 0);
+    step = kind == Kind::Datetimes ? kDayLength : 1;
+    return;
+  }
+  if (!FindMonths() && !FindSteps()) TakeInOrder();
+}
+
+bool Calendar::FindMonths() {
+  const double length = kind == Kind::Datetimes ? kDayLength : 1;
+  if (!(times.front() / length >= kFirstDay && times.back() / length < kLastDay)) return false;
+  std::vector<CalendarDate> dates;
+  for (const double time : times) {
+    dates.push_back(CalendarDateOf(static_cast<std::int32_t>(std::floor(time / length))));
+  }
+  const auto monthOf = [](const CalendarDate& date) { return 12 * date.year + date.month - 1; };
+  std::vector<std::int32_t> distances;
+  for (std::size_t i = 1; i < dates.size(); ++i)
+    distances.push_back(monthOf(dates[i]) - monthOf(dates[i - 1]));
+  // Plain numbers in equal steps are no dates, unless all of them are first days of months.
+  const bool areFirsts = std::ranges::all_of(dates, [](const CalendarDate& date) { return date.day == 1; });
+  if (kind == Kind::Numbers && !areFirsts) {
+    const auto [low, high] = std::ranges::minmax(Distances(times));
+    if (low == high) return false;
+  }
+
+  struct Unit {
+    std::int32_t months;
+    std::string_view name;
+    std::size_t season;
+  };
+  constexpr Unit kUnits[] = {{12, "YEAR", 1}, {3, "QTR", 4}, {1, "MONTH", 12}};
+  const std::int32_t usual = MedianOf(distances);
+  for (const Unit& unit : kUnits) {
+    if (usual < unit.months) continue;
+    const auto periodOf = [&](const CalendarDate& date) { return monthOf(date) / unit.months; };
+    const auto isSame = [&](const CalendarDate& a, const CalendarDate& b) {
+      return periodOf(a) == periodOf(b);
+    };
+    if (std::ranges::adjacent_find(dates, isSame) != dates.end()) continue;
+    if (HasTooManyGaps(periodOf(dates.back()) - periodOf(dates.front()), dates.size())) continue;
+    months = unit.months;
+    interval = unit.name;
+    season = unit.season;
+    first = periodOf(dates.front());
+    std::vector<std::int32_t> offsets, days;
+    for (const CalendarDate& date : dates) {
+      places.push_back(periodOf(date) - first);
+      offsets.push_back(monthOf(date) % months);
+      days.push_back(date.day);
+    }
+    month = MedianOf(offsets);
+    day = MedianOf(days);
+    return true;
+  }
+  return false;
+}
+
+bool Calendar::FindSteps() {
+  constexpr double kRounding = 0.01;  // of a step
+  const std::vector<double> distances = Distances(times);
+  step = std::ranges::min(distances);
+  const double last = (times.back() - times.front()) / step;
+  if (!(last < 1e15) || HasTooManyGaps(std::llround(last), times.size())) return false;
+  for (const double distance : distances) {
+    if (std::abs(distance / step - std::round(distance / step)) > kRounding) return false;
+  }
+  places.push_back(0);
+  for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
+  const double days = kind == Kind::Datetimes ? step / kDayLength : step;
+  if (kind != Kind::Numbers && days == 1) interval = "DAY", season = 7;
+  if (kind != Kind::Numbers && days == 7) interval = "WEEK";
+  return true;
+}
+
+void Calendar::TakeInOrder() {
+  step = MedianOf(Distances(times));
+  for (std::size_t i = 0; i < times.size(); ++i) places.push_back(static_cast<std::int64_t>(i));
+}
+
+double Calendar::TimeAt(std::int64_t place) const {
+  const auto known = std::ranges::lower_bound(places, place);
+  if (known != places.end() && *known == place)
+    return times[static_cast<std::size_t>(known - places.begin())];
+  if (months == 0) return times.back() + static_cast<double>(place - places.back()) * step;
+  const std::int64_t itsMonth = (first + place) * months + month;
+  const std::int64_t year = itsMonth / 12;
+  constexpr std::int32_t kLastYear = 20000;
+  if (year > kLastYear) return kMissing;
+  const auto inYear = static_cast<std::int32_t>(itsMonth % 12 + 1);
+  const auto itsYear = static_cast<std::int32_t>(year);
+  const std::int32_t date = DayOf({itsYear, inYear, std::min(day, DaysInMonth(itsYear, inYear))});
+  return kind == Kind::Datetimes ? date * kDayLength : date;
+}
+
+}  // namespace zolt

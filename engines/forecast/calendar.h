@@ -1,0 +1,49 @@
+// How far the periods of series are apart, found from their times: days, months, quarters, or steps of any
+// length. Periods have whole numbers as places, so that gaps show.
+//
+//   const Calendar months({0, 31, 91}, Calendar::Kind::Dates);  // January, February and April 1960
+//   months.PlaceOf(2);  // 3: March is missing
+//   months.TimeAt(4);   // 121, the first of May
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+namespace zolt {
+
+class Calendar {
+ public:
+  enum class Kind : char { Numbers = 'o', Dates = 'd', Datetimes = 's' };
+
+  // Times in ascending order, each of a period of its own. It needn't be where the period begins.
+  Calendar(std::vector<double> itsTimes, Kind itsKind);
+
+  std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
+  // Missing where dates end.
+  double TimeAt(std::int64_t place) const;
+
+  Kind KindOfTimes() const { return kind; }
+  std::string_view Interval() const { return interval; }
+  std::size_t Season() const { return season; }  // periods that it may have; 1: none
+
+ private:
+  bool FindMonths();
+  bool FindSteps();
+  void TakeInOrder();
+
+  const std::vector<double> times;
+  Kind kind;
+  std::vector<std::int64_t> places;
+  std::string_view interval = "OBS";
+  std::size_t season = 1;
+
+  double step = 1;
+  std::int32_t months = 0;  // of a period; 0: it has `step`
+  std::int32_t first = 0;   // period, counted from year 0
+  std::int32_t month = 0;   // where the times of most periods are in these
+  std::int32_t day = 1;
+};
+
+}  // namespace zolt

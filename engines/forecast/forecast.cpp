@@ -1,0 +1,154 @@
+#include "engines/forecast/forecast.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <optional>
+
+#include "host/api/missing.h"
+#include "numeric/distributions/tails.h"
+
+namespace zolt {
+namespace {
+
+struct Model {
+  std::string_view name;
+  bool hasTrend, isDamped, isSeasonal;
+  bool ofLogs;  // the season is a share of the level, and errors are
+};
+constexpr Model kModels[] = {
+    {"Level", false, false, false, false},
+    {"Level, trend", true, false, false, false},
+    {"Level, damped trend", true, true, false, false},
+    {"Level, season", false, false, true, false},
+    {"Level, trend, season", true, false, true, false},
+    {"Level, damped trend, season", true, true, true, false},
+    {"Logarithms: level, season", false, false, true, true},
+    {"Logarithms: level, trend, season", true, false, true, true},
+    {"Logarithms: level, damped trend, season", true, true, true, true},
+};
+
+// Values about 0 and not far from 1, whatever their unit is.
+struct ScaledValues {
+  std::vector<double> values;
+  double middle = 0, scale = 1;
+  double rounding = 0;       // what is left of errors when there are none
+  double logDerivative = 0;  // of all values together: likelihoods are those of the series itself
+  std::size_t known = 0;
+
+  ScaledValues(std::span<const double> series, bool ofLogs) : values(series.begin(), series.end()) {
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (double& value : values) {
+      if (IsMissing(value)) continue;
+      if (ofLogs) logDerivative += value = std::log(value);
+      low = std::min(low, value);
+      high = std::max(high, value);
+      ++known;
+    }
+    if (known == 0) return;
+    middle = low / 2 + high / 2;
+    if (high > low) scale = high / 2 - low / 2;
+    if (!(scale > 0)) scale = 1;
+    for (double& value : values) {
+      if (!IsMissing(value)) value = (value - middle) / scale;
+    }
+    constexpr double kOfSearch = 1e-8, kOfNumbers = 1e-15;
+    rounding = kOfSearch + kOfNumbers * std::max(std::abs(low), std::abs(high)) / scale;
+    logDerivative += static_cast<double>(known) * std::log(scale);
+  }
+};
+
+bool MayFit(const Model& model, std::size_t known, const Series& series, std::size_t season) {
+  constexpr std::size_t kFewestForTrend = 5;
+  if (model.hasTrend && known < kFewestForTrend) return false;
+  return !model.isSeasonal || (season > 1 && series.values.size() / 2 >= season);
+}
+
+struct Fitted {
+  const Model* model;
+  const ScaledValues* scaled;
+  std::unique_ptr<Smoothing> smoothing;
+  double criterion;
+};
+
+double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
+  const auto n = static_cast<double>(scaled.known);
+  const auto parameters = static_cast<double>(smoothing.Parameters() + 1);  // the variance is one
+  if (n <= parameters + 1) return HUGE_VAL;
+  const double squares = smoothing.SumOfSquares() + n * scaled.rounding * scaled.rounding;
+  return n * std::log(squares) + 2 * scaled.logDerivative + 2 * parameters * n / (n - parameters - 1);
+}
+
+// Writes the expected values with their limits, from those of a model.
+class Writer {
+ public:
+  Writer(const Fitted& itsFit, double alpha, Forecast& itsForecast)
+      : fit(itsFit), forecast(itsForecast), reach(NormalDeviate(LogTails::OfUpper(alpha / 2))) {
+    const std::size_t known = fit.scaled->known, parameters = fit.smoothing->Parameters();
+    const std::size_t free = known > parameters ? known - parameters : 1;
+    error = known > 1 ? std::sqrt(fit.smoothing->SumOfSquares() / static_cast<double>(free)) : kMissing;
+  }
+
+  void Add(double expected, double variance) {
+    const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
+    const double value = middle + scale * expected;
+    const double deviation = IsMissing(error) ? kMissing : scale * error * std::sqrt(variance);
+    const double ends[] = {value - reach * deviation, value + reach * deviation};
+    if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
+    const double squared = deviation * deviation;
+    Put(std::exp(value), std::exp(value + squared / 2) * std::sqrt(std::expm1(squared)), std::exp(ends[0]),
+        std::exp(ends[1]));
+  }
+
+ private:
+  void Put(double value, double deviation, double low, double high) {
+    const auto known = [](double number) { return std::isfinite(number) ? number : kMissing; };
+    forecast.predicted.push_back(known(value));
+    forecast.stdErr.push_back(known(deviation));
+    forecast.lower.push_back(known(low));
+    forecast.upper.push_back(known(high));
+  }
+
+  const Fitted& fit;
+  Forecast& forecast;
+  const double reach;
+  double error;
+};
+
+}  // namespace
+
+Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
+  const ScaledValues plain(series.values, false);
+  Forecast forecast;
+  if (plain.known == 0) {
+    const std::vector<double> nothing(series.values.size() + options.ahead, kMissing);
+    forecast.predicted = forecast.stdErr = forecast.lower = forecast.upper = nothing;
+    return forecast;
+  }
+  std::optional<ScaledValues> logs;
+  const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
+  if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) logs.emplace(series.values, true);
+
+  Fitted best{};
+  for (const Model& model : kModels) {
+    if (!MayFit(model, plain.known, series, options.season) || (model.ofLogs && !logs)) continue;
+    const ScaledValues& scaled = model.ofLogs ? *logs : plain;
+    const SmoothingShape shape{model.hasTrend, model.isDamped, model.isSeasonal ? options.season : 1};
+    auto smoothing = std::make_unique<Smoothing>(Series{scaled.values, series.helpers}, shape);
+    smoothing->Fit();
+    const double criterion = Criterion(*smoothing, scaled);
+    if (best.model && !(criterion < best.criterion)) continue;
+    best = {&model, &scaled, std::move(smoothing), criterion};
+  }
+  best.smoothing->Refine();
+  forecast.model = best.model->name;
+  forecast.season = best.model->isSeasonal ? options.season : 1;
+  forecast.criterion = Criterion(*best.smoothing, *best.scaled);
+  Writer writer(best, options.alpha, forecast);
+  for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
+  const Smoothing::Outlook ahead = best.smoothing->Continue(options.ahead);
+  for (std::size_t i = 0; i < options.ahead; ++i) writer.Add(ahead.values[i], ahead.variances[i]);
+  return forecast;
+}
+
+}  // namespace zolt

@@ -1,0 +1,181 @@
+// What columns will be: a small picture of each with its numbers, or a table for each value of others.
+#include "client/forecasts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <stdexcept>
+
+#include "actions/stats/wire.h"
+#include "client/derived.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "programs/commands/command.h"
+#include "programs/commands/shown_rows.h"
+#include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+struct ForecastArguments : TableRows {
+  std::vector<std::string> columns, by;
+  std::string time, periods, made;
+  std::int32_t ahead = 6;
+  double limits = 95;
+  bool ofSums = false, isCsv = false;
+};
+
+FutureWanted WantedBy(const ForecastArguments& asked) {
+  FutureWanted wanted{.columns = Decode(asked.columns),
+                      .time = Decode(asked.time),
+                      .format = Decode(asked.periods),
+                      .ahead = asked.ahead,
+                      .alpha = 1 - asked.limits / 100};
+  if (asked.ofSums) wanted.aggregators.assign(asked.columns.size(), statistic::sum);
+  return wanted;
+}
+
+// Shows times as the column does, or as the periods are named.
+class TimeTexts {
+ public:
+  TimeTexts(const ServerAddress& server, const ForecastArguments& asked) {
+    if (const auto periods = StripFormat(Decode(asked.periods), true)) {
+      Take(periods->name, periods->width, periods->decimals);
+      return;
+    }
+    for (const auto& [record, label] : AskColumnInfo(server, asked.table)) {
+      if (!IsSameName(FieldText(record.name), Decode(asked.time)) || record.formatNameLength == 0) continue;
+      Take(FieldText(record.formatName), record.formattedWidth, record.formatDecimals);
+    }
+  }
+
+  std::string operator()(double time) const {
+    if (!format || width <= 0 || IsMissing(time)) return NumberText(time);
+    std::string text(static_cast<std::size_t>(width), ' ');
+    format->Write(time, text);
+    return std::string(TrimBlanks(text));
+  }
+
+ private:
+  void Take(TextView name, int itsWidth, int decimals) {
+    format = Formatter(*CreateTranscoder(kUtf8)).GetFormat(name, decimals);
+    width = itsWidth;
+  }
+
+  std::shared_ptr<const Format> format;
+  int width = 0;
+};
+
+// A value as a point; one to come with the range between its limits.
+std::string Draw(double low, double high, double value, double from, double to) {
+  constexpr double kWidth = 24;
+  const auto place = [&](double at) {
+    return high > low ? std::lround(std::clamp((at - low) / (high - low), 0.0, 1.0) * kWidth) : 0;
+  };
+  if (IsMissing(value)) return "";
+  const bool hasRange = !IsMissing(from) && !IsMissing(to);
+  const long point = place(value), begin = hasRange ? place(from) : point, end = hasRange ? place(to) : point;
+  std::string line;
+  for (long i = 0; i <= end; ++i) line += i == point ? (hasRange ? "○" : "●") : i < begin ? " " : "─";
+  return line;
+}
+
+void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeTexts& timeText) {
+  constexpr std::size_t kBefore = 12;  // periods that are shown, too
+  enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
+  const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
+  const std::size_t known = static_cast<std::size_t>(information.Columns()[9].Numbers()[0]);
+  const std::size_t begin = known - std::min(known, kBefore);
+  double low = HUGE_VAL, high = -HUGE_VAL;
+  for (std::size_t i = begin; i < forecast.Rows(); ++i) {
+    for (const Place place : {kActual, kPredicted, kUpper, kLower}) {
+      if (i < known && place != kActual) continue;
+      low = std::fmin(low, numbers(place)[i]);
+      high = std::fmax(high, numbers(place)[i]);
+    }
+  }
+  TextTable table({{"", false},
+                   {std::string(forecast.Columns()[1].TextAt(0)), kNumbers},
+                   {"from", kNumbers},
+                   {"to", kNumbers},
+                   {""}});
+  for (std::size_t i = begin; i < forecast.Rows(); ++i) {
+    const bool isAhead = i >= known;
+    const double value = numbers(isAhead ? kPredicted : kActual)[i];
+    const double from = isAhead ? numbers(kLower)[i] : kMissing, to = isAhead ? numbers(kUpper)[i] : kMissing;
+    table.AddRow({timeText(numbers(kTime)[i]), NumberText(value), isAhead ? NumberText(from) : "",
+                  isAhead ? NumberText(to) : "", Draw(low, high, value, from, to)});
+  }
+  table.Print();
+  const QJTabColumn& model = information.Columns().back();
+  std::printf("\n%s\n\n", std::string(model.TextAt(0)).c_str());
+}
+
+void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
+  FutureWanted wanted = WantedBy(asked);
+  wanted.flags = ForecastParms::kInformation;
+  const std::vector<QJTable> tables = AskForecasts(server, asked.Selected(), wanted);
+  if (tables.empty()) throw std::runtime_error("No row has a time.");
+  const TimeTexts timeText(server, asked);
+  for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], timeText);
+}
+
+// A table that goes when nobody needs it any more.
+struct PassingTable {
+  const ServerAddress& server;
+  const std::string name;
+  ~PassingTable() {
+    try {
+      AskDrop(server, name);
+    } catch (const std::exception&) {  // it is gone with the server
+    }
+  }
+};
+
+void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked) {
+  const PassingTable groups{server, AskPartition(server, asked.Selected(asked.by))};
+  FutureWanted wanted = WantedBy(asked);
+  if (asked.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
+  const std::string made = AskForecastTables(server, {groups.name}, wanted).tables.at(0);
+  if (!asked.made.empty()) return KeepTable(server, made, asked.made);
+  const PassingTable shown{server, made};
+  RowQuestion question{.rows = {made}, .columns = Decode(asked.by), .order = Decode(asked.by)};
+  question.order.push_back(U"_Date_");
+  question.formatted = !asked.isCsv;
+  question.columns.push_back(U"_Date_");
+  for (const RowStream::Column& column : OpenRows(server, {.rows = {made}, .count = 0})->Columns()) {
+    for (const TextView ending : {U"_Predict_", U"_Lower_", U"_Upper_"}) {
+      if (column.name.ends_with(ending)) question.columns.push_back(column.name);
+    }
+  }
+  Show(*OpenRows(server, question), asked.isCsv);
+}
+
+void AddForecast(CLI::App& command, const ServerAddress& server) {
+  const auto asked = std::make_shared<ForecastArguments>();
+  AddRows(command, *asked);
+  command.add_option("columns", asked->columns, "What to forecast")->required();
+  command.add_option("--time", asked->time, "A column of dates, times or numbers")->required();
+  command.add_option(
+      "--periods", asked->periods,
+      "A format whose texts are the periods, such as MONYY7. for months; else that of the time");
+  command.add_option("--ahead", asked->ahead, "Periods")->check(AtLeast(1))->capture_default_str();
+  command.add_option("--limits", asked->limits, "Percent of the values that they hold")
+      ->check(CLI::Range(1.0, 99.99).description(""))
+      ->capture_default_str();
+  command.add_flag("--sum", asked->ofSums, "Of the rows in a period, in place of their mean");
+  CLI::Option* const by = command.add_option("--by", asked->by, "For each value of these columns")
+                              ->delimiter(',')
+                              ->allow_extra_args(false);
+  command.add_flag("--csv", asked->isCsv, "Write lines for other programs")->needs(by);
+  command.add_option("--keep", asked->made, "Make a table with this name instead")->needs(by);
+  command.callback(
+      [&server, asked] { asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked); });
+}
+const Command kForecast("forecast", "Tell how columns will go on, with limits that hold most values",
+                        AddForecast);
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,113 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <limits>
+
+#include "actions/stats/wire.h"
+#include "client/derived.h"
+#include "client/forecasts.h"
+#include "client/rows.h"
+#include "tests/row_lines.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+class ForecastActionTest : public ServiceTest {
+ protected:
+  // Two rows a month from January 1960 on, in no order; `x` grows by 2 a month in group 1 and falls in 2.
+  void AddMonths(const std::string& name) const {
+    constexpr int kFirstDays[] = {0, 31, 60, 91, 121, 152, 182, 213, 244, 274};
+    std::vector<double> day, group, x;
+    for (const int month : {3, 0, 9, 1, 8, 2, 7, 4, 6, 5}) {
+      for (const double g : {1, 2}) {
+        for (const int later : {20, 4}) {
+          day.push_back(kFirstDays[month] + later);
+          group.push_back(g);
+          x.push_back((g == 1 ? 10 + 2 * month : 100 - 3 * month) + (later == 4 ? 1 : -1));
+        }
+      }
+    }
+    AddTable(name, {{U"day", day}, {U"g", group}, {U"x", x}});
+  }
+  static std::vector<long> Rounded(const std::vector<double>& values) {
+    std::vector<long> rounded;
+    for (const double value : values) rounded.push_back(IsMissing(value) ? -1 : std::lround(value));
+    return rounded;
+  }
+
+  const FutureWanted monthly{.columns = {U"x"}, .time = U"day", .format = U"MONYY7.", .ahead = 3};
+};
+INSTANTIATE_TEST_SUITE_P(Processes, ForecastActionTest, kProcesses);
+
+TEST_P(ForecastActionTest, GoesOnByMonths) {
+  AddMonths("T");
+  FutureWanted wanted = monthly;
+  wanted.flags = ForecastParms::kInformation;
+  const std::vector<QJTable> tables = AskForecasts(address, {"T", U"g = 1"}, wanted);
+  ASSERT_EQ(tables.size(), 2u);
+  EXPECT_THAT(RowLines(tables[0]), ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 Level, trend"));
+  EXPECT_EQ(tables[1].Name(), U"Forecast");
+  EXPECT_THAT(Rounded(Numbers(tables[1], U"Date")),
+              ElementsAre(4, 35, 64, 95, 125, 156, 186, 217, 248, 278, 309, 339, 370));
+  EXPECT_THAT(Rounded(Numbers(tables[1], U"Actual")),
+              ElementsAre(10, 12, 14, 16, 18, 20, 22, 24, 26, 28, -1, -1, -1));
+  EXPECT_THAT(Rounded(Numbers(tables[1], U"Predict")),
+              ElementsAre(10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 32, 34));
+
+  wanted.flags = ForecastParms::kAheadOnly | ForecastParms::kTimeName;
+  wanted.aggregators = {statistic::sum};
+  wanted.tail = 5;
+  const std::vector<QJTable> ahead = AskForecasts(address, {"T", U"g = 1"}, wanted);
+  ASSERT_EQ(ahead.size(), 1u);
+  EXPECT_THAT(Rounded(Numbers(ahead[0], U"day")), ElementsAre(309, 339, 370));
+  EXPECT_THAT(AskForecasts(address, {"T", U"g = 3"}, wanted), testing::IsEmpty());
+}
+
+TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
+  AddMonths("ROWS");
+  Selection rows{.table = "ROWS"};
+  rows.by.columns = {U"g"};
+  KeepTable(address, AskPartition(address, rows), "T");
+  FutureWanted wanted = monthly;
+  wanted.flags = ForecastParms::kInformation;
+  const KeptForecasts kept = AskForecastTables(address, {"T"}, wanted);
+  ASSERT_EQ(kept.tables.size(), 2u);
+  EXPECT_EQ(kept.summary.Rows(), 3u);
+  const QJTable information = AskRows(address, {.rows = {kept.tables[0]}, .columns = {U"g", U"_NStamps_"}});
+  EXPECT_THAT(RowLines(information), testing::UnorderedElementsAre("1 10", "2 10"));
+  const QJTable ahead =
+      AskRows(address, {.rows = {kept.tables[1], U"_Date_ > 300"}, .order = {U"g", U"_Date_"}});
+  EXPECT_THAT(Rounded(Numbers(ahead, U"g")), ElementsAre(1, 1, 1, 2, 2, 2));
+  EXPECT_THAT(Rounded(Numbers(ahead, U"_x_Mean_Predict_")), ElementsAre(30, 32, 34, 70, 67, 64));
+}
+
+TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
+  AddMonths("T");
+  const auto fails = [&](FutureWanted wanted, Status status) {
+    EXPECT_EQ(FailureOf([&] { AskForecasts(address, {"T"}, wanted); }), status);
+  };
+  FutureWanted wanted = monthly;
+  wanted.time = {};
+  fails(wanted, ZOLT_E_FCST_TIME_MISSING);
+  wanted = monthly;
+  wanted.aggregators = {2};
+  fails(wanted, ZOLT_E_UNKNOWN_STATISTIC);
+  wanted = monthly;
+  wanted.roles = {0, 1};
+  fails(wanted, ZOLT_E_INVALID_OPTION);
+  wanted.roles = {1};
+  fails(wanted, ZOLT_E_VAR_NAME_MISSING);
+  wanted = monthly;
+  wanted.ahead = std::numeric_limits<std::int32_t>::max();
+  fails(wanted, ZOLT_E_NO_MEMORY);
+  wanted = monthly;
+  wanted.flags = ForecastParms::kClientSeries;
+  fails(wanted, ZOLT_E_INVALID_OPTION);
+  ExpectService();
+}
+
+}  // namespace
+}  // namespace zolt

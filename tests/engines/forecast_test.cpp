@@ -1,0 +1,121 @@
+#include "engines/forecast/forecast.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engines/forecast/calendar.h"
+#include "host/api/missing.h"
+#include "tests/engines/known_series.h"
+
+namespace zolt {
+namespace {
+
+// What the ets function of R finds with the same kinds of models.
+TEST(ForecastTest, KnowsPublicSeries) {
+  const Forecast flow = MakeForecast({kNile}, {.ahead = 3});
+  EXPECT_EQ(flow.model, "Level");
+  EXPECT_NEAR(flow.criterion, 1459.03, 0.01);
+  const double limits[][2] = {{522.69, 1088.07}, {514.30, 1096.47}, {506.13, 1104.63}};
+  for (std::size_t i = 0; i < 3; ++i) {
+    EXPECT_NEAR(flow.predicted[100 + i], 805.38, 0.1);
+    EXPECT_NEAR(flow.lower[100 + i], limits[i][0], 0.3);
+    EXPECT_NEAR(flow.upper[100 + i], limits[i][1], 0.3);
+  }
+
+  Smoothing air({kCarbonDioxide}, {.hasTrend = true, .season = 12});
+  air.Fit();
+  air.Refine();
+  const double n = std::size(kCarbonDioxide), parameters = static_cast<double>(air.Parameters() + 1);
+  const double criterion = n * std::log(air.SumOfSquares()) + 2 * parameters * n / (n - parameters - 1);
+  EXPECT_LT(criterion, 1750.8);
+  EXPECT_GT(criterion, 1740);
+  EXPECT_LE(MakeForecast({kCarbonDioxide}, {.season = 12}).criterion, criterion + 0.01);
+  const double values[] = {365.15, 365.96, 366.77};
+  const std::vector<double> ahead = air.Continue(3).values;
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(ahead[i], values[i], 0.1);
+
+  const Forecast passengers = MakeForecast({kPassengers}, {.season = 12, .ahead = 12});
+  EXPECT_TRUE(passengers.model.starts_with("Logarithms")) << passengers.model;
+  EXPECT_LT(passengers.criterion, 1400);
+}
+
+TEST(ForecastTest, GoesOnWithWhatNeverErrs) {
+  constexpr double kSeason[] = {3, 1, 4, 1.5};
+  for (const double unit : {1e-9, 1.0, 1e12}) {
+    std::vector<double> constant(20, 7 * unit), line, season;
+    for (int i = 0; i < 20; ++i) {
+      line.push_back((5 - 2 * i) * unit);
+      season.push_back(kSeason[i % 4] * unit);
+    }
+    line[7] = season[9] = constant[3] = kMissing;
+    const Forecast same = MakeForecast({constant}, {.season = 4, .ahead = 4});
+    const Forecast falling = MakeForecast({line}, {.season = 4, .ahead = 4});
+    const Forecast again = MakeForecast({season}, {.season = 4, .ahead = 4});
+    for (int i = 20; i < 24; ++i) {
+      const auto at = static_cast<std::size_t>(i);
+      EXPECT_NEAR(same.predicted[at] / unit, 7, 1e-6);
+      EXPECT_NEAR(same.upper[at] / unit, 7, 1e-6);
+      EXPECT_NEAR(falling.predicted[at] / unit, 5 - 2 * i, 1e-4);
+      EXPECT_NEAR(again.predicted[at] / unit, kSeason[i % 4], 1e-4);
+    }
+  }
+}
+
+TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
+  const double one[] = {kMissing, 4}, two[] = {4, 6};
+  const Forecast ofOne = MakeForecast({one}, {.season = 12, .ahead = 2});
+  EXPECT_EQ(ofOne.predicted[3], 4);
+  EXPECT_TRUE(IsMissing(ofOne.upper[3]));  // nothing tells how far values differ
+  const Forecast ofTwo = MakeForecast({two}, {.season = 12, .ahead = 2});
+  EXPECT_GE(ofTwo.predicted[3], 4);
+  EXPECT_LE(ofTwo.predicted[3], 6);
+  EXPECT_GT(ofTwo.upper[3], ofTwo.predicted[3]);
+  const double none[] = {kMissing};
+  EXPECT_TRUE(IsMissing(MakeForecast({none}, {}).predicted.back()));
+  EXPECT_EQ(MakeForecast({}, {}).predicted.size(), 6u);
+}
+
+TEST(ForecastTest, OtherSeriesExplainTheirPart) {
+  std::vector<double> helper, values;
+  for (int i = 0; i < 40; ++i) {
+    helper.push_back(i * 7 % 11);
+    values.push_back(100 + 3 * helper.back() + 0.1 * std::sin(i * i));
+  }
+  const std::vector<double> helpers[] = {helper};
+  const Forecast forecast = MakeForecast({values, helpers}, {.ahead = 1});
+  EXPECT_NEAR(forecast.predicted[40], 100 + 3 * helper.back(), 0.3);
+}
+
+TEST(CalendarTest, SeesPeriodsOfTime) {
+  using Kind = Calendar::Kind;
+  const struct {
+    std::vector<double> times;
+    Kind kind;
+    std::string_view interval;
+    std::int64_t last;  // place
+    double next;
+  } kCases[] = {
+      {{14, 31, 60, 121}, Kind::Dates, "MONTH", 4, 152},  // rows begin in the middle of January
+      {{0, 91, 182, 366}, Kind::Dates, "QTR", 4, 456},
+      {{0, 366, 731}, Kind::Numbers, "YEAR", 2, 1096},
+      {{30, 59, 90, 120}, Kind::Dates, "MONTH", 3, 151},  // last days
+      {{3, 4, 5, 8}, Kind::Dates, "DAY", 5, 9},
+      {{0, 31 * 86400.0, 60 * 86400.0}, Kind::Datetimes, "MONTH", 2, 91 * 86400.0},
+      {{1871, 1872, 1874}, Kind::Numbers, "OBS", 3, 1875},
+      {{0.1, 0.2, 0.3}, Kind::Numbers, "OBS", 2, 0.4},
+      {{1, 2, 1e9}, Kind::Numbers, "OBS", 2, 2e9 - 2},
+      {{5}, Kind::Numbers, "OBS", 0, 6},
+  };
+  for (const auto& [times, kind, interval, last, next] : kCases) {
+    const Calendar calendar(times, kind);
+    EXPECT_EQ(calendar.Interval(), interval);
+    EXPECT_EQ(calendar.PlaceOf(times.size() - 1), last);
+    EXPECT_EQ(calendar.TimeAt(last), times.back());
+    EXPECT_NEAR(calendar.TimeAt(last + 1), next, 1e-9) << interval;
+  }
+  EXPECT_TRUE(IsMissing(Calendar({0, 31, 60}, Kind::Dates).TimeAt(1'000'000)));
+}
+
+}  // namespace
+}  // namespace zolt
