@@ -96,7 +96,7 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeT
       high = std::fmax(high, numbers(place)[i]);
     }
   }
-  TextTable table({{"", false},
+  TextTable table({{Encode(forecast.Columns()[kTime].Name())},
                    {std::string(forecast.Columns()[1].TextAt(0)), kNumbers},
                    {"from", kNumbers},
                    {"to", kNumbers},
@@ -115,7 +115,7 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeT
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   FutureWanted wanted = WantedBy(asked);
-  wanted.flags = ForecastParms::kInformation;
+  wanted.flags = ForecastParms::kInformation | ForecastParms::kTimeName;
   const std::vector<QJTable> tables = AskForecasts(server, asked.Selected(), wanted);
   if (tables.empty()) throw std::runtime_error("No row has a time.");
   const TimeTexts timeText(server, asked);
@@ -145,7 +145,8 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
   question.order.push_back(U"_Date_");
   question.formatted = !asked.isCsv;
   question.columns.push_back(U"_Date_");
-  for (const RowStream::Column& column : OpenRows(server, {.rows = {made}, .count = 0})->Columns()) {
+  const std::unique_ptr<RowStream> all = OpenRows(server, {.rows = {made}, .count = 0});
+  for (const RowStream::Column& column : all->Columns()) {
     for (const TextView ending : {U"_Predict_", U"_Lower_", U"_Upper_"}) {
       if (column.name.ends_with(ending)) question.columns.push_back(column.name);
     }
