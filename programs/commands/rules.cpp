@@ -30,7 +30,7 @@ struct RulesOptions : TableRows {
       parameters.ruleMinConf = confidence;
     } else {
       parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
-      if (support >= 1) parameters.sequMinSupport = support;
+      parameters.sequMinSupport = support;
     }
     return question;
   }
@@ -47,6 +47,16 @@ std::string WithoutGaps(std::string text) {
   }
   for (std::size_t comma; (comma = shorter.find(" ,")) != shorter.npos;) shorter.erase(comma, 1);
   return std::string(TrimRight(std::string_view(shorter)));
+}
+
+// Servers take no shares of these for the support of sequences.
+double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQuestion question) {
+  ARMParms& parameters = question.parameters;
+  parameters.flags &= ~parameters.kSequenceTable;
+  parameters.maxNumItems = parameters.sequMinNumItems = parameters.sequMaxNumItems = 1;
+  constexpr std::size_t kBaskets = 1;  // its row
+  const QJTable summary = AskRules(server, rows, question).summary;
+  return TextToNumber(summary.Columns()[1].TextAt(kBaskets)).value_or(0);
 }
 
 void PrintRules(const QJTable& rules) {
@@ -104,13 +114,18 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   options->output.AddTo(command);
   command.callback([&server, options] {
     if (!options->scores.empty()) return Score(server, *options);
-    const BasketAnswer answer = AskRules(server, options->Selected(), options->Question());
     const bool areRules = options->time.empty();
+    BasketQuestion question = options->Question();
+    if (!areRules && options->support < 1) {
+      ARMParms& parameters = question.parameters;
+      const double count = options->support * CountBaskets(server, options->Selected(), question);
+      parameters.minSupport = parameters.sequMinSupport = count;
+      parameters.flags &= ~parameters.kShares;
+    }
+    const BasketAnswer answer = AskRules(server, options->Selected(), question);
     if (answer.kept.empty()) return void(std::puts(areRules ? "No rules" : "No sequences"));
     const std::string& made = answer.kept.back();
     RowQuestion rows{.rows = {made}, .count = options->output.Most()};
-    if (!areRules && options->support < 1)
-      rows.rows.where = Decode("_Support_ >= " + NumberToText(options->support, 24));
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
     if (options->output.isCsv) {
       Show(*OpenRows(server, rows), true);

@@ -98,6 +98,16 @@ TEST_F(ClientProgram, KeepsGroups) {
   EXPECT_EQ(Run("zolt groups t n --keep best; zolt count best").text, "2\n");
 }
 
+// A share is one of all baskets, however often one of them has an item.
+TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
+  Run("(echo who,what,day; printf '%s\\n' 1,a,1 1,a,2 1,a,3 1,a,4 1,a,5 1,b,6 2,a,1 2,b,2 3,a,1 4,c,1) > " +
+      file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt rules t --basket who --item what --time day --support 0.5 --keep often; "
+                "zolt count often")
+                .text,
+            "sequence  baskets\na ==> b         2\n1\n");
+}
+
 TEST_F(ClientProgram, MakesTablesOfOthers) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");
