@@ -9,12 +9,11 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/csv_columns.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/interval_formats.h"
 #include "runtime/time/interval_types.h"
-#include "tables/columns/row_layout.h"
-#include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
@@ -187,31 +186,6 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
   return found;
 }
 
-void PrintCsv(const Found& found, std::size_t rows) {
-  RowLayout layout;
-  for (std::size_t i = 0; i < found.columns.size(); ++i) {
-    const Text name = Decode(found.headings[i]);
-    const QJTabColumn& column = *found.columns[i];
-    column.IsNumeric()
-        ? layout.AddNumVar(name)
-        : layout.AddChrVar(name, static_cast<std::int64_t>(std::max<std::size_t>(column.Width(), 1)));
-  }
-  RowWriter writer(layout);
-  for (std::size_t row = 0; row < rows; ++row) {
-    for (const QJTabColumn* const column : found.columns) {
-      column->IsNumeric() ? writer.Add(column->Numbers()[row]) : writer.Add(column->TextAt(row));
-    }
-  }
-  const std::vector<std::byte> bytes = writer.Take();
-  const CsvLines lines(*layout.Columns());
-  std::string text;
-  lines.AddNames(*CreateTranscoder(kUtf8), text);
-  for (std::size_t row = 0; row < rows; ++row) {
-    lines.AddRow(reinterpret_cast<const char*>(bytes.data()) + row * layout.RowLength(), text);
-  }
-  std::fwrite(text.data(), 1, text.size(), stdout);
-}
-
 void Print(const Found& found, std::size_t rows, std::size_t groupColumns, bool withLines) {
   std::vector<Heading> headings;
   std::vector<RunningLine> lines;
@@ -281,7 +255,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);
     const Found found = ChooseColumns(*asked, question, tables);
     const std::size_t count = tables.front().Rows();
-    asked->isCsv ? PrintCsv(found, count) : Print(found, count, asked->by.size(), !asked->time.empty());
+    asked->isCsv ? PrintCsv(found.headings, found.columns, count)
+                 : Print(found, count, asked->by.size(), !asked->time.empty());
   });
 }
 const Command kAggregate("aggregate", "Statistics of groups over time, in moving windows and so far",

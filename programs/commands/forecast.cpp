@@ -12,6 +12,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/csv_columns.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
@@ -82,9 +83,11 @@ std::string Draw(double low, double high, double value, double from, double to) 
   return line;
 }
 
+// Of columns in the table that the server sends.
+enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
+
 void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeTexts& timeText) {
   constexpr std::size_t kBefore = 12;  // periods that are shown, too
-  enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
   const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
   const std::size_t known = static_cast<std::size_t>(information.Columns()[9].Numbers()[0]);
   const std::size_t begin = known - std::min(known, kBefore);
@@ -113,11 +116,27 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeT
   std::printf("\n%s\n\n", std::string(model.TextAt(0)).c_str());
 }
 
+// All periods, with what was known and what is expected side by side.
+void PrintFutures(const std::vector<QJTable>& forecasts) {
+  std::vector<std::string> headings{Encode(forecasts.front().Columns()[kTime].Name())};
+  std::vector<const QJTabColumn*> columns{&forecasts.front().Columns()[kTime]};
+  for (const QJTable& forecast : forecasts) {
+    const std::string name(forecast.Columns()[1].TextAt(0));
+    for (const auto& [place, ending] :
+         {std::pair(kActual, ""), {kPredicted, "_predicted"}, {kLower, "_from"}, {kUpper, "_to"}}) {
+      headings.push_back(name + ending);
+      columns.push_back(&forecast.Columns()[place]);
+    }
+  }
+  PrintCsv(headings, columns, forecasts.front().Rows());
+}
+
 void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   FutureWanted wanted = WantedBy(asked);
-  wanted.flags = ForecastParms::kInformation | ForecastParms::kTimeName;
+  wanted.flags = ForecastParms::kTimeName | (asked.isCsv ? 0 : ForecastParms::kInformation);
   const std::vector<QJTable> tables = AskForecasts(server, asked.Selected(), wanted);
   if (tables.empty()) throw std::runtime_error("No row has a time.");
+  if (asked.isCsv) return PrintFutures(tables);
   const TimeTexts timeText(server, asked);
   for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], timeText);
 }
@@ -170,7 +189,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const by = command.add_option("--by", asked->by, "For each value of these columns")
                               ->delimiter(',')
                               ->allow_extra_args(false);
-  command.add_flag("--csv", asked->isCsv, "Write lines for other programs")->needs(by);
+  command.add_flag("--csv", asked->isCsv, "Write lines for other programs");
   command.add_option("--keep", asked->made, "Make a table with this name instead")->needs(by);
   command.callback(
       [&server, asked] { asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked); });
