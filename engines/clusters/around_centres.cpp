@@ -6,6 +6,12 @@
 namespace zolt {
 namespace {
 
+struct RowCounter {
+  std::size_t rows = 0;
+  void Add(const SelectedRows& some) { rows += some.Size(); }
+  void Merge(const RowCounter& other) { rows += other.rows; }
+};
+
 struct SparseCollector {
   const PointColumns& columns;
   PerWorker<PointReader>& readers;
@@ -36,18 +42,23 @@ Status ClusterAroundCentres(const ClusterTask& task) {
   ClusterResult& result = task.result;
   const auto all = static_cast<std::size_t>(ccx.Grid().Sum(work.file->LocalLiveRows()));
   if (all == 0) return {};
-  const KMeansRules rules{.clusters = std::min(static_cast<std::size_t>(question.numClusters), all),
-                          .mostIterations = question.maxIterations,
-                          .tolerance = question.convergence,
-                          .start = question.initType,
-                          .seed = task.seed,
-                          .samples = std::min(static_cast<std::size_t>(question.numSamples), all)};
+  KMeansRules rules{.clusters = std::min(static_cast<std::size_t>(question.numClusters), all),
+                    .mostIterations = question.maxIterations,
+                    .tolerance = question.convergence,
+                    .start = question.initType,
+                    .seed = task.seed,
+                    .samples = std::min(static_cast<std::size_t>(question.numSamples), all)};
   // Each piece of the rows may have sums of its own.
   constexpr Cut kCut{.mostPieces = 64};
   const double numbers = static_cast<double>(rules.clusters) * static_cast<double>(task.Dimension() + 2);
   const double bytes = numbers * sizeof(double) * static_cast<double>(kCut.mostPieces) / 4;
   RETURN_IF_FAILED(ReconcileStatus(ccx, TablesOf(ccx).Limit().CheckForWork(bytes)));
 
+  if (rules.start == rules.kRuns) {
+    RowCounter counter;
+    RETURN_IF_FAILED(RowScan(ccx, work).Run(counter));
+    rules.localRows = counter.rows;
+  }
   KMeansClusters found;
   if (result.columns.Terms()) {
     PerWorker<PointReader> readers(ccx.Workers());

@@ -97,7 +97,6 @@ class RowPlaces {
     count += other.count;
   }
 
-  std::size_t Count() const { return count; }
   void Index() { places = {batches.begin(), batches.end()}; }
   template <typename Rows>
   std::size_t Of(const Rows& rows) const {
@@ -263,7 +262,7 @@ class KMeansSearch {
     RowPlaces places;
     RETURN_IF_FAILED(points.Run(places));
     places.Index();
-    const std::size_t length = places.Count() / rules.clusters + 2;
+    const std::size_t length = rules.localRows / rules.clusters + 2;
     return MoveCentres([&](const auto& rows, std::uint32_t* clusters, double* distances) {
       std::fill_n(distances, rows.Size(), 0.0);
       for (std::size_t i = 0, place = places.Of(rows); i < rows.Size(); ++i, ++place) {

@@ -19,7 +19,8 @@ struct KMeansRules {
   double tolerance = 1e-5;  // of the change in the sum of all squares
   std::int32_t start = kRows;
   std::uint64_t seed = 1;
-  std::size_t samples = 0;  // of each cluster
+  std::size_t samples = 0;    // of each cluster
+  std::size_t localRows = 0;  // of the process, those without a point, too: they make runs longer
 };
 
 struct KMeansClusters {

@@ -125,6 +125,18 @@ TEST_P(ClustersTest, FindsWhatLloydsWayFinds) {
   }
 }
 
+// Rows with missing values make the runs longer: here the first one has all points.
+TEST_P(ClustersTest, BeginsWithRunsOfAllRows) {
+  if (GetParam() > 2) return;  // more workers have other runs
+  AddTable("T", {{U"x", {1, 2, 3, 10, 11, 12, kMissing, kMissing, kMissing, kMissing, 50}}});
+  ClusterWish wish{.columns = {U"x"}};
+  wish.parameters.initType = 2;
+  const ClusterReply reply = AskClusters(address, {"T", U"x < 50"}, wish);
+  ASSERT_THAT(reply.clusters, SizeIs(2));
+  EXPECT_THAT(reply.clusters[0].centre, ElementsAre(11));
+  EXPECT_THAT(reply.clusters[1].centre, ElementsAre(2));
+}
+
 // Wherever rows lie, the same ones are chosen to begin with.
 TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
   std::mt19937 random(1);
