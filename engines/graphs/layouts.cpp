@@ -150,8 +150,9 @@ Status PlaceByDistances(WorkerPool& pool, const GraphView& graph, const LayoutOp
   const auto vertexOf = [&](std::size_t anchor) {
     return static_cast<std::uint32_t>(anchor * graph.size / anchors);
   };
-  CheckInterruption(std::size_t{anchors} * graph.size * sizeof(std::uint32_t));
-  std::vector<std::uint32_t> steps(std::size_t{anchors} * graph.size);
+  std::vector<std::uint32_t> steps;
+  AskForRoom(steps, std::size_t{anchors} * graph.size);
+  steps.resize(std::size_t{anchors} * graph.size);
   RETURN_IF_FAILED(RunJobs(pool, anchors, anchors, [&](std::size_t i) {
     FindSteps(graph, vertexOf(i), std::span(steps).subspan(i * graph.size, graph.size));
     return Status();

@@ -118,7 +118,8 @@ template <typename Count>
 Status MeasureWith(WorkerPool& pool, const GraphView& graph, std::span<PathMeasures> found, bool& isFine) {
   constexpr std::size_t kMostPieces = 64, kLeast = 8;  // vertices
   const std::size_t pieces = std::clamp(graph.size / kLeast, std::size_t{1}, kMostPieces);
-  CheckInterruption(std::min(pieces, pool.Size()) * graph.size * 6 * sizeof(Count));
+  // Not with each of a million small graphs: the answer takes longer than they do.
+  AskForRoom(std::vector<Count>(), 3 * std::min(pieces, pool.Size()) * graph.size);
   PathSums sums{std::vector<double>(graph.size), std::vector<double>(graph.size)};
   PerWorker<PathSearch<Count>> searches(pool);
   std::atomic<bool> areFine = true;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <set>
 
@@ -148,6 +149,24 @@ TEST_F(GraphsAlone, MayBeStarsWithManyRays) {
   ASSERT_TRUE(MeasurePaths(pool, parts[0], found).Ok());
   EXPECT_EQ(found[0].stress, 0.5 * kRays * (kRays - 1));
   EXPECT_EQ(found[1].betweenness, 0);
+}
+
+TEST_F(GraphsAlone, AskForNoMemoryWhenTheyAreSmall) {
+  std::atomic<int> questions = 0;
+  WorkerPool asking(threads, 2, {}, [&](std::size_t) {
+    ++questions;
+    return Status();
+  });
+  const GraphParts parts = Parts({{0, 1}, {1, 2}}, 3);
+  std::vector<PathMeasures> paths(3);
+  std::vector<Point> places(3);
+  const Status status = asking.Run(1, [&](Worker& worker) {
+    WorkerPool alone(worker);
+    RETURN_IF_FAILED(MeasurePaths(alone, parts[0], paths));
+    return PlaceVertices(alone, parts[0], {.way = LayoutOptions::Distances}, places);
+  });
+  EXPECT_TRUE(status.Ok());
+  EXPECT_EQ(questions, 0);  // there may be a million, and each answer takes longer than one of them
 }
 
 TEST_F(GraphsAlone, FallIntoCommunities) {
