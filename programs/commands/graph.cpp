@@ -59,19 +59,20 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
   table.Print();
 }
 
-// The column that tells the part of each value, behind that of their numbers. It has another name than usual
-// when rows are grouped by the parts that somebody found before.
-Text PartColumn(const ServerAddress& server, const std::string& vertices) {
+// What a table of vertices calls the texts of the keys, and then the part of each value. Long names are cut,
+// and that of the parts is another than usual when rows are grouped by parts that somebody found before.
+std::vector<Text> PlaceColumns(const ServerAddress& server, const std::string& vertices, std::size_t keys) {
   const QJTable rows = AskRows(server, {.rows = {vertices}, .count = 1});
-  const auto index = std::ranges::find(rows.Columns(), U"_Index_", &QJTabColumn::Name);
-  return std::next(index)->Name();
+  std::vector<Text> names;
+  for (std::size_t i = 0; i < keys; ++i) names.push_back(rows.Columns()[2 * i + 1].Name());
+  names.push_back(std::next(std::ranges::find(rows.Columns(), U"_Index_", &QJTabColumn::Name))->Name());
+  return names;
 }
 
-void PrintCentral(const ServerAddress& server, const std::string& vertices, const Text& partColumn,
+void PrintCentral(const ServerAddress& server, const std::string& vertices, std::vector<Text> columns,
                   const GraphArguments& question) {
-  std::vector<Text> columns;
-  for (const std::string& key : question.by) columns.push_back(Decode(key) + U"_f");
-  columns.insert(columns.end(), {U"_Value_", partColumn, U"_Betweenness_", U"_Closeness_"});
+  columns.insert(columns.end() - 1, U"_Value_");
+  columns.insert(columns.end(), {U"_Betweenness_", U"_Closeness_"});
   const QJTable rows = AskRows(
       server,
       {.rows = {vertices}, .columns = columns, .count = question.count, .order = {U"-_Betweenness_"}});
@@ -89,22 +90,21 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, cons
   table.Print();
 }
 
-std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices, const Text& partColumn,
-                             const std::vector<std::string>& by) {
-  std::vector<Text> columns;
-  for (const std::string& key : by) columns.push_back(Decode(key) + U"_f");
-  columns.insert(columns.end(), {partColumn, U"_Community_"});
+std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices,
+                             std::vector<Text> columns) {
+  const std::size_t keyCount = columns.size() - 1;
+  columns.push_back(U"_Community_");
   const QJTable rows = AskRows(server, {.rows = {vertices}, .columns = columns});
   std::map<std::pair<std::vector<std::string>, double>, Part> parts;
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
     std::vector<std::string> keys;
-    for (std::size_t i = 0; i < by.size(); ++i) keys.push_back(Trimmed(rows.Columns()[i].TextAt(row)));
-    const double number = rows.Columns()[by.size()].Numbers()[row];
+    for (std::size_t i = 0; i < keyCount; ++i) keys.push_back(Trimmed(rows.Columns()[i].TextAt(row)));
+    const double number = rows.Columns()[keyCount].Numbers()[row];
     Part& part = parts[{keys, number}];
     part.keys = keys;
     part.number = number;
     ++part.vertices;
-    part.communities = std::max(part.communities, rows.Columns()[by.size() + 1].Numbers()[row] + 1);
+    part.communities = std::max(part.communities, rows.Columns()[keyCount + 1].Numbers()[row] + 1);
   }
   std::vector<Part> largest;
   for (const auto& [key, part] : parts) largest.push_back(part);
@@ -133,10 +133,10 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
     const GraphReply reply = AskLinks(server, question->Selected(question->by), wanted);
     if (!question->made.empty()) return KeepTables(server, reply, question->made);
     const std::string& vertices = reply[GraphTable::Vertices];
-    const Text partColumn = PartColumn(server, vertices);
-    PrintParts(CountParts(server, vertices, partColumn, question->by), *question);
+    const std::vector<Text> columns = PlaceColumns(server, vertices, question->by.size());
+    PrintParts(CountParts(server, vertices, columns), *question);
     std::puts("");
-    PrintCentral(server, vertices, partColumn, *question);
+    PrintCentral(server, vertices, columns, *question);
     for (const std::string& table : reply.tables) {
       if (!table.empty()) AskDrop(server, table);
     }
