@@ -50,8 +50,10 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
   }
 }
 
-double Share(double point) { return 1 / (1 + std::exp(-point)); }
-double PointOf(double share) { return std::log(share / (1 - share)); }
+// Shares as points that need no bounds, as far apart as the first steps of a search.
+constexpr double kStretch = 5;
+double Share(double point) { return 1 / (1 + std::exp(-kStretch * point)); }
+double PointOf(double share) { return std::log(share / (1 - share)) / kStretch; }
 
 }  // namespace
 
@@ -184,7 +186,7 @@ void Smoothing::Fit() {
     if (best.empty() || value < least) best = point, least = value;
   }
   point = best;
-  constexpr double kRough = 1e-5;
+  constexpr double kRough = 1e-4;
   Search(kRough);
 }
 

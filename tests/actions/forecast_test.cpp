@@ -84,6 +84,23 @@ TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
   EXPECT_THAT(Rounded(Numbers(ahead, U"_x_Mean_Predict_")), ElementsAre(30, 32, 34, 70, 67, 64));
 }
 
+TEST_P(ForecastActionTest, LetsColumnsExplainOthers) {
+  std::vector<double> year, price, units;
+  for (int i = 0; i < 30; ++i) {
+    year.push_back(1990 + i);
+    price.push_back(i * 7 % 11);
+    units.push_back(100 - 3 * price.back() + 0.1 * (i * i % 5));
+  }
+  AddTable("T", {{U"year", year}, {U"price", price}, {U"units", units}});
+  const std::vector<QJTable> tables =
+      AskForecasts(address, {"T"}, {.time = U"year", .ahead = 2, .roles = {1, 0}});
+  ASSERT_EQ(tables.size(), 2u);
+  EXPECT_EQ(tables[1].Name(), U"ForecastXVars");
+  EXPECT_EQ(Numbers(tables[1], U"price")[31], price.back());  // stays as it was last
+  EXPECT_EQ(Numbers(tables[1], U"Date")[31], 2021);
+  EXPECT_NEAR(Numbers(tables[0], U"Predict")[31], 100 - 3 * price.back(), 1);
+}
+
 TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
   AddMonths("T");
   const auto fails = [&](FutureWanted wanted, Status status) {
