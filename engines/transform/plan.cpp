@@ -5,6 +5,7 @@
 #include <set>
 
 #include "request/columns.h"
+#include "request/tables.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -145,6 +146,20 @@ void NameResults(const RequestContext& ccx, TransformPlan& plan) {
   }
 }
 
+// A short request may ask for more columns and bins than fit into memory.
+Status CheckRoom(RequestContext& ccx, const TransformPlan& plan) {
+  constexpr double kBytesOfBin = 4 * sizeof(double);  // its cut, and what the search for it takes
+  double bytes = 0;
+  for (const Transformation& t : plan.transformations) {
+    if (!t.IsActive()) continue;
+    const std::int64_t bins = t.BinsByClass() ? t.firstBinCount : t.HasBins() ? t.bins : 0;
+    const double ofColumn =
+        sizeof(TransformedColumn) + kBytesOfBin * static_cast<double>(std::max(bins, std::int64_t{0}));
+    bytes += static_cast<double>(t.inputs.size()) * ofColumn;
+  }
+  return TablesOf(ccx).Limit().CheckForWork(bytes);
+}
+
 }  // namespace
 
 Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
@@ -166,6 +181,7 @@ Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
     (void)ccx.journal->Report(plan.transformations.front().reason);
     return ZOLT_E_VAR_NAME_MISSING;
   }
+  RETURN_IF_FAILED(CheckRoom(ccx, plan));
   std::map<const qjVar*, std::size_t> places;
   for (std::size_t i = 0; i < plan.variables.size(); ++i) places[plan.variables[i].column] = i;
   for (Transformation& t : plan.transformations) {

@@ -487,6 +487,23 @@ TEST_P(TransformTest, WeighsDistancesBetweenValues) {
   EXPECT_THAT(scaleOf("T", U"w"), Near(scaleOf("R", {})));
 }
 
+// Though the request itself is short.
+TEST(TransformLimitTest, RefusesMoreBinsThanFitIntoMemory) {
+  const ServerProgram server(1, {"--threads", "2", "--addresses", "100000"});
+  std::vector<TestColumn> columns;
+  for (char32_t i = 0; i < 200; ++i) columns.push_back({Text{U'x', U'a' + i / 20, U'a' + i % 20}, {1, 2}});
+  const TestRows rows(columns);
+  const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+  TableUpload upload(server.Address(), "T", *rows.Layout().Columns(), {.recordLength = length});
+  upload.Send(rows.Bytes(0, 2));
+  upload.Finish();
+  ColumnPhases phases;
+  phases.options.binningMethod = static_cast<int>(Binning::Quantile);
+  phases.options.nBinsRequested = 100'000;
+  const TransformWish wish{std::vector<ColumnPhases>(2000, phases)};
+  EXPECT_THROW(AskTransform(server.Address(), {"T"}, wish), RequestFailed);
+}
+
 INSTANTIATE_TEST_SUITE_P(Processes, TransformTest, kProcesses);
 
 }  // namespace
