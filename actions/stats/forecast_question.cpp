@@ -37,7 +37,7 @@ const AggregatorName& NameOfAggregator(std::int32_t code) {
 void ForecastQuestion::Describe(ParameterList& list) {
   constexpr int kLevelOfAlpha = 3, kLevelOfCompanions = 4;
   list.Record<ForecastParms>(*this);
-  if (!list.Check(!Has(kClientSeries))) return;  // nothing reads those yet
+  if (Has(kClientSeries)) return;  // Settle refuses it
   list.NumericColumns(columns, varNameChars, varNameCount);
   list.Item("timeVar=", timeVar);
   list.Item("timeFormat=", timeFormat);
@@ -58,6 +58,7 @@ void ForecastQuestion::Describe(ParameterList& list) {
 }
 
 Status ForecastQuestion::Settle(RequestContext& ccx) {
+  if (Has(kClientSeries)) return QJ_E_NOT_SUPPORTED;
   const TextView timeName = FieldText(timeVar);
   if (timeName.empty()) return ZOLT_E_FCST_TIME_MISSING;
   RETURN_IF_FAILED(FindNumericColumn(ccx, timeName, time));

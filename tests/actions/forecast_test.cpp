@@ -122,7 +122,7 @@ TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
   fails(wanted, ZOLT_E_NO_MEMORY);
   wanted = monthly;
   wanted.flags = ForecastParms::kClientSeries;
-  fails(wanted, ZOLT_E_INVALID_OPTION);
+  fails(wanted, QJ_E_NOT_SUPPORTED);
   ExpectService();
 }
 
