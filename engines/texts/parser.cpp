@@ -84,7 +84,7 @@ std::span<const std::uint32_t> TextParser::Parse(std::string_view utf8) {
   found.clear();
   sentence.clear();
   praise = blame = 0;
-  tokens.Begin(utf8);
+  tokens.Begin(WithPlainApostrophes(utf8));
   for (Token token; tokens.Next(token);) {
     if (token.text.size() > kLongestTerm) continue;
     if (token.kind == TokenKind::Word) {
@@ -96,6 +96,19 @@ std::span<const std::uint32_t> TextParser::Parse(std::string_view utf8) {
   }
   EndSentence();
   return found;
+}
+
+// The lexicons know "don't", but what people have typed with care has U+2019 there.
+std::string_view TextParser::WithPlainApostrophes(std::string_view utf8) {
+  constexpr std::string_view kCurved = "\u2019";
+  std::size_t at = utf8.find(kCurved);
+  if (at == utf8.npos) return utf8;
+  plain.clear();
+  for (; at != utf8.npos; at = utf8.find(kCurved)) {
+    (plain += utf8.substr(0, at)) += '\'';
+    utf8.remove_prefix(at + kCurved.size());
+  }
+  return plain += utf8;
 }
 
 void TextParser::TakeWord(const Token& token) {

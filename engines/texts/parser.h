@@ -70,6 +70,7 @@ class TextParser {
     std::uint32_t term;
   };
 
+  std::string_view WithPlainApostrophes(std::string_view utf8);
   void TakeWord(const Token& token);
   bool EndsSentence(const Token& sign);
   void EndSentence();
@@ -91,6 +92,7 @@ class TextParser {
   std::vector<Form> readings;  // by form
   std::vector<Known> terms;
 
+  std::string plain;  // the text, where it isn't the caller's
   std::vector<Place> sentence;
   std::vector<std::uint32_t> found;
   std::string buffer;

@@ -59,6 +59,11 @@ TEST(TextParser, FindsBaseFormsByTheSentence) {
                           "cities>city/Noun"));
 }
 
+TEST(TextParser, TakesBothApostrophesAlike) {
+  EXPECT_EQ(Parse("The dog\u2019s owners don\u2019t care\u2019"), Parse("The dog's owners don't care'"));
+  EXPECT_THAT(Parse("L\u2019homme", {}, Language::French), ElementsAre("l'/", "homme/"));
+}
+
 TEST(TextParser, FindsNamesAndGroups) {
   const std::vector<std::string> names = Parse(
       "Yesterday Mary Smith paid $500 to mary@example.com. On 12 May 2020 the old red cars left New York.",
@@ -75,6 +80,7 @@ TEST(TextParser, TellsPraiseFromBlame) {
   };
   EXPECT_GT(praise("A great film with wonderful actors."), 0.5);
   EXPECT_LT(praise("It wasn't good."), 0.5);
+  EXPECT_LT(praise("It wasn\u2019t good."), 0.5);
   EXPECT_LT(praise("The worst service ever, and rude staff."), 0.5);
   EXPECT_EQ(praise("The film has two parts."), 0.5);
   EXPECT_EQ(praise(""), 0.5);
