@@ -14,7 +14,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Parms = TxtParseParms;
 
 class TextsTest : public ServiceTest {
  protected:
@@ -75,7 +74,7 @@ const std::vector<std::string> kAnimals{"dog; dog; bird", "dog; bird", "fish", "
 
 TEST_P(TextsTest, WeighsTermsByTheirSpread) {
   AddTexts(kAnimals);
-  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms)), Parms::kTerms, {U"Term"});
+  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms)), TxtParseParms::kTerms, {U"Term"});
   EXPECT_THAT(Lines(terms, {U"Term", U"Attribute", U"Freq", U"NumDocs", U"_keep", U"Key", U"_ispar"}),
               ElementsAre("bird Alpha 3 3 Y 1 ", "dog Alpha 3 2 Y 2 ", "fish Alpha 4 2 Y 3 "));
   EXPECT_NEAR(Number(terms, 0, U"Weight"), 0.207519, 1e-6);
@@ -85,10 +84,10 @@ TEST_P(TextsTest, WeighsTermsByTheirSpread) {
 
 TEST_P(TextsTest, WeighsTermsByATarget) {
   AddRows("TEXTS", {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
-  TextsQuestion question = Asking(Parms::kTerms);
+  TextsQuestion question = Asking(TxtParseParms::kTerms);
   question.target = U"side";
   question.parameters.termWeight = 3;
-  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), Parms::kTerms, {U"Term"});
+  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});
   EXPECT_NEAR(Number(terms, 0, U"Weight"), 0.124939, 1e-6);
   EXPECT_NEAR(Number(terms, 1, U"Weight"), 0.301030, 1e-6);
   EXPECT_NEAR(Number(terms, 2, U"Weight"), 0.301030, 1e-6);
@@ -96,8 +95,8 @@ TEST_P(TextsTest, WeighsTermsByATarget) {
 
 TEST_P(TextsTest, CountsFormsAsTheirBase) {
   AddTexts({"She walks.", "He walked.", "They are walking."});
-  TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms, Parms::kBaseForms));
-  const QJTable terms = Rows(reply, Parms::kTerms, {U"Term"});
+  TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms));
+  const QJTable terms = Rows(reply, TxtParseParms::kTerms, {U"Term"});
   const std::vector<std::string> lines = Lines(terms, {U"Term", U"Freq", U"NumDocs", U"_ispar"});
   EXPECT_THAT(lines, testing::IsSupersetOf({"walk 3 3 +", "walked 1 1 .", "walking 1 1 .", "walks 1 1 ."}));
   const auto walk = static_cast<std::size_t>(std::ranges::find(lines, "walk 3 3 +") - lines.begin());
@@ -106,9 +105,9 @@ TEST_P(TextsTest, CountsFormsAsTheirBase) {
 
 TEST_P(TextsTest, FillBagsOfWords) {
   AddTexts(kAnimals);
-  const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(Parms::kBagOfWords));
+  const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kBagOfWords));
   EXPECT_EQ(reply.tables.size(), 1u);
-  const QJTable cells = Rows(reply, Parms::kBagOfWords, {U"_document_", U"_termnum_"});
+  const QJTable cells = Rows(reply, TxtParseParms::kBagOfWords, {U"_document_", U"_termnum_"});
   EXPECT_THAT(Lines(cells, {U"_document_", U"_termnum_"}),
               ElementsAre("100 1", "100 2", "101 1", "101 2", "102 3", "103 1", "103 3"));
   EXPECT_NEAR(Number(cells, 1, U"_count_"), 0.857230, 1e-6);  // dog, twice
@@ -129,11 +128,11 @@ std::vector<std::string> Subjects() {
 TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   AddTexts(Subjects());
   TextsQuestion question =
-      Asking(Parms::kTermsOfSvd | Parms::kTextsOfSvd | Parms::kTopics, Parms::kDontRotate);
+      Asking(TxtParseParms::kTermsOfSvd | TxtParseParms::kTextsOfSvd | TxtParseParms::kTopics, TxtParseParms::kDontRotate);
   question.parameters.termWeight = question.parameters.cellWeight = 1;
   question.parameters.svdDimension = 3;
   TextsReply reply = AskTexts(address, {"TEXTS"}, question);
-  const QJTable terms = Rows(reply, Parms::kTermsOfSvd, {U"_ID_"});
+  const QJTable terms = Rows(reply, TxtParseParms::kTermsOfSvd, {U"_ID_"});
   ASSERT_EQ(terms.Rows(), 30u);
   std::map<std::int64_t, int> found;
   for (std::size_t row = 0; row < terms.Rows(); ++row) {
@@ -143,24 +142,24 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   }
   EXPECT_THAT(found, ElementsAre(testing::Pair(-316228, 10), testing::Pair(0, 60), testing::Pair(288675, 12),
                                  testing::Pair(353553, 8)));
-  const QJTable texts = Rows(reply, Parms::kTextsOfSvd, {U"number"});
+  const QJTable texts = Rows(reply, TxtParseParms::kTextsOfSvd, {U"number"});
   ASSERT_EQ(texts.Rows(), 30u);
   EXPECT_NEAR(Number(texts, 0, U"Col1"), 1 / std::sqrt(12), 1e-6);
   EXPECT_NEAR(Number(texts, 12, U"Col2"), -1 / std::sqrt(10), 1e-6);
   EXPECT_NEAR(Number(texts, 29, U"Col3"), 1 / std::sqrt(8), 1e-6);
-  const QJTable topics = Rows(reply, Parms::kTopics, {U"_topicid"});
+  const QJTable topics = Rows(reply, TxtParseParms::kTopics, {U"_topicid"});
   EXPECT_NEAR(Number(topics, 0, U"_termCutoff"), 0.26, 1e-9);
   EXPECT_NEAR(Number(topics, 1, U"_termCutoff"), 0.257, 1e-9);
   EXPECT_NEAR(Number(topics, 2, U"_termCutoff"), 0.254, 1e-9);
 
   question.parameters.parseFlags = 0;
-  question.parameters.tempTableFlags = Parms::kTopics | Parms::kProjections | Parms::kTermTopics;
+  question.parameters.tempTableFlags = TxtParseParms::kTopics | TxtParseParms::kProjections | TxtParseParms::kTermTopics;
   question.parameters.topicLabelCount = 2;
   reply = AskTexts(address, {"TEXTS"}, question);
-  EXPECT_THAT(Lines(Rows(reply, Parms::kTopics, {U"_topicid"}), {U"_name"}),
+  EXPECT_THAT(Lines(Rows(reply, TxtParseParms::kTopics, {U"_topicid"}), {U"_name"}),
               testing::UnorderedElementsAre("orange, cherry", "wrench, pliers", "trumpet, violin"));
-  EXPECT_EQ(Rows(reply, Parms::kTermTopics).Rows(), 30u);
-  const QJTable shares = Rows(reply, Parms::kProjections, {U"number"});
+  EXPECT_EQ(Rows(reply, TxtParseParms::kTermTopics).Rows(), 30u);
+  const QJTable shares = Rows(reply, TxtParseParms::kProjections, {U"number"});
   ASSERT_EQ(shares.Rows(), 30u);
   for (std::size_t row = 0; row < 30; ++row) {
     double sum = 0;
@@ -174,13 +173,13 @@ TEST_P(TextsTest, FollowLists) {
   AddRows("STOP", {{U"Term", {}, {"and", "a", "an", "the", "be", "is"}},
                    {U"Role", {}, {"", "", "", "", "", "Verb"}}});
   AddRows("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
-  TextsQuestion question = Asking(Parms::kTerms, Parms::kBaseForms | Parms::kOneRow);
+  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms | TxtParseParms::kOneRow);
   question.stopList = "STOP";
   question.synonyms = "SYNONYMS";
   const auto terms = [&] {
     const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
     return Lines(
-        AskRows(address, {.rows = {reply.tables.at(Parms::kTerms), U"_ispar ne '.'"}, .order = {U"Term"}}),
+        AskRows(address, {.rows = {reply.tables.at(TxtParseParms::kTerms), U"_ispar ne '.'"}, .order = {U"Term"}}),
         {U"Term", U"Freq", U"NumDocs"});
   };
   EXPECT_THAT(terms(), ElementsAre("automobile 3 3", "cat 2 2", "red 1 1"));
@@ -191,19 +190,19 @@ TEST_P(TextsTest, FollowLists) {
 
 TEST_P(TextsTest, KeepRolesApart) {
   AddTexts({"They saw a saw.", "We walk a long walk."});
-  const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms, Parms::kRoles));
-  const std::vector<std::string> lines = Lines(Rows(reply, Parms::kTerms), {U"Term", U"Role", U"Freq"});
+  const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kRoles));
+  const std::vector<std::string> lines = Lines(Rows(reply, TxtParseParms::kTerms), {U"Term", U"Role", U"Freq"});
   EXPECT_THAT(lines, testing::IsSupersetOf({"saw Verb 1", "saw Noun 1", "walk Verb 1", "walk Noun 1"}));
 }
 
 TEST_P(TextsTest, AnswerForOddTexts) {
   AddTexts({"", "", ""});
   EXPECT_EQ(
-      Rows(AskTexts(address, {"TEXTS"}, Asking(Parms::kTerms | Parms::kBagOfWords)), Parms::kTerms).Rows(),
+      Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms | TxtParseParms::kBagOfWords)), TxtParseParms::kTerms).Rows(),
       0u);
-  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, Asking(Parms::kTopics)); }),
+  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTopics)); }),
             ZOLT_E_TEXTPARSE_TOO_FEW);
-  TextsQuestion question = Asking(Parms::kTerms);
+  TextsQuestion question = Asking(TxtParseParms::kTerms);
   question.texts = U"number";
   EXPECT_TRUE(FailureOf([&] { AskTexts(address, {"TEXTS"}, question); }).Failed());
   question.texts = U"nothing";
@@ -212,22 +211,22 @@ TEST_P(TextsTest, AnswerForOddTexts) {
   // All alike, though there are many.
   AskDrop(address, "TEXTS");
   AddTexts(std::vector<std::string>(40, Subjects()[0] + ' ' + Subjects()[12] + ' ' + Subjects()[22]));
-  question = Asking(Parms::kTopics | Parms::kProjections);
+  question = Asking(TxtParseParms::kTopics | TxtParseParms::kProjections);
   question.parameters.termWeight = 1;
   question.parameters.svdDimension = 5;
   const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
-  EXPECT_EQ(Rows(reply, Parms::kTopics).Rows(), 5u);
-  EXPECT_EQ(Rows(reply, Parms::kProjections).Rows(), 40u);
+  EXPECT_EQ(Rows(reply, TxtParseParms::kTopics).Rows(), 5u);
+  EXPECT_EQ(Rows(reply, TxtParseParms::kProjections).Rows(), 40u);
 }
 
 TEST_P(TextsTest, TellPraiseBesideProjections) {
   std::vector<std::string> texts = Subjects();
   texts[0] += " wonderful", texts[1] += " awful", texts[2] = "";
   AddTexts(texts);
-  TextsQuestion question = Asking(Parms::kProjections, Parms::kSentiment);
+  TextsQuestion question = Asking(TxtParseParms::kProjections, TxtParseParms::kSentiment);
   question.carried = {U"body", U"unknown"};
   question.parameters.svdDimension = 2;
-  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), Parms::kProjections, {U"number"});
+  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kProjections, {U"number"});
   ASSERT_EQ(rows.Rows(), 30u);
   EXPECT_EQ(rows.Columns()[1].TextAt(1), texts[1]);
   EXPECT_GT(Number(rows, 0, U"SentimentProb"), 0.5);
