@@ -52,7 +52,7 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
 
 // Shares as points that need no bounds, as far apart as the first steps of a search.
 constexpr double kStretch = 5;
-double Share(double point) { return 1 / (1 + std::exp(-kStretch * point)); }
+double ToShare(double point) { return 1 / (1 + std::exp(-kStretch * point)); }
 double PointOf(double share) { return std::log(share / (1 - share)) / kStretch; }
 
 }  // namespace
@@ -67,13 +67,13 @@ Smoothing::Weights Smoothing::WeightsAt(const std::vector<double>& at) const {
   constexpr double kLeastDamping = 0.8, kMostDamping = 0.98;
   constexpr double kLeast = 1e-4;
   auto next = at.begin();
-  Weights found{.level = kLeast + (1 - 2 * kLeast) * Share(*next++)};
+  Weights found{.level = kLeast + (1 - 2 * kLeast) * ToShare(*next++)};
   if (shape.hasTrend) {
-    found.trend = found.level * Share(*next++);
+    found.trend = found.level * ToShare(*next++);
     found.damping = 1;
   }
-  if (shape.isDamped) found.damping = kLeastDamping + (kMostDamping - kLeastDamping) * Share(*next++);
-  if (shape.season > 1) found.season = (1 - found.level) * Share(*next++);
+  if (shape.isDamped) found.damping = kLeastDamping + (kMostDamping - kLeastDamping) * ToShare(*next++);
+  if (shape.season > 1) found.season = (1 - found.level) * ToShare(*next++);
   return found;
 }
 
