@@ -141,7 +141,7 @@ TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
 }
 
 // Rows with which networks have their troubles.
-std::vector<TestColumn> Flowers(unsigned seed, std::size_t count, bool hasNews) {
+std::vector<TestColumn> SomeFlowers(unsigned seed, std::size_t count, bool hasNews) {
   std::mt19937 random(seed);
   const std::vector<std::string> colours{"red", "it's blue", "100%", ""};
   std::vector<TestColumn> columns{
@@ -171,8 +171,8 @@ struct Form {
 
 // The program says of all rows what the server says of them, be they as in the training or not.
 TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
-  Upload("T", Flowers(1, 300, false));
-  Upload("NEWS", Flowers(2, 400, true));
+  Upload("T", SomeFlowers(1, 300, false));
+  Upload("NEWS", SomeFlowers(2, 400, true));
   const std::vector<Form> forms{{"plain", U"weight"},
                                 {"classes", U"kind of", 0, {4}},
                                 {"imputed", U"kind of", 3, {4, 3}, {2, 6}},
