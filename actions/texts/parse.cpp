@@ -39,8 +39,8 @@ class TextTurn final : public KeptState {
 
 Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& terms) {
   std::vector<ListedTerm> synonyms, list;
-  if (question.synonyms) RETURN_IF_FAILED(ReadList(ccx, *question.synonyms, synonyms));
-  if (question.listedTerms) RETURN_IF_FAILED(ReadList(ccx, *question.listedTerms, list));
+  if (question.synonyms) RETURN_IF_FAILED(ReadSynonyms(ccx, *question.synonyms, synonyms));
+  if (question.listedTerms) RETURN_IF_FAILED(ReadTerms(ccx, *question.listedTerms, list));
   return Agreed(ccx, [&] {
     terms.ApplySynonyms(synonyms);
     terms.ApplyList(list, question.listedTerms && question.isStartList, question.Has(question.kRoles));

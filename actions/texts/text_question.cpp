@@ -7,6 +7,47 @@
 #include "engines/new_tables/model_rows.h"
 
 namespace zolt {
+namespace {
+
+// A column of a list. What else the table has isn't read, so that no grant has to name it.
+struct ListField {
+  TextView name;
+  std::string ListedTerm::*value;
+};
+constexpr ListField kSynonymFields[] = {{U"Term", &ListedTerm::term},
+                                        {U"TermRole", &ListedTerm::role},
+                                        {U"Parent", &ListedTerm::parent},
+                                        {U"ParentRole", &ListedTerm::parentRole}};
+constexpr ListField kTermFields[] = {{U"Term", &ListedTerm::term}, {U"Role", &ListedTerm::role}};
+
+bool HasTexts(const Work& work, TextView name) {
+  const qjVar* const column = work.table->columns->FindName(name);
+  return column && column->type != qjVar::kNumeric;
+}
+
+Status CheckGrant(RequestContext& ccx, const Work& work, std::span<const ListField> fields) {
+  for (const ListField& field : fields) {
+    if (!HasTexts(work, field.name)) continue;
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *work.table->columns->FindName(field.name)));
+  }
+  return {};
+}
+
+Status ReadList(RequestContext& ccx, const Work& work, std::span<const ListField> fields,
+                std::vector<ListedTerm>& rows) {
+  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+  return LoadModel(ccx, work, [&](ModelRow& row) {
+    ListedTerm& listed = rows.emplace_back();
+    for (const ListField& field : fields) {
+      if (!HasTexts(work, field.name)) continue;
+      Text text;
+      row.Value(field.name, text);
+      listed.*field.value = utf8.Encode(TrimRight(TextView(text)));
+    }
+  });
+}
+
+}  // namespace
 
 void TextQuestion::Describe(ParameterList& items) {
   items.Record<TxtParseParms>(*this);
@@ -57,28 +98,17 @@ Status TextQuestion::FindColumns(RequestContext& ccx) {
 }
 
 Status TextQuestion::FindLists(RequestContext& ccx) {
-  // All texts, and those that are there may be used.
-  const auto check = [&](const Work& work, std::initializer_list<TextView> needed, bool& isWhole) -> Status {
-    isWhole = true;
-    for (const TextView name : needed) {
-      const qjVar* const column = ColumnsOf(work).FindName(name);
-      isWhole &= column && column->type != qjVar::kNumeric;
-      if (column) RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *column));
-    }
-    return {};
-  };
   if (ccx.furtherTables.empty()) {
     parseFlags &= ~(kSynonyms | kStopList | kStartList);
     return {};
   }
   std::size_t next = 0;
-  bool isWhole;
   if (Has(kSynonyms)) {
     synonyms = &ccx.furtherTables[next++];
-    const bool hasParent = ColumnsOf(*synonyms).FindName(U"Parent");
-    RETURN_IF_FAILED(check(*synonyms, {U"Term", hasParent ? U"Parent" : U"Termrole"}, isWhole));
-    if (!isWhole)
+    const bool hasParent = synonyms->table->columns->FindName(U"Parent");
+    if (!HasTexts(*synonyms, U"Term") || !HasTexts(*synonyms, hasParent ? U"Parent" : U"TermRole"))
       return ccx.journal->Report(ZOLT_E_SYNONYM_VARS_MISSING, {TextView(synonyms->table->wideName)});
+    RETURN_IF_FAILED(CheckGrant(ccx, *synonyms, kSynonymFields));
   }
   if (!Has(kStopList) && !Has(kStartList)) return {};
   if (next == ccx.furtherTables.size()) {
@@ -87,8 +117,7 @@ Status TextQuestion::FindLists(RequestContext& ccx) {
   }
   listedTerms = &ccx.furtherTables[next];
   isStartList = !Has(kStopList);
-  RETURN_IF_FAILED(check(*listedTerms, {U"Term"}, isWhole));
-  if (isWhole) return {};
+  if (HasTexts(*listedTerms, U"Term")) return CheckGrant(ccx, *listedTerms, kTermFields);
   return ccx.journal->Report(ZOLT_E_TERM_VAR_MISSING, {TextView(listedTerms->table->wideName),
                                                        TextView(isStartList ? U"Start" : U"Stop")});
 }
@@ -131,32 +160,15 @@ SpaceRules TextQuestion::Rules() const {
           .isRotated = !Has(kDontRotate)};
 }
 
-Status ReadList(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows) {
-  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
-  const qjVarList& columns = *work.table->columns;
-  const auto has = [&](TextView name) {
-    const qjVar* const column = columns.FindName(name);
-    return column && column->type != qjVar::kNumeric;
-  };
-  struct Field {
-    TextView name;
-    std::string ListedTerm::*value;
-  };
-  std::vector<Field> fields;
-  for (const Field& field : {Field{U"Term", &ListedTerm::term}, Field{U"Role", &ListedTerm::role},
-                             Field{U"TermRole", &ListedTerm::role}, Field{U"Parent", &ListedTerm::parent},
-                             Field{U"ParentRole", &ListedTerm::parentRole}}) {
-    if (has(field.name)) fields.push_back(field);
-  }
-  return LoadModel(ccx, work, [&](ModelRow& row) {
-    ListedTerm& listed = rows.emplace_back();
-    for (const Field& field : fields) {
-      Text text;
-      row.Value(field.name, text);
-      listed.*field.value = utf8.Encode(TrimRight(TextView(text)));
-    }
-    if (!has(U"ParentRole")) listed.parentRole = listed.role;
-  });
+Status ReadSynonyms(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows) {
+  RETURN_IF_FAILED(ReadList(ccx, work, kSynonymFields, rows));
+  if (HasTexts(work, U"ParentRole")) return {};
+  for (ListedTerm& row : rows) row.parentRole = row.role;
+  return {};
+}
+
+Status ReadTerms(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows) {
+  return ReadList(ccx, work, kTermFields, rows);
 }
 
 }  // namespace zolt

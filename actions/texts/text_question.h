@@ -38,7 +38,8 @@ struct TextQuestion : TxtParseParms {
   void ChooseDefaults();
 };
 
-// The rows of a list. Collective.
-Status ReadList(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows);
+// The rows of a list, which has synonyms or terms to keep or to drop. Collective.
+Status ReadSynonyms(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows);
+Status ReadTerms(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows);
 
 }  // namespace zolt

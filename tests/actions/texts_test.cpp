@@ -188,6 +188,24 @@ TEST_P(TextsTest, FollowLists) {
   EXPECT_THAT(terms(), ElementsAre("a 2 1", "and 1 1", "be 1 1", "the 1 1"));
 }
 
+// Synonyms have their roles in "TermRole", other lists in "Role".
+TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
+  AddTexts({"The car, the cat."});
+  AddRows("LIST", {{U"Term", {}, {"car", "cat"}},
+                   {U"Parent", {}, {"truck", "truck"}},
+                   {U"Role", {}, {"Verb", "Noun"}},
+                   {U"TermRole", {}, {"Noun", "Verb"}}});
+  TextsQuestion question = Asking(Parms::kTerms, Parms::kRoles);
+  const auto terms = [&] {
+    return Lines(Rows(AskTexts(address, {"TEXTS"}, question), Parms::kTerms, {U"Term"}), {U"Term", U"Role"});
+  };
+  question.synonyms = "LIST";
+  EXPECT_THAT(terms(), ElementsAre("car Noun", "cat Noun", "the Det", "truck Noun"));
+  question.synonyms = "";
+  question.stopList = "LIST";
+  EXPECT_THAT(terms(), ElementsAre("car Noun", "the Det"));
+}
+
 TEST_P(TextsTest, KeepRolesApart) {
   AddTexts({"They saw a saw.", "We walk a long walk."});
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kRoles));
