@@ -74,7 +74,8 @@ const std::vector<std::string> kAnimals{"dog; dog; bird", "dog; bird", "fish", "
 
 TEST_P(TextsTest, WeighsTermsByTheirSpread) {
   AddTexts(kAnimals);
-  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms)), TxtParseParms::kTerms, {U"Term"});
+  const QJTable terms =
+      Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms)), TxtParseParms::kTerms, {U"Term"});
   EXPECT_THAT(Lines(terms, {U"Term", U"Attribute", U"Freq", U"NumDocs", U"_keep", U"Key", U"_ispar"}),
               ElementsAre("bird Alpha 3 3 Y 1 ", "dog Alpha 3 2 Y 2 ", "fish Alpha 4 2 Y 3 "));
   EXPECT_NEAR(Number(terms, 0, U"Weight"), 0.207519, 1e-6);
@@ -128,7 +129,8 @@ std::vector<std::string> Subjects() {
 TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   AddTexts(Subjects());
   TextsQuestion question =
-      Asking(TxtParseParms::kTermsOfSvd | TxtParseParms::kTextsOfSvd | TxtParseParms::kTopics, TxtParseParms::kDontRotate);
+      Asking(TxtParseParms::kTermsOfSvd | TxtParseParms::kTextsOfSvd | TxtParseParms::kTopics,
+             TxtParseParms::kDontRotate);
   question.parameters.termWeight = question.parameters.cellWeight = 1;
   question.parameters.svdDimension = 3;
   TextsReply reply = AskTexts(address, {"TEXTS"}, question);
@@ -153,7 +155,8 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   EXPECT_NEAR(Number(topics, 2, U"_termCutoff"), 0.254, 1e-9);
 
   question.parameters.parseFlags = 0;
-  question.parameters.tempTableFlags = TxtParseParms::kTopics | TxtParseParms::kProjections | TxtParseParms::kTermTopics;
+  question.parameters.tempTableFlags =
+      TxtParseParms::kTopics | TxtParseParms::kProjections | TxtParseParms::kTermTopics;
   question.parameters.topicLabelCount = 2;
   reply = AskTexts(address, {"TEXTS"}, question);
   EXPECT_THAT(Lines(Rows(reply, TxtParseParms::kTopics, {U"_topicid"}), {U"_name"}),
@@ -178,9 +181,9 @@ TEST_P(TextsTest, FollowLists) {
   question.synonyms = "SYNONYMS";
   const auto terms = [&] {
     const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
-    return Lines(
-        AskRows(address, {.rows = {reply.tables.at(TxtParseParms::kTerms), U"_ispar ne '.'"}, .order = {U"Term"}}),
-        {U"Term", U"Freq", U"NumDocs"});
+    return Lines(AskRows(address, {.rows = {reply.tables.at(TxtParseParms::kTerms), U"_ispar ne '.'"},
+                                   .order = {U"Term"}}),
+                 {U"Term", U"Freq", U"NumDocs"});
   };
   EXPECT_THAT(terms(), ElementsAre("automobile 3 3", "cat 2 2", "red 1 1"));
   question.stopList = "";
@@ -195,9 +198,10 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
                    {U"Parent", {}, {"truck", "truck"}},
                    {U"Role", {}, {"Verb", "Noun"}},
                    {U"TermRole", {}, {"Noun", "Verb"}}});
-  TextsQuestion question = Asking(Parms::kTerms, Parms::kRoles);
+  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kRoles);
   const auto terms = [&] {
-    return Lines(Rows(AskTexts(address, {"TEXTS"}, question), Parms::kTerms, {U"Term"}), {U"Term", U"Role"});
+    return Lines(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"}),
+                 {U"Term", U"Role"});
   };
   question.synonyms = "LIST";
   EXPECT_THAT(terms(), ElementsAre("car Noun", "cat Noun", "the Det", "truck Noun"));
@@ -209,15 +213,17 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
 TEST_P(TextsTest, KeepRolesApart) {
   AddTexts({"They saw a saw.", "We walk a long walk."});
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kRoles));
-  const std::vector<std::string> lines = Lines(Rows(reply, TxtParseParms::kTerms), {U"Term", U"Role", U"Freq"});
+  const std::vector<std::string> lines =
+      Lines(Rows(reply, TxtParseParms::kTerms), {U"Term", U"Role", U"Freq"});
   EXPECT_THAT(lines, testing::IsSupersetOf({"saw Verb 1", "saw Noun 1", "walk Verb 1", "walk Noun 1"}));
 }
 
 TEST_P(TextsTest, AnswerForOddTexts) {
   AddTexts({"", "", ""});
-  EXPECT_EQ(
-      Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms | TxtParseParms::kBagOfWords)), TxtParseParms::kTerms).Rows(),
-      0u);
+  EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms | TxtParseParms::kBagOfWords)),
+                 TxtParseParms::kTerms)
+                .Rows(),
+            0u);
   EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTopics)); }),
             ZOLT_E_TEXTPARSE_TOO_FEW);
   TextsQuestion question = Asking(TxtParseParms::kTerms);

@@ -4,6 +4,7 @@
 #include "actions/changes/wire.h"
 #include "actions/networks/wire.h"
 #include "actions/stats/wire.h"
+#include "actions/texts/wire.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
@@ -364,6 +365,31 @@ TEST_F(SignatureTest, LimitsWhatModelsTell) {
   };
   EXPECT_EQ(score({}), Status());
   EXPECT_EQ(score(TextView(U"_NodeID_\0", 9)), ZOLT_E_MODEL_TABLE_LAYOUT);
+}
+
+// A list of words may be used by those who may read what it says of them, and not the rest.
+TEST_F(SignatureTest, OpensListsOfWords) {
+  Serve(kKey);
+  const auto add = [&](const std::string& name, const TestRows& rows) {
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
+    upload.Send(rows.Bytes(0, rows.Count()));
+    upload.Finish();
+  };
+  add("TEXTS", TestRows({{U"body", {}, {"a cat", "a dog"}}}));
+  add("WORDS", TestRows({{U"Term", {}, {"a"}}, {U"Role", {}, {""}}, {U"Parent", {}, {"secret"}}}));
+  const auto parse = [&](std::uint32_t list, TextView columns) {
+    Connection connection(address);
+    Begin(connection, action::txtParse, "TEXTS",
+          {.action = action::fetchRows, .tableName = "WORDS", .columns = columns});
+    connection.Write(TxtParseParms{
+        .parseFlags = list, .textVarName = U"body", .documentVarName = U"body", .reduceFreq = 1});
+    return connection.ReadStatus().status;
+  };
+  const TextView some(U"Term\0Role\0", 10), term(U"Term\0", 5);
+  EXPECT_EQ(parse(TxtParseParms::kStopList, some), Status());
+  EXPECT_EQ(parse(TxtParseParms::kStopList, term), ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_EQ(parse(TxtParseParms::kSynonyms, some), ZOLT_E_VAR_NOT_GRANTED);
 }
 
 }  // namespace
