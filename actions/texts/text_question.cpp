@@ -144,10 +144,11 @@ void TextQuestion::ChooseDefaults() {
 }
 
 TextWish TextQuestion::Wish() const {
-  const bool hasStartList = listedTerms && isStartList;
+  // Only lists make signs and numbers count: as themselves, or as the words whose synonyms they are.
+  const bool hasSigns = synonyms || (listedTerms && isStartList);
   return {.column = textColumn,
           .language = FindLanguage(FieldText(language)),
-          .options = {.hasNames = entity == 2, .hasGroups = Has(kNounGroups), .hasSigns = hasStartList},
+          .options = {.hasNames = entity == 2, .hasGroups = Has(kNounGroups), .hasSigns = hasSigns},
           .hasBaseForms = Has(kBaseForms),
           .hasRoles = Has(kRoles)};
 }

@@ -210,6 +210,17 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   EXPECT_THAT(terms(), ElementsAre("car Noun", "the Det"));
 }
 
+TEST_P(TextsTest, CountNumbersAsWordsWhoseSynonymsTheyAre) {
+  AddTexts({"Call 911 & wait 30 minutes.", "An emergency!"});
+  AddRows("SYNONYMS", {{U"Term", {}, {"911", "&"}}, {U"Parent", {}, {"emergency", "and"}}});
+  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
+  question.synonyms = "SYNONYMS";
+  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});
+  EXPECT_THAT(Lines(terms, {U"Term", U"Freq", U"_ispar"}),
+              ElementsAre("& 1 .", "911 1 .", "an 1 ", "and 1 +", "call 1 ", "emergency 2 +", "minutes 1 ",
+                          "wait 1 "));
+}
+
 TEST_P(TextsTest, KeepRolesApart) {
   AddTexts({"They saw a saw.", "We walk a long walk."});
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kRoles));
