@@ -1,25 +1,34 @@
 #include "engines/aggregates/windows.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace zolt {
 namespace {
 
-// Calls visit(step) for the steps behind those of a line whose windows reach back to one of them.
+// The first step from `begin` to `end` whose window doesn't reach back to the one before `begin`. There may
+// be more steps than anybody can count.
+double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end) {
+  if (rule.kind == WindowRule::Moving) {
+    return std::min(begin - 1 + static_cast<double>(axis.WindowLength()), end);
+  }
+  const double window = axis.WindowOf(begin - 1);
+  while (begin < end) {
+    const double middle = begin + std::floor((end - begin) / 2);
+    axis.WindowOf(middle) == window ? begin = middle + 1 : end = middle;
+  }
+  return end;
+}
+
+// Calls visit(group, begin, end) for the steps behind those of a line whose windows reach back to one of
+// them.
 template <typename Visit>
 void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, const Axis& axis,
                 const WindowRule& rule, Visit visit) {
-  const auto last = static_cast<double>(axis.Last()), length = static_cast<double>(axis.WindowLength());
-  Effort effort;
   for (std::size_t i = 0; i < line.size(); ++i) {
-    const double step = keys.StepOf(line[i]),
-                 next = i + 1 < line.size() ? keys.StepOf(line[i + 1]) : last + 1;
-    const double window = axis.WindowOf(step);
-    for (double other = step + 1; other < next; ++other) {
-      effort.Spend(20);
-      if (rule.kind == WindowRule::Moving ? other >= step + length : axis.WindowOf(other) != window) break;
-      visit(line[i], other);
-    }
+    const double begin = keys.StepOf(line[i]) + 1;
+    const double next = i + 1 < line.size() ? keys.StepOf(line[i + 1]) : static_cast<double>(axis.Last()) + 1;
+    if (begin < next) visit(line[i], begin, EndOfReach(axis, rule, begin, next));
   }
 }
 
@@ -33,20 +42,29 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
     for (std::size_t i = 0; i < lines.size(); ++i) {
       for (std::size_t line = 0; line < lines[i].Count(); ++line) {
         auto& partition = found.partitions[i];
-        ForReached(partition.keys, lines[i][line], axis, rule,
-                   [&](std::uint32_t group, double step) { visit(partition, group, step); });
+        ForReached(
+            partition.keys, lines[i][line], axis, rule,
+            [&](std::uint32_t group, double begin, double end) { visit(partition, group, begin, end); });
       }
     }
   };
-  return Agreed(ccx, [&]() -> Status {
+  auto count = static_cast<double>(found.Size());
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const auto& partition : found.partitions) lines.emplace_back(partition.keys);
-    std::size_t count = 0;
-    forAll([&](const auto&, std::uint32_t, double) { ++count; });
-    const std::size_t bytes = found.partitions.front().parts.BytesPerGroup() + 64;
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(count * bytes)));
-    forAll([](auto& partition, std::uint32_t group, double step) { partition.keys.AtStep(group, step); });
+    forAll([&](const auto&, std::uint32_t, double begin, double end) { count += end - begin; });
+    return Status();
+  }));
+  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, count, found.partitions.front().parts.BytesPerGroup()));
+  return Agreed(ccx, [&] {
+    Effort effort;
+    forAll([&](auto& partition, std::uint32_t group, double begin, double end) {
+      for (double step = begin; step < end; ++step) {
+        effort.Spend(20);
+        partition.keys.AtStep(group, step);
+      }
+    });
     for (auto& [keys, parts] : found.partitions) parts.Grow(keys.Size());
-    return {};
+    return Status();
   });
 }
 

@@ -50,16 +50,15 @@ Timelines::Timelines(const GroupKeys& keys) {
   }
 }
 
-Status CheckGaps(RequestContext& ccx, const GroupBy& groupBy, std::size_t lines, std::size_t bytesPerGroup) {
-  constexpr double kOfKey = 64;  // bytes, about
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup) {
+  constexpr double kOfKey = 64;       // bytes, about
+  constexpr double kEnough = 0x1p40;  // beyond any limit, and processes can still add it up
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
-  const double steps = static_cast<double>(groupBy.keys.back().axis->Last()) + 1;
-  const double all = static_cast<double>(ccx.Grid().Sum(static_cast<std::int64_t>(lines))) * steps;
-  if (all >= static_cast<double>(groupBy.limit)) return ZOLT_W_GROUP_LIMIT;
+  const std::int64_t all = ccx.Grid().Sum(static_cast<std::int64_t>(std::min(groups, kEnough)));
+  if (groupBy.IsTooMany(static_cast<std::size_t>(all))) return ZOLT_W_GROUP_LIMIT;
   return Agreed(ccx, [&]() -> Status {
-    const double mine = static_cast<double>(lines) * steps;
-    if (mine > kMostNumbers) return ZOLT_E_MEMORY_LIMIT;
-    return TablesOf(ccx).Limit().CheckForWork(mine * (static_cast<double>(bytesPerGroup) + kOfKey));
+    if (groups > kMostNumbers) return ZOLT_E_MEMORY_LIMIT;
+    return TablesOf(ccx).Limit().CheckForWork(groups * (static_cast<double>(bytesPerGroup) + kOfKey));
   });
 }
 

@@ -54,16 +54,20 @@ enum class Gaps {
   Fill,  // each line has all steps of the axis, with fresh parts where it has no rows
 };
 
-// Whether all steps of so many lines may be: the limit of groups and the memory decide. Collective.
-Status CheckGaps(RequestContext& ccx, const GroupBy& groupBy, std::size_t lines, std::size_t bytesPerGroup);
+// Whether a process may have so many groups: the limit of groups and the memory decide. Collective.
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
 
 template <typename Parts>
 Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
   const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
   std::vector<Timelines> lines;
   std::size_t count = 0;
-  for (const auto& [keys, parts] : found.partitions) count += lines.emplace_back(keys).Count();
-  RETURN_IF_FAILED(CheckGaps(ccx, groupBy, count, found.partitions.front().parts.BytesPerGroup()));
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const auto& [keys, parts] : found.partitions) count += lines.emplace_back(keys).Count();
+    return Status();
+  }));
+  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(count) * (last + 1),
+                              found.partitions.front().parts.BytesPerGroup()));
   const auto fill = [&](std::size_t i) {
     auto& [keys, parts] = found.partitions[i];
     Effort effort;

@@ -205,6 +205,14 @@ TEST_P(AggregateTest, RefusesWhatCantBe) {
   steps.binStart = 0;
   steps.binEnd = 1e-7;
   EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
+  // Nor does anybody count those that a window without end reaches.
+  steps.binEnd = 1e-11;
+  steps.windowBinStart = 0;
+  steps.windowBinEnd = 36'000;
+  for (const std::uint32_t flags : {0u, AggregateParms::kWindowToDate}) {
+    steps.aggregateFlags = AggregateParms::kNoFilling | flags;
+    EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
+  }
 }
 
 // Daily values over the new year of a leap year, with gaps, as R's aggregate sees them.
