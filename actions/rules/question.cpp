@@ -210,6 +210,8 @@ void ArmQuestion::SettleBounds() {
     if (IsBelow(1, minSupport)) minSupport = usualSupport;
     if (IsBelow(1, maxSupport)) maxSupport = kMissing;
   }
+  if (IsNegative(sequMaxSupport)) sequMaxSupport = kMissing;
+  PutInOrder(sequMinSupport, sequMaxSupport);
   if (IsMissing(ruleMinConf) || IsNegative(ruleMinConf) || IsBelow(1, ruleMinConf)) ruleMinConf = 0.5;
   if (IsNegative(ruleMaxConf) || IsBelow(1, ruleMaxConf)) ruleMaxConf = kMissing;
   PutInOrder(ruleMinConf, ruleMaxConf);

@@ -115,6 +115,45 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
                                    "b==>a 1", "a==>c 1"));
 }
 
+// The nine transactions of Han and Kamber.
+TEST_P(RulesTest, FindsWhatATextbookPublishedOfSets) {
+  AddBaskets("T", {"125", "24", "23", "124", "13", "23", "13", "1235", "123"});
+  BasketQuestion question = Ask(ARMParms::kItemsetTable, 5, 2);
+  EXPECT_THAT(
+      Lines(AskRules(address, {"T"}, question).kept.at(0), {U"item1", U"item2", U"item3", U"_Count_"}),
+      UnorderedElementsAre("1   6", "2   7", "3   6", "4   2", "5   2", "2 1  4", "3 1  4", "5 1  2",
+                           "3 2  4", "4 2  2", "5 2  2", "3 2 1 2", "5 2 1 2"));
+  question.parameters.flags = ARMParms::kRules | ARMParms::kRuleTable;
+  question.parameters.minNumItems = 3;
+  question.parameters.ruleMinConf = 0;
+  question.parameters.ruleMinNumRHS = 1;
+  question.key = "5";
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Rule_", U"_Confidence_"}),
+              UnorderedElementsAre("1, 2 ==> 5 0.5", "1, 5 ==> 2 1", "2, 5 ==> 1 1", "1 ==> 2, 5 0.3333",
+                                   "2 ==> 1, 5 0.2857", "5 ==> 1, 2 1"));
+}
+
+// The four customers of Zaki.
+TEST_P(RulesTest, FindsWhatATextbookPublishedOfSequences) {
+  AddEvents("T", {"c1d1a2b2c2a3b3f3a4c4d4f4", "a2b2f2e3", "a1b1f1", "d1g1h1b3f3a4g4h4"});
+  BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 5, 1);
+  question.time = U"time";
+  question.parameters.sequMinSupport = 2;
+  const auto found = [&] {
+    return Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Sequ_", U"_Count_"});
+  };
+  EXPECT_THAT(found(),
+              UnorderedElementsAre("a 4", "b 4", "d 2", "f 4", "a & b 3", "a & f 3", "b & f 4", "b==>a 2",
+                                   "d==>a 2", "d==>b 2", "d==>f 2", "f==>a 2", "a & b & f 3", "b & f==>a 2",
+                                   "d==>b & f 2", "d==>b==>a 2", "d==>f==>a 2", "d==>b & f==>a 2"));
+  // Equal bounds mean their value alone, and others may be in any order.
+  question.parameters.sequMinSupport = question.parameters.sequMaxSupport = 3;
+  EXPECT_THAT(found(), UnorderedElementsAre("a & b 3", "a & f 3", "a & b & f 3"));
+  question.parameters.sequMinSupport = 5;
+  EXPECT_THAT(found(),
+              UnorderedElementsAre("a 4", "b 4", "f 4", "b & f 4", "a & b 3", "a & f 3", "a & b & f 3"));
+}
+
 TEST_P(RulesTest, TellsSequencesByTheirTimes) {
   AddEvents("T", {"a1a2b3", "a1b5", "b1a1c2"});
   const auto sequences = [&](auto change) {
