@@ -226,7 +226,8 @@ Status PlaceVertices(WorkerPool& pool, const GraphView& graph, const LayoutOptio
                          ? PlaceByDistances(pool, graph, options, places)
                          : PlaceBySprings(pool, graph, nullptr, options, places));
   }
-  FitInto(options.extents, places);
+  const bool isRaised = options.way != options.Distances;
+  FitInto({options.extents[0], options.extents[1], isRaised ? options.extents[2] : 0}, places);
   return {};
 }
 

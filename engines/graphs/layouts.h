@@ -15,7 +15,7 @@ struct LayoutOptions {
   enum Way {
     Springs,    // pull neighbours together while all vertices push each other away
     AllPairs,   // the same, and no vertices far away are taken together
-    Distances,  // places are as far from each other as it is along the edges
+    Distances,  // places are as far from each other as it is along the edges, always in the plane
   };
 
   Way way = Springs;

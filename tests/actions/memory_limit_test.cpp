@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "client/distributions.h"
+#include "client/graphs.h"
 #include "client/pairs.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
@@ -23,6 +24,10 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   const auto curves = [&] { AskCurves(address, {"T", U"id < 9"}, many); };
   const auto plots = [&] { AskScatterMatrix(address, {"T", U"id < 0"}, many, {}); };
   const auto stream = [&] { RecordStream(address, {U"id"}, {U"z"}, U"z = group;", {"T"}).Finish(); };
+  const LinkQuestion links{.columns = {U"id", U"group"},
+                           .options = {.noColor = 1, .noCoord = 1},
+                           .numbers = {.flags = GraphNumbers::kTakeNumbers}};
+  const auto graph = [&] { AskLinks(address, {"T"}, links); };
   for (const auto& [percent, expected] : {std::pair(100.0, Status()), {1e-6, ZOLT_E_MEMORY_LIMIT}}) {
     instance->memoryPercent = percent;
     EXPECT_EQ(FailureOf(percentiles), expected);
@@ -30,6 +35,7 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
     EXPECT_EQ(FailureOf(correlations), expected);
     EXPECT_EQ(FailureOf(curves), expected);
     EXPECT_EQ(FailureOf(plots), expected);
+    EXPECT_EQ(FailureOf(graph), expected);
   }
 }
 

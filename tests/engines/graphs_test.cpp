@@ -2,12 +2,17 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <set>
+#include <thread>
 
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
+#include "host/api/interruption.h"
+#include "runtime/process/agree.h"
+#include "tests/thread_grid.h"
 
 namespace zolt {
 namespace {
@@ -169,6 +174,48 @@ TEST_F(GraphsAlone, AskForNoMemoryWhenTheyAreSmall) {
   EXPECT_EQ(questions, 0);  // there may be a million, and each answer takes longer than one of them
 }
 
+// One process after the other refuses to take more, each time a bit later.
+TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
+  constexpr std::uint32_t kRays = 70'000;
+  constexpr int kProcesses = 2;
+  const std::vector<std::uint32_t> firstVertices{0, kRays + 1};
+  const auto measure = [&](int refusing, int allowed) {
+    std::atomic<int> questions = 0;
+    std::array<Status, kProcesses> statuses;
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(kProcesses);
+    const auto take = [&](int rank) {
+      ThreadGrid grid(group, rank);
+      const auto ask = [&, rank](std::size_t bytes) {
+        return bytes > 0 && rank == refusing && questions++ >= allowed ? ZOLT_E_MEMORY_LIMIT : Status();
+      };
+      const Interruption asked(ask);
+      WorkerPool its(threads, 2, {}, ask);
+      std::vector<std::vector<GraphEdge>> edges(1);
+      for (std::uint32_t ray = 1; rank == kProcesses - 1 && ray <= kRays; ++ray) {
+        edges[0].push_back({ray, 0, {}});
+      }
+      GraphWishes wishes{.places = true, .centrality = true, .communities = true, .colors = true};
+      wishes.layout.mostRounds = 1;
+      GraphFindings found;
+      statuses[static_cast<std::size_t>(rank)] =
+          Attempt([&] { return MeasureGraph(grid.World(), its, edges, firstVertices, wishes, found); });
+    };
+    {
+      std::vector<std::jthread> processes;
+      for (int rank = 0; rank < kProcesses; ++rank) processes.emplace_back(take, rank);
+    }
+    EXPECT_EQ(statuses[0], statuses[1]);
+    return statuses[0];
+  };
+  for (int refusing = 0; refusing < kProcesses; ++refusing) {
+    int allowed = 0;
+    for (Status status; (status = measure(refusing, allowed)).Failed(); ++allowed) {
+      ASSERT_EQ(status, ZOLT_E_MEMORY_LIMIT) << refusing << " " << allowed;
+    }
+    EXPECT_GT(allowed, 3);
+  }
+}
+
 TEST_F(GraphsAlone, FallIntoCommunities) {
   Pairs clique, star, lateStar, two{{3, 14}}, planted;
   for (std::uint32_t i = 1; i < 50; ++i) {
@@ -260,6 +307,7 @@ TEST_F(GraphsAlone, ArePlacedSoThatPeopleSeeThem) {
           for (std::size_t k = 0; k < 3; ++k) {
             EXPECT_TRUE(places[a][k] > -1e-6 && places[a][k] < options.extents[k] + 1e-6) << places[a][k];
           }
+          EXPECT_TRUE(way != options.Distances || places[a][2] == 0);
           const auto distance = [&](std::uint32_t b) {
             return std::hypot(places[a][0] - places[b][0], places[a][1] - places[b][1],
                               places[a][2] - places[b][2]);
