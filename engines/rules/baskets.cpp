@@ -1,6 +1,7 @@
 #include "engines/rules/baskets.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace zolt {
 namespace {
@@ -42,7 +43,9 @@ bool IsBelow(double value, double bound) {
   return bound - value > kNoise * std::max(std::abs(value), std::abs(bound));
 }
 
-double JustAbove(double value) { return value + 2 * kNoise * std::abs(value); }
+double JustAbove(double value) {
+  return value + std::max(2 * kNoise * std::abs(value), std::numeric_limits<double>::min());
+}
 
 bool IsWithin(double value, double least, double below) {
   if (!IsMissing(least) && (IsMissing(value) || IsBelow(value, least))) return false;

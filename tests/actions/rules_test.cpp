@@ -270,6 +270,16 @@ TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
   }
 }
 
+TEST_P(RulesTest, FindsWhatWeighsNothingInAll) {
+  Upload("T", {{U"basket", {1, 2, 1, 2}}, {U"item", {}, {"a", "a", "b", "b"}}, {U"profit", {3, -3, 3, 0}}});
+  BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
+  question.weight = U"profit";
+  question.parameters.minScore = question.parameters.maxScore = 0;
+  const BasketAnswer answer = AskRules(address, {"T"}, question);
+  ASSERT_EQ(answer.kept.size(), 1u);
+  EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Score_"}), ElementsAre("a 0"));
+}
+
 // What clients can ask for beside the usual, on the baskets abc, ab, ac, bd and abcd.
 TEST_P(RulesTest, KeepsToWhatIsWanted) {
   AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
