@@ -97,6 +97,7 @@ class CellProducts {
       };
       AskForRoom(product, asked.size());
       product.resize(asked.size());
+      AskForRoom(ofTexts, cells.counts.Rows() * width);
       ofTexts.resize(cells.counts.Rows() * width);
       weigh(asked);
       RETURN_IF_FAILED(cells.counts.Multiply(ccx.Workers(), product.data(), width, ofTexts.data(), amount));

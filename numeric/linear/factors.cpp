@@ -274,9 +274,19 @@ class BlockLanczos {
 // For few rows XX' itself.
 Status SolveWhole(const SingularQuestion& question, SingularValues& found) {
   const std::size_t n = question.rows;
-  std::vector<double> unit(n * n), whole(n * n), values;
-  for (std::size_t i = 0; i < n; ++i) unit[i * n + i] = 1;
-  RETURN_IF_FAILED(question.multiply(unit.data(), n, whole.data()));
+  constexpr std::size_t kAtOnce = 16;  // columns: what a product needs beside them grows with their number
+  CheckInterruption(n * n * 4 * sizeof(double));
+  std::vector<double> whole(n * n), unit, product, values;
+  for (std::size_t begin = 0; begin < n; begin += kAtOnce) {
+    const std::size_t width = std::min(kAtOnce, n - begin);
+    unit.assign(n * width, 0);
+    product.resize(n * width);
+    for (std::size_t i = 0; i < width; ++i) unit[(begin + i) * width + i] = 1;
+    RETURN_IF_FAILED(question.multiply(unit.data(), width, product.data()));
+    for (std::size_t row = 0; row < n; ++row) {
+      std::copy_n(&product[row * width], width, &whole[row * n + begin]);
+    }
+  }
   if (!FindEigenvalues(whole, values)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
   found.vectors.resize(n * question.count);
   for (std::size_t i = 0; i < question.count; ++i) {

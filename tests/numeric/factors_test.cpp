@@ -6,6 +6,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "host/api/interruption.h"
+
 namespace zolt {
 namespace {
 
@@ -71,6 +73,24 @@ void ExpectFound(std::vector<double> values, std::size_t count) {
     }
     EXPECT_NEAR(length, 1, 1e-10);
   }
+}
+
+// Of a table with few columns that all are wanted, too: its rows may be many.
+TEST(Factors, TakeLittleMemoryUnasked) {
+  const Mirrored matrix(std::vector<double>(200, 1));
+  std::size_t widest = 0;
+  const auto multiply = [&](const double* x, std::size_t width, double* y) {
+    widest = std::max(widest, width);
+    return matrix(x, width, y);
+  };
+  SingularValues found;
+  ASSERT_TRUE(FindSingularValues({.rows = 200, .count = 100, .multiply = multiply}, found).Ok());
+  EXPECT_LE(widest, 32u);
+
+  const Interruption asked(
+      [](std::size_t bytes) { return bytes > 10'000'000 ? ZOLT_E_NO_MEMORY : Status(); });
+  EXPECT_THROW((void)FindSingularValues({.rows = 1200, .count = 1000, .multiply = multiply}, found),
+               Interrupted);
 }
 
 TEST(Factors, SingularValuesOfLargeMatrices) {
