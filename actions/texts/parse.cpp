@@ -1,6 +1,7 @@
 // What texts are about: their terms, how these go together, and what each text has of that.
 #include <chrono>
 #include <mutex>
+#include <optional>
 
 #include "actions/texts/actions.h"
 #include "actions/texts/text_tables.h"
@@ -125,13 +126,17 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
       return MakeTextsOfSvd(ccx, question, texts, cells, space, made);
     }));
     RETURN_IF_FAILED(make(Parms::kTermsOfSvd, [&](Made& made) { return MakeTermsOfSvd(ccx, space, made); }));
-    const Topics topics(terms, space, question.Has(Parms::kExact), question.Labels());
+    std::optional<Topics> topics;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      topics.emplace(terms, space, question.Has(Parms::kExact), question.Labels());
+      return Status();
+    }));
     RETURN_IF_FAILED(
-        make(Parms::kTopics, [&](Made& made) { return MakeTopicTable(ccx, terms, topics, made); }));
+        make(Parms::kTopics, [&](Made& made) { return MakeTopicTable(ccx, terms, *topics, made); }));
     RETURN_IF_FAILED(
-        make(Parms::kTermTopics, [&](Made& made) { return MakeTermTopics(ccx, terms, topics, made); }));
+        make(Parms::kTermTopics, [&](Made& made) { return MakeTermTopics(ccx, terms, *topics, made); }));
     RETURN_IF_FAILED(make(Parms::kProjections, [&](Made& made) {
-      return MakeProjections(ccx, question, texts, cells, topics, made);
+      return MakeProjections(ccx, question, texts, cells, *topics, made);
     }));
   }
   return Agreed(ccx, [&] {

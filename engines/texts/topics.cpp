@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -52,6 +53,7 @@ Topics::Topics(const Terms& terms, const TextSpace& space, bool isExact, std::si
     std::string& name = topics[topic].name;
     for (const std::uint32_t place : best) {
       const std::uint32_t term = terms.ByKey()[place];
+      AskForRoom(name, name.size() + terms.TextOf(term).size() + 3);
       if (!name.empty()) name += ", ";
       if (terms.HasForms(term)) name += '+';
       name += terms.TextOf(term);
