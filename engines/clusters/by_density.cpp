@@ -6,6 +6,7 @@
 #include "engines/clusters/density.h"
 #include "engines/clusters/extents.h"
 #include "engines/clusters/task.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 namespace {
@@ -76,21 +77,25 @@ Status Describe(const ClusterTask& task, const PointTree& tree, const Representa
   return {};
 }
 
-// The rows of a group belong to the clusters of its nearest representatives.
+// The rows of a group belong to the clusters of its nearest representatives. `ofRows` knows of none so far.
 void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
                   std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& ofRows) {
   const std::span<const std::uint32_t> representatives = groups.Representatives(group);
   const std::int32_t* const clusters = &ofRepresentatives[groups.representativeBegins[group]];
+  const auto clusterOf = [&](std::uint32_t point) -> std::int32_t& {
+    return ofRows[static_cast<std::size_t>(points.rows[point])];
+  };
+  for (std::size_t i = 0; i < representatives.size(); ++i) clusterOf(representatives[i]) = clusters[i];
   for (const std::uint32_t member : groups.Members(group)) {
+    if (clusterOf(member) != MemberFinder::kLeftOut) continue;
+    CheckInterruption();
     std::size_t nearest = 0;
     double least = std::numeric_limits<double>::infinity();
     for (std::size_t i = 0; representatives.size() > 1 && i < representatives.size(); ++i) {
-      const std::uint32_t other = representatives[i];
-      const double distance =
-          member == other ? -1 : ComputeDist(points.dimension, points[member], points[other], kind);
+      const double distance = ComputeDist(points.dimension, points[member], points[representatives[i]], kind);
       if (distance < least) least = distance, nearest = i;
     }
-    ofRows[static_cast<std::size_t>(points.rows[member])] = clusters[nearest];
+    clusterOf(member) = clusters[nearest];
   }
 }
 
@@ -126,13 +131,17 @@ Status ClusterByDensity(const ClusterTask& task) {
   }));
   ccx.Grid().Broadcast(std::as_writable_bytes(centres.Numbers()), last);
 
-  std::vector<std::int32_t> ofRows(task.RowCount(), MemberFinder::kLeftOut);
+  std::vector<std::int32_t> ofRows;
   const auto rank = all.counts.begin() + ccx.Grid().Rank();
   const std::size_t first = std::accumulate(all.counts.begin(), rank, std::size_t{0});
-  for (std::size_t group = 0; group < groups.Size(); ++group) {
-    TakeClusters(points, groups, group, question.Kind(), std::span(found.clusters).subspan(first, *rank),
-                 ofRows);
-  }
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    ofRows.resize(task.RowCount(), MemberFinder::kLeftOut);
+    return RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
+      TakeClusters(points, groups, group, question.Kind(), std::span(found.clusters).subspan(first, *rank),
+                   ofRows);
+      return Status();
+    });
+  }));
   std::vector<double> sizes(found.count);
   for (const std::int32_t cluster : ofRows) {
     if (cluster >= 0) ++sizes[static_cast<std::size_t>(cluster)];

@@ -5,6 +5,7 @@
 
 #include "engines/clusters/extents.h"
 #include "engines/clusters/task.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 namespace {
@@ -65,6 +66,7 @@ class GroupDescriber {
     const std::span<const std::uint32_t> representatives = groups.Representatives(group);
     Samples near(samples, Samples::Which::Nearest), far(samples, Samples::Which::Farthest);
     for (const std::uint32_t member : groups.Members(group)) {
+      CheckInterruption();
       if (std::ranges::find(representatives, member) != representatives.end()) continue;
       double sum = 0;
       for (const std::uint32_t other : representatives) sum += DistanceOf(points[other], points[member]);

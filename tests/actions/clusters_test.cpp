@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <limits>
+#include <map>
 #include <random>
 
 #include "client/clusters.h"
@@ -18,6 +19,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pair;
 using testing::SizeIs;
 using Parms = ClusterParms;
 
@@ -226,6 +228,39 @@ TEST_P(ClustersTest, FindsClustersByDensity) {
   const ClusterReply none = AskClusters(address, {"T"}, wish);
   EXPECT_THAT(none.clusters, IsEmpty());
   EXPECT_EQ(none.members, "");
+}
+
+// Two half rings, each of which reaches into the other one, and rows anywhere, as scikit-learn tells them
+// apart.
+TEST_P(ClustersTest, TellsMoonsFromNoise) {
+  std::mt19937 random(1);
+  const auto draw = [&] { return static_cast<double>(random()) / 0x1p32; };
+  std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"moon", {}}};
+  const auto add = [&](double x, double y, int moon) {
+    columns[0].values.push_back(x), columns[1].values.push_back(y), columns[2].values.push_back(moon);
+  };
+  for (int i = 0; i < 2200; ++i) {
+    const double u = draw(), v = draw(), angle = std::acos(-1.0) * u, radius = 0.9 + 0.2 * v;
+    const double x = radius * std::cos(angle), y = radius * std::sin(angle);
+    if (i >= 2000) {
+      add(4 * u - 1.5, 3 * v - 1.25, 2);
+    } else {
+      i % 2 == 0 ? add(x, y, 0) : add(1 - x, 0.5 - y, 1);
+    }
+  }
+  AddTable("T", columns);
+  ClusterWish wish{.columns = {U"x", U"y"}, .carried = {U"moon"}};
+  wish.parameters.method = Parms::kDensity;
+  wish.parameters.clusterEps = 0.08;
+  wish.parameters.clusterMinPoints = 20;
+  wish.parameters.clusterFlag = Parms::kMembers;
+  std::map<std::string, int> rows;
+  for (const std::string& row :
+       RowsOf(AskClusters(address, {"T"}, wish).members, {U"moon", U"_ClusterID_"})) {
+    ++rows[row];
+  }
+  EXPECT_THAT(rows, ElementsAre(Pair("0 0", 1000), Pair("1 -1", 3), Pair("1 1", 997), Pair("2 -1", 171),
+                                Pair("2 0", 15), Pair("2 1", 14)));
 }
 
 // Few rows stand for many, and say to which cluster these belong.
