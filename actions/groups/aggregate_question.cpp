@@ -305,9 +305,10 @@ std::vector<std::size_t> OrderOfItems(const AggregateQuestion& question, const A
       if (const auto found = items.find(code); found != items.end()) order.push_back(found->second);
     }
   }
-  const std::vector<std::size_t> together = order;
-  for (std::size_t i = 0; i < question.statistics.size(); ++i) {
-    if (std::ranges::count(together, i) == 0) order.push_back(i);
+  std::vector<bool> isOrdered(question.statistics.size());
+  for (const std::size_t i : order) isOrdered[i] = true;
+  for (std::size_t i = 0; i < isOrdered.size(); ++i) {
+    if (!isOrdered[i]) order.push_back(i);
   }
   return order;
 }

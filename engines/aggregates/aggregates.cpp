@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <tuple>
 
 #include "engines/aggregates/moment_sums.h"
 #include "engines/aggregates/value_codes.h"
@@ -333,25 +335,22 @@ std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
   return std::make_unique<Accumulation<Listed>>(wanted.column, rule);
 }
 
-bool CanShare(const Aggregate& a, const Aggregate& b) {
-  const Aggregator::Needs needs = FindAggregator(a.aggregator)->needs;
-  if (a.column != b.column || needs != FindAggregator(b.aggregator)->needs) return false;
-  if (needs == Aggregator::Edge)
-    return a.aggregator == b.aggregator && a.edge.has_value() == b.edge.has_value();
-  return needs != Aggregator::Share;
+// Statistics with equal keys are found in the same accumulator.
+auto SharedKey(const Aggregate& wanted, std::size_t place) {
+  const Aggregator::Needs needs = FindAggregator(wanted.aggregator)->needs;
+  const std::uint32_t own = needs == Aggregator::Edge ? wanted.aggregator : 0;
+  return std::tuple(wanted.column.get(), needs, own, wanted.edge.has_value(),
+                    needs == Aggregator::Share ? place : 0);
 }
 
 }  // namespace
 
 Aggregates::Aggregates(std::span<const Aggregate> wanted) {
-  std::vector<const Aggregate*> firsts;
+  std::map<decltype(SharedKey(wanted[0], 0)), std::size_t> known;
   for (const Aggregate& each : wanted) {
-    const auto same =
-        std::ranges::find_if(firsts, [&](const Aggregate* first) { return CanShare(*first, each); });
-    places.push_back({static_cast<std::size_t>(same - firsts.begin()), each.aggregator});
-    if (same != firsts.end()) continue;
-    firsts.push_back(&each);
-    kept.push_back(MakeAccumulator(each));
+    const auto [same, isNew] = known.try_emplace(SharedKey(each, places.size()), kept.size());
+    places.push_back({same->second, each.aggregator});
+    if (isNew) kept.push_back(MakeAccumulator(each));
   }
 }
 
