@@ -170,6 +170,7 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
   AddTexts("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", group}});
   LinkQuestion question{.columns = {U"from", U"to"}};
   question.options = {.community = 1, .centrality = 1};
+  question.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
   const std::vector<Text> columns{U"_Value_", U"_Index_",     U"_HypGrp_", U"_IndexH_",       U"_XCoord_",
                                   U"_Color_", U"_Community_", U"_Stress_", U"_CentroidAngle_"};
   Selection rows{"T"};
@@ -182,6 +183,14 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
     EXPECT_THAT(Rows(grouped[GraphTable::Pairs], {U"_Source_", U"_TindexH_", U"_TargetX_"}, U"g = " + value),
                 testing::UnorderedElementsAreArray(
                     Rows(alone[GraphTable::Pairs], {U"_Source_", U"_TindexH_", U"_TargetX_"})));
+    for (const GraphTable nodes : {GraphTable::ColorNodes, GraphTable::CommunityNodes}) {
+      const std::vector<Text> ofNodes{U"_HypGrp_", U"_Value_", U"_XCoord_", U"_Vertices_", U"_Edges_"};
+      EXPECT_EQ(Rows(grouped[nodes], ofNodes, U"g = " + value), Rows(alone[nodes], ofNodes));
+    }
+    for (const GraphTable edges : {GraphTable::ColorEdges, GraphTable::CommunityEdges}) {
+      const std::vector<Text> ofEdges{U"_HypGrp_", U"_Source_", U"_Target_", U"_TargetY_", U"_Edges_"};
+      EXPECT_EQ(Rows(grouped[edges], ofEdges, U"g = " + value), Rows(alone[edges], ofEdges));
+    }
   }
   EXPECT_THAT(Rows(grouped[GraphTable::Vertices], {U"_Value_"}, U"g = 8"), IsEmpty());
   EXPECT_THAT(Rows(grouped[GraphTable::Rows], {U"g_s", U"g_f", U"g", U"_HypGrp_", U"from"}, U"g = 8"),
