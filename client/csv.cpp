@@ -48,18 +48,19 @@ constexpr Word FindZero(Word word) { return (word - Repeat(1)) & ~word & Repeat(
 
 constexpr int ByteOf(Word bit) { return std::countr_zero(bit) / 8; }
 
-const char* FindFieldEnd(const char* at, const char* end) {
+const char* FindFieldEnd(const char* at, const char* end, char separator) {
+  const Word separators = Repeat(separator);
   for (; at < end; at += sizeof(Word)) {
     const Word word = ReadWord(at);
-    const Word found = FindZero(word ^ Repeat(',')) | FindZero(word ^ Repeat('\n'));
+    const Word found = FindZero(word ^ separators) | FindZero(word ^ Repeat('\n'));
     if (found) return std::min(at + ByteOf(found), end);
   }
   return end;
 }
 
-// Takes the next field off a line and tells whether another one follows. `at` ends behind the comma or the
-// end of the line.
-bool NextField(const char*& at, const char* end, Field& field) {
+// Takes the next field off a line and tells whether another one follows. `at` ends behind the separator or
+// the end of the line.
+bool NextField(const char*& at, const char* end, char separator, Field& field) {
   const char* begin = at;
   const char* last;
   field.hasQuotes = field.isOpen = field.hasMore = false;
@@ -73,16 +74,16 @@ bool NextField(const char*& at, const char* end, Field& field) {
     }
     last = at;
     field.isOpen = at == end;
-    at = FindFieldEnd(at, end);
+    at = FindFieldEnd(at, end, separator);
     const auto isBlank = [](char character) { return character == ' ' || character == '\r'; };
     field.hasMore = !field.isOpen && !std::all_of(last + 1, at, isBlank);
   } else {
-    at = FindFieldEnd(at, end);
+    at = FindFieldEnd(at, end, separator);
     last = at;
     if (last > begin && last[-1] == '\r' && (at == end || *at == '\n')) --last;
   }
   field.text = {begin, static_cast<std::size_t>(last - begin)};
-  const bool another = at < end && *at == ',';
+  const bool another = at < end && *at == separator;
   if (at < end) ++at;
   return another;
 }
@@ -168,6 +169,38 @@ std::optional<double> ReadNumber(std::string_view text) {
   return isNegative ? -value : value;
 }
 
+// What files write where a number is missing, or none that can be counted with.
+bool IsMissingNumber(std::string_view text) {
+  constexpr std::string_view kWords[] = {"na", "n/a", "nan", "null", "inf", "-inf", "infinity", "-infinity"};
+  constexpr std::size_t kLongest = kWords[7].size();
+  text = TrimBlanks(text);
+  if (text.size() > kLongest) return false;
+  std::string word(text);
+  std::ranges::transform(word, word.begin(), [](char each) {
+    return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each;
+  });
+  return std::ranges::find(kWords, word) != std::end(kWords);
+}
+
+// Postcodes and the like begin with zeros that numbers would lose.
+bool IsCode(std::string_view text) {
+  return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
+}
+
+// Files from many countries and programs have others than commas. What divides the names divides the rows.
+char FindSeparator(std::string_view text) {
+  constexpr std::string_view kSeparators = ",;\t|";
+  std::array<int, kSeparators.size()> counts{};
+  bool isInQuotes = false;
+  for (const char each : text) {
+    isInQuotes ^= each == '"';
+    if (each == '\n' && !isInQuotes) break;
+    const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(each);
+    if (which != kSeparators.npos) ++counts[which];
+  }
+  return kSeparators[static_cast<std::size_t>(std::ranges::max_element(counts) - counts.begin())];
+}
+
 bool IsBlankLine(const char* at, const char* end) {
   return at < end && (*at == '\n' || (*at == '\r' && at + 1 < end && at[1] == '\n'));
 }
@@ -205,16 +238,23 @@ struct OpenQuotes : std::runtime_error {
 struct Finding {
   bool hasNumbers = false;
   bool hasTexts = false;
+  bool hasCodes = false;  // numbers that are names for something
   std::size_t width = 1;
 
   void Add(const Field& field) {
     width = std::max(width, Length(field));
     if (hasTexts || field.text.empty()) return;
-    (IsNumber(field.text) ? hasNumbers : hasTexts) = true;
+    if (IsNumber(field.text)) {
+      hasNumbers = true;
+      hasCodes |= IsCode(field.text);
+    } else {
+      hasTexts = !IsMissingNumber(field.text);
+    }
   }
   void Merge(const Finding& other) {
     hasNumbers |= other.hasNumbers;
     hasTexts |= other.hasTexts;
+    hasCodes |= other.hasCodes;
     width = std::max(width, other.width);
   }
 };
@@ -337,7 +377,7 @@ std::size_t CsvFile::ReadRows(const Lines& lines, Visit visit, EndRow endRow) co
     std::size_t column = 0;
     bool another = true;
     while (another) {
-      another = NextField(at, end, field);
+      another = NextField(at, end, separator, field);
       if (column == columnCount) {
         throw std::runtime_error(LineOf(lines, field.text.data()) +
                                  " has more fields than there are columns: \"" +
@@ -367,7 +407,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
     const std::size_t start = begin;
     const char* const end = text.data() + text.size();
     for (const char* at = text.data(); at < end;) {
-      for (Field field; NextField(at, end, field);) {
+      for (Field field; NextField(at, end, separator, field);) {
       }
       if (at == end && start + text.size() < size) break;  // the row may go on
       begin = start + static_cast<std::size_t>(at - text.data());
@@ -381,6 +421,7 @@ void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   const std::size_t begin = Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
   firstRow = begin;
+  separator = FindSeparator(Read(begin, kTextPiece).text);
   WalkRows(begin, [&](std::size_t end) {
     firstRow = end;
     return false;
@@ -390,7 +431,7 @@ void CsvFile::ReadNames() {
   const char* at = names.data();
   for (bool another = true; another;) {
     Field field;
-    another = NextField(at, names.data() + names.size(), field);
+    another = NextField(at, names.data() + names.size(), separator, field);
     columns.push_back({.name = std::string(Length(field), ' ')});
     Copy(field, columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
@@ -484,8 +525,8 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   });
   MergeOverGrid(readers, std::span(all));
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].isNumeric = all[i].hasNumbers && !all[i].hasTexts;
-    columns[i].hasFields = all[i].hasNumbers || all[i].hasTexts;
+    columns[i].isNumeric = all[i].hasNumbers && !all[i].hasTexts && !all[i].hasCodes;
+    columns[i].hasTexts = all[i].hasTexts;
     columns[i].width = all[i].width;
   }
   rowCount = 0;
@@ -495,7 +536,7 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
 
 void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width) {
   Column& column = columns[number];
-  if (isNumeric && !column.isNumeric && column.hasFields) {
+  if (isNumeric && column.hasTexts) {
     throw std::runtime_error("Column \"" + column.name +
                              "\" of the file has texts, that of the table numbers.");
   }
@@ -515,7 +556,8 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];
     if (columns[column].isNumeric) {
-      const std::optional<double> value = field.text.empty() ? kMissing : ReadNumber(field.text);
+      std::optional<double> value = field.text.empty() ? kMissing : ReadNumber(field.text);
+      if (!value && IsMissingNumber(field.text)) value = kMissing;
       CheckIsTheSame(value.has_value());
       std::memcpy(target, &*value, sizeof *value);
     } else {

@@ -1,5 +1,6 @@
 // CSV files, read by several threads at once, and by the workers of a grid. The first line names the columns;
-// a field that holds commas, line ends or quotes stands in quotes, the latter doubled.
+// a field that holds commas, line ends or quotes stands in quotes, the latter doubled. Semicolons, tabs or
+// bars may stand in the place of the commas.
 #pragma once
 
 #include <array>
@@ -20,8 +21,8 @@ class CsvFile {
  public:
   struct Column {
     std::string name;
-    bool isNumeric = false;  // every field is a number or empty
-    bool hasFields = false;  // that aren't empty
+    bool isNumeric = false;  // every field is a number or a missing one, and none a code such as 01234
+    bool hasTexts = false;   // some field can't be read as a number
     std::size_t width = 1;   // bytes of the longest text
   };
   // Lines that one thread reads.
@@ -75,6 +76,7 @@ class CsvFile {
   Descriptor file;
   std::array<std::int64_t, 3> identity{};
   std::size_t size = 0;
+  char separator = ',';
   std::size_t firstRow = 0;  // where it begins
   std::size_t pieceLength = 0;
   std::vector<Column> columns;

@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "programs/commands/command.h"
+#include "programs/commands/mistakes.h"
 
 namespace {
 
@@ -34,11 +35,21 @@ int main(int argc, char** argv) {
   zolt::Command::AddAll(app, server);
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which take none
-  app.parse_complete_callback([&] { CheckCommandLine(app, server); });
+  app.parse_complete_callback([&] {
+    CheckCommandLine(app, server);
+    zolt::WarnOfClause(server, *app.get_subcommands().front());
+  });
   try {
     app.parse(argc, argv);
-    if (std::fflush(stdout) == 0) return 0;
-    std::perror("The output can't be written");
+    // What an earlier write has lost doesn't come back: then the last one may succeed.
+    const bool isWhole = std::ferror(stdout) == 0;
+    if (std::fflush(stdout) != 0) {
+      std::perror("The output can't be written");
+    } else if (!isWhole) {
+      std::fputs("The output can't be written: a part of it is lost.\n", stderr);
+    } else {
+      return 0;
+    }
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   } catch (const zolt::AlreadyTold&) {

@@ -9,6 +9,7 @@
 #include "client/networks.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/mistakes.h"
 #include "programs/commands/shown_rows.h"
 
 namespace zolt {
@@ -95,6 +96,7 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
     const ScoreQuestion question{names->Selected(),
                                  names->file.empty() ? Decode(names->program) : ReadProgram(names->file),
                                  Decode(names->columns), Decode(names->variables)};
+    WarnOfProgram(server, names->table, question.program);
     if (names->copy.empty()) {
       return Show(*OpenScores(server, question), names->output.isCsv, names->output.Most());
     }

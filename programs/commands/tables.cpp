@@ -1,5 +1,6 @@
 // What the server holds, and the way in and out.
 #include <cstdio>
+#include <filesystem>
 
 #include "client/files.h"
 #include "client/load.h"
@@ -36,6 +37,7 @@ void PrintTables(const std::vector<TableDescription>& tables) {
 void AddLoad(CLI::App& command, const ServerAddress& server) {
   struct Wishes : TableOfFile {
     std::string file, passwordFile;
+    const CLI::Option* isNamed = nullptr;
   };
   const auto wishes = std::make_shared<Wishes>();
   command
@@ -43,7 +45,8 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
                   "A CSV file whose first line names the columns, or a saved table: its path in the folder "
                   "of the server, with .ulbhdat at its end")
       ->required();
-  command.add_option("table", wishes->table, "The name of a new table; a saved one has that of its file");
+  wishes->isNamed =
+      command.add_option("table", wishes->table, "The name of a new table, or that of its file");
   AddTableOfFile(command, *wishes);
   AddPassword(command, wishes->passwordFile);
   command.callback([&server, wishes] {
@@ -52,10 +55,12 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
       if (!wishes->table.empty()) throw CLI::ValidationError("A saved table has the name of its file.");
       const Secret password = ReadPassword(wishes->passwordFile);
       std::printf("%s is loaded.\n", AskLoad(server, wishes->file, password, options).c_str());
-    } else if (wishes->table.empty()) {
+    } else if (wishes->isNamed->count() > 0 && wishes->table.empty()) {
       throw CLI::ValidationError("A new table needs a name.");
     } else {
-      Load(server, wishes->file, wishes->table, options);
+      Load(server, wishes->file,
+           wishes->table.empty() ? std::filesystem::path(wishes->file).stem().string() : wishes->table,
+           options);
     }
   });
 }

@@ -40,6 +40,8 @@ class ClientProgram : public testing::Test {
 TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_EQ(Run("zolt load " + file + " t").text, "t has 2 rows of 2 columns.\n");
   EXPECT_EQ(Run("zolt count t --where 'n > 1'").text, "1\n");
+  EXPECT_THAT(Run("zolt load " + file).text, testing::StartsWith("client_"));
+  EXPECT_EQ(Run("zolt drop $(basename " + file + " .csv)").exitCode, 0);
   EXPECT_EQ(Run("zolt load " + file + " one --where 'n > 1'; zolt drop one").text,
             "one has 1 row of 2 columns.\n");
   EXPECT_EQ(Run("zolt columns t").text,
@@ -147,6 +149,31 @@ TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
   EXPECT_EQ(Run("zolt score t 'half = n / 2' --keep n --csv").text, "half,n\n0.5,1\n1,2\n");
   EXPECT_EQ(Run("zolt score t 'half = n / 2' --into halves; zolt head halves").text, "half\n 0.5\n 1\n");
   EXPECT_THAT(Run("zolt score t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
+}
+
+// The server would answer all the same.
+TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
+  Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt count t --where 'town > 5' 2>&1 > /dev/null").text,
+            "Warning: \"town\" has texts, but is compared with a number. Texts stand in quotes.\n");
+  EXPECT_THAT(Run("zolt score t 'half = m / 2' --csv").text,
+              testing::StartsWith("Warning: There is no column \"m\".\n"));
+  const Answer answer = Run("zolt update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"");
+  EXPECT_EQ(answer.exitCode, 1);
+  EXPECT_EQ(answer.text,
+            "\"Oslo city\" doesn't fit into \"town\", which has room for 4 bytes. Nothing was changed.\n");
+  EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt fetch t town --csv").text,
+            "1 row updated.\ntown\nRoma\nOslo\n");
+}
+
+// A full disk may take the end of what it has lost a part of.
+TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
+  Run("(echo n; seq 100000) > " + file + "; zolt load " + file + " t");
+  for (const char* const command : {"fetch t --csv", "fetch t --rows 100000", "score t 'm = n' --csv"}) {
+    const Answer answer = Run("zolt " + std::string(command) + " > /dev/full");
+    EXPECT_EQ(answer.exitCode, 1) << command;
+    EXPECT_THAT(answer.text, testing::HasSubstr("can't be written")) << command;
+  }
 }
 
 TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {

@@ -80,6 +80,18 @@ TEST_F(LoadTest, FindsTypesAndKeepsValues) {
                                             ".|x            |1                   | |7|"));
 }
 
+TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
+  const std::string rows = "zip;gap;word;size\n01234;NA;NA;1\n99999;2;b;-inf\n20000; nan;;Null\n";
+  for (const char separator : {',', ';', '\t', '|'}) {
+    std::string text = rows;
+    std::ranges::replace(text, ';', separator);
+    EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("01234|.|NA|1|", "99999|2|b |.|", "20000|.|  |.|"))
+        << separator;
+  }
+  // Others than what divides the names are parts of the fields.
+  EXPECT_THAT(RowTexts(*Load("a,\"b;c;d\"\n1;2,3|4\n0,0.5\n")), ElementsAre("1;2|3|4|", "0  |0.5|"));
+}
+
 TEST_F(LoadTest, ReadsNumbersAsTheLibraryDoes) {
   const std::vector<std::string> numbers = {"0.1",
                                             "123456789012345",

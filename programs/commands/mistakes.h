@@ -1,0 +1,20 @@
+// What clauses and programs say, but people can't have meant: the server takes it, and answers with all rows,
+// none of them or missing values.
+#pragma once
+
+#include <CLI/CLI.hpp>
+#include <string>
+#include <vector>
+
+#include "client/connection.h"
+
+namespace zolt {
+
+// In a program for the rows of a table. None when the table isn't known, which the server tells.
+std::vector<std::string> AskMistakes(const ServerAddress& server, const std::string& table, TextView program);
+
+// On the error output, which leaves the answer as it is.
+void WarnOfProgram(const ServerAddress& server, const std::string& table, TextView program);
+void WarnOfClause(const ServerAddress& server, const CLI::App& command);
+
+}  // namespace zolt
