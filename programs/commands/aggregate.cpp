@@ -172,16 +172,24 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     };
     const auto table = std::ranges::find_if(tables, isIts);
     if (table == tables.end()) continue;
-    for (const QJTabColumn& column : table->Columns().subspan(2 + keyCount)) {
-      const Aggregator* const aggregator = FindAggregator(code);
-      const bool fits = !aggregator || column.Name() == aggregator->heading ||
-                        column.Name().starts_with(Text(aggregator->heading) + U"_");
-      if (!fits || std::ranges::count(taken, &column) > 0) continue;
-      taken.push_back(&column);
-      found.headings.push_back(asked.statistics[i]);
-      found.columns.push_back(&column);
-      break;
+    const auto its = table->Columns().subspan(2 + keyCount);
+    const auto find = [&](TextView heading) {
+      return std::ranges::find_if(its, [&](const QJTabColumn& column) {
+        const bool fits = column.Name() == heading || column.Name().starts_with(Text(heading) + U"_");
+        return fits && std::ranges::count(taken, &column) == 0;
+      });
+    };
+    const Aggregator* const aggregator = FindAggregator(code);
+    auto column = find(aggregator ? aggregator->heading : U"SUM");
+    std::string heading = asked.statistics[i];
+    if (column == its.end()) {  // the server counts texts that have no such statistic
+      column = find(U"N");
+      heading = Encode(name) + ":n";
     }
+    if (column == its.end()) continue;
+    taken.push_back(&*column);
+    found.headings.push_back(heading);
+    found.columns.push_back(&*column);
   }
   return found;
 }

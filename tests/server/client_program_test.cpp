@@ -68,6 +68,11 @@ TEST_F(ClientProgram, ShowsGroups) {
             "shop  Values  Missing  Sum     Mean  Std dev  Minimum  Maximum\n"
             "Oslo       1        0    4  4          .            4        4\n"
             "Rome       3        0   11  3.66667   1.1547        3        5\n");
+  // Texts have no mean: they are counted.
+  EXPECT_EQ(Run("zolt aggregate t price price:min shop:mean --by shop").text,
+            "shop  price  price:min  shop:n\n"
+            "Oslo      4          4       1\n"
+            "Rome     11          3       3\n");
   EXPECT_EQ(Run("zolt distinct t --by shop").text,
             "shop  Column  Different  Missing\n"
             "Oslo  shop            1        0\n"
