@@ -19,7 +19,7 @@ struct Representatives {
 
 Status GatherRepresentatives(const ClusterTask& task, const HeldPoints& points, const RowGroups& groups,
                              Representatives& all) {
-  RETURN_IF_FAILED(Agreed(task.ccx, [&] {
+  RETURN_IF_FAILED(task.Run([&] {
     for (std::size_t group = 0; group < groups.Size(); ++group) {
       const std::size_t rows = groups.Members(group).size(), its = groups.Representatives(group).size();
       all.furtherRows.resize(groups.representativeBegins[group + 1], static_cast<double>((rows - its) / its));
@@ -119,22 +119,21 @@ Status ClusterByDensity(const ClusterTask& task) {
     const DensityRules rules{question.clusterEps, static_cast<double>(question.clusterMinPoints)};
     return FindDenseClusters(ccx.Workers(), tree, all.furtherRows, rules, found);
   };
-  RETURN_IF_FAILED(Agreed(ccx, search));
+  RETURN_IF_FAILED(task.Run(search));
   ccx.Grid().Broadcast(found.count, last);
   if (found.count == 0) return {};
   BroadcastWhole(ccx.Grid(), last, found.clusters);
   task.result.representatives = static_cast<std::int64_t>(found.clusters.size());
   task.result.groups = ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size()));
   Centres centres(found.count, task.Dimension());
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ccx.instance.TalksToClients() ? Describe(task, tree, all, found, centres) : Status();
-  }));
+  RETURN_IF_FAILED(task.Run(
+      [&] { return ccx.instance.TalksToClients() ? Describe(task, tree, all, found, centres) : Status(); }));
   ccx.Grid().Broadcast(std::as_writable_bytes(centres.Numbers()), last);
 
   std::vector<std::int32_t> ofRows;
   const auto rank = all.counts.begin() + ccx.Grid().Rank();
   const std::size_t first = std::accumulate(all.counts.begin(), rank, std::size_t{0});
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
+  RETURN_IF_FAILED(task.Run([&] {
     ofRows.resize(task.RowCount(), MemberFinder::kLeftOut);
     return RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
       TakeClusters(points, groups, group, question.Kind(), std::span(found.clusters).subspan(first, *rank),

@@ -24,7 +24,7 @@ Status FindRadius(const ClusterTask& task, const HeldPoints& points, double& rad
     smallest = extents[0].smallest;
     return {};
   };
-  RETURN_IF_FAILED(Agreed(ccx, measure));
+  RETURN_IF_FAILED(task.Run(measure));
   for (const double its : GatherOverGrid(ccx.Grid(), smallest)) smallest = std::min(smallest, its);
   radius = smallest / task.question.groupResolutionLevel;
   return {};
@@ -132,7 +132,7 @@ Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups
       .representatives = static_cast<std::size_t>(question.groupRepresentatives),
       .seed = task.seed};
   if (question.groupResolutionLevel > 0) RETURN_IF_FAILED(FindRadius(task, points, rules.radius));
-  return Agreed(task.ccx, [&] { return FormGroups(task.ccx.Workers(), points, rules, groups); });
+  return task.Run([&] { return FormGroups(task.ccx.Workers(), points, rules, groups); });
 }
 
 Status ClusterByDistance(const ClusterTask& task) {
@@ -140,12 +140,16 @@ Status ClusterByDistance(const ClusterTask& task) {
   HeldPoints points;
   RowGroups groups;
   RETURN_IF_FAILED(FormGroups(task, points, groups));
-  Centres centres(groups.Size(), task.Dimension());
+  Centres centres(0, task.Dimension());
   std::vector<FoundCluster>& clusters = task.result.clusters;
   std::vector<std::byte> saved;
   const auto describe = [&] {
     const auto samples = static_cast<std::size_t>(task.question.numSamples);
     const GroupDescriber describer(points, groups, task.question.Kind(), samples);
+    // Small groups have less themselves than is told of them.
+    const std::size_t numbers = (2 * groups.Size() + groups.representatives.size()) * task.Dimension();
+    CheckInterruption(groups.Size() * sizeof(FoundCluster) + numbers * sizeof(double));
+    centres = Centres(groups.Size(), task.Dimension());
     clusters.resize(groups.Size());
     RETURN_IF_FAILED(RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t i) {
       clusters[i] = describer.Describe(i);
@@ -157,10 +161,11 @@ Status ClusterByDistance(const ClusterTask& task) {
     clusters.clear();
     return Status();
   };
-  RETURN_IF_FAILED(Agreed(ccx, describe));
+  RETURN_IF_FAILED(task.Run(describe));
   RETURN_IF_FAILED(Gather(ccx.Grid(), saved));
-  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+  RETURN_IF_FAILED(task.Run([&]() -> Status {
     if (!ccx.instance.TalksToClients()) return {};
+    CheckInterruption(2 * saved.size());
     for (std::span<const std::byte> rest = saved; !rest.empty();) {
       if (!clusters.emplace_back().Load(rest)) return ZOLT_E_INVALID_OPTION;
     }

@@ -284,7 +284,7 @@ Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& col
   PerWorker<PointReader> readers(ccx.Workers());
   PointCollector collector{columns, readers};
   RETURN_IF_FAILED(RowScan(ccx, work).Run(collector));
-  return Agreed(ccx, [&] {
+  const auto join = [&]() -> Status {
     std::size_t count = 0;
     for (const HeldPoints& piece : collector.pieces) count += piece.Size();
     if (count >= kNone) return ZOLT_E_NO_MEMORY;
@@ -297,8 +297,9 @@ Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& col
       held.rows.insert(held.rows.end(), piece.rows.begin(), piece.rows.end());
       piece = {};
     }
-    return Status();
-  });
+    return {};
+  };
+  return Agreed(ccx, [&] { return Supervise(ccx, join); });
 }
 
 Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& rules, RowGroups& groups) {

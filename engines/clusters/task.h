@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -19,6 +20,11 @@ struct ClusterTask {
   const ClusterQuestion& question;
   ClusterResult& result;
   std::uint64_t seed;
+
+  // A step of this process alone, which ends when the client no longer waits or memory runs out. Collective.
+  Status Run(const std::function<Status()>& step) const {
+    return Agreed(ccx, [&] { return Supervise(ccx, step); });
+  }
 
   std::size_t Dimension() const { return result.columns.Dimension(); }
   std::size_t RowCount() const { return static_cast<std::size_t>(work.file->LocalRows()); }  // of the process

@@ -1,6 +1,7 @@
 // What requests take beside the rows of tables.
 #include <numeric>
 
+#include "client/clusters.h"
 #include "client/distributions.h"
 #include "client/graphs.h"
 #include "client/pairs.h"
@@ -28,6 +29,9 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
                            .options = {.noColor = 1, .noCoord = 1},
                            .numbers = {.flags = GraphNumbers::kTakeNumbers}};
   const auto graph = [&] { AskLinks(address, {"T"}, links); };
+  ClusterWish wish{.columns = {U"id"}};
+  wish.parameters.method = ClusterParms::kGroups;
+  const auto clusters = [&] { AskClusters(address, {"T"}, wish); };
   for (const auto& [percent, expected] : {std::pair(100.0, Status()), {1e-6, ZOLT_E_MEMORY_LIMIT}}) {
     instance->memoryPercent = percent;
     EXPECT_EQ(FailureOf(percentiles), expected);
@@ -36,6 +40,7 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
     EXPECT_EQ(FailureOf(curves), expected);
     EXPECT_EQ(FailureOf(plots), expected);
     EXPECT_EQ(FailureOf(graph), expected);
+    EXPECT_EQ(FailureOf(clusters), expected);
   }
 }
 
