@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <limits>
-#include <numeric>
 
 #include "host/api/interruption.h"
 

@@ -9,7 +9,6 @@
 
 #include "engines/clusters/extents.h"
 #include "engines/clusters/lots.h"
-#include "request/tables.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {

@@ -1,8 +1,4 @@
-// Points most of whose coordinates are 0, such as documents by their terms or users by what they have rated.
-//
-//   SparsePoints points(ccx);
-//   for (const auto& [item, rating] : ratingsOf(user)) points.Last().Add(item, rating);
-//   points.Last().EndPoint();
+// Points most of whose coordinates are 0, such as documents by their terms.
 #pragma once
 
 #include <cstddef>
@@ -59,8 +55,7 @@ class SparsePoints {
   // As workers take them: the last bits of results depend on how they are cut.
   std::vector<std::vector<SparseRows>> pieces;
 
-  // Where the next point has room.
-  SparseRows& Last() { return RoomIn(pieces.empty() ? pieces.emplace_back() : pieces.back()); }
+  // Where the next point of a piece has room.
   static SparseRows& RoomIn(std::vector<SparseRows>& piece) {
     return piece.empty() || piece.back().Size() == SparseRows::kMost ? piece.emplace_back() : piece.back();
   }
