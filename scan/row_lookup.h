@@ -2,33 +2,59 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
+#include <vector>
 
 #include "scan/row_reader.h"
 
 namespace zolt {
 
-// Serves one thread. Whoever reads many rows of compressed blocks does it in their order.
+// Serves one thread. It keeps the rows of the last compressed block, so whoever reads many of them does it in
+// their order.
 class RowLookup {
  public:
   // Rows that the pass leaves out can be read too.
   explicit RowLookup(const RowSource& rows)
-      : source{rows.file, nullptr, rows.computed, rows.fresh}, reader(source) {}
+      : source{rows.file, nullptr, rows.computed, rows.fresh},
+        program(rows.fresh ? rows.fresh->program->CreateProgram() : nullptr),
+        freshValues(rows.fresh ? rows.fresh->RowLength() : 0) {}
 
   // Valid until the next call.
   Status Find(std::int64_t number, const char*& row, const char*& computed) {
     const auto places = source.file->Blocks();
     const auto place = std::ranges::upper_bound(places, number, {}, &TableFile::Place::firstRow) - 1;
-    const std::int64_t inBlock = number - place->firstRow;
-    RETURN_IF_FAILED(reader.Open({&*place, inBlock, inBlock + 1}));
-    const SelectedRows& found = *reader.Next();
-    row = found.first;
-    computed = found.computed;
+    if (place->block.get() != block || !block->compressed) {  // plain ones may lie in a file that changes
+      block = nullptr;
+      blockRows = reinterpret_cast<const char*>(reader.ResolveView(*place->block, source.file->Limit()));
+      if (!blockRows) return ZOLT_E_NO_MEMORY;
+      block = place->block.get();
+      kept = source.computed ? source.computed->Of(place->block) : nullptr;
+    }
+    const auto inBlock = static_cast<std::size_t>(number - place->firstRow);
+    row = blockRows + inBlock * source.file->RowLength();
+    const std::size_t keptLength = source.computed ? source.computed->RowLength() : 0;
+    computed = kept ? kept + inBlock * keptLength : nullptr;
+    if (program) computed = ComputeFresh(row, computed, keptLength);
     return {};
   }
 
  private:
+  const char* ComputeFresh(const char* row, const char* computed, std::size_t computedLength) {
+    const RowBatch one{row, source.file->RowLength(), 1, computed, computedLength};
+    source.fresh->StartRows(one, freshValues.data());
+    const ProgramArea areas[] = {{const_cast<char*>(row), one.rowLength},
+                                 {freshValues.data(), freshValues.size()}};
+    (void)program->RunRows(areas, 1);  // plain programs don't fail
+    return freshValues.data();
+  }
+
   const RowSource source;
-  RowReader reader;
+  const std::unique_ptr<RowProgram> program;  // of source.fresh
+  std::vector<char> freshValues;
+  BlockReader reader;
+  const FileBlock* block = nullptr;  // the last one
+  const char* blockRows = nullptr;   // of it
+  const char* kept = nullptr;        // its values in source.computed
 };
 
 }  // namespace zolt

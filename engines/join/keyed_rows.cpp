@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "request/columns.h"
@@ -38,12 +39,16 @@ Status KeyedRows::Index(bool withComputed) {
 // For each key that is known here its place in the list, the row and its computed columns.
 Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   if (here.numbers.empty()) return {};
-  RowLookup lookup(source);
+  std::vector<std::pair<std::int64_t, std::size_t>> wanted;  // rows in their order, and places of their keys
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
     const std::uint32_t known = here.keys.Find(keys.substr(at, KeyLength()));
-    if (known == Numbering::kNone) continue;
+    if (known != Numbering::kNone) wanted.emplace_back(here.numbers[known], at);
+  }
+  std::ranges::sort(wanted);
+  RowLookup lookup(source);
+  for (const auto& [number, at] : wanted) {
     const char *row, *computed;
-    RETURN_IF_FAILED(lookup.Find(here.numbers[known], row, computed));
+    RETURN_IF_FAILED(lookup.Find(number, row, computed));
     found.append(reinterpret_cast<const char*>(&at), sizeof at).append(row, source.file->RowLength());
     found.append(computed, ComputedLength());
   }

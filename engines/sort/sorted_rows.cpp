@@ -35,6 +35,8 @@ class SortedRows final : public OrderedRows {
 
   std::string KeyAt(std::int64_t place);
   std::int64_t CountBefore(const std::string& other, bool orSame, std::int64_t low, std::int64_t high);
+  std::vector<std::size_t> CutPlaces(std::span<const std::int64_t> wanted,
+                                     std::vector<std::uint32_t>& places) const;
 
   Communicator& grid;
   WorkerPool& pool;
@@ -109,6 +111,30 @@ std::int64_t SortedRows::CountAmong(std::int64_t count) {
   return known[self];
 }
 
+// Where the places are cut for the workers. Those in compressed blocks are sorted, and cut between blocks, so
+// that each block is unpacked once.
+std::vector<std::size_t> SortedRows::CutPlaces(std::span<const std::int64_t> wanted,
+                                               std::vector<std::uint32_t>& places) const {
+  constexpr std::size_t kStep = 512;
+  std::vector<std::size_t> ends;
+  if (places.empty()) return ends;
+  const std::span blocks = source.file->Blocks();
+  if (std::ranges::none_of(blocks, [](const TableFile::Place& place) { return place.block->compressed; })) {
+    for (std::size_t end = kStep; end < places.size(); end += kStep) ends.push_back(end);
+  } else {
+    const auto number = [&](std::uint32_t place) { return wanted[place]; };
+    std::ranges::sort(places, {}, number);
+    for (const TableFile::Place& block : blocks.subspan(1)) {
+      const auto end = std::ranges::lower_bound(places, block.firstRow, {}, number) - places.begin();
+      if (end > 0 && (ends.empty() || static_cast<std::size_t>(end) > ends.back())) {
+        ends.push_back(static_cast<std::size_t>(end));
+      }
+    }
+  }
+  if (ends.empty() || ends.back() < places.size()) ends.push_back(places.size());
+  return ends;
+}
+
 Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                         RecordBatch& batch) {
   RETURN_IF_FAILED(failure);
@@ -116,19 +142,17 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
       std::span(*rows).subspan(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
   std::vector<std::uint32_t> places(wanted.size());
   std::iota(places.begin(), places.end(), 0u);
-  if (source.file && source.file->IsCompressed()) {  // each block is to be unpacked once
-    std::ranges::sort(places, {}, [&](std::uint32_t place) { return wanted[place]; });
-  }
+  const std::vector<std::size_t> ends = CutPlaces(wanted, places);
   const bool needsKeys = grid.Size() > 1;
   batch.records.resize(wanted.size() * records.Length());
   keys.resize(needsKeys ? wanted.size() : 0);
 
-  constexpr std::size_t kStep = 512;
   std::atomic<std::size_t> next = 0;
   const auto task = [&](Worker& worker) -> Status {
     Lookups& find = lookups.Of(worker, source, keySource);
-    for (std::size_t i; (i = next.fetch_add(kStep)) < places.size() && !worker.MustStop();) {
-      for (const std::uint32_t place : std::span(places).subspan(i, std::min(kStep, places.size() - i))) {
+    for (std::size_t i; (i = next++) < ends.size() && !worker.MustStop();) {
+      const std::size_t first = i == 0 ? 0 : ends[i - 1];
+      for (const std::uint32_t place : std::span(places).subspan(first, ends[i] - first)) {
         const char *row, *computed;
         RETURN_IF_FAILED(find.row.Find(wanted[place], row, computed));
         records.Write(row, computed, batch.records.data() + place * records.Length());
@@ -140,7 +164,7 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
     }
     return {};
   };
-  RETURN_IF_FAILED(pool.Run(std::clamp(places.size() / kStep, std::size_t{1}, pool.Size()), task));
+  RETURN_IF_FAILED(pool.Run(std::clamp(ends.size(), std::size_t{1}, pool.Size()), task));
   batch.keys.clear();
   batch.keyEnds.clear();
   for (const std::string& each : keys) {

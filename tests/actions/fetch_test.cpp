@@ -11,6 +11,7 @@
 #include "actions/rows/wire.h"
 #include "client/changes.h"
 #include "client/derived.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
@@ -184,6 +185,24 @@ TEST_P(Sorted, RowsStandAsInAStableSort) {
       EXPECT_TRUE(Numbers({rows, {U"n"}, 900, 2500, {}, kept}) == page);
     }
   }
+}
+
+// Their rows are unpacked or put together for those who read them.
+TEST_P(Sorted, RowsOfCompressedTablesAndViewsStandAsInPlainOnes) {
+  AddMixture(70'000);
+  AddTable("SIGNS", {{U"few", {-2, 1, 2}}, {U"sign", {-1, 1, 1}}});
+  const std::vector<Text> order{U"-many"}, columns{U"n", U"word", U"twice"};
+  const auto ask = [&](const std::string& table) {
+    return AskRows(
+        address,
+        {.rows = {table, U"few > 0", {U"twice"}, U"twice = 2 * n"}, .columns = columns, .order = order});
+  };
+  const QJTable expected = ask("T");
+  ASSERT_GT(expected.Rows(), 10'000u);
+  const std::string view = AskJoin(address, {"T"}, {{"SIGNS", U"few"}}, true);
+  const std::string packed = AskPacking(address, {"T"}, Packing::Compress).copy;
+  for (const std::string& table : {view, packed})
+    EXPECT_EQ(RowLines(ask(table)), RowLines(expected)) << table;
 }
 
 TEST_P(Sorted, OrdersAreKeptForRequestsOfTheirKind) {
