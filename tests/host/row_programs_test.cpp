@@ -352,6 +352,38 @@ TEST(Programs, AutomaticVariablesBelongToTheCaller) {
   EXPECT_THAT(values, ElementsAre(5, 5));
 }
 
+// Some rows leave a loop at once, others turn round in it for long or need more rounds than they may have.
+TEST(Programs, LoopsGiveTheSameForManyRowsAsForEach) {
+  constexpr std::string_view kPrograms[] = {
+      "s = 0; do i = 1 to x; s = s + i * x; if mod(i, 3) = 1 then s = s - 1; end; x = s;",
+      "n = 0; do while (x > 1); if mod(x, 2) = 0 then x = x / 2; else x = 3 * x + 1; n = n + 1; end; x = n;",
+      "s = 0; do i = 1 to mod(x, 5); do j = i to mod(x, 7); s = s + i * j; end; end; if s > 9 then x = s;",
+      "if x = 300 then do i = 1 to 90000; x = x + 1; end; else do i = 1 to 3; x = x * 2; end; x = x + 0.5;",
+      "do i = 1 to 70000 + x; k = k + 1; end; x = i;"};
+  for (const std::string_view text : kPrograms) {
+    std::vector<double> expected, values;
+    for (int i = 0; i < 600; ++i) values.push_back(i);
+    Rows single(text, {U"x"}), many(text, {U"x"});
+    ASSERT_TRUE(single.status.Ok()) << LinesOf(single.journal);
+    for (const double value : values) {
+      ASSERT_EQ(single.Run({value}), Rows::Result::Normal);
+      expected.push_back(single.row[0]);
+    }
+    const ProgramArea area{reinterpret_cast<char*>(values.data()), sizeof(double)};
+    EXPECT_EQ(many.program->RunRows({&area, 1}, values.size()), Rows::Result::Normal);
+    EXPECT_EQ(std::memcmp(values.data(), expected.data(), values.size() * sizeof(double)), 0) << text;
+  }
+  for (const double rounds : {1000, 1001}) {
+    Rows rows("back: n = sum(n, 1); if n <= x then goto back;", {U"x"}, 1000);
+    ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+    std::vector<double> values(300, 5);
+    values[200] = rounds;
+    const ProgramArea area{reinterpret_cast<char*>(values.data()), sizeof(double)};
+    EXPECT_EQ(rows.program->RunRows({&area, 1}, values.size()),
+              rounds > 1000 ? Rows::Result::Error : Rows::Result::Normal);
+  }
+}
+
 TEST(Programs, EndlessLoopsAreStopped) {
   Rows rows("if x then do while (1); n + 1; end;", {U"x"}, 1000);
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);

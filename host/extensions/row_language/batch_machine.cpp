@@ -11,12 +11,25 @@ namespace {
 
 constexpr std::size_t kFewestLanes = 16;
 constexpr std::size_t kMostBytes = 4 << 20;
+constexpr std::int64_t kMostRounds = 1 << 16;  // of loops in a run
 constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
 
 std::size_t BytesOfLane(const Code& code) {
   return std::accumulate(code.buffers.begin(), code.buffers.end(),
                          static_cast<std::size_t>(code.numberRegisters) * sizeof(double) +
                              static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
+}
+
+// Their length counts as effort, which isn't known for many rows at once.
+bool HasTexts(const Code& code) {
+  const auto isText = [](OperandKind kind) {
+    return kind == OperandKind::Text || kind == OperandKind::Buffer;
+  };
+  return std::ranges::any_of(code.instructions, [&](const Instruction& instruction) {
+    if (instruction.opcode >= Opcode::Jump) return instruction.opcode == Opcode::SwitchText;
+    const Signature& signature = SignatureOf(instruction.opcode);
+    return isText(signature.result) || std::ranges::any_of(signature.operands, isText);
+  });
 }
 
 // The comparison of numbers that does the same as one of cells.
@@ -91,13 +104,12 @@ bool BatchMachine::CanRun(const Code& code) {
   if (code.hasOrder || !code.arrays.empty()) return false;
   const bool isSimple =
       std::none_of(code.instructions.begin(), code.instructions.end(), [](const Instruction& instruction) {
-        return instruction.opcode == Opcode::JumpBack || instruction.opcode == Opcode::Output ||
-               instruction.opcode == Opcode::Put;
+        return instruction.opcode == Opcode::Output || instruction.opcode == Opcode::Put;
       });
-  return isSimple && BytesOfLane(code) * kFewestLanes <= kMostBytes;
+  return isSimple && !(HasLoops(code) && HasTexts(code)) && BytesOfLane(code) * kFewestLanes <= kMostBytes;
 }
 
-BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled)
+BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mostJumps)
     : code(std::move(compiled)),
       mostLanes(std::min(kMostLanes, kMostBytes / BytesOfLane(*code))),
       numbers(static_cast<std::size_t>(code->numberRegisters) * mostLanes),
@@ -105,7 +117,9 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled)
       spreadNumbers(std::tuple_size_v<decltype(Instruction::operands)> * mostLanes),
       spreadTexts(spreadNumbers.size()),
       live(mostLanes + kFilterGroup),
-      places(mostLanes) {
+      places(mostLanes),
+      jumps(HasLoops(*code) ? mostLanes : 0),
+      mostRounds(std::min(kMostRounds, mostJumps)) {
   std::size_t total = 0;
   for (const std::size_t size : code->buffers) {
     bufferOffsets.push_back(total);
@@ -211,12 +225,31 @@ inline void BatchMachine::Join(std::int32_t place) {
   liveCount = FilterLanes(places.data(), place, laneCount, live.data());
 }
 
+// False when those that are left had better go on one by one.
+bool BatchMachine::JumpBack(std::int32_t target) {
+  constexpr std::size_t kFew = 16;  // that cost as much as all would
+  constexpr std::int64_t kRoundsOfFew = 64;
+  ForEachLive([this](std::size_t lane) { ++jumps[lane]; });
+  SendLive(target);
+  roundsLeft -= liveCount < kFew ? kMostRounds / kRoundsOfFew : 1;
+  liveCount = 0;
+  if (roundsLeft > 0) return true;
+  for (std::size_t lane = 0; lane < laneCount; ++lane) {
+    if (places[lane] != kNowhere)
+      rests.push_back({lane, static_cast<std::size_t>(places[lane]), jumps[lane]});
+  }
+  return false;
+}
+
 std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, std::size_t count,
                                  std::uint16_t* selected, std::size_t start) {
   areas = areaAddresses;
   firstRow = first;
   laneCount = liveCount = count;
   isAnyWaiting = false;
+  roundsLeft = mostRounds;
+  rests.clear();
+  std::ranges::fill(jumps, 0);
   std::fill_n(numbers.begin(), static_cast<std::size_t>(code->clearedNumbers) * mostLanes, kMissing);
   std::fill_n(texts.begin(), static_cast<std::size_t>(code->clearedTexts) * mostLanes, Slice());
 
@@ -263,6 +296,8 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
       case Opcode::Switch: Spread<double, NumberTable>(instruction, place); break;
       case Opcode::SwitchText: Spread<Slice, TextTable>(instruction, place); break;
       case Opcode::JumpBack:
+        if (!JumpBack(instruction.result)) return selected;
+        break;
       case Opcode::Output:
       case Opcode::Put: break;  // refused by CanRun
     }

@@ -1,6 +1,7 @@
-// Runs compiled code without backward jumps over many rows at once, an instruction at a time. A register then
-// holds a value for every lane, which is a row of the run. A conditional jump splits the lanes: those that
-// jump wait at the place where they go on, and the others run until they come there too.
+// Runs compiled code over many rows at once, an instruction at a time. A register then holds a value for
+// every lane, which is a row of the run. A conditional jump splits the lanes: those that jump wait at the
+// place where they go on, and the others run until they come there too. Behind a loop lanes wait for those
+// that are still in it.
 #pragma once
 
 #include <cstdint>
@@ -24,13 +25,25 @@ class BatchMachine {
  public:
   static bool CanRun(const Code& code);
 
-  explicit BatchMachine(std::shared_ptr<const Code> compiled);
+  // No row makes more than `mostJumps` jumps backwards here.
+  explicit BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mostJumps = 0);
 
   std::size_t MostLanes() const { return mostLanes; }
   // Runs rows `firstRow` to firstRow + count - 1, at most MostLanes(). Appends those for which the code
   // returns 1 to `selected` and returns its new end. The code begins at instruction `start`.
   std::uint16_t* Run(const Area* areaAddresses, std::size_t firstRow, std::size_t count,
                      std::uint16_t* selected, std::size_t start = 0);
+
+  // Where a row of the last run must go on alone, as its loop takes many rounds or few others are in it.
+  struct Rest {
+    std::size_t lane;
+    std::size_t place;
+    std::int64_t jumps;  // backwards, so far
+  };
+  const std::vector<Rest>& Rests() const { return rests; }
+  double Number(std::size_t lane, std::int32_t index) const {
+    return numbers[static_cast<std::size_t>(index) * mostLanes + lane];
+  }
 
  private:
   template <typename T>
@@ -46,6 +59,7 @@ class BatchMachine {
   void Spread(const Instruction& instruction, std::int32_t place);
   void SendLive(std::int32_t target);
   void Join(std::int32_t place);
+  bool JumpBack(std::int32_t target);
 
   std::shared_ptr<const Code> code;
   std::size_t mostLanes;
@@ -63,6 +77,10 @@ class BatchMachine {
   std::vector<std::uint16_t> live;
   bool isAnyWaiting = false;
   std::vector<std::int32_t> places;  // where each lane goes on
+  std::vector<std::int32_t> jumps;   // backwards, of each lane; none in code without loops
+  const std::int64_t mostRounds;
+  std::int64_t roundsLeft = 0;
+  std::vector<Rest> rests;
   Effort effort;
 };
 

@@ -42,4 +42,9 @@ bool IsJump(Opcode opcode) {
   }
 }
 
+bool HasLoops(const Code& code) {
+  return std::ranges::find(code.instructions, Opcode::JumpBack, &Instruction::opcode) !=
+         code.instructions.end();
+}
+
 }  // namespace zolt::programs

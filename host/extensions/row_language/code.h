@@ -1,5 +1,5 @@
-// Compiled code: three-address instructions over registers, which a Machine runs row by row and, when they
-// only ever jump forwards, a BatchMachine over many rows at once.
+// Compiled code: three-address instructions over registers, which a Machine runs row by row and, when no row
+// depends on another, a BatchMachine over many rows at once.
 //
 // There are two sets of registers, one for numbers and one for texts. Registers from 0 on belong to variables
 // and intermediate results, negative ones are constants: register -1 is the first constant.
@@ -196,7 +196,8 @@ struct Invoke<Operation> {
 // Fails when a thread would need too much memory for the registers and buffers.
 void CheckSize(const Code& code);
 
-bool IsJump(Opcode opcode);
+bool IsJump(Opcode opcode);  // forwards
+bool HasLoops(const Code& code);
 
 // The jump whose condition is this test.
 constexpr Opcode JumpOf(Opcode test) { return static_cast<Opcode>(static_cast<int>(test) + 1); }

@@ -20,7 +20,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
                   std::int64_t mostJumps)
       : code(compiled), services(std::move(outside)), machine(compiled, this, mostJumps) {
     if (BatchMachine::CanRun(*code)) {
-      batchMachine = std::make_unique<BatchMachine>(code);
+      batchMachine = std::make_unique<BatchMachine>(code, mostJumps);
       ignored.resize(batchMachine->MostLanes());
     }
   }
@@ -31,15 +31,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     if (isStopped) return Result::Error;
     if (isFirstRow) machine.StartPass();
     isFirstRow = false;
-    const std::int32_t result = machine.Run(areas.data(), withDerivatives ? code->derivativesStart : 0);
-    if (machine.WasOutside() && !hasWarned) {
-      hasWarned = true;
-      Tell(StatusLevel::Warning, U"An array was read outside its bounds.");
-    }
-    if (result != Machine::kEndless) return static_cast<Result>(result);
-    isStopped = true;
-    Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
-    return Result::Error;
+    return Finish(machine.Run(areas.data(), withDerivatives ? code->derivativesStart : 0));
   }
 
   Result RunRows(std::span<const ProgramArea> areas, std::size_t count, bool withDerivatives) override {
@@ -47,11 +39,15 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     std::transform(areas.begin(), areas.end(), rows.begin(), [](const ProgramArea& area) {
       return Area{area.first, area.step};
     });
+    if (isStopped) return Result::Error;
     if (batchMachine != nullptr) {
       const std::size_t step = batchMachine->MostLanes();
       for (std::size_t row = 0; row < count; row += step) {
         batchMachine->Run(rows.data(), row, std::min(step, count - row), ignored.data(),
                           withDerivatives ? code->derivativesStart : 0);
+        for (const BatchMachine::Rest& rest : batchMachine->Rests()) {
+          if (RunRest(rows, row, rest) == Result::Error) return Result::Error;
+        }
       }
       return Result::Normal;
     }
@@ -73,6 +69,26 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   }
 
  private:
+  Result Finish(std::int32_t result) {
+    if (machine.WasOutside() && !hasWarned) {
+      hasWarned = true;
+      Tell(StatusLevel::Warning, U"An array was read outside its bounds.");
+    }
+    if (result != Machine::kEndless) return static_cast<Result>(result);
+    isStopped = true;
+    Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
+    return Result::Error;
+  }
+
+  Result RunRest(const std::vector<Area>& rows, std::size_t firstRow, const BatchMachine::Rest& rest) {
+    std::vector<char*> addresses;
+    for (const Area& area : rows) addresses.push_back(area.Of(firstRow + rest.lane));
+    for (std::int32_t i = 0; i < code->numberRegisters; ++i) {
+      machine.Number(i) = batchMachine->Number(rest.lane, i);
+    }
+    return Finish(machine.Continue(addresses.data(), rest.place, rest.jumps));
+  }
+
   bool Output() override { return services.output && services.output(); }
   void Put(Slice line) override { Tell(StatusLevel::Plain, code->encoding->Decode(line)); }
   void Tell(StatusLevel level, TextView line) const {
@@ -126,7 +142,7 @@ class Compiler : public ProgramCompiler {
 
   Status GenerateCode() override;
   bool HasOrder() const override { return code->hasOrder; }
-  bool IsPlain() const override { return BatchMachine::CanRun(*code); }
+  bool IsPlain() const override { return BatchMachine::CanRun(*code) && !HasLoops(*code); }
   std::unique_ptr<RowProgram> CreateProgram(ProgramServices services) const override {
     return std::make_unique<CompiledProgram>(code, std::move(services), options.mostJumps);
   }

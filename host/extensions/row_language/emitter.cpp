@@ -111,7 +111,9 @@ void Emitter::Finish() {
   }
   for (std::size_t i = 0; i < instructions.size(); ++i) {
     const Instruction& instruction = instructions[i];
-    if (IsJump(instruction.opcode)) at(instruction.result).isJoin = true;
+    if (IsJump(instruction.opcode) || instruction.opcode == Opcode::JumpBack) {
+      at(instruction.result).isJoin = true;
+    }
     const bool isSwitch = instruction.opcode == Opcode::Switch || instruction.opcode == Opcode::SwitchText;
     for (std::int32_t jump = 0; isSwitch && jump < instruction.operands[2]; ++jump)
       instructions[i + 1 + jump].isJoin = true;

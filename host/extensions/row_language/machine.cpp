@@ -97,6 +97,12 @@ void Machine::StartPass() {
 }
 
 std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
+  std::fill_n(numbers, code->clearedNumbers, kMissing);
+  std::fill_n(texts, code->clearedTexts, Slice());
+  return Continue(areas, firstInstruction, 0);
+}
+
+std::int32_t Machine::Continue(char* const* areas, std::size_t instruction, std::int64_t jumpsBefore) {
   static constexpr const void* kLabels[] = {
 #define VALUE(name) &&name,
 #define EFFECT(name) &&name,
@@ -107,13 +113,11 @@ std::int32_t Machine::Run(char* const* areas, std::size_t firstInstruction) {
 #undef TEST
       &&Jump, &&JumpBack, &&Return, &&Switch, &&SwitchText, &&Output, &&Put};
 
-  std::fill_n(numbers, code->clearedNumbers, kMissing);
-  std::fill_n(texts, code->clearedTexts, Slice());
   const Frame frame{*code, numbers, texts, buffers.data(), areas, wasOutside};
   effort.Spend(code->instructions.size());
-  std::int64_t jumpsLeft = mostJumps;
+  std::int64_t jumpsLeft = mostJumps - jumpsBefore;
   const Instruction* const start = code->instructions.data();
-  const Instruction* next = start + firstInstruction;
+  const Instruction* next = start + instruction;
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
   CONTINUE;
 

@@ -33,6 +33,9 @@ class Machine {
   // Gives what the Return gives at which the code ends. `areas` holds the address of each area for this row.
   std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);
 
+  // Goes on from an instruction with the numbers that are in the registers, after so many jumps backwards.
+  std::int32_t Continue(char* const* areas, std::size_t instruction, std::int64_t jumpsBefore);
+
   double& Number(std::int32_t index) { return numbers[index]; }
   Slice& Text(std::int32_t index) { return texts[index]; }
   // Whether some run has read an element that its array doesn't have.
