@@ -3,6 +3,8 @@
 #include "results/transform_program.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 #include <set>
 
 #include "host/api/formats.h"
@@ -121,6 +123,22 @@ class Writer {
 
   std::string Number(double value) const { return FormatNumber(value, width); }
   bool HasAllDigits() const { return width >= 24; }
+
+  // Ends of what is let through. Digits that are lost must not shut out the values at the ends.
+  void AddEnds(double low, double high, Items& items) const {
+    items.push_back(Beyond(low, -1));
+    items.push_back(Beyond(high, 1));
+  }
+  std::string Beyond(double end, double direction) const {
+    std::string nearest = Number(end);
+    const std::optional<double> written = TextToNumber(nearest);
+    if (!std::isfinite(end) || !written) return nearest;
+    for (double step = std::abs(end - *written); std::isfinite(end + step * direction); step *= 2) {
+      std::string number = Number(end + step * direction);
+      if ((TextToNumber(number).value_or(end) - end) * direction >= 0) return number;
+    }
+    return nearest;
+  }
 
   void Take(const Text& columnName) {
     std::string name = InProgram(columnName);
@@ -288,9 +306,7 @@ class Writer {
     text.Add();
     AddArray("_tnn_outlierbnds_",
              OfColumns([&](const TransformedColumn& column, const Transformation& t, Items& items) {
-               if (!HasOutliers(t)) return;
-               items.push_back(Number(column.low));
-               items.push_back(Number(column.high));
+               if (HasOutliers(t)) AddEnds(column.low, column.high, items);
              }));
   }
 
@@ -328,9 +344,7 @@ class Writer {
     text.Add();
     AddArray("_tnn_binsreglbub_",
              OfColumns([&](const TransformedColumn& column, const Transformation& t, Items& items) {
-               if (BinType(t) != 1) return;
-               items.push_back(Number(column.bins.lower));
-               items.push_back(Number(column.bins.upper));
+               if (BinType(t) == 1) AddEnds(column.bins.lower, column.bins.upper, items);
              }));
     text.Add();
     AddArray("_tnn_nbinsirreg_",
@@ -342,10 +356,11 @@ class Writer {
              OfColumns([&](const TransformedColumn& column, const Transformation& t, Items& items) {
                if (BinType(t) != 2) return;
                for (std::size_t i = 0; i < column.bins.count; ++i) {
-                 items.push_back(Number(column.bins.Begin(i)));
+                 const double begin = column.bins.Begin(i);
+                 items.push_back(i == 0 ? Beyond(begin, -1) : Number(begin));
                  items.push_back(std::to_string(i + 1));
                }
-               items.push_back(Number(column.bins.upper));
+               items.push_back(Beyond(column.bins.upper, 1));
                items.push_back("-1");
              }));
   }

@@ -54,7 +54,8 @@ class TransformTest : public ServiceTest {
     return Column(made, name);
   }
 
-  // From the table and from the program. Each result has some values, and bins by class aren't all one.
+  // From the table and from the program. Each result has some values, and bins
+  // by class aren't all one.
   void ExpectSame(const TransformReply& reply, const std::vector<Text>& results) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
     const std::string scored =
@@ -206,7 +207,8 @@ TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
   EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5)");
 }
 
-// With names that aren't plain words, and values that are missing for many reasons.
+// With names that aren't plain words, and values that are missing for many
+// reasons.
 TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
   TestColumn row{U"row", {}}, price{U"unit price", {}}, share{U"share", {}}, kind{U"class", {}, {}};
   for (int i = 0; i < 300; ++i) {
@@ -285,7 +287,8 @@ TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 2; }), U"row"),
             "Quantiles cannot be computed with a weight variable.");
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 4; })),
-            "Levels cannot be combined with imputation, outliers or a functional phase.");
+            "Levels cannot be combined with imputation, outliers or a "
+            "functional phase.");
 }
 
 TEST_P(TransformTest, KeepsNamesApart) {
@@ -470,6 +473,40 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   for (const std::vector<double>& found : {Column(reply.made, U"a_x"), Scored("T", reply, U"a_x")}) {
     for (std::size_t i = 2; i < 5; ++i)
       EXPECT_EQ(std::bit_cast<std::uint64_t>(found[i]), std::bit_cast<std::uint64_t>(x[i])) << i;
+  }
+}
+
+// Numbers of few digits may move values to the next bin, but none out of all
+// bins or among the outliers.
+TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
+  TestColumn row{U"row", {}}, large{U"large", {}}, negative{U"negative", {}};
+  for (int i = 0; i < 21; ++i) {
+    row.values.push_back(i);
+    large.values.push_back(1.23456789123456789e22 * (i + 1));
+    negative.values.push_back(-1.23456789123456789e22 * (i + 1));
+  }
+  Upload("T", {row, large, negative});
+  std::vector<ColumnPhases> all(3, {{}, {U"large", U"negative"}});
+  all[0].name = U"equal", all[0].options.binningMethod = static_cast<int>(Binning::Bucket);
+  all[1].name = U"quantile", all[1].options.binningMethod = static_cast<int>(Binning::Quantile);
+  all[2].name = U"trim", all[2].options.outlierMethod = static_cast<int>(OutlierBounds::Percentile);
+  all[2].options.outlierLowPerc = 10, all[2].options.outlierUppPerc = 90;
+  for (const int width : {0, 12}) {
+    TransformWish wish = WithTable(all);
+    wish.parameters.formatWidth = width;
+    const TransformReply reply = AskTransform(address, {"T"}, wish);
+    for (const ColumnPhases& phases : all) {
+      for (const Text& column : phases.columns) {
+        const Text result = phases.name + U'_' + column;
+        const auto areMissing = [](std::vector<double> values) {
+          std::vector<bool> missing;
+          for (const double value : values) missing.push_back(IsMissing(value));
+          return missing;
+        };
+        EXPECT_EQ(areMissing(Scored("T", reply, result)), areMissing(Column(reply.made, result)))
+            << width << ' ' << CreateTranscoder(kUtf8)->Encode(result);
+      }
+    }
   }
 }
 
