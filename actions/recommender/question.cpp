@@ -1,0 +1,43 @@
+#include "actions/recommender/question.h"
+
+namespace zolt {
+
+std::string RecommendQuestion::LabelOf(MethodKind kind) const {
+  static constexpr const char* kUsual[] = {"", "", "SlopeOne", "KNN", "CLUSTER", "SVD", "EM", "ARM"};
+  return label.empty() ? kUsual[static_cast<std::size_t>(kind)] : label;
+}
+
+HoldOutRules RecommendQuestion::HoldOut() const {
+  return {holdProportion, perUserCount == 0 ? 1 : perUserCount, likeThreshold, seed};
+}
+
+NeighbourRules RecommendQuestion::Neighbours() const {
+  NeighbourRules rules{.withoutNegative = Has(kWithoutNegative)};
+  if (simMeasure != 0) rules.measure = simMeasure;
+  rules.byThreshold = neighbourhoodMode == 2 || (neighbourhoodMode != 1 && simThreshold > 0);
+  if (rules.byThreshold) rules.threshold = IsMissing(simThreshold) ? 0.5 : simThreshold;
+  if (neighbourhoodMode == 1) rules.most = numNeighbours;
+  return rules;
+}
+
+FactorRules RecommendQuestion::Factors() const {
+  const auto orNone = [](double value) { return value > 0 ? value : 0; };  // nor a missing one
+  const int iterations = std::max(maxIterations, 1);
+  return {.factors = std::max(factorCount, 1),
+          .penalty = orNone(svdLambda),
+          .iterations = std::max(iterations, maxFuncEvals),
+          .tolerance = orNone(fconv),
+          .seed = IsMissing(seed) ? 0 : seed};
+}
+
+std::vector<std::string> SplitTexts(std::string_view texts) {
+  std::vector<std::string> split;
+  while (!texts.empty()) {
+    const std::size_t end = std::min(texts.find('\0'), texts.size());
+    split.emplace_back(texts.substr(0, end));
+    texts.remove_prefix(std::min(end + 1, texts.size()));
+  }
+  return split;
+}
+
+}  // namespace zolt

@@ -1,0 +1,54 @@
+// What clients want of a recommender.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "actions/recommender/kept.h"
+#include "request/parameters.h"
+
+namespace zolt {
+
+struct CreationQuestion : RecommenderCreate {
+  std::string name, label;
+
+  void Describe(ParameterList& list) {
+    list.Record<RecommenderCreate>(*this);
+    if (!list.Check(recNameLength >= 0 && recNameLength <= 64 && recLabelLength >= 0 &&
+                    recLabelLength <= 128)) {
+      return;
+    }
+    name.assign(recName, static_cast<std::size_t>(recNameLength));
+    label.assign(recLabel, static_cast<std::size_t>(recLabelLength));
+    list.Item("recName=", name);
+    list.Item("itemColumnName=", itemColumnName);
+    list.Item("userColumnName=", userColumnName);
+    list.Item("ratingColumnName=", ratingColumnName);
+  }
+};
+
+struct RecommendQuestion : RecommendParms {
+  std::string users, other, label, labels;  // users and labels end with a NUL each
+
+  void Describe(ParameterList& list) {
+    list.Record<RecommendParms>(*this);
+    list.Elements(users, userListLength);
+    list.Elements(other, text1Length);
+    list.Elements(label, methodLabelLength);
+    list.Elements(labels, memberLabelsLength);
+    list.Item("methodKind=", static_cast<std::int32_t>(methodKind));
+    list.Item("methodLabel=", label);
+    list.Item("nRecommend=", nRecommend);
+  }
+
+  bool Has(std::uint32_t flag) const { return recomFlags & flag; }
+  std::string LabelOf(MethodKind kind) const;  // the usual one of its kind where none is given
+  HoldOutRules HoldOut() const;
+  NeighbourRules Neighbours() const;
+  FactorRules Factors() const;
+};
+
+// Without the last NUL, if it has one.
+std::vector<std::string> SplitTexts(std::string_view texts);
+
+}  // namespace zolt

@@ -1,0 +1,90 @@
+// Records of the recommender action as they cross the wire.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "request/wire.h"
+
+namespace zolt {
+
+// What a request wants, in subAction of its header.
+namespace recommender {
+inline constexpr std::int32_t tell = 1;
+inline constexpr std::int32_t create = 2;
+inline constexpr std::int32_t addTable = 4;
+inline constexpr std::int32_t build = 6;
+inline constexpr std::int32_t dropMethod = 7;
+inline constexpr std::int32_t drop = 9;
+inline constexpr std::int32_t recommend = 10;
+inline constexpr std::int32_t buildAgain = 11;
+inline constexpr std::int32_t createAgain = 12;
+}  // namespace recommender
+
+enum class MethodKind : std::int32_t { ByLabel, Avg, SlopeOne, Knn, Cluster, Svd, Ensemble, Arm };
+
+struct RecommenderCreate {
+  char recName[64];
+  char recLabel[128];
+  QJChar itemColumnName[36];  // in a table that is added: it lists the items
+  QJChar userColumnName[36];
+  QJChar ratingColumnName[36];
+  std::int32_t recNameLength;
+  std::int32_t recLabelLength;
+  std::int32_t creationFlags;
+  std::int32_t clientWord;
+};
+static_assert(sizeof(RecommenderCreate) == 640);
+static_assert(offsetof(RecommenderCreate, recNameLength) == 624);
+
+// Four texts follow: users, one that has no meaning, the label of a method, and labels of several ones.
+struct RecommendParms {
+  static constexpr std::uint32_t kRowsSeparately = 0x80;
+  static constexpr std::uint32_t kAnew = 0x100;
+  static constexpr std::uint32_t kWithoutNegative = 0x200;
+  static constexpr std::uint32_t kDetails = 0x400;
+
+  std::uint32_t recomFlags;
+  MethodKind methodKind;
+  std::int32_t simMeasure;
+  std::int32_t nRecommend;
+  std::int32_t numNeighbours;
+  std::int32_t reserved1;
+  std::int32_t neighbourhoodMode;
+  std::int32_t reserved2;
+  double simThreshold;
+  double reserved3;
+  Slot texts[4];
+  std::int32_t userListLength;
+  std::int32_t nUsers;
+  std::int32_t text1Length;
+  std::int32_t reserved4;
+  std::int32_t methodLabelLength;
+  std::int32_t memberLabelCount;
+  std::int32_t memberLabelsLength;
+  std::int32_t svdTechnique;  // 0: L-BFGS, 2: alternating least squares
+  std::int32_t lossKind;
+  std::int32_t maxIterations;
+  std::int32_t maxFuncEvals;
+  std::int32_t factorCount;
+  double gconv;
+  double fconv;
+  double svdLambda;
+  double seed;
+  char userTableName[128];
+  double factorBound;
+  double confidenceWeight;
+  double holdProportion;
+  std::int32_t perUserCount;
+  std::int32_t reserved5;
+  double likeThreshold;
+  std::int32_t clusterSide;
+  std::byte rest[444];
+};
+static_assert(sizeof(RecommendParms) == 776);
+static_assert(offsetof(RecommendParms, userListLength) == 80);
+static_assert(offsetof(RecommendParms, gconv) == 128);
+static_assert(offsetof(RecommendParms, factorBound) == 288);
+static_assert(offsetof(RecommendParms, likeThreshold) == 320);
+
+}  // namespace zolt

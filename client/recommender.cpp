@@ -1,0 +1,130 @@
+#include "client/recommender.h"
+
+#include "client/results.h"
+#include "client/tables.h"
+#include "host/api/missing.h"
+#include "request/action_codes.h"
+
+namespace zolt {
+namespace {
+
+Connection Open(const ServerAddress& server, std::string_view name, std::int32_t wanted,
+                std::uint32_t flags2 = 0) {
+  Connection connection(server);
+  QJPLIM_ACTION header = MakeHeader(action::recommender, name);
+  header.subAction = wanted;
+  header.flags2 |= flags2;
+  connection.Write(header);
+  return connection;
+}
+
+std::vector<QJTable> ReadAnswer(Connection& connection) {
+  connection.Expect();
+  return ReadTables(connection, connection.Read<std::int32_t>());
+}
+
+std::string JoinTexts(const std::vector<std::string>& texts) {
+  std::string joined;
+  for (const std::string& text : texts) joined.append(text) += '\0';
+  return joined;
+}
+
+RecommenderCreate Named(std::string_view name) {
+  RecommenderCreate record{};
+  record.recNameLength = FillField(record.recName, name);
+  return record;
+}
+
+}  // namespace
+
+RecommendParms UsualRecommendParms(MethodKind kind) {
+  RecommendParms parameters{};
+  parameters.methodKind = kind;
+  for (double* const each : {&parameters.simThreshold, &parameters.factorBound, &parameters.confidenceWeight,
+                             &parameters.holdProportion, &parameters.likeThreshold}) {
+    *each = kMissing;
+  }
+  return parameters;
+}
+
+void MakeRecommender(const ServerAddress& server, std::string_view name, const RecommenderColumns& columns) {
+  Connection connection = Open(server, {}, recommender::create);
+  connection.Expect();
+  RecommenderCreate record = Named(name);
+  FillField(record.userColumnName, columns.user);
+  FillField(record.itemColumnName, columns.item);
+  FillField(record.ratingColumnName, columns.rating);
+  connection.Write(record);
+  connection.ProveRight();
+  connection.Write(ReceiveKeys(connection).Code());
+  connection.Expect();
+}
+
+void AddRatings(const ServerAddress& server, std::string_view name, const Selection& ratings) {
+  Connection connection(server);
+  QJPLIM_ACTION header = MakeHeader(action::recommender, ratings.table);
+  header.subAction = recommender::addTable;
+  header.whereLength = static_cast<std::int32_t>(ratings.where.size());
+  connection.Write(header);
+  connection.WriteText(ratings.where);
+  connection.Expect();
+  connection.Write(Named(name));
+  connection.ProveRight();
+  connection.ProveRight();
+  connection.Expect();
+}
+
+void DropRecommender(const ServerAddress& server, std::string_view name) {
+  Connection connection = Open(server, name, recommender::drop);
+  connection.ProveRight();
+  connection.Expect();
+}
+
+std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_view name,
+                                    const std::vector<std::string>& labels) {
+  Connection connection = Open(server, name, recommender::tell);
+  name.empty() ? connection.Expect() : connection.ProveRight();
+  const std::string texts = JoinTexts(labels);
+  RecommendParms parameters{};
+  parameters.memberLabelCount = static_cast<std::int32_t>(labels.size());
+  parameters.memberLabelsLength = static_cast<std::int32_t>(texts.size());
+  connection.Write(parameters);
+  connection.Write(std::as_bytes(std::span(texts)));
+  return ReadAnswer(connection);
+}
+
+// A server that has the method already wouldn't ask for rights to tables, so it is dropped first.
+std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
+                                 const RecommendParms& parameters) {
+  if (parameters.methodKind != MethodKind::Avg) {
+    Connection connection = Open(server, name, recommender::dropMethod);
+    connection.ProveRight();
+    connection.Write(parameters);
+    const StatusReply dropped = connection.ReadStatus();
+    if (dropped.status.Failed() && dropped.status != ZOLT_E_RECOM_METHOD_NOT_FOUND)
+      throw RequestFailed(dropped);
+  }
+  Connection connection = Open(server, name, recommender::build);
+  connection.ProveRight();
+  connection.Write(parameters);
+  connection.ProveRight();
+  return ReadAnswer(connection);
+}
+
+QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
+                           const RecommendationWish& wish) {
+  Connection connection = Open(server, name, recommender::recommend, wish.asTable ? flag2::resultAsTable : 0);
+  connection.ProveRight();
+  const std::string users = JoinTexts(wish.users);
+  parameters.userListLength = static_cast<std::int32_t>(users.size());
+  parameters.nUsers = static_cast<std::int32_t>(wish.users.size());
+  FillField(parameters.userTableName, wish.userTable);
+  connection.Write(parameters);
+  connection.Write(std::as_bytes(std::span(users)));
+  if (!wish.userTable.empty()) connection.ProveRight();
+  connection.ProveRight();
+  if (users.empty() && wish.userTable.empty()) connection.Write(std::int32_t{0});
+  return std::move(ReadAnswer(connection).at(0));
+}
+
+}  // namespace zolt

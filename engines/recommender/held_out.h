@@ -1,0 +1,34 @@
+// Ratings that a method doesn't learn from, and how well it tells them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "engines/recommender/method.h"
+
+namespace zolt {
+
+struct HoldOutRules {
+  double proportion = kMissing;  // of the users; none or 0: nothing is held out
+  std::int64_t perUser = 1;      // items of each; below 0: all but so many
+  double liked = kMissing;       // the lowest such rating; without it the user's mean
+  double seed = 0;
+};
+
+struct HeldOut {
+  HoldOutRules rules;
+  std::int64_t users = 0;
+  std::vector<Rating> ratings;     // by user and item
+  std::array<double, 4> counts{};  // liked and told so, told so only, liked only, neither
+  double rootMeanSquare = kMissing;
+
+  // Draws users and their items. Fails with ZOLT_E_RECOM_HOLDOUT when too few have rated enough.
+  Status Draw(const Ratings& all);
+  // By what the method says of users whose other ratings it knows.
+  Status Judge(WorkerPool& pool, const RecommenderMethod& method, const RatingRows& known);
+
+  std::array<double, 4> Rates() const;  // precision, recall, specificity and accuracy
+};
+
+}  // namespace zolt

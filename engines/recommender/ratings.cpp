@@ -1,0 +1,135 @@
+#include "engines/recommender/ratings.h"
+
+#include <algorithm>
+
+#include "groups/group_by.h"
+#include "groups/key_pairs.h"
+#include "runtime/text/strings.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+constexpr auto kKeepBoth = [](double&, const double&) { return false; };
+
+void CopyKeys(const TextKeys& from, TextKeys& to) {
+  for (std::uint32_t i = 0; i < from.Size(); ++i) to.FindOrAdd(from[i]);
+}
+
+RatingMean MeanOf(std::span<const double> ratings) {
+  RatingMean mean;
+  double sum = 0;
+  for (const double rating : ratings) {
+    if (std::isnan(rating)) continue;
+    sum += rating;
+    ++mean.count;
+  }
+  if (mean.count > 0) mean.mean = sum / mean.count;
+  return mean;
+}
+
+// Takes the entries apart, piece by piece; `add(entry, list)` keeps those that are wanted.
+template <typename Add>
+Status Collect(WorkerPool& pool, const SparseMatrix<double>& byUser, std::vector<std::vector<Rating>>& lists,
+               Add add) {
+  constexpr std::uint64_t kPieces = 64;
+  lists.resize(kPieces);
+  return RunJobs(pool, kPieces, byUser.Entries() / 4096 + 1, [&](std::size_t piece) {
+    const auto first = static_cast<std::uint32_t>(byUser.Rows() * piece / kPieces);
+    const auto end = static_cast<std::uint32_t>(byUser.Rows() * (piece + 1) / kPieces);
+    std::vector<Rating>& list = lists[piece];
+    for (std::uint32_t user = first; user < end; ++user) {
+      const auto [items, values] = byUser[user];
+      AskForRoom(list, list.size() + items.size());
+      for (std::size_t i = 0; i < items.size(); ++i) add(Rating{user, items[i], values[i]}, list);
+    }
+    return Status();
+  });
+}
+
+}  // namespace
+
+Status RatingRows::MakeByItem(WorkerPool& pool) {
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(pool, byUser, lists, [](const Rating& rating, std::vector<Rating>& list) {
+    list.push_back({rating.column, rating.row, rating.value});
+  }));
+  return byItem.Make(pool, lists, byUser.Columns(), byUser.Rows(), kKeepBoth);
+}
+
+Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
+  const auto place = [](const Rating& rating) { return std::pair(rating.row, rating.column); };
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
+    if (!std::ranges::binary_search(some, place(rating), {}, place)) list.push_back(rating);
+  }));
+  RETURN_IF_FAILED(left.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
+  return left.MakeByItem(pool);
+}
+
+Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value,
+                          RatingRows& made) const {
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
+    list.push_back({rating.row, rating.column, value(rating)});
+  }));
+  RETURN_IF_FAILED(made.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
+  return made.MakeByItem(pool);
+}
+
+Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
+  GroupBy keys;
+  const qjVar* rating = nullptr;
+  const Status status = Agreed(ccx, [&]() -> Status {
+    const qjVar *user, *item;
+    RETURN_IF_FAILED(FindColumn(ccx, work, names.user, user));
+    RETURN_IF_FAILED(FindColumn(ccx, work, names.item, item));
+    RETURN_IF_FAILED(FindNumericColumn(ccx, work, names.rating, rating));
+    keys.options.keepsMissing = true;
+    for (const FormattedColumn& column : FormatColumns({user, item}, {}, true)) {
+      RETURN_IF_FAILED(keys.AddTexts(ccx, work, column));
+    }
+    usersAreNumbers = user->type == qjVar::kNumeric;
+    return {};
+  });
+  RETURN_IF_FAILED(status);
+  userWidth = keys.keys[0].width;
+  itemWidth = keys.keys[1].width;
+  encoding = work.table->encoding;
+  KeyPairs<double> pairs(ccx.Workers());
+  const PairColumns places{keys.keys[0], keys.keys[1], PlaceOf(*rating)};
+  RETURN_IF_FAILED(pairs.Read(ccx, work, places, GroupsAt::General, kKeepBoth));
+  return Agreed(ccx, [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    CopyKeys(pairs.rows->All(), users);
+    CopyKeys(pairs.columns->All(), items);
+    rows.byUser = std::move(pairs.matrix);
+    RETURN_IF_FAILED(rows.MakeByItem(ccx.Workers()));
+    return Describe(ccx.Workers());
+  });
+}
+
+Status Ratings::Describe(WorkerPool& pool) {
+  ofUsers.resize(users.Size());
+  ofItems.resize(items.Size());
+  RETURN_IF_FAILED(rows.byUser.ForEachRow(
+      pool, [&](std::uint32_t user, const SparseRow<double>& row) { ofUsers[user] = MeanOf(row.values); }));
+  RETURN_IF_FAILED(rows.byItem.ForEachRow(
+      pool, [&](std::uint32_t item, const SparseRow<double>& row) { ofItems[item] = MeanOf(row.values); }));
+  double sum = 0;
+  for (const RatingMean& user : ofUsers) {
+    if (user.count == 0) continue;
+    ofAll.count += user.count;
+    sum += user.count * user.mean;
+  }
+  ofAll.mean = ofAll.count > 0 ? sum / ofAll.count : 0;
+  return {};
+}
+
+std::uint32_t Ratings::FindUser(std::string_view name) const {
+  std::string key(TrimRight(name.substr(0, userWidth)));
+  if (usersAreNumbers && key.size() < userWidth) key.insert(0, userWidth - key.size(), ' ');
+  return users.Find({key});
+}
+
+}  // namespace zolt

@@ -1,0 +1,67 @@
+// Who has rated what, compiled once: users and items are small numbers, and their ratings stand in rows by
+// both. Methods read nothing else.
+//
+//   Ratings ratings;
+//   RETURN_IF_FAILED(ratings.Read(ccx, work, {U"user", U"item", U"rate"}));
+//   const auto [items, values] = ratings.rows.byUser[ratings.FindUser("17")];
+//
+// All processes read their rows; the ratings lie where the client is talked to.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "groups/sparse_matrix.h"
+#include "groups/text_keys.h"
+#include "host/api/missing.h"
+#include "request/request.h"
+
+namespace zolt {
+
+using Rating = SparseEntry<double>;  // user, item and value
+
+// A missing rating says only that its user knows the item. Who has rated an item more than once has as many
+// entries there.
+struct RatingRows {
+  SparseMatrix<double> byUser, byItem;
+
+  Status MakeByItem(WorkerPool& pool);
+  // The others. `some` are in the order of users and items; all ratings of such a pair are left out.
+  Status Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const;
+  // The same with other values.
+  Status Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
+};
+
+struct RatingMean {
+  double count = 0, mean = kMissing;
+};
+
+struct RatingColumns {
+  Text user, item, rating;
+};
+
+struct Ratings {
+  // Collective.
+  Status Read(RequestContext& ccx, const Work& work, const RatingColumns& names);
+
+  // TextKeys::kNone for one whom nobody knows.
+  std::uint32_t FindUser(std::string_view name) const;
+  std::uint32_t ItemCount() const { return items.Size(); }
+
+  TextKeys users, items;
+  std::size_t userWidth = 0, itemWidth = 0;  // of their texts, in which numbers stand at the right
+  bool usersAreNumbers = false;
+  const Transcoder* encoding = nullptr;  // of the texts
+  RatingRows rows;
+  std::vector<RatingMean> ofUsers, ofItems;
+  RatingMean ofAll;
+
+ private:
+  Status Describe(WorkerPool& pool);
+};
+
+}  // namespace zolt

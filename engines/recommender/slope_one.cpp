@@ -1,0 +1,73 @@
+#include "engines/recommender/item_pairs.h"
+#include "engines/recommender/method.h"
+#include "host/api/formats.h"
+#include "host/api/interruption.h"
+
+namespace zolt {
+namespace {
+
+struct Difference {
+  float sum = 0;  // of the ratings of the earlier item, less those of the later one
+  std::uint32_t count = 0;
+};
+
+class SlopeOne final : public RecommenderMethod {
+ public:
+  explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
+
+  Status Build(WorkerPool& pool, const RatingRows& known) {
+    const std::size_t items = ratings->ItemCount();
+    CheckInterruption(items * (items + 1) / 2 * sizeof(Difference));
+    differences.resize(items * (items + 1) / 2);
+    struct Sums {
+      double sum = 0;
+      std::uint32_t count = 0;
+    };
+    const auto add = [](Sums& sums, double rating, double other) {
+      sums.sum += other - rating;
+      ++sums.count;
+    };
+    return SumItemPairs<Sums>(pool, known, add, [&](std::uint32_t item, const std::vector<Sums>& sums) {
+      for (std::uint32_t other = 0; other < item; ++other) {
+        differences[Place(item, other)] = {static_cast<float>(sums[other].sum), sums[other].count};
+      }
+    });
+  }
+
+  // 0 for an item that nobody has rated together with one of the user's.
+  void Predict(const Profile& user, std::span<double> predicted) const override {
+    for (std::uint32_t item = 0; item < predicted.size(); ++item) {
+      double sum = 0, count = 0;
+      for (std::size_t i = 0; i < user.items.size(); ++i) {
+        const std::uint32_t rated = user.items[i];
+        const bool isEarlier = item < rated;
+        const Difference& its = differences[isEarlier ? Place(rated, item) : Place(item, rated)];
+        sum += its.count * user.values[i] + (isEarlier ? its.sum : -its.sum);
+        count += its.count;
+      }
+      predicted[item] = count > 0 ? sum / count : 0;
+    }
+  }
+
+  void Describe(const Tell& tell) const override {
+    tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(static_cast<double>(differences.size()) / 1024, 12)));
+  }
+
+ private:
+  static std::size_t Place(std::size_t later, std::size_t earlier) {
+    return later * (later + 1) / 2 + earlier;
+  }
+
+  std::vector<Difference> differences;  // of each pair of items
+};
+
+}  // namespace
+
+Status BuildSlopeOne(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, SharedMethod& built) {
+  auto made = std::make_shared<SlopeOne>(std::move(ratings));
+  RETURN_IF_FAILED(made->Build(pool, known));
+  built = std::move(made);
+  return {};
+}
+
+}  // namespace zolt

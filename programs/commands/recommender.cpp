@@ -1,0 +1,126 @@
+// What people would like, by what they and others have rated.
+#include "client/recommender.h"
+
+#include <cstdio>
+#include <map>
+
+#include "client/tables.h"
+#include "programs/commands/command.h"
+#include "programs/commands/shown_rows.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+const std::map<std::string, MethodKind> kMethods = {{"avg", MethodKind::Avg},
+                                                    {"slopeone", MethodKind::SlopeOne},
+                                                    {"knn", MethodKind::Knn},
+                                                    {"svd", MethodKind::Svd}};
+
+struct RecommenderOptions {
+  std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
+  MethodKind method = MethodKind::Avg;
+  double holdOut = 0, penalty = 0.05;
+  int factors = 10, neighbours = 10, most = 10;
+
+  RecommendParms Parameters() const {
+    constexpr int kAlternating = 2, kMostSimilar = 1;
+    RecommendParms parameters = UsualRecommendParms(method);
+    parameters.nRecommend = most;
+    parameters.neighbourhoodMode = kMostSimilar;
+    parameters.numNeighbours = neighbours;
+    parameters.svdTechnique = kAlternating;
+    parameters.factorCount = factors;
+    parameters.svdLambda = penalty;
+    parameters.maxIterations = 20;
+    parameters.fconv = 1e-4;
+    parameters.seed = 1;
+    parameters.holdProportion = holdOut;
+    return parameters;
+  }
+};
+
+void PrintAll(const std::vector<QJTable>& tables) {
+  for (const QJTable& table : tables)
+    Print(table, tables.size() == 1 && table.Name() == U"RecommenderInfo" ? 0 : 1);
+}
+
+CLI::App& AddPart(CLI::App& command, const char* name, const char* help, RecommenderOptions& options) {
+  CLI::App& part = *command.add_subcommand(name, help);
+  part.add_option("name", options.name, "Of the recommender")->required();
+  return part;
+}
+
+void AddMethod(CLI::App& part, MethodKind& method) {
+  part.add_option("method", method, "avg, slopeone, knn or svd")
+      ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
+}
+
+void Create(const ServerAddress& server, const RecommenderOptions& options) {
+  MakeRecommender(server, options.name, {Decode(options.user), Decode(options.item), Decode(options.rating)});
+  try {
+    AddRatings(server, options.name, {options.table, Decode(options.where)});
+  } catch (...) {
+    DropRecommender(server, options.name);
+    throw;
+  }
+}
+
+void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
+  RecommendationWish wish{.userTable = options.users, .asTable = !options.kept.empty()};
+  if (!options.person.empty()) wish.users = {options.person};
+  const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), wish);
+  if (!wish.asTable) return Print(answer, 1);
+  KeepTable(server, answer.Columns()[2].TextAt(1), options.kept);
+}
+
+void AddRecommender(CLI::App& command, const ServerAddress& server) {
+  const auto options = std::make_shared<RecommenderOptions>();
+  command.require_subcommand(1);
+
+  CLI::App& create = AddPart(command, "create", "Learn who has rated what", *options);
+  create.add_option("ratings", options->table, "Table with a row for each rating")->required();
+  AddWhere(create, options->where);
+  create.add_option("--user", options->user, "Column that tells users apart")->capture_default_str();
+  create.add_option("--item", options->item, "Column with what they have rated")->capture_default_str();
+  create.add_option("--rating", options->rating, "Column with numbers")->capture_default_str();
+  create.callback([&server, options] { Create(server, *options); });
+
+  CLI::App& build = AddPart(command, "build", "Build a method, or build it anew", *options);
+  AddMethod(build, options->method);
+  build.add_option("--factors", options->factors, "Of svd")->capture_default_str();
+  build.add_option("--penalty", options->penalty, "On large factors of svd")->capture_default_str();
+  build.add_option("--neighbours", options->neighbours, "Similar items that count for knn")
+      ->capture_default_str();
+  build.add_option("--hold-out", options->holdOut,
+                   "Share of the users of whom a rating is kept back, to tell how good the method is");
+  build.callback([&server, options] {
+    BuildMethod(server, options->name, options->Parameters());
+    if (options->method == MethodKind::Avg) return;
+    static const std::map<MethodKind, std::string> kLabels = {
+        {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"}, {MethodKind::Svd, "SVD"}};
+    PrintAll(AskRecommender(server, options->name, {kLabels.at(options->method)}));
+  });
+
+  CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);
+  CLI::Option* const user = wish.add_option("user", options->person, "As the ratings name him");
+  wish.add_option("--method", options->method, "avg, slopeone, knn or svd")
+      ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
+  wish.add_option("--most", options->most, "Items for each user")->capture_default_str();
+  wish.add_option("--users", options->users, "Table that names the users, such as the ratings")
+      ->excludes(user);
+  wish.add_option("--keep", options->kept, "Name of a new table for all that is found");
+  wish.callback([&server, options] { Recommend(server, *options); });
+
+  CLI::App& info = *command.add_subcommand("info", "Tell about recommenders and their methods");
+  info.add_option("name", options->name, "Of one of them");
+  info.callback([&server, options] { PrintAll(AskRecommender(server, options->name)); });
+
+  AddPart(command, "drop", "Forget it", *options).callback([&server, options] {
+    DropRecommender(server, options->name);
+  });
+}
+const Command kRecommender("recommender", "Tell what people would like, by their ratings", AddRecommender);
+
+}  // namespace
+}  // namespace zolt

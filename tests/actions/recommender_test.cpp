@@ -1,0 +1,149 @@
+// What users are told that they would like.
+#include <gmock/gmock.h>
+
+#include "client/recommender.h"
+#include "client/rows.h"
+#include "host/api/formats.h"
+#include "request/action_codes.h"
+#include "tests/service_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+class RecommenderTest : public ServiceTest {
+ protected:
+  ~RecommenderTest() override {
+    try {
+      DropRecommender(address, "R");
+    } catch (const RequestFailed&) {  // the test has done it
+    }
+  }
+
+  // A letter for the item and a digit for the rating: "x:p1q2 y:p2".
+  void Learn(const std::string& ratings) const {
+    TestColumn user{U"user", {}, {}}, item{U"item", {}, {}}, rate{U"rate", {}};
+    char who = 0;
+    for (std::size_t i = 0; i + 1 < ratings.size(); ++i) {
+      if (ratings[i] == ' ') continue;
+      if (ratings[i + 1] == ':') {
+        who = ratings[i++];
+        continue;
+      }
+      user.texts.emplace_back(1, who);
+      item.texts.emplace_back(1, ratings[i]);
+      rate.values.push_back(ratings[++i] == '.' ? kMissing : ratings[i] - '0');
+    }
+    const TestRows rows({user, item, rate});
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, "T", *rows.Layout().Columns(), {.recordLength = length});
+    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
+    upload.Finish();
+    MakeRecommender(address, "R", {});
+    AddRatings(address, "R", {"T"});
+  }
+
+  std::vector<std::string> Best(const RecommendParms& parameters, const std::string& user) const {
+    const QJTable found = AskRecommendations(address, "R", parameters, {.users = {user}});
+    std::vector<std::string> lines;
+    for (std::size_t i = 0; i < found.Rows(); ++i) {
+      lines.push_back(std::string(found.Columns()[2].TextAt(i)) + ' ' +
+                      NumberToText(found.Columns()[4].Numbers()[i], 7));
+    }
+    return lines;
+  }
+
+  static constexpr const char* kKnown = "a:i5j3k4 b:i3j1k2l3 c:i4j3k4l5 d:i1j5l2";
+};
+
+TEST_P(RecommenderTest, TellsWhatKnownExamplesGive) {
+  Learn(kKnown);
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::Avg), "a"), ElementsAre("l 3.66667"));
+  EXPECT_EQ(Best(UsualRecommendParms(MethodKind::Avg), "nobody").size(), 4u);
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::Avg), "nobody"), testing::Contains("l 3.27381"));
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "a"), ElementsAre("l 4.625"));
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.simMeasure = 1;
+  nearest.simThreshold = 0.5;
+  EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
+}
+
+TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
+  Learn("x:p1q2 y:p2q4 z:p3");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+  parameters.recomFlags = parameters.kDetails;
+  parameters.svdTechnique = 2;
+  parameters.maxIterations = 50;
+  parameters.seed = 1;
+  const std::vector<QJTable> tables = BuildMethod(address, "R", parameters);
+  ASSERT_EQ(tables.size(), 2u);
+  const std::span<const double> objective = tables[0].Columns()[2].Numbers();
+  ASSERT_EQ(objective.size(), 50u);
+  for (std::size_t i = 1; i < objective.size(); ++i) EXPECT_LE(objective[i], objective[i - 1] + 1e-12);
+  EXPECT_THAT(Best(parameters, "z"), ElementsAre("q 6"));
+}
+
+TEST_P(RecommenderTest, LeavesOutWhatAUserKnowsThoughHisRatingIsMissing) {
+  Learn("x:p1q2r. y:p1q4 z:p5q5r3");
+  for (const MethodKind kind : {MethodKind::Avg, MethodKind::SlopeOne}) {
+    EXPECT_TRUE(Best(UsualRecommendParms(kind), "x").empty());
+    EXPECT_EQ(Best(UsualRecommendParms(kind), "y").size(), 1u);
+  }
+}
+
+TEST_P(RecommenderTest, KeepsWhatAllUsersWouldLikeAsATable) {
+  Learn(kKnown);
+  const QJTable answer = AskRecommendations(address, "R", UsualRecommendParms(MethodKind::SlopeOne),
+                                            {.userTable = "T", .asTable = true});
+  const std::string name(answer.Columns()[2].TextAt(1));
+  const QJTable rows =
+      AskRows(address, {.rows = {name}, .columns = {U"User", U"Item", U"Rating"}, .order = {U"User"}});
+  ASSERT_EQ(rows.Rows(), 2u);  // b and c know everything
+  EXPECT_EQ(rows.Columns()[0].TextAt(0), "a");
+  EXPECT_EQ(rows.Columns()[2].Numbers()[0], 4.625);
+  EXPECT_EQ(rows.Columns()[1].TextAt(1), "k");
+  AskDrop(address, name);
+}
+
+TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
+  Learn("x:p1q2r1 y:p1q4r1 z:p5r5");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::SlopeOne);
+  parameters.holdProportion = 0.34;
+  parameters.perUserCount = 2;
+  parameters.seed = 1;
+  BuildMethod(address, "R", parameters);
+  EXPECT_THAT(Best(parameters, "z"), ElementsAre(testing::AnyOf("q 6", "q 8")));
+  const std::vector<QJTable> known = AskRecommender(address, "R", {"SlopeOne"});
+  ASSERT_EQ(known.size(), 1u);
+  const QJTabColumn& labels = known[0].Columns()[1];
+  EXPECT_EQ(labels.TextAt(known[0].Rows() - 1), "Hold-out root mean squared error");
+}
+
+TEST_P(RecommenderTest, RefusesWhatCannotBe) {
+  Learn(kKnown);
+  const auto expect = [](Status status, const auto& ask) {
+    try {
+      ask();
+      ADD_FAILURE() << "not refused";
+    } catch (const RequestFailed& failure) {
+      EXPECT_EQ(failure.reply.status, status);
+    }
+  };
+  expect(ZOLT_E_RECOM_EXISTS, [&] { MakeRecommender(address, "r", {}); });
+  expect(ZOLT_E_RECOM_NOT_FOUND, [&] { DropRecommender(address, "S"); });
+  expect(QJ_E_NOT_SUPPORTED, [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::Ensemble)); });
+  Connection stranger(address);
+  QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+  header.subAction = recommender::drop;
+  stranger.Write(header);
+  stranger.AnswerChallenge(17);
+  EXPECT_EQ(stranger.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AskRecommender(address, "R").size(), 2u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, RecommenderTest, kProcesses);
+
+}  // namespace
+}  // namespace zolt
