@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <span>
 
 #include "engines/transform/made_series.h"
 #include "host/api/formats.h"
@@ -129,21 +130,28 @@ QJTable TransInfo(const RequestContext& ccx, const TransformPlan& plan, const Ph
   return table;
 }
 
-// "(5% - 95%, 12.5)" for each different way in which a column's mean leaves out or pulls in its ends.
+// "(5% - 95%, 12.5)" for each different way in which a column's mean leaves out or pulls in its ends. What
+// finds outliers and what they leave have means of their own, even if in the same way.
 class EndedMeans {
  public:
   explicit EndedMeans(LocationType wanted) : type(wanted) {}
 
-  void Add(const Measures& measures, double mean) {
-    const std::pair ends(measures.lowPercent, measures.highPercent);
-    if (measures.location != type || std::ranges::count(known, ends)) return;
-    known.push_back(ends);
-    text += (text.empty() ? "(" : ", (") + NumberToText(ends.first, 8) + "% - " +
-            NumberToText(ends.second, 8) + "%, " + NumberToText(mean, 8) + ')';
+  void Add(const TransformedColumn& column) {
+    const std::size_t earlier = known.size();
+    Add(column.transformation->zScore, column.zLocation, earlier);
+    Add(column.transformation->functionMeasures, column.location, earlier);
   }
   std::string_view Text() const { return text; }
 
  private:
+  void Add(const Measures& measures, double mean, std::size_t earlier) {
+    const std::pair ends(measures.lowPercent, measures.highPercent);
+    if (measures.location != type || std::ranges::count(std::span(known).first(earlier), ends)) return;
+    known.push_back(ends);
+    text += (text.empty() ? "(" : ", (") + NumberToText(ends.first, 8) + "% - " +
+            NumberToText(ends.second, 8) + "%, " + NumberToText(mean, 8) + ')';
+  }
+
   const LocationType type;
   std::vector<std::pair<double, double>> known;
   std::string text;
@@ -183,10 +191,8 @@ QJTable NumVarSummary(const RequestContext& ccx, const TransformPlan& plan) {
     EndedMeans winsorized(LocationType::WinsorizedMean), trimmed(LocationType::TrimmedMean);
     for (const TransformedColumn& column : plan.columns) {
       if (column.variable != i) continue;
-      for (EndedMeans* const means : {&winsorized, &trimmed}) {
-        means->Add(column.transformation->zScore, column.zLocation);
-        means->Add(column.transformation->functionMeasures, column.location);
-      }
+      winsorized.Add(column);
+      trimmed.Add(column);
     }
     const double iqr = variable.q3 - variable.q1;
     table.AddRow(variable.column->name, variable.uses, stats.n, stats.nMiss,

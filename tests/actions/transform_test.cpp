@@ -54,8 +54,7 @@ class TransformTest : public ServiceTest {
     return Column(made, name);
   }
 
-  // From the table and from the program. Each result has some values, and bins
-  // by class aren't all one.
+  // From the table and from the program. Each result has some values, and bins by class aren't all one.
   void ExpectSame(const TransformReply& reply, const std::vector<Text>& results) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
     const std::string scored =
@@ -207,8 +206,26 @@ TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
   EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5)");
 }
 
-// With names that aren't plain words, and values that are missing for many
-// reasons.
+// One that finds outliers, and one of what they leave.
+TEST_P(TransformTest, TellsBothMeansOfOneTransformation) {
+  TestColumn x{U"x", {}};
+  for (int i = 1; i < 20; ++i) x.values.push_back(i);
+  x.values.push_back(100);
+  Upload("T", {x});
+  ColumnPhases phases{U"a", {U"x"}};
+  TransSpecRequest& options = phases.options;
+  options.outlierMethod = static_cast<int>(OutlierBounds::ZScore);
+  options.funcMethod = static_cast<int>(FunctionType::Center);
+  options.outlierLocType = options.funcLocType = static_cast<int>(LocationType::WinsorizedMean);
+  options.outlierLowPerc = options.funcLocLowPerc = 5;
+  options.outlierUppPerc = options.funcLocUppPerc = 95;
+  ColumnPhases again = phases;
+  again.name = U"b";
+  const TransformReply reply = AskTransform(address, {"T"}, {{phases, again}});
+  EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5), (5% - 95%, 10)");
+}
+
+// With names that aren't plain words, and values that are missing for many reasons.
 TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
   TestColumn row{U"row", {}}, price{U"unit price", {}}, share{U"share", {}}, kind{U"class", {}, {}};
   for (int i = 0; i < 300; ++i) {
@@ -287,8 +304,7 @@ TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 2; }), U"row"),
             "Quantiles cannot be computed with a weight variable.");
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 4; })),
-            "Levels cannot be combined with imputation, outliers or a "
-            "functional phase.");
+            "Levels cannot be combined with imputation, outliers or a functional phase.");
 }
 
 TEST_P(TransformTest, KeepsNamesApart) {
@@ -476,8 +492,7 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   }
 }
 
-// Numbers of few digits may move values to the next bin, but none out of all
-// bins or among the outliers.
+// Numbers of few digits may move values to the next bin, but none out of all bins or among the outliers.
 TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
   TestColumn row{U"row", {}}, large{U"large", {}}, negative{U"negative", {}};
   for (int i = 0; i < 21; ++i) {
