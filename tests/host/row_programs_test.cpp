@@ -352,6 +352,20 @@ TEST(Programs, AutomaticVariablesBelongToTheCaller) {
   EXPECT_THAT(values, ElementsAre(5, 5));
 }
 
+TEST(Programs, CountTheCharactersOfLongTexts) {
+  Rows rows(R"(
+    t = 'twenty-four plain bytes, then éè and again many plain ones: end';
+    n = length(t); i = index(t, 'end'); j = index(t, 'plain'); u = substr(t, 31, 5); v = substr(t, 9, 10);
+  )");
+  ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+  rows.Run();
+  EXPECT_EQ(rows[U"n"], 63);
+  EXPECT_EQ(rows[U"i"], 61);
+  EXPECT_EQ(rows[U"j"], 13);
+  EXPECT_EQ(rows.TextOf(U"u"), "éè an");
+  EXPECT_EQ(rows.TextOf(U"v"), "our plain");
+}
+
 // Some rows leave a loop at once, others turn round in it for long or need more rounds than they may have.
 TEST(Programs, LoopsGiveTheSameForManyRowsAsForEach) {
   constexpr std::string_view kPrograms[] = {

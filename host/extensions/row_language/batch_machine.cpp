@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 #include "host/extensions/row_language/lane_filter.h"
 
@@ -173,9 +174,20 @@ inline void BatchMachine::SendLive(std::int32_t target) {
   ForEachLive([this, place = isEnd ? kNowhere : target](std::size_t lane) { places[lane] = place; });
 }
 
+// Where all lanes are live, most tests of a loop send none away, and there is nothing to note.
 template <auto Test>
 inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
+  const bool wereAll = liveCount == laneCount;
+  if (!wereAll) SendLive(instruction.result);
+  KeepStaying<Test>(instruction, test);
+  if (!wereAll || liveCount == laneCount) return;
+  const std::size_t staying = std::exchange(liveCount, laneCount);
   SendLive(instruction.result);
+  liveCount = staying;
+}
+
+template <auto Test>
+inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode test) {
   std::size_t staying = 0;
   const auto sort = [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
     lanes[staying] = static_cast<std::uint16_t>(lane);
@@ -220,9 +232,10 @@ void BatchMachine::Spread(const Instruction& instruction, std::int32_t place) {
 }
 
 inline void BatchMachine::Join(std::int32_t place) {
-  if (!isAnyWaiting) return;
+  if (!isAnyWaiting || liveCount == laneCount) return;
   ForEachLive([&](std::size_t lane) { places[lane] = place; });
   liveCount = FilterLanes(places.data(), place, laneCount, live.data());
+  isAnyWaiting = liveCount < laneCount;
 }
 
 // False when those that are left had better go on one by one.
@@ -230,8 +243,9 @@ bool BatchMachine::JumpBack(std::int32_t target) {
   constexpr std::size_t kFew = 16;  // that cost as much as all would
   constexpr std::int64_t kRoundsOfFew = 64;
   ForEachLive([this](std::size_t lane) { ++jumps[lane]; });
-  SendLive(target);
   roundsLeft -= liveCount < kFew ? kMostRounds / kRoundsOfFew : 1;
+  if (roundsLeft > 0 && liveCount == laneCount) return true;  // at once
+  SendLive(target);
   liveCount = 0;
   if (roundsLeft > 0) return true;
   for (std::size_t lane = 0; lane < laneCount; ++lane) {
@@ -297,7 +311,9 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
       case Opcode::SwitchText: Spread<Slice, TextTable>(instruction, place); break;
       case Opcode::JumpBack:
         if (!JumpBack(instruction.result)) return selected;
-        break;
+        if (liveCount == 0) break;
+        place = instruction.result;
+        continue;
       case Opcode::Output:
       case Opcode::Put: break;  // refused by CanRun
     }

@@ -55,6 +55,8 @@ class BatchMachine {
   void ForEachLive(Body body) const;
   template <auto Test>
   void Split(const Instruction& instruction, Opcode test);
+  template <auto Test>
+  void KeepStaying(const Instruction& instruction, Opcode test);
   template <typename Value, typename Table>
   void Spread(const Instruction& instruction, std::int32_t place);
   void SendLive(std::int32_t target);

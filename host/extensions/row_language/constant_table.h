@@ -26,11 +26,13 @@ class NumberTable {
 
   int Find(double number) const {
     const double place = number - first;  // rounded
-    if (place >= 0 && place < directCount) {
-      const auto index = static_cast<std::int32_t>(place);
-      if (first + index == number) return direct[static_cast<std::size_t>(index)];
-    }
-    return others.empty() ? kAbsent : FindOther(number);
+    // Without branches, as nobody can foresee which numbers are among them.
+    const bool isNear = (place >= 0) & (place < directCount);
+    const auto index = static_cast<std::int32_t>(isNear ? place : 0);
+    const bool isDirect = isNear & (first + index == number);
+    const int found = direct[static_cast<std::size_t>(index)];
+    const int value = isDirect ? found : kAbsent;
+    return others.empty() || isDirect ? value : FindOther(number);
   }
 
  private:
@@ -38,7 +40,7 @@ class NumberTable {
 
   double first = 0;
   double directCount = 0;
-  std::vector<int> direct;  // of the numbers first, first + 1, ...
+  std::vector<int> direct{kAbsent};  // of the numbers first, first + 1, ...; never empty
   std::unordered_map<std::uint64_t, int> others;
 };
 

@@ -13,6 +13,12 @@ std::size_t Skip(Slice& text, std::size_t count, const Transcoder& encoding) {
     return skipped;
   }
   std::size_t skipped = 0;
+  for (std::uint64_t eight; count - skipped >= sizeof eight && text.size() >= sizeof eight;
+       skipped += sizeof eight) {
+    std::memcpy(&eight, text.data(), sizeof eight);
+    if (eight & 0x8080808080808080) break;  // some aren't ASCII
+    text.remove_prefix(sizeof eight);
+  }
   for (; skipped < count && !text.empty(); ++skipped) encoding.Next(text);
   return skipped;
 }
