@@ -319,7 +319,8 @@ class Stream {
         if (isOver || used - at < recordLength) break;
         records.push_back(&room[at]);
       }
-      RETURN_IF_FAILED(Score(errands, records));
+      RETURN_IF_FAILED(Fetch(errands, records));
+      RETURN_IF_FAILED(Supervise(ccx, [&] { return Score(records); }));
       if (isOver) break;
       std::copy(room.begin() + static_cast<std::ptrdiff_t>(at),
                 room.begin() + static_cast<std::ptrdiff_t>(used), room.begin());
@@ -334,7 +335,8 @@ class Stream {
     return {field, static_cast<std::size_t>(state.field.length)};
   }
 
-  Status Score(Errands& errands, const std::vector<std::byte*>& records) {
+  // The rows of all keys that are new.
+  Status Fetch(Errands& errands, const std::vector<std::byte*>& records) {
     for (std::size_t i = 0; i < states.size(); ++i) {
       std::unordered_set<std::string_view> missing;
       std::string keys;
@@ -346,6 +348,10 @@ class Stream {
       errands.Tell(static_cast<std::int32_t>(i));
       RETURN_IF_FAILED(states[i].rows.Fetch(std::move(keys)));
     }
+    return {};
+  }
+
+  Status Score(const std::vector<std::byte*>& records) {
     std::vector<std::byte> answer(sizeof(ResultHead) + scorer.ResultLength());
     for (std::byte* const record : records) {
       std::vector<char*> areas{reinterpret_cast<char*>(record) + sizeof(RecordHead)};

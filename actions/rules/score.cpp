@@ -182,8 +182,14 @@ Status LoadPatterns(RequestContext& ccx, const ArmQuestion& question, const Bask
     }
     if (text->length > kWidest) return areRules ? ZOLT_E_ARM_RULES_TOO_WIDE : ZOLT_E_ARM_SEQUENCES_TOO_WIDE;
     columns = FindItems(*listed.table->columns, areRules);
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, listed, *text));
-    for (const qjVar* const column : columns.items) RETURN_IF_FAILED(CheckVarWithSig(ccx, listed, *column));
+    std::vector<const qjVar*> read{text};
+    read.insert(read.end(), columns.items.begin(), columns.items.end());
+    read.insert(read.end(), columns.separators.begin(), columns.separators.end());
+    for (const TextView name : {U"_NumLHS_", U"_NumRHS_"}) {
+      const qjVar* const sides = areRules ? listed.table->columns->FindName(name) : nullptr;
+      if (sides) read.push_back(sides);
+    }
+    for (const qjVar* const column : read) RETURN_IF_FAILED(CheckVarWithSig(ccx, listed, *column));
     return {};
   });
   RETURN_IF_FAILED(status);

@@ -90,6 +90,24 @@ TEST_P(StreamScore, TellsWhatIsWrong) {
   RecordStream(address, {U"id"}, {U"z"}, U"z = 1;", {"ACCOUNTS"}).Finish();
 }
 
+// The records that wait would take minutes.
+TEST_P(StreamScore, EndsWithItsTimeInTheMidstOfRecords) {
+  AddTable("ACCOUNTS", {{U"id", {1}}});
+  QJPLIM_ACTION header = MakeHeader(action::streamScore, "ACCOUNTS");
+  header.timeLimit = 1;
+  Connection connection(address);
+  const QJPLIM_MULTITABLE options{};
+  zolt::Ask(connection, header, {"ACCOUNTS"}, &options);
+  RecordStream stream(std::move(connection), {U"id"}, {U"z"},
+                      U"z = 0; do i = 1 to 90000000; z = z + i; end;");
+  constexpr int kRecords = 100;
+  for (int i = 0; i < kRecords; ++i) stream.Send(i, {1});
+  const auto readAll = [&] {
+    for (int i = 0; i < kRecords; ++i) stream.Read(i);
+  };
+  EXPECT_THROW(readAll(), ConnectionLost);
+}
+
 INSTANTIATE_TEST_SUITE_P(Processes, StreamScore, kProcesses);
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "actions/networks/wire.h"
 #include "actions/stats/wire.h"
 #include "actions/texts/wire.h"
+#include "client/rules.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
@@ -310,6 +311,59 @@ TEST_F(SignatureTest, LimitsWhatChangesReach) {
   connection.Expect();
   connection.Read<std::int32_t>();
   EXPECT_EQ(connection.Read<QJPLIM_DELETEROWS>().changed, 9);
+}
+
+// All that makes up a rule or a sequence is read from its table.
+TEST_F(SignatureTest, LimitsWithWhichRulesBasketsAreScored) {
+  Serve(kKey);
+  RowLayout baskets;
+  baskets.AddNumVar(U"basket");
+  baskets.AddChrVar(U"item", 8);
+  TableUpload upload(address, "BASKETS", *baskets.Columns(), {.recordLength = 16});
+  for (const char* const item : {"a", "b"}) upload.Send(RowWriter(baskets).Add(1).Add(item).Take());
+  upload.Finish();
+
+  RowLayout rules;
+  for (const TextView name : {U"_NumLHS_", U"_NumRHS_"}) rules.AddNumVar(name);
+  for (const TextView name : {U"_Rule_", U"item1", U"item2", U"item3"}) rules.AddChrVar(name, 8);
+  TableUpload ruleTable(address, "RULES", *rules.Columns(), {.recordLength = 48});
+  ruleTable.Send(RowWriter(rules).Add(1).Add(1).Add("a ==> b").Add("a").Add("").Add("b").Take());
+  ruleTable.Finish();
+
+  RowLayout sequences;
+  for (const TextView name : {U"item1", U"sep1", U"item2", U"_Sequ_"}) sequences.AddChrVar(name, 8);
+  TableUpload sequenceTable(address, "SEQUENCES", *sequences.Columns(), {.recordLength = 32});
+  sequenceTable.Send(RowWriter(sequences).Add("a").Add(" &").Add("b").Add("a & b").Take());
+  sequenceTable.Finish();
+
+  const auto score = [&](std::string_view table, std::uint32_t flags, const std::vector<Text>& columns) {
+    const Text granted = JoinNames(columns);
+    Connection connection(address);
+    Begin(connection, action::arm, "BASKETS",
+          {.action = action::fetchRows, .tableName = table, .columns = granted});
+    ARMParms parameters = BasketQuestion::UsualParameters();
+    FillField(parameters.tranName, U"basket");
+    FillField(parameters.itemName, U"item");
+    parameters.flags = flags;
+    connection.Write(parameters);
+    return connection.ReadStatus().status;
+  };
+  const struct {
+    std::string_view table;
+    std::uint32_t flags;
+    std::vector<Text> columns;
+  } cases[] = {
+      {"RULES", ARMParms::kScoreRules, {U"_NumLHS_", U"_NumRHS_", U"_Rule_", U"item1", U"item2", U"item3"}},
+      {"SEQUENCES", ARMParms::kScoreSequences, {U"item1", U"sep1", U"item2", U"_Sequ_"}},
+  };
+  for (const auto& [table, flags, columns] : cases) {
+    EXPECT_EQ(score(table, flags, columns), Status());
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      std::vector<Text> some = columns;
+      some.erase(some.begin() + static_cast<std::ptrdiff_t>(i));
+      EXPECT_EQ(score(table, flags, some), ZOLT_E_VAR_NOT_GRANTED) << table << ' ' << i;
+    }
+  }
 }
 
 // Who may read some of a table takes no more of it along.
