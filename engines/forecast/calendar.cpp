@@ -50,12 +50,9 @@ bool Calendar::FindMonths() {
   std::vector<std::int32_t> distances;
   for (std::size_t i = 1; i < dates.size(); ++i)
     distances.push_back(monthOf(dates[i]) - monthOf(dates[i - 1]));
-  // Plain numbers in equal steps are no dates, unless all of them are first days of months.
+  // Plain numbers in equal steps, perhaps with gaps, are no dates, unless all are first days of months.
   const bool areFirsts = std::ranges::all_of(dates, [](const CalendarDate& date) { return date.day == 1; });
-  if (kind == Kind::Numbers && !areFirsts) {
-    const auto [low, high] = std::ranges::minmax(Distances(times));
-    if (low == high) return false;
-  }
+  if (kind == Kind::Numbers && !areFirsts && FindSteps()) return true;
 
   struct Unit {
     std::int32_t months;

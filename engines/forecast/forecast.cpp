@@ -119,6 +119,11 @@ class Writer {
 
 Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const ScaledValues plain(series.values, false);
+  // As many helpers as values would explain all of them, by chance, and promise a future without errors.
+  constexpr std::size_t kOthers = 4;  // level, its weight, variance, and one value that is free
+  if (!series.helpers.empty() && plain.known <= series.helpers.size() + kOthers) {
+    return MakeForecast({series.values}, options);
+  }
   Forecast forecast;
   if (plain.known == 0) {
     const std::vector<double> nothing(series.values.size() + options.ahead, kMissing);

@@ -200,7 +200,7 @@ void Smoothing::Search(double precision) {
   Effort effort;
   const auto evaluate = [&](const std::vector<double>& at, double& value) {
     constexpr double kNoError = 1e-20;  // so that a search ends where a series has none
-    effort.Spend((series.values.size() - begin) * columns);
+    effort.Spend((series.values.size() - begin) * columns * columns);
     value = Evaluate(WeightsAt(at), begin) + kNoError;
     return true;
   };

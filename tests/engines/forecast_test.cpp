@@ -87,6 +87,23 @@ TEST(ForecastTest, OtherSeriesExplainTheirPart) {
   EXPECT_NEAR(forecast.predicted[40], 100 + 3 * helper.back(), 0.3);
 }
 
+TEST(ForecastTest, FewValuesAreNotExplainedByManySeries) {
+  const std::vector<double> values{10, 12, 9, 11};
+  const std::vector<std::vector<double>> helpers{{1, 0, 0, 5}, {0, 1, 0, 7}, {0, 0, 1, -9}};
+  const Forecast alone = MakeForecast({values}, {.ahead = 1});
+  const Forecast helped = MakeForecast({values, helpers}, {.ahead = 1});
+  EXPECT_EQ(helped.predicted, alone.predicted);
+  EXPECT_GT(helped.upper.back() - helped.lower.back(), 1);
+}
+
+TEST(CalendarTest, PlainNumbersWithGapsAreNoDates) {
+  const Calendar numbers({100, 200, 300, 500}, Calendar::Kind::Numbers);
+  EXPECT_EQ(numbers.Interval(), "OBS");
+  EXPECT_EQ(numbers.PlaceOf(3), 4);
+  EXPECT_EQ(numbers.TimeAt(3), 400);
+  EXPECT_EQ(numbers.TimeAt(5), 600);
+}
+
 TEST(CalendarTest, SeesPeriodsOfTime) {
   using Kind = Calendar::Kind;
   const struct {
