@@ -542,8 +542,10 @@ TEST_P(TransformTest, WeighsDistancesBetweenValues) {
 // Though the request itself is short.
 TEST(TransformLimitTest, RefusesMoreBinsThanFitIntoMemory) {
   const ServerProgram server(1, {"--threads", "2", "--addresses", "100000"});
+  std::vector<Text> names;
+  for (char32_t i = 0; i < 200; ++i) names.push_back({U'x', U'a' + i / 20, U'a' + i % 20});
   std::vector<TestColumn> columns;
-  for (char32_t i = 0; i < 200; ++i) columns.push_back({Text{U'x', U'a' + i / 20, U'a' + i % 20}, {1, 2}});
+  for (const Text& name : names) columns.push_back({name, {1, 2}});
   const TestRows rows(columns);
   const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
   TableUpload upload(server.Address(), "T", *rows.Layout().Columns(), {.recordLength = length});
