@@ -108,19 +108,21 @@ class BlockUpdater {
     RETURN_IF_FAILED(reader.Open({&old, 0, old.block->rows}));
     while (const SelectedRows* rows = reader.Next()) {
       if (worker.MustStop()) return {};
-      for (std::size_t i = 0; i < rows->Size(); ++i, ++changed) {
-        const auto number = static_cast<std::size_t>(rows->Number(i) - old.firstRow);
-        const char* const row = rows->Row(i);
-        if (update.movesRows) {
-          if (marks.empty()) marks = old.CopyMarks();
-          marks[number] = RowMark::Purged;
-          const auto* const bytes = reinterpret_cast<const std::byte*>(row);
-          rowsToMove.insert(rowsToMove.end(), bytes, bytes + file.RowLength());
-          RETURN_IF_FAILED(ChangeRow(*rows, i, rowsToMove.data() + rowsToMove.size() - file.RowLength()));
-        } else {
-          if (!copy) RETURN_IF_FAILED(CopyBlock(*old.block, row - number * file.RowLength(), copy));
-          RETURN_IF_FAILED(ChangeRow(*rows, i, copy.data() + number * file.RowLength()));
-        }
+      if (rows->Size() == 0) continue;
+      RETURN_IF_FAILED(ChangeRows(*rows));
+      changed += static_cast<std::int64_t>(rows->Size());
+      const auto number = [&](std::size_t i) {
+        return static_cast<std::size_t>(rows->Number(i) - old.firstRow);
+      };
+      if (update.movesRows) {
+        if (marks.empty()) marks = old.CopyMarks();
+        for (std::size_t i = 0; i < rows->Size(); ++i) marks[number(i)] = RowMark::Purged;
+        rowsToMove.insert(rowsToMove.end(), newRows.begin(), newRows.end());
+        continue;
+      }
+      if (!copy) RETURN_IF_FAILED(CopyBlock(*old.block, rows->Row(0) - number(0) * file.RowLength(), copy));
+      for (std::size_t i = 0; i < rows->Size(); ++i) {
+        std::memcpy(copy.data() + number(i) * file.RowLength(), NewRow(i), file.RowLength());
       }
     }
     if (program) dumpLogToTempTable(ccx, *journal, worker.Index());
@@ -144,18 +146,29 @@ class BlockUpdater {
     return {};
   }
 
-  Status ChangeRow(const SelectedRows& rows, std::size_t i, std::byte* place) {
-    char* const row = reinterpret_cast<char*>(place);
-    changes.map->SetValues(changes.values, nullptr, row);
+  char* NewRow(std::size_t i) { return reinterpret_cast<char*>(newRows.data()) + i * file.RowLength(); }
+
+  // Puts the rows into `newRows` as they are to be.
+  Status ChangeRows(const SelectedRows& rows) {
+    newRows.resize(rows.Size() * file.RowLength());
+    rows.Copy(newRows.data());
+    for (std::size_t i = 0; i < rows.Size(); ++i) changes.map->SetValues(changes.values, nullptr, NewRow(i));
     if (!program) return {};
-    char* const areas[] = {row, rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr};
-    if (program->Run(areas) == RowProgram::Result::Error) {
+    const std::size_t length = rows.computed ? rows.computedLength : 0;
+    computed.resize(rows.Size() * length);
+    for (std::size_t i = 0; length > 0 && i < rows.Size(); ++i) {
+      std::memcpy(computed.data() + i * length, rows.Computed(i), length);
+    }
+    const ProgramArea areas[] = {{NewRow(0), file.RowLength()}, {computed.data(), length}};
+    if (program->RunRows(areas, rows.Size()) == RowProgram::Result::Error) {
       PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
       return ZOLT_E_PROGRAM_FAILED;
     }
     for (const qjVar* const column : changes.fixedColumns) {
-      std::memcpy(row + column->offset, rows.Row(i) + column->offset,
-                  static_cast<std::size_t>(column->length));
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        std::memcpy(NewRow(i) + column->offset, rows.Row(i) + column->offset,
+                    static_cast<std::size_t>(column->length));
+      }
     }
     return {};
   }
@@ -168,6 +181,8 @@ class BlockUpdater {
   RowReader reader;
   const std::unique_ptr<QJJournal> journal;
   std::unique_ptr<RowProgram> program;
+  std::vector<std::byte> newRows;  // of a batch, one behind the other
+  std::vector<char> computed;      // their values
 };
 
 Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
