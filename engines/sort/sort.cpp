@@ -12,10 +12,10 @@
 namespace zolt {
 namespace {
 
-// The beginning of a key as a number, which decides most comparisons.
-std::uint64_t BeginningOf(std::string_view key) {
+// Eight bytes of a key from one of them on as a number. The first ones decide most comparisons.
+std::uint64_t BeginningOf(std::string_view key, std::size_t from = 0) {
   std::uint64_t bytes = 0;
-  std::memcpy(&bytes, key.data(), std::min(key.size(), sizeof bytes));
+  if (from < key.size()) std::memcpy(&bytes, key.data() + from, std::min(key.size() - from, sizeof bytes));
   return __builtin_bswap64(bytes);
 }
 
@@ -27,6 +27,19 @@ struct ShortEntry {
   std::int64_t row;
 
   auto operator<=>(const ShortEntry&) const = default;
+  void Keep(std::pmr::memory_resource&) {}
+};
+
+// One with 16 at most, as those of two numbers.
+struct PairEntry {
+  PairEntry(std::string_view key, std::int64_t number)
+      : beginning(BeginningOf(key)), rest(BeginningOf(key, sizeof beginning)), row(number) {}
+
+  std::uint64_t beginning;
+  std::uint64_t rest;
+  std::int64_t row;
+
+  auto operator<=>(const PairEntry&) const = default;
   void Keep(std::pmr::memory_resource&) {}
 };
 
@@ -207,9 +220,10 @@ Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, s
                 const MemoryLimit& limit, RowNumbers& rows) {
   rows.clear();
   if (!source.file || most <= 0) return {};
-  const bool isShort = key.Length() > 0 && key.Length() <= sizeof(std::uint64_t);
-  return isShort ? Sort<ShortEntry>(pool, source, key, most, limit, rows)
-                 : Sort<LongEntry>(pool, source, key, most, limit, rows);
+  const auto fits = [&](std::size_t bytes) { return key.Length() > 0 && key.Length() <= bytes; };
+  if (fits(sizeof(std::uint64_t))) return Sort<ShortEntry>(pool, source, key, most, limit, rows);
+  if (fits(2 * sizeof(std::uint64_t))) return Sort<PairEntry>(pool, source, key, most, limit, rows);
+  return Sort<LongEntry>(pool, source, key, most, limit, rows);
 }
 
 }  // namespace zolt
