@@ -23,11 +23,19 @@ NeighbourRules RecommendQuestion::Neighbours() const {
 FactorRules RecommendQuestion::Factors() const {
   const auto orNone = [](double value) { return value > 0 ? value : 0; };  // nor a missing one
   const int iterations = std::max(maxIterations, 1);
-  return {.factors = std::max(factorCount, 1),
-          .penalty = orNone(svdLambda),
-          .iterations = std::max(iterations, maxFuncEvals),
-          .tolerance = orNone(fconv),
-          .seed = IsMissing(seed) ? 0 : seed};
+  FactorRules rules{.isAlternating = svdTechnique == kAlternating,
+                    .factors = std::max(factorCount, 1),
+                    .penalty = orNone(svdLambda),
+                    .iterations = iterations,
+                    .evaluations = std::max(iterations, maxFuncEvals),
+                    .tolerance = orNone(fconv),
+                    .slope = orNone(gconv),
+                    .seed = IsMissing(seed) ? 0 : seed};
+  if (rules.isAlternating) return rules;
+  rules.loss = std::max(lossKind, 0);
+  if (rules.loss != rules.kDivergence) rules.liked = factorBound;
+  if (!IsMissing(confidenceWeight)) rules.confidence = confidenceWeight;
+  return rules;
 }
 
 std::vector<std::string> SplitTexts(std::string_view texts) {

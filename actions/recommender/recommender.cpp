@@ -245,9 +245,9 @@ class MethodRequest {
         return BuildNeighbours(pool, now.ratings, known, rules, made);
       }
       case MethodKind::Svd: {
-        constexpr std::int32_t kAlternating = 2;
-        if (question.svdTechnique != kAlternating) return QJ_E_NOT_SUPPORTED;
         const FactorRules rules = question.Factors();
+        const bool isKnown = question.svdTechnique <= question.kSearch || rules.isAlternating;
+        if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
         FactorHistory history;
         RETURN_IF_FAILED(BuildFactors(pool, now.ratings, known, rules, history, made));
         if (question.Has(question.kDetails)) tables = FitTables(recommender, history, rules);

@@ -143,12 +143,13 @@ std::vector<QJTable> FitTables(const KeptRecommender& recommender, const FactorH
     const FactorStep& step = history.steps[i];
     steps.AddRow(name, i, step.objective, step.rootMeanSquare, step.meanAbsolute);
   }
-  const double limit = rules.iterations;
+  const double iterations = rules.iterations, evaluations = rules.evaluations;
   const Status reason = history.hasConverged ? ZOLT_T_OPTIM_8B4 : ZOLT_T_OPTIM_8B2;
   const Text text =
       history.hasConverged
           ? RenderMessage(reason, {TextView(U"FCONV"), std::string_view(NumberToText(rules.tolerance, 12))})
-          : RenderMessage(reason, {TextView(U"SVD by ALS"), limit, limit});
+          : RenderMessage(reason, {rules.isAlternating ? TextView(U"SVD by ALS") : TextView(U"SVD by LBFGS"),
+                                   rules.isAlternating ? evaluations : iterations, evaluations});
   QJTable& end = tables.emplace_back(U"RecommenderConvStatus");
   end.AddColumns({{U"Recommender", CellType::Character}, {U"Reason", CellType::Character}, {U"Status"}});
   end.AddRow(name, TextView(text), static_cast<std::int32_t>(reason.Code()));

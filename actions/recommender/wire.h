@@ -44,6 +44,8 @@ struct RecommendParms {
   static constexpr std::uint32_t kWithoutNegative = 0x200;
   static constexpr std::uint32_t kDetails = 0x400;
 
+  static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // in svdTechnique
+
   std::uint32_t recomFlags;
   MethodKind methodKind;
   std::int32_t simMeasure;
@@ -62,7 +64,7 @@ struct RecommendParms {
   std::int32_t methodLabelLength;
   std::int32_t memberLabelCount;
   std::int32_t memberLabelsLength;
-  std::int32_t svdTechnique;  // 0: L-BFGS, 2: alternating least squares
+  std::int32_t svdTechnique;
   std::int32_t lossKind;
   std::int32_t maxIterations;
   std::int32_t maxFuncEvals;

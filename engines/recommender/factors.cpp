@@ -5,10 +5,132 @@
 #include "host/api/interruption.h"
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/vectors.h"
+#include "numeric/optimize/lbfgs.h"
 #include "numeric/random/stream.h"
 
 namespace zolt {
 namespace {
+
+// Follows the gradient of the loss in all factors at once.
+class FactorSearch {
+ public:
+  FactorSearch(WorkerPool& itsPool, const RatingRows& itsRatings, const FactorRules& itsRules,
+               std::uint32_t itsWidth, FactorHistory& itsHistory)
+      : pool(itsPool), known(itsRatings), rules(itsRules), width(itsWidth), history(itsHistory) {}
+
+  Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    constexpr double kLeast = 1e-6;  // keeps predictions above 0
+    constexpr std::int32_t kFree = 0, kFromBelow = 1, kBetween = 3;
+    CheckInterruption((ofUsers.size() + ofItems.size()) * 24 * sizeof(double));  // of the remembered steps
+    point = ofUsers;
+    point.insert(point.end(), ofItems.begin(), ofItems.end());
+    itemsBegin = ofUsers.size();
+    slopes.resize(point.size());
+    const bool isDivergence = rules.loss == rules.kDivergence;
+    const std::int32_t kind = isDivergence ? kFromBelow : std::isnan(rules.liked) ? kFree : kBetween;
+    const std::vector<std::int32_t> kinds(point.size(), kind);
+    const std::vector<double> lower(point.size(), isDivergence ? kLeast : 0), upper(point.size(), 1);
+
+    LbfgsState search;
+    search.n = std::ssize(point);
+    search.x = point.data();
+    search.kind = kinds.data();
+    search.lower = lower.data();
+    search.upper = upper.data();
+    search.evaluate = [](void* self) { return static_cast<FactorSearch*>(self)->Evaluate(); };
+    search.user = this;
+    search.f = &value;
+    search.g = slopes.data();
+    search.m = std::min(width, 10u);
+    search.factr = rules.tolerance / 0x1p-53;
+    search.pgtol = rules.slope;
+    search.maxIter = rules.iterations;
+    search.maxEvals = rules.evaluations;
+    (void)qjplimzlbfgs(&search);
+    RETURN_IF_FAILED(status);
+    if (search.status == kLbfgsNoMemory) return ZOLT_E_NO_MEMORY;
+    if (search.status >= kLbfgsBadTolerance && search.status <= kLbfgsBoundsCross)
+      return ZOLT_E_INVALID_ARGUMENT;
+    history.hasConverged = search.status >= 2 && search.status <= kLbfgsValueConverged;
+    std::copy_n(point.begin(), itemsBegin, ofUsers.begin());
+    std::copy(point.begin() + static_cast<std::ptrdiff_t>(itemsBegin), point.end(), ofItems.begin());
+    return {};
+  }
+
+ private:
+  // The users with their ratings, or the items, and the slopes of their factors.
+  struct Side {
+    FactorSearch& search;
+    const double *own, *others;
+    double* slopes;
+    double count = 0, loss = 0, penalties = 0, squares = 0, absolutes = 0;
+
+    void Add(std::uint32_t number, const SparseRow<double>& row) {
+      const FactorRules& rules = search.rules;
+      const std::size_t width = search.width;
+      const double* const mine = own + number * width;
+      double* const slope = slopes + number * width;
+      std::fill_n(slope, width, 0.0);
+      double ratings = 0;
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        if (std::isnan(row.values[i])) continue;
+        ++ratings;
+        const double* const other = others + row.columns[i] * width;
+        const double change = Judge(row.values[i], hzvdot11(mine, other, search.width));
+        for (std::size_t f = 0; f < width; ++f) slope[f] += change * other[f];
+      }
+      count += ratings;
+      const double weight = rules.loss == rules.kPenalty           ? rules.penalty
+                            : rules.loss == rules.kPenaltyByRating ? rules.penalty * ratings
+                                                                   : 0;
+      penalties += weight * hzvdot11(mine, mine, search.width);
+      for (std::size_t f = 0; f < width; ++f) slope[f] += 2 * weight * mine[f];
+    }
+    // Adds the loss of a rating and tells its slope in the prediction.
+    double Judge(double rating, double predicted) {
+      const FactorRules& rules = search.rules;
+      const bool isPlain = std::isnan(rules.liked);
+      const double weight = isPlain ? 1 : 1 + rules.confidence * rating;
+      const double error = predicted - (isPlain ? rating : rating >= rules.liked ? 1 : 0);
+      squares += error * error;
+      absolutes += std::abs(error);
+      if (rules.loss != rules.kDivergence) return loss += weight * error * error, 2 * weight * error;
+      const double positive = std::max(rating, 0.0);
+      loss += predicted - positive + (positive > 0 ? positive * std::log(positive / predicted) : 0);
+      return 1 - positive / predicted;
+    }
+    void Merge(const Side& other) {
+      count += other.count;
+      loss += other.loss;
+      penalties += other.penalties;
+      squares += other.squares;
+      absolutes += other.absolutes;
+    }
+  };
+
+  std::int32_t Evaluate() {
+    const double* const items = point.data() + itemsBegin;
+    Side ofUsers{*this, point.data(), items, slopes.data()};
+    Side ofItems{*this, items, point.data(), slopes.data() + itemsBegin};
+    status = known.byUser.Run(pool, ofUsers);
+    if (status.Ok()) status = known.byItem.Run(pool, ofItems);
+    if (status.Failed()) return 1;
+    value = ofUsers.loss + ofUsers.penalties + ofItems.penalties;
+    const double count = std::max(ofUsers.count, 1.0);
+    history.steps.push_back({value, std::sqrt(ofUsers.squares / count), ofUsers.absolutes / count});
+    return 0;
+  }
+
+  WorkerPool& pool;
+  const RatingRows& known;
+  const FactorRules& rules;
+  const std::uint32_t width;
+  FactorHistory& history;
+  std::vector<double> point, slopes;  // of the users, then of the items
+  std::size_t itemsBegin = 0;
+  double value = 0;
+  Status status;
+};
 
 class Factors final : public RecommenderMethod {
  public:
@@ -28,7 +150,8 @@ class Factors final : public RecommenderMethod {
     if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
     for (double& factor : ofUsers) factor = random->uniform(random->state);
     for (double& factor : ofItems) factor = random->uniform(random->state);
-    while (!history.hasConverged && std::ssize(history.steps) < rules.iterations) {
+    if (!rules.isAlternating) return FactorSearch(pool, known, rules, width, history).Run(ofUsers, ofItems);
+    while (!history.hasConverged && std::ssize(history.steps) < rules.evaluations) {
       RETURN_IF_FAILED(Solve(pool, known.byUser, ofItems, ofUsers));
       RETURN_IF_FAILED(Solve(pool, known.byItem, ofUsers, ofItems));
       RETURN_IF_FAILED(Evaluate(pool, known, history));

@@ -72,11 +72,20 @@ Status BuildNeighbours(WorkerPool& pool, SharedRatings ratings, const RatingRows
                        const NeighbourRules& rules, SharedMethod& built);
 
 struct FactorRules {
+  // What is made as small as possible: squared errors, with a penalty on each factor or on those of each
+  // rating, or the divergence of ratings from predictions, which stay above 0.
+  enum Loss { kSquares, kPenalty, kPenaltyByRating, kDivergence };
+
+  bool isAlternating = true;  // least squares, with a penalty by rating; otherwise a search along gradients
+  int loss = kPenaltyByRating;
   int factors = 1;
-  double penalty = 0;  // on the squares of factors, for each rating
-  int iterations = 1;
+  double penalty = 0;  // on the squares of factors
+  int iterations = 1, evaluations = 1;
   double tolerance = 0;  // of the relative change of the error; 0: none
+  double slope = 0;      // the same of a search for its gradient
   double seed = 0;
+  // Of a search: whether a rating is as high, not how high it is, with more weight for high ones.
+  double liked = kMissing, confidence = 40;
 };
 struct FactorStep {  // what an iteration has come to
   double objective, rootMeanSquare, meanAbsolute;
@@ -85,7 +94,7 @@ struct FactorHistory {
   std::vector<FactorStep> steps;
   bool hasConverged = false;
 };
-// By factors of users and items whose products come near to the ratings: alternating least squares.
+// By factors of users and items whose products come near to the ratings.
 Status BuildFactors(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FactorHistory& history, SharedMethod& built);
 

@@ -3,6 +3,7 @@
 
 #include "client/recommender.h"
 #include "client/rows.h"
+#include "engines/recommender/method.h"
 #include "host/api/formats.h"
 #include "request/action_codes.h"
 #include "tests/service_fixture.h"
@@ -83,6 +84,17 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   ASSERT_EQ(objective.size(), 50u);
   for (std::size_t i = 1; i < objective.size(); ++i) EXPECT_LE(objective[i], objective[i - 1] + 1e-12);
   EXPECT_THAT(Best(parameters, "z"), ElementsAre("q 6"));
+
+  parameters.svdTechnique = parameters.kSearch;
+  parameters.gconv = 1e-9;
+  parameters.maxIterations = 200;
+  for (const int loss : {FactorRules::kSquares, FactorRules::kDivergence}) {
+    parameters.lossKind = loss;
+    const std::vector<QJTable> searched = BuildMethod(address, "R", parameters);
+    EXPECT_LT(searched.at(0).Columns()[2].Numbers().back(), 1e-9);
+    EXPECT_NEAR(AskRecommendations(address, "R", parameters, {.users = {"z"}}).Columns()[4].Numbers()[0], 6,
+                1e-3);
+  }
 }
 
 TEST_P(RecommenderTest, LeavesOutWhatAUserKnowsThoughHisRatingIsMissing) {
