@@ -242,6 +242,7 @@ inline void BatchMachine::Join(std::int32_t place) {
 bool BatchMachine::JumpBack(std::int32_t target) {
   constexpr std::size_t kFew = 16;  // that cost as much as all would
   constexpr std::int64_t kRoundsOfFew = 64;
+  effort.Spend(liveCount);  // which tests of numbers don't
   ForEachLive([this](std::size_t lane) { ++jumps[lane]; });
   roundsLeft -= liveCount < kFew ? kMostRounds / kRoundsOfFew : 1;
   if (roundsLeft > 0 && liveCount == laneCount) return true;  // at once
