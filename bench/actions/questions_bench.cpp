@@ -19,6 +19,7 @@
 #include "client/groups.h"
 #include "client/models.h"
 #include "client/pairs.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -195,6 +196,14 @@ const Selection& LoadDifferent(const ServerAddress& server) {
   return kDifferent;
 }
 
+Selection InList() {
+  Text list;
+  for (int i = 0; i < 50; ++i) list += (i > 0 ? U"," : U"") + FromAscii(std::to_string(i));
+  return {"T", U"v3 in (" + list + U")"};
+}
+
+const Selection kLoop{"T", {}, {U"p"}, U"p = v3; do i = 1 to 10; p = p * 0.9 + v1; end;"};
+
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
   const std::unique_ptr<RowStream> rows = OpenRows(server, question);
@@ -225,6 +234,11 @@ auto SumUpView(const ServerAddress& server) {
   return AskSummary(server, {view}, std::array{Text(U"Dim1_x"), Text(U"Dim2_x"), Text(U"Dim3_x")});
 }
 
+const std::string& Packed(const ServerAddress& server) {
+  static const std::string packed = AskPacking(server, {"T"}, Packing::Compress).copy;
+  return packed;
+}
+
 #define QUESTION(name, ask)                                      \
   void name(benchmark::State& state) {                           \
     Ask(state, [](const ServerAddress& server) { return ask; }); \
@@ -233,6 +247,8 @@ auto SumUpView(const ServerAddress& server) {
 
 QUESTION(count_where, AskNumRows(server, kSome));
 QUESTION(count_where_computed, AskNumRows(server, kComputed));
+QUESTION(number_in_list, AskNumRows(server, InList()));
+QUESTION(loop_of_ten, AskSummary(server, kLoop, std::array{Text(U"p")}));
 QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
 QUESTION(summary_by_100, SumUp(server, kBy100));
@@ -259,6 +275,8 @@ QUESTION(assess_100_cut_offs,
          AskAssessment(server, kShare, {.predictions = {U"p"}, .target = U"v1", .events = {"1"}}));
 QUESTION(histogram, AskHistogram(server, kAll, {.column = U"v3"}));
 QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
+QUESTION(fetch_100000_sorted_from_packed,
+         Fetch(server, {.rows = {Packed(server)}, .count = 100'000, .order = {U"v6"}}));
 QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));
 QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));
 QUESTION(fetch_last_by_both, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2", U"v6"}}));
