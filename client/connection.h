@@ -82,8 +82,8 @@ class Connection {
   StatusReply ReadStatus() { return ReadMessage(Status(Read<std::uint32_t>())); }
   StatusReply ReadMessage(Status status);  // when the status itself has been read
   void Expect();                           // a status of 0
-  // Where each process of a grid waits for a client that wants to speak with all of them; the last one has the
-  // client already.
+  // Where each process of a grid waits for a client that wants to speak with all of them; the last one has
+  // the client already.
   std::vector<std::int32_t> ReadPorts();
 
   // Proves a right to the server, which names the item store that holds the key. A store that can't be read

@@ -7,6 +7,7 @@
 #include <array>
 #include <bit>
 #include <cerrno>
+#include <charconv>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -14,6 +15,7 @@
 #include <stdexcept>
 
 #include "client/together.h"
+#include "host/api/calendar.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "runtime/process/portion.h"
@@ -180,6 +182,29 @@ bool IsMissingNumber(std::string_view text) {
     return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each;
   });
   return std::ranges::find(kWords, word) != std::end(kWords);
+}
+
+// Which of 1/2/2015 is the month, nobody knows: that is no date here.
+std::optional<double> ReadDate(std::string_view text) {
+  text = TrimBlanks(text);
+  const char *at = text.data(), *const end = at + text.size();
+  std::int32_t parts[3];
+  char mark = 0;
+  for (std::int32_t& part : parts) {
+    if (&part != parts) {
+      if (at == end || (mark != 0 && *at != mark)) return {};
+      mark = *at++;
+    }
+    const auto [rest, error] = std::from_chars(at, end, part);
+    if (error != std::errc()) return {};
+    at = rest;
+  }
+  if (at != end || std::string_view("-/.").find(mark) == std::string_view::npos) return {};
+  if (mark == '.' && parts[0] <= 31) std::swap(parts[0], parts[2]);
+  const auto [year, month, day] = parts;
+  const bool isInCalendar = year > 1582 && year < 10'000 && month >= 1 && month <= 12;
+  if (!isInCalendar || day < 1 || day > DaysInMonth(year, month)) return {};
+  return DayOf({year, month, day});
 }
 
 // Postcodes and the like begin with zeros that numbers would lose.
@@ -549,6 +574,8 @@ void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width) {
   if (!isNumeric) column.width = width;
 }
 
+void CsvFile::ReadAsDate(std::size_t number) { columns[number].isNumeric = columns[number].isDate = true; }
+
 void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
                    std::byte* rows) const {
   const std::byte* const end = rows + piece.rows * rowLength;
@@ -556,8 +583,15 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];
     if (columns[column].isNumeric) {
-      std::optional<double> value = field.text.empty() ? kMissing : ReadNumber(field.text);
+      const bool isDate = columns[column].isDate;
+      std::optional<double> value = field.text.empty() ? kMissing
+                                    : isDate           ? ReadDate(field.text)
+                                                       : ReadNumber(field.text);
       if (!value && IsMissingNumber(field.text)) value = kMissing;
+      if (!value && isDate) {
+        throw std::runtime_error("\"" + std::string(field.text.substr(0, 40)) + "\" in column \"" +
+                                 columns[column].name + "\" is no date such as 2015-01-31.");
+      }
       CheckIsTheSame(value.has_value());
       std::memcpy(target, &*value, sizeof *value);
     } else {

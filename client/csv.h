@@ -22,6 +22,7 @@ class CsvFile {
   struct Column {
     std::string name;
     bool isNumeric = false;  // every field is a number or a missing one, and none a code such as 01234
+    bool isDate = false;     // a number of days; see ReadAsDate
     bool hasTexts = false;   // some field can't be read as a number
     std::size_t width = 1;   // bytes of the longest text
   };
@@ -43,6 +44,8 @@ class CsvFile {
 
   // For a table that says what its column is. Fails where the fields aren't numbers, or are longer texts.
   void ReadAs(std::size_t column, bool isNumeric, std::size_t width);
+  // Dates such as 2015-01-31, 2015/1/31 or 31.1.2015 become days since 1960. Others make Fill throw.
+  void ReadAsDate(std::size_t column);
 
   // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
   // file; texts are padded with blanks, and an empty number is a missing value.

@@ -144,7 +144,12 @@ struct CsvLayout {
     for (const CsvFile::Column& column : file.Columns()) {
       const Text name = UniqueName(*table.Columns(), column.name);
       offsets.push_back(table.RowLength());
-      if (column.isNumeric) {
+      if (column.isDate) {
+        qjVar date = NumericColumn(name);
+        date.format = U"DATE";
+        date.formatWidth = date.formatW = 9;
+        table.AddVar(std::move(date));
+      } else if (column.isNumeric) {
         table.AddNumVar(name);
       } else {
         table.AddChrVar(name, static_cast<std::int64_t>(column.width));
@@ -155,6 +160,20 @@ struct CsvLayout {
   RowLayout table;
   std::vector<std::size_t> offsets;
 };
+
+std::size_t FindColumn(const CsvFile& file, const std::string& name) {
+  const auto column = std::ranges::find(file.Columns(), name, &CsvFile::Column::name);
+  if (column == file.Columns().end()) throw std::runtime_error("The file has no column \"" + name + "\".");
+  return static_cast<std::size_t>(column - file.Columns().begin());
+}
+
+void SetTypes(CsvFile& file, const LoadOptions& options) {
+  for (const std::string& name : options.texts) {
+    const std::size_t column = FindColumn(file, name);
+    file.ReadAs(column, false, file.Columns()[column].width);
+  }
+  for (const std::string& name : options.dates) file.ReadAsDate(FindColumn(file, name));
+}
 
 LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::string_view table,
                 const LoadOptions& options) {
@@ -188,6 +207,7 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const ShowProgress& progress, const LoadOptions& options) {
   CsvReader reader(path);
+  SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   TableUpload upload(server, table, *layout.table.Columns(), MakeUpload(options, layout.table.RowLength()));
   const auto send = [&](std::span<const std::byte> rows) { upload.Send(rows); };
@@ -199,6 +219,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
 LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
                        std::string_view table, const ShowProgress& progress, const LoadOptions& options) {
   CsvReader reader(path, grid);
+  SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   const auto give = [&](const SendRows& send) {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);

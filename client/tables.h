@@ -46,6 +46,8 @@ struct LoadOptions {
   bool compress = false;
   Text label{};
   unsigned access = 0;  // to the table, as for a file; 0: what this process gives its files
+  // Columns of a file that become days with a format, and those that stay as they are written.
+  std::vector<std::string> dates{}, texts{};
 };
 
 struct UploadOptions {

@@ -3,6 +3,7 @@
 
 #include "programs/commands/command.h"
 #include "programs/commands/mistakes.h"
+#include "programs/commands/text_table.h"
 
 namespace {
 
@@ -31,6 +32,7 @@ int main(int argc, char** argv) {
   app.add_option("--port", server.port, "Port of the server")
       ->envname("ZOLT_PORT")
       ->check(CLI::Range(1, 65535).description(""));
+  app.add_flag("--csv", zolt::TextTable::areCsv, "Write tables as lines for other programs");
   app.fallthrough();  // these options may stand behind the command, too
   zolt::Command::AddAll(app, server);
   app.require_subcommand(0, 1);

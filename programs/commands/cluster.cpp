@@ -41,7 +41,7 @@ struct ClusterOptions : TableRows {
 
 // Each column with its mean and spread in all rows, then in those of each cluster, on the same scale.
 void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters) {
-  TextTable table({{""}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {""}});
+  TextTable table({{"Column"}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {""}});
   for (const Box& column : all) {
     const auto add = [&](const std::string& name, const std::string& cluster, const QJPLIM_BOXPLOT& box) {
       constexpr int kWidth = 40;
@@ -52,7 +52,8 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters)
     for (const Box& box : clusters) {
       if (FieldText(box.record.name) != FieldText(column.record.name)) continue;
       const std::string cluster = Trimmed(box.keys[0]);
-      add("", cluster == "-1" ? "none" : cluster, box.record);
+      add(TextTable::areCsv ? Encode(FieldText(column.record.name)) : "", cluster == "-1" ? "none" : cluster,
+          box.record);
     }
   }
   table.Print();

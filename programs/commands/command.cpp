@@ -20,7 +20,15 @@ void Command::AddAll(CLI::App& app, const ServerAddress& server) {
 }
 
 Selection TableRows::Selected(const std::vector<std::string>& by) const {
-  return {.table = table, .where = Decode(where), .by = {.columns = Decode(by)}};
+  Selection rows{.table = table, .where = Decode(where)};
+  for (const std::string& each : by) {
+    const GroupWord key(each);
+    rows.by.columns.push_back(Decode(key.name));
+    rows.by.formats.push_back(Decode(key.format));
+  }
+  const bool hasFormat = std::ranges::any_of(rows.by.formats, [](const Text& each) { return !each.empty(); });
+  if (!hasFormat) rows.by.formats.clear();
+  return rows;
 }
 
 void AddRows(CLI::App& command, TableRows& rows) {
@@ -55,12 +63,24 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
 
 LoadOptions TableOfFile::Options() const {
-  return {.where = Decode(where), .withLevels = withLevels, .compress = compress, .label = Decode(label)};
+  return {.where = Decode(where),
+          .withLevels = withLevels,
+          .compress = compress,
+          .label = Decode(label),
+          .dates = dates,
+          .texts = texts};
 }
 
 void AddTableOfFile(CLI::App& command, TableOfFile& table) {
   AddWhere(command, table.where);
   command.add_option("--label", table.label, "What the table is about");
+  command
+      .add_option("--text", table.texts, "Columns of the file that are names, though they look like numbers")
+      ->delimiter(',')
+      ->allow_extra_args(false);
+  command.add_option("--date", table.dates, "Columns of the file with dates such as 2015-01-31")
+      ->delimiter(',')
+      ->allow_extra_args(false);
   command.add_flag("--compress", table.compress, "Keep the rows compressed");
   command.add_flag("--levels", table.withLevels,
                    "Keep the levels of the text columns; the table then takes no more rows");

@@ -55,6 +55,7 @@ Secret ReadPassword(const std::string& file);  // none without a file
 // What people may want of a table that is made of a file.
 struct TableOfFile : TableRows {
   std::string label;
+  std::vector<std::string> texts, dates;
   bool compress = false, withLevels = false;
 
   LoadOptions Options() const;

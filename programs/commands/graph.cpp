@@ -55,7 +55,8 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
                                NumberText(part.communities), Bar(part.vertices / parts.front().vertices)});
     table.AddRow(cells);
   }
-  std::printf("%s\n\n", CountText(static_cast<std::int64_t>(parts.size()), "part").c_str());
+  if (!TextTable::areCsv)
+    std::printf("%s\n\n", CountText(static_cast<std::int64_t>(parts.size()), "part").c_str());
   table.Print();
 }
 

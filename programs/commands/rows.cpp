@@ -41,6 +41,7 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
     std::vector<std::string> columns, order;
     std::int64_t first = 1;
+    bool formatted = false;
     Output output;
   };
   const auto names = std::make_shared<Names>();
@@ -49,6 +50,7 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
   command.add_option("--order", names->order, "Columns to sort by: -price turns one round")
       ->delimiter(',')
       ->allow_extra_args(false);
+  command.add_flag("--formatted", names->formatted, "Values as their formats show them, such as dates");
   command.add_option("--first", names->first, "Number of the first row")
       ->capture_default_str()
       ->check(AtLeast(1));
@@ -58,7 +60,8 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
                                .columns = Decode(names->columns),
                                .first = names->first - 1,
                                .count = names->output.Most(),
-                               .order = Decode(names->order)};
+                               .order = Decode(names->order),
+                               .formatted = names->formatted};
     Show(*OpenRows(server, question), names->output.isCsv);
   });
 }

@@ -41,7 +41,7 @@ void PrintMain(const std::vector<QJPLIM_VARINFO_12BIN>& records) {
                    {"Mean", kNumbers},
                    {"Std dev", kNumbers},
                    {"Minimum", kNumbers},
-                   {"Distribution"},
+                   {.text = "Distribution", .isOverPictures = true},
                    {"Maximum", kNumbers}});
   for (const QJPLIM_VARINFO_12BIN& record : records) {
     table.AddRow({Name(record), NumberText(record.n), NumberText(record.nMiss), NumberText(record.mean),

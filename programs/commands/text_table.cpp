@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstdio>
 #include <limits>
+#include <span>
 
 #include "host/api/formats.h"
 #include "host/api/language.h"
@@ -34,6 +35,14 @@ std::size_t WidthOf(std::string_view text) {
   return width;
 }
 
+// The text as far as it fits.
+std::string Shorten(std::string_view text, std::size_t most) {
+  Text characters = Decode(text);
+  characters.resize(std::min(characters.size(), most));
+  while (!characters.empty() && WidthOf(Encode(characters)) + 1 > most) characters.pop_back();
+  return Encode(characters) + "…";
+}
+
 // Of the part that begins with the point.
 std::size_t FractionWidth(std::string_view number) {
   return number.size() - std::min(number.size(), number.find_first_of(".e"));
@@ -49,8 +58,10 @@ std::size_t OutputWidth() {
 }  // namespace
 
 TextTable::TextTable(const std::vector<Heading>& headings) {
-  for (const auto& [text, isOverNumbers] : headings)
-    columns.push_back({{WithoutControls(text), isOverNumbers}});
+  for (const Heading& heading : headings) {
+    columns.push_back({heading});
+    columns.back().heading.text = WithoutControls(heading.text);
+  }
 }
 
 void TextTable::AddRow(const std::vector<std::string>& row) {
@@ -67,9 +78,19 @@ void TextTable::Column::MakeRoom(std::string_view cell) {
   fraction = std::max(fraction, behind);
 }
 
+void TextTable::Column::Limit(std::size_t most) {
+  constexpr std::size_t kLeast = 4;  // on a terminal that is hardly one
+  most = std::max(most, kLeast);
+  if (heading.isOverNumbers || Width() <= most) return;
+  if (WidthOf(heading.text) > most) heading.text = Shorten(heading.text, most);
+  width = std::min(width, most);
+}
+
 std::size_t TextTable::Column::Width() const { return std::max(width + fraction, WidthOf(heading.text)); }
 
 void TextTable::Column::Append(std::string_view cell, Line line, std::string& lines) const {
+  std::string shortened;
+  if (!heading.isOverNumbers && WidthOf(cell) > Width()) cell = shortened = Shorten(cell, Width());
   const bool isNumber = heading.isOverNumbers && line == Line::OfCells;
   const std::size_t behind = isNumber ? fraction - FractionWidth(cell) : 0;
   const std::size_t room = Width() - WidthOf(cell) - behind;
@@ -85,10 +106,38 @@ void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts
   lines += '\n';
 }
 
-void TextTable::Print() const {
+void TextTable::PrintCsv() const {
+  std::string lines;
+  const auto add = [&](std::size_t column, std::string_view cell) {
+    const Heading& heading = columns[column].heading;
+    if (column > 0 && (heading.isOverPictures || heading.text.empty())) return;
+    if (column > 0) lines += ',';
+    const bool needsQuotes = cell.find_first_of(",\"") != cell.npos;
+    if (needsQuotes) lines += '"';
+    for (const char each : cell) lines.append(each == '"' ? 2 : 1, each);
+    if (needsQuotes) lines += '"';
+  };
+  for (std::size_t i = 0; i < columns.size(); ++i) add(i, columns[i].heading.text);
+  lines += '\n';
+  for (std::string_view left = cells; !left.empty();) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const std::string_view cell = left.substr(0, left.find('\0'));
+      add(i, cell);
+      left.remove_prefix(cell.size() + 1);
+    }
+    lines += '\n';
+  }
+  std::fwrite(lines.data(), 1, lines.size(), stdout);
+}
+
+void TextTable::Print() {
   constexpr std::size_t kMuch = std::size_t{1} << 16;
   if (columns.empty()) return;
+  if (areCsv) return PrintCsv();
   const std::size_t room = OutputWidth();
+  columns[0].Limit(room / 2);
+  const std::size_t rest = room - std::min(columns[0].Width() + 2, room);
+  for (Column& column : std::span(columns).subspan(1)) column.Limit(rest);
   std::size_t begin = 1, end = 1;
   do {
     std::string lines(begin > 1, '\n');
@@ -116,7 +165,7 @@ void TextTable::Print() const {
 
 std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
   std::vector<Heading> headings;
-  for (const std::string& column : by) headings.push_back({column});
+  for (const std::string& column : by) headings.push_back({GroupWord(column).name});
   return headings;
 }
 
@@ -145,6 +194,7 @@ void Print(const QJTable& table, std::size_t firstColumn) {
     }
     lines.AddRow(cells);
   }
+  if (TextTable::areCsv) return lines.Print();
   if (!table.label.empty()) std::printf("%s\n\n", Encode(table.label).c_str());
   lines.Print();
   for (const Text& note : table.notes) std::printf("\n%s\n", Encode(note).c_str());
@@ -159,6 +209,10 @@ std::string WithoutControls(const std::string& text) {
 }
 
 std::string NumberText(double value) {
+  if (TextTable::areCsv) {
+    char digits[32];
+    return IsMissing(value) ? "" : std::string(digits, std::to_chars(digits, std::end(digits), value).ptr);
+  }
   if (IsMissing(value)) return NumberToText(value, 2);
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
   const bool isWhole = value == std::trunc(value);

@@ -12,6 +12,7 @@ namespace zolt {
 struct Heading {
   std::string text;
   bool isOverNumbers = false;
+  bool isOverPictures = false;  // as columns without a heading are, apart from the first
 };
 inline constexpr bool kNumbers = true;
 
@@ -20,8 +21,12 @@ class TextTable {
   explicit TextTable(const std::vector<Heading>& headings);
 
   void AddRow(const std::vector<std::string>& cells);
-  // What is too wide for the terminal stands in parts below each other, each with the first column.
-  void Print() const;
+  // What is too wide for the terminal stands in parts below each other, each with the first column. Texts
+  // that are too long even for that end in "…".
+  void Print();
+
+  // For other programs: numbers with all their digits and no pictures. It holds for all tables.
+  static inline bool areCsv = false;
 
  private:
   enum class Line { OfHeadings, OfCells };
@@ -32,6 +37,7 @@ class TextTable {
     std::size_t fraction = 0;  // places behind that
 
     void MakeRoom(std::string_view cell);
+    void Limit(std::size_t most);  // texts only: numbers stay whole
     std::size_t Width() const;
     void Append(std::string_view cell, Line line, std::string& lines) const;
   };
@@ -39,6 +45,8 @@ class TextTable {
   // The first column and those from `begin` to `end`.
   void AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin, std::size_t end,
                   std::string& lines) const;
+
+  void PrintCsv() const;
 
   std::vector<Column> columns;
   std::string cells;  // row by row, each ended by a NUL: there may be millions

@@ -23,6 +23,18 @@ inline std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encod
 
 inline std::string Trimmed(std::string_view text) { return std::string(TrimBlanks(text)); }
 
+// A column that makes groups, perhaps by what a format shows of its values: day:MONYY7.
+struct GroupWord {
+  explicit GroupWord(const std::string& word) : name(word) {
+    const std::size_t colon = word.rfind(':');
+    if (colon == word.npos || !word.ends_with('.')) return;
+    name = word.substr(0, colon);
+    format = word.substr(colon + 1);
+  }
+
+  std::string name, format;
+};
+
 // "1 row" or "2 rows".
 inline std::string CountText(std::int64_t count, const char* what) {
   return std::to_string(count) + ' ' + what + (count == 1 ? "" : "s");

@@ -156,6 +156,41 @@ TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
   EXPECT_THAT(Run("zolt score t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
 }
 
+TEST_F(ClientProgram, GivesAllTablesToPrograms) {
+  Run("printf 'town,n,m\\n\"a, b\",0.123456789,1\\nOslo,,1\\n' > " + file + "; zolt load " + file +
+      " t --text m");
+  EXPECT_EQ(Run("zolt summary t --csv").text,
+            "Column,Values,Missing,Mean,Std dev,Minimum,Maximum\n"
+            "n,1,1,0.123456789,,0.123456789,0.123456789\n");
+  EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f 1,2").text, "Column,Type\ntown,text\nn,number\nm,text\n");
+  EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Score\n");
+  EXPECT_THAT(Run("zolt graph t town m --csv").text,
+              testing::StartsWith("Part,Values,Communities\n0,3,1\n\nMost central,Part,"));
+  EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,missing"));
+  Run("(echo a,b; seq -f %g,1 9; seq -f %g,9 101 109) > " + file + "; zolt load " + file + " c");
+  EXPECT_EQ(Run("zolt cluster c a b --clusters 2 --csv | cut -d, -f 1,3,4").text,
+            "Column,Rows,Mean\na,18,55\na,9,105\na,9,5\nb,18,5\nb,9,9\nb,9,1\n");
+}
+
+TEST_F(ClientProgram, GroupsByMonths) {
+  Run("printf 'day,n\\n2015-01-31,1\\n2015/1/2,2\\n29.2.2016,3\\nNA,4\\n' > " + file);
+  Run("zolt load " + file + " t --date day");
+  EXPECT_EQ(Run("zolt fetch t day --rows 3 --formatted --csv").text,
+            "day\n31JAN2015\n02JAN2015\n29FEB2016\n");
+  EXPECT_EQ(Run("zolt summary t n --by day:MONYY7. --csv | cut -d, -f 1,2,4").text,
+            "day,Values,Sum\nFEB2016,1,3\nJAN2015,2,3\n");
+  Run("printf 'day\\n2015-02-29\\n' > " + file);
+  EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("is no date"));
+  EXPECT_EQ(Run("zolt count u").exitCode, 1);
+}
+
+TEST_F(ClientProgram, EndsLongTextsWhereTheTerminalDoes) {
+  Run("(echo name,n,text; printf '%0200d,7,x%0200d\\n' 0 0) > " + file + "; zolt load " + file + " t");
+  const std::string text = Run("script -qec 'stty cols 40; zolt head t' /dev/null").text;
+  EXPECT_THAT(text, testing::HasSubstr("\n" + std::string(19, '0') + "…  7\r\n"));
+  EXPECT_THAT(text, testing::HasSubstr("…  x" + std::string(16, '0') + "…\r\n"));
+}
+
 // The server would answer all the same.
 TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
