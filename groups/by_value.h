@@ -53,7 +53,8 @@ Status GroupByTexts(WorkerPool& pool, const Groups<Parts>& byValue, Groups<Parts
     auto& [keys, parts] = found.partitions[partition];
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
-      const auto& [values, theirs] = byValue.partitions[i];
+      const auto& values = byValue.partitions[i].keys;
+      const auto& theirs = byValue.partitions[i].parts;
       const std::span<const std::uint32_t> groups = lists[i].Of(partition);
       for (std::size_t k = 0; k < groups.size(); ++k) {
         effort.Spend(kEffort);

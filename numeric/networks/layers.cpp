@@ -7,6 +7,7 @@
 #include <map>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "numeric/linear/vectors.h"
 #include "numeric/networks/activations.h"
 
@@ -111,6 +112,7 @@ LayeredNetwork::LayeredNetwork(const Network& network)
     : nodes(network.nodes.size()), inputs(network.inputs), firstOutput(network.FirstOutput()) {
   const Matrices matrices(network);
   const auto size = static_cast<std::size_t>(matrices.size);
+  AskForRoom(packed, size + nodes - inputs);
   packed.resize(size + nodes - inputs);
   isThere.resize(size);
   hasSources.resize(nodes);

@@ -540,7 +540,8 @@ TEST_P(TransformTest, WeighsDistancesBetweenValues) {
 }
 
 // Though the request itself is short.
-TEST(TransformLimitTest, RefusesMoreBinsThanFitIntoMemory) {
+// Sanitizers take more addresses than any limit leaves.
+TEST(TransformLimitSlow, RefusesMoreBinsThanFitIntoMemory) {
   const ServerProgram server(1, {"--threads", "2", "--addresses", "100000"});
   std::vector<Text> names;
   for (char32_t i = 0; i < 200; ++i) names.push_back({U'x', U'a' + i / 20, U'a' + i % 20});
