@@ -196,7 +196,9 @@ Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const
 // What the client wants of one column, with a row for each group.
 QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
                 TextView name, std::span<const GroupPlace> order) {
-  const auto& [groupBy, plan, groups, results] = answer;
+  const GroupBy& groupBy = answer.groupBy;
+  const AggregatePlan& plan = answer.plan;
+  const Groups<Cells>& groups = answer.groups;
   QJTable table = MakeQJTab(ccx, U"AggStatistics");
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {

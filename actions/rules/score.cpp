@@ -161,7 +161,7 @@ class SequenceMatcher {
       return number;
     });
     std::ranges::sort(found);
-    found.erase(std::ranges::unique(found).begin(), found.end());
+    found.erase(std::unique(found.begin(), found.end()), found.end());
   }
 
  private:

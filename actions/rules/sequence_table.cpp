@@ -69,7 +69,7 @@ bool SequenceList::IsExpected(const Items& items, Expectation& expected) const {
     expected.lift *= frequent.sets.CountOf(single) / baskets.count;
   }
   std::ranges::sort(distinct);
-  distinct.erase(std::ranges::unique(distinct).begin(), distinct.end());
+  distinct.erase(std::unique(distinct.begin(), distinct.end()), distinct.end());
   const bool areAll = question.sequItemsetFilter != kEachItem;
   Itemset set;
   if (!frequent.sets.Find(std::span(distinct).last(areAll ? distinct.size() : 1), set)) return false;

@@ -45,8 +45,8 @@ void ValueList::CountAll() {
 void ValueList::Fold() {
   std::vector<double> some(loose.end() - kFew, loose.end());
   std::ranges::sort(some);
-  const auto same = std::ranges::unique(some);
-  if (same.size() * 2 < kFew) return void(limit = loose.size() * 8);
+  const auto same = some.end() - std::unique(some.begin(), some.end());
+  if (static_cast<std::size_t>(same) * 2 < kFew) return void(limit = loose.size() * 8);
   CountAll();
   limit = std::max(kFew, 4 * counted.size());
 }
@@ -119,7 +119,7 @@ double ValueList::Percentile(double percentage) {
   for (const auto& [value, count] : counted) {
     places.ForEach(static_cast<std::int64_t>(all), static_cast<std::int64_t>(begin),
                    static_cast<std::int64_t>(begin + count),
-                   [&](std::size_t slot, std::int64_t) { slots[slot] = value; });
+                   [&, value = value](std::size_t slot, std::int64_t) { slots[slot] = value; });
     begin += count;
   }
   return places.Between(slots);

@@ -69,9 +69,9 @@ class Neighbours {
 
 }  // namespace
 
-template <typename NeighboursOf>
+template <typename Visit>
 Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
-                        std::vector<std::uint32_t> partBegins, NeighboursOf neighboursOf) {
+                        std::vector<std::uint32_t> partBegins, Visit visit) {
   order = std::move(vertices);
   begins = std::move(partBegins);
   CheckInterruption(order.size() * 4 * sizeof(std::uint32_t));
@@ -93,14 +93,14 @@ Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
     });
   };
   RETURN_IF_FAILED(forEach([&](std::size_t i) {
-    neighbourBegins[i + 1] = static_cast<std::size_t>(std::ranges::distance(neighboursOf(order[i])));
+    visit(order[i], [count = &neighbourBegins[i + 1]](std::uint32_t) { ++*count; });
   }));
   std::partial_sum(neighbourBegins.begin(), neighbourBegins.end(), neighbourBegins.begin());
   CheckInterruption(neighbourBegins.back() * sizeof(std::uint32_t));
   neighbours.resize(neighbourBegins.back());
   return forEach([&](std::size_t i) {
     std::uint32_t* next = neighbours.data() + neighbourBegins[i];
-    for (const std::uint32_t neighbour : neighboursOf(order[i])) *next++ = placeOf[neighbour];
+    visit(order[i], [&](std::uint32_t neighbour) { *next++ = placeOf[neighbour]; });
   });
 }
 
@@ -125,12 +125,11 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
     ends.insert(ends.end(), next.begin() + 1, next.end());
     for (const std::uint32_t vertex : its) vertices[next[labels[vertex]]++] = vertex;
   }
-  return made.Make(pool, std::move(vertices), std::move(ends), [&](std::uint32_t vertex) {
+  return made.Make(pool, std::move(vertices), std::move(ends), [&](std::uint32_t vertex, auto use) {
     const std::span<const std::uint32_t> its = Vertices(partOf[vertex]);
-    return (*this)[partOf[vertex]][placeOf[vertex]] |
-           std::views::transform([=](std::uint32_t place) { return its[place]; }) |
-           std::views::filter(
-               [&, label = labels[vertex]](std::uint32_t other) { return labels[other] == label; });
+    for (const std::uint32_t place : (*this)[partOf[vertex]][placeOf[vertex]]) {
+      if (labels[its[place]] == labels[vertex]) use(its[place]);
+    }
   });
 }
 
@@ -166,7 +165,7 @@ Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& ed
     return Status();
   }));
   return made.Make(pool, std::move(order), std::move(begins),
-                   [&](std::uint32_t vertex) { return neighbours[vertex]; });
+                   [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); });
 }
 
 GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,

@@ -59,9 +59,10 @@ class GraphParts {
 
   // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
   // the end. `neighboursOf` tells those that a vertex has in its part.
-  template <typename NeighboursOf>
+  // `visit(vertex, use)` calls `use(neighbour)` for each neighbour.
+  template <typename Visit>
   Status Make(WorkerPool& pool, std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins,
-              NeighboursOf neighboursOf);
+              Visit visit);
 
   std::vector<std::uint32_t> order, begins{0};
   std::vector<std::uint32_t> partOf, placeOf;  // by vertex

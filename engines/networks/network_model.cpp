@@ -130,7 +130,7 @@ void BuildNetwork(const NetworkPlan& plan, NetworkModel& model) {
     if (plan.architecture == Architecture::MlpDirect) Connect(layers.front(), layers.back(), connections);
   }
   std::ranges::sort(connections);
-  connections.erase(std::ranges::unique(connections).begin(), connections.end());
+  connections.erase(std::unique(connections.begin(), connections.end()), connections.end());
 
   const bool hasReference = model.kind == NetworkTarget::Class && network.outputs > 1 &&
                             plan.output.activation == Activation::Softmax;

@@ -66,35 +66,35 @@ class FactorSearch {
     double count = 0, loss = 0, penalties = 0, squares = 0, absolutes = 0;
 
     void Add(std::uint32_t number, const SparseRow<double>& row) {
-      const FactorRules& rules = search.rules;
-      const std::size_t width = search.width;
-      const double* const mine = own + number * width;
-      double* const slope = slopes + number * width;
-      std::fill_n(slope, width, 0.0);
+      const FactorRules& wanted = search.rules;
+      const std::size_t length = search.width;
+      const double* const mine = own + number * length;
+      double* const slope = slopes + number * length;
+      std::fill_n(slope, length, 0.0);
       double ratings = 0;
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
         ++ratings;
-        const double* const other = others + row.columns[i] * width;
+        const double* const other = others + row.columns[i] * length;
         const double change = Judge(row.values[i], hzvdot11(mine, other, search.width));
-        for (std::size_t f = 0; f < width; ++f) slope[f] += change * other[f];
+        for (std::size_t f = 0; f < length; ++f) slope[f] += change * other[f];
       }
       count += ratings;
-      const double weight = rules.loss == rules.kPenalty           ? rules.penalty
-                            : rules.loss == rules.kPenaltyByRating ? rules.penalty * ratings
-                                                                   : 0;
+      const double weight = wanted.loss == wanted.kPenalty           ? wanted.penalty
+                            : wanted.loss == wanted.kPenaltyByRating ? wanted.penalty * ratings
+                                                                     : 0;
       penalties += weight * hzvdot11(mine, mine, search.width);
-      for (std::size_t f = 0; f < width; ++f) slope[f] += 2 * weight * mine[f];
+      for (std::size_t f = 0; f < length; ++f) slope[f] += 2 * weight * mine[f];
     }
     // Adds the loss of a rating and tells its slope in the prediction.
     double Judge(double rating, double predicted) {
-      const FactorRules& rules = search.rules;
-      const bool isPlain = std::isnan(rules.liked);
-      const double weight = isPlain ? 1 : 1 + rules.confidence * rating;
-      const double error = predicted - (isPlain ? rating : rating >= rules.liked ? 1 : 0);
+      const FactorRules& wanted = search.rules;
+      const bool isPlain = std::isnan(wanted.liked);
+      const double weight = isPlain ? 1 : 1 + wanted.confidence * rating;
+      const double error = predicted - (isPlain ? rating : rating >= wanted.liked ? 1 : 0);
       squares += error * error;
       absolutes += std::abs(error);
-      if (rules.loss != rules.kDivergence) return loss += weight * error * error, 2 * weight * error;
+      if (wanted.loss != wanted.kDivergence) return loss += weight * error * error, 2 * weight * error;
       const double positive = std::max(rating, 0.0);
       loss += predicted - positive + (positive > 0 ? positive * std::log(positive / predicted) : 0);
       return 1 - positive / predicted;
@@ -206,12 +206,12 @@ class Factors final : public RecommenderMethod {
     double count = 0, squares = 0, absolutes = 0, penalties = 0;
 
     void Add(std::uint32_t user, const SparseRow<double>& row) {
-      const std::size_t width = factors.width;
-      const double* const his = &factors.ofUsers[user * width];
+      const std::size_t length = factors.width;
+      const double* const his = &factors.ofUsers[user * length];
       const double ofUser = hzvdot11(his, his, factors.width);
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
-        const double* const its = &factors.ofItems[row.columns[i] * width];
+        const double* const its = &factors.ofItems[row.columns[i] * length];
         const double error = hzvdot11(his, its, factors.width) - row.values[i];
         ++count;
         squares += error * error;

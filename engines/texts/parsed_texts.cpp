@@ -70,17 +70,17 @@ struct ParsedTexts::Finder {
         words(keys) {}
 
   void Parse(std::string_view text, Piece& piece) {
-    const std::size_t before = piece.entries.size();
+    const std::size_t begin = piece.entries.size();
     const std::span<const std::uint32_t> found = parser.Parse(text);
-    AskForRoom(piece.entries, before + found.size());
+    AskForRoom(piece.entries, begin + found.size());
     for (const std::uint32_t term : found) {
       if (term >= numbers.size()) Learn();
       piece.entries.push_back({numbers[term], 1});
     }
-    const std::span<Entry> its = std::span(piece.entries).subspan(before);
+    const std::span<Entry> its = std::span(piece.entries).subspan(begin);
     const std::size_t size = MergeEntries(its);
     for (const Entry& entry : its.first(size)) counts[entry.term].Add(entry.count);
-    piece.entries.resize(before + size);
+    piece.entries.resize(begin + size);
     piece.ends.push_back(static_cast<std::uint32_t>(piece.entries.size()));
     piece.praise.push_back(static_cast<float>(parser.Praise()));
   }
@@ -188,7 +188,7 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
     links.insert(links.end(), its.begin(), its.end());
   }
   std::ranges::sort(links);
-  links.erase(std::ranges::unique(links).begin(), links.end());
+  links.erase(std::unique(links.begin(), links.end()), links.end());
   const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{Size()});
   all = std::accumulate(sizes.begin(), sizes.end(), std::uint64_t{0});
   before = std::accumulate(sizes.begin(), sizes.begin() + grid.Rank(), std::uint64_t{0});

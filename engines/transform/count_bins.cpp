@@ -145,9 +145,8 @@ Status Prepare(RequestContext& ccx, const WeightedRows& rows, TransformPlan& pla
   for (TransformedColumn& column : plan.columns) {
     const Transformation& t = *column.transformation;
     if (!IsCounted(plan, t)) continue;
-    CountedColumn& counted =
-        wanted.columns.emplace_back(&column, PlaceOf(*plan.VariableOf(column).column), column.target,
-                                    std::size_t{0}, wanted.bins, wanted.counts);
+    CountedColumn& counted = wanted.columns.emplace_back(CountedColumn{
+        &column, PlaceOf(*plan.VariableOf(column).column), column.target, 0, wanted.bins, wanted.counts});
     wanted.bins += column.bins.count;
     if (column.target == column.kNone) continue;
     const TransformVariable& variable = plan.variables[column.target];

@@ -68,7 +68,7 @@ void PairColumns(Transformation& t, std::vector<TransformedColumn>& columns,
   for (std::size_t i = 0; i < t.inputs.size(); ++i) {
     const qjVar* const input = t.inputs[i];
     if (input->type != qjVar::kNumeric || !known.insert(input).second) continue;
-    TransformedColumn& column = columns.emplace_back(&t, variables.at(input));
+    TransformedColumn& column = columns.emplace_back(TransformedColumn{&t, variables.at(input)});
     if (!t.NeedsTarget()) continue;
     const qjVar* const target = t.targets[std::min(i, t.targets.size() - 1)];
     const auto first = std::ranges::find(t.targets, target) - t.targets.begin();

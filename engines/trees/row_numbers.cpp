@@ -102,7 +102,8 @@ class RowNumberer {
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::size_t i = 0; i < kRanges; ++i) {
         if (ranges[i].empty()) continue;
-        std::vector<std::byte>& bytes = questions.out[i % members].emplace_back(i).bytes;
+        std::vector<std::byte>& bytes =
+            questions.out[i % members].emplace_back(PartitionMail::Letter{i, {}}).bytes;
         Append(bytes, grid.Rank());
         Append(bytes, Count(ranges[i]));
       }
@@ -143,7 +144,10 @@ class RowNumberer {
     std::uint64_t next = 0;
     for (const Asked& each : asked) *each.place = std::exchange(next, next + each.count.rows);
     for (std::size_t i = 0; i < questions.size(); ++i) {
-      Append(answers.out[static_cast<std::size_t>(askers[i])].emplace_back(range).bytes, found[i]);
+      Append(answers.out[static_cast<std::size_t>(askers[i])]
+                 .emplace_back(PartitionMail::Letter{range, {}})
+                 .bytes,
+             found[i]);
     }
   }
 
