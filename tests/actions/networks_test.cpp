@@ -417,6 +417,9 @@ TEST_P(NetworksTest, LearnNothingWithoutRows) {
 
 // Two large layers with few connections would take a huge matrix.
 TEST_P(NetworksTest, TooLargeOnesDoNoHarm) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "It ends a process that asks for more than there is.";
+#endif
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   constexpr int kNodes = 200'000;  // of each hidden layer
   const std::map<TextView, double> hidden{{U"_NodeType_", 2}, {U"_Activation_", 1}, {U"_Combination_", 2},
