@@ -479,6 +479,9 @@ TEST_P(NetworksTest, KeepTheBestOfSeveralTries) {
 }
 
 TEST_P(NetworksTest, RefuseWhatCannotBe) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "It ends a process that asks for more than there is.";
+#endif
   AddTable("T",
            {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}, {U"none", {kMissing, kMissing, kMissing, kMissing}}});
   const auto status = [&](const std::function<void(NetworkWish&)>& change) {
