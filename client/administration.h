@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "client/connection.h"
-#include "server/records.h"
+#include "request/server_records.h"
 
 namespace zolt {
 

@@ -10,10 +10,10 @@
 #include "request/parameters.h"
 #include "request/protection.h"
 #include "request/reply.h"
+#include "request/server_records.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/users.h"
-#include "server/records.h"
 
 namespace zolt {
 namespace {

@@ -16,8 +16,8 @@
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/parameters.h"
+#include "request/server_records.h"
 #include "request/terms.h"
-#include "server/records.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
 

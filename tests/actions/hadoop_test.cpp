@@ -14,7 +14,7 @@
 #include "client/tables.h"
 #include "host/api/descriptors.h"
 #include "request/action_codes.h"
-#include "server/records.h"
+#include "request/server_records.h"
 #include "tables/columns/row_layout.h"
 #include "tests/actions/hadoop/install.h"
 #include "tests/failure.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "request/server_records.h"
 #include "request/wire.h"
-#include "server/records.h"
 
 namespace zolt {
 namespace {
