@@ -154,9 +154,9 @@ TEST(ProgramTest, ServesWithoutSharedMemory) {
 }
 
 TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
-  for (const std::size_t killed : {0, 2}) {  // a Captain, the General
+  for (const std::size_t killed : {0, 2}) {  // the General, a Captain
     // Seconds that mpiexec gives the others. On a busy machine one isn't enough to remove what they leave.
-    setenv("OMPI_MCA_odls_base_sigkill_timeout", killed == 0 ? "5" : "1", true);
+    setenv("OMPI_MCA_odls_base_sigkill_timeout", killed == 0 ? "1" : "5", true);
     ServerProgram server(3);
     const auto members = server.Members();
     QJPLIM_ACTION header = MakeHeader(action::serverVersion);
@@ -170,7 +170,7 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
     const TableUpload upload(server.Address(), "T", *layout.Columns(), {.recordLength = 8});
     kill(members.at(killed), SIGKILL);
     EXPECT_FALSE(IsSuccess(server.Wait()));
-    if (killed == 0) ExpectNothingLeft(members);
+    if (killed != 0) ExpectNothingLeft(members);
     RemoveFilesOf(members);
   }
 }
@@ -178,7 +178,7 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
 TEST(ProgramTest, EndsThoughAProcessHangs) {
   ServerProgram server(3);
   const auto members = server.Members();
-  kill(members.at(0), SIGSTOP);
+  kill(members.at(1), SIGSTOP);
   Connection waiting(server.Address());
   waiting.Write(MakeHeader(action::serverVersion));
   QJPLIM_ACTION header = MakeHeader(action::terminate);

@@ -79,16 +79,16 @@ class Bell {
 // Those of the processes on this machine lie in memory that they share.
 class Bells {
  public:
-  Bells() {
+  explicit Bells(MPI_Comm everybody) {
     MPI_Comm neighbours;
-    MPI_Comm_split_type(MPI_COMM_WORLD, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
+    MPI_Comm_split_type(everybody, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
     void* place;
     constexpr MPI_Aint kCacheLine = 64;  // none waits for what another one does
     MPI_Win_allocate_shared(kCacheLine, 1, MPI_INFO_NULL, neighbours, &place, &window);
     new (place) Bell;
     int rank, all, count;
-    MPI_Comm_rank(MPI_COMM_WORLD, &rank);
-    MPI_Comm_size(MPI_COMM_WORLD, &all);
+    MPI_Comm_rank(everybody, &rank);
+    MPI_Comm_size(everybody, &all);
     MPI_Comm_size(neighbours, &count);
     std::vector<int> ranks(static_cast<std::size_t>(count));
     MPI_Allgather(&rank, 1, MPI_INT, ranks.data(), 1, MPI_INT, neighbours);
@@ -440,9 +440,26 @@ class MpiGrid final : public QJGrid {
     }
   };
 
+  // The last process talks to people and clients. They look for it where they have called mpiexec, which
+  // starts its first one there.
+  struct Order {
+    Order() {
+      int rank, size;
+      MPI_Comm_rank(MPI_COMM_WORLD, &rank);
+      MPI_Comm_size(MPI_COMM_WORLD, &size);
+      MPI_Comm_split(MPI_COMM_WORLD, 0, rank == 0 ? size : rank, &members);
+    }
+    ~Order() { MPI_Comm_free(&members); }
+    Order(const Order&) = delete;
+    Order& operator=(const Order&) = delete;
+
+    MPI_Comm members;
+  };
+
   const Session session;  // outlives the communicators
-  const Bells bells;
-  MpiCommunicator world{MPI_COMM_WORLD};
+  const Order order;
+  const Bells bells{order.members};
+  MpiCommunicator world{order.members};
 };
 
 }  // namespace
