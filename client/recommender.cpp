@@ -4,17 +4,20 @@
 #include "client/tables.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "runtime/process/keys.h"
 
 namespace zolt {
 namespace {
 
 Connection Open(const ServerAddress& server, std::string_view name, std::int32_t wanted,
-                std::uint32_t flags2 = 0) {
+                const Text& where = {}, std::uint32_t flags2 = 0) {
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::recommender, name);
   header.subAction = wanted;
   header.flags2 |= flags2;
+  header.whereLength = static_cast<std::int32_t>(where.size());
   connection.Write(header);
+  connection.WriteText(where);
   return connection;
 }
 
@@ -48,7 +51,7 @@ RecommendParms UsualRecommendParms(MethodKind kind) {
 }
 
 void MakeRecommender(const ServerAddress& server, std::string_view name, const RecommenderColumns& columns) {
-  Connection connection = Open(server, {}, recommender::create);
+  Connection connection = Open(server, {}, recommender::create, columns.where);
   connection.Expect();
   RecommenderCreate record = Named(name);
   FillField(record.userColumnName, columns.user);
@@ -60,17 +63,34 @@ void MakeRecommender(const ServerAddress& server, std::string_view name, const R
   connection.Expect();
 }
 
-void AddRatings(const ServerAddress& server, std::string_view name, const Selection& ratings) {
-  Connection connection(server);
-  QJPLIM_ACTION header = MakeHeader(action::recommender, ratings.table);
-  header.subAction = recommender::addTable;
-  header.whereLength = static_cast<std::int32_t>(ratings.where.size());
-  connection.Write(header);
-  connection.WriteText(ratings.where);
+void TeachRecommender(const ServerAddress& server, std::string_view name, TaughtBy content,
+                      const Selection& table) {
+  Connection connection = Open(server, table.table, recommender::addTable, table.where);
   connection.Expect();
-  connection.Write(Named(name));
+  RecommenderCreate record = Named(name);
+  // Whatever the name is, it tells what the table has.
+  if (content == TaughtBy::Items) FillField(record.itemColumnName, U"item");
+  if (content == TaughtBy::Users) FillField(record.userColumnName, U"user");
+  connection.Write(record);
   connection.ProveRight();
   connection.ProveRight();
+  connection.Expect();
+}
+
+// Tables that have been loaded again ask for their keys. The answer begins with the number of result tables,
+// which is 0, in the place of the length of a name.
+void RenewRecommender(const ServerAddress& server, std::string_view name) {
+  Connection connection = Open(server, name, recommender::createAgain);
+  connection.ProveRight();
+  connection.Write(RecommendParms{});
+  for (;;) {
+    connection.Expect();
+    const auto length = connection.Read<std::int32_t>();
+    if (length == 0) break;
+    connection.Write(getKeyFromStore(connection.Read<Text>(length)));
+  }
+  (void)connection.Read<std::int32_t>();  // what its creator has said
+  connection.Write(ReceiveKeys(connection).Code());
   connection.Expect();
 }
 
@@ -95,7 +115,7 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
 
 // A server that has the method already wouldn't ask for rights to tables, so it is dropped first.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
-                                 const RecommendParms& parameters) {
+                                 const RecommendParms& parameters, const Text& where) {
   if (parameters.methodKind != MethodKind::Avg) {
     Connection connection = Open(server, name, recommender::dropMethod);
     connection.ProveRight();
@@ -104,7 +124,7 @@ std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view n
     if (dropped.status.Failed() && dropped.status != ZOLT_E_RECOM_METHOD_NOT_FOUND)
       throw RequestFailed(dropped);
   }
-  Connection connection = Open(server, name, recommender::build);
+  Connection connection = Open(server, name, recommender::build, where);
   connection.ProveRight();
   connection.Write(parameters);
   connection.ProveRight();
@@ -113,9 +133,10 @@ std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view n
 
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
                            const RecommendationWish& wish) {
-  Connection connection = Open(server, name, recommender::recommend, wish.asTable ? flag2::resultAsTable : 0);
+  Connection connection =
+      Open(server, name, recommender::recommend, wish.where, wish.asTable ? flag2::resultAsTable : 0);
   connection.ProveRight();
-  const std::string users = JoinTexts(wish.users);
+  const std::string users = wish.oneByOne ? "" : JoinTexts(wish.users);
   parameters.userListLength = static_cast<std::int32_t>(users.size());
   parameters.nUsers = static_cast<std::int32_t>(wish.users.size());
   FillField(parameters.userTableName, wish.userTable);
@@ -123,7 +144,13 @@ QJTable AskRecommendations(const ServerAddress& server, std::string_view name, R
   connection.Write(std::as_bytes(std::span(users)));
   if (!wish.userTable.empty()) connection.ProveRight();
   connection.ProveRight();
-  if (users.empty() && wish.userTable.empty()) connection.Write(std::int32_t{0});
+  if (users.empty() && wish.userTable.empty()) {
+    for (const std::string& user : wish.users) {
+      connection.Write(static_cast<std::int32_t>(user.size()));
+      connection.Write(std::as_bytes(std::span(user)));
+    }
+    connection.Write(std::int32_t{0});
+  }
   return std::move(ReadAnswer(connection).at(0));
 }
 

@@ -1,5 +1,8 @@
-// The recommenders of the server. They lie where clients are talked to. What a request has found stays as
-// long as it needs it, whatever others drop or build meanwhile.
+// The recommenders of the server. What a request has found stays as long as it needs it, whatever others drop
+// or build meanwhile.
+//
+// All processes have the same ones, each with its rows of the tables that they have learned from. The ratings
+// and the methods lie where clients are talked to.
 #pragma once
 
 #include <algorithm>
@@ -10,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "actions/recommender/wire.h"
-#include "engines/recommender/held_out.h"
+#include "actions/recommender/question.h"
+#include "engines/recommender/descriptions.h"
 #include "request/instance.h"
 #include "tables/table.h"
 
@@ -23,34 +26,63 @@ struct KeptMethod {
   std::string label;
   SharedMethod method;
   std::optional<HeldOut> heldOut;
+  // How it was built, to build it again.
+  RecommendQuestion question;
+  Text where;
 };
 using SharedKeptMethod = std::shared_ptr<const KeptMethod>;
 
-struct KeptRecommender {
-  struct Content {
-    SharedRatings ratings;  // none before a table is added
+// A table as it was when a recommender learned from it.
+struct KeptTable {
+  enum Content { Ratings, Items, Users };
+
+  Content content;
+  std::weak_ptr<const ServerTable> source;  // to tell whether it has changed since
+  Work work;
+  Text where;  // which rows its client has chosen
+};
+
+class KeptRecommender {
+ public:
+  // Never changes either: whoever learns more makes another one.
+  struct Knowledge {
+    std::vector<KeptTable> tables;
+
+    // Where clients are talked to.
+    SharedRatings ratings;            // none before there is a table of them
+    SharedDescriptions items, users;  // none without such a table
     std::vector<SharedKeptMethod> methods;
-    double modified;
+    double modified = 0;
+
+    const KeptTable* Find(KeptTable::Content content) const {
+      const auto found = std::ranges::find(tables, content, &KeptTable::content);
+      return found == tables.end() ? nullptr : &*found;
+    }
   };
+  using SharedKnowledge = std::shared_ptr<const Knowledge>;
 
   ServerTable identity;  // its name, owner and keys: it is protected like a table
   std::string label;
   RatingColumns columns;
-  Text where;  // which ratings it takes
+  Text where;                   // which ratings it takes
+  Text formatCatalog;           // by which it reads them
+  std::int32_t clientWord = 0;  // its creator's, who gets it back
 
-  Content Now() const {
+  SharedKnowledge Now() const {
     const std::lock_guard guard(lock);
-    return content;
+    return known;
   }
   template <typename Change>
-  auto Update(Change change) {
+  void Update(Change change) {
     const std::lock_guard guard(lock);
-    return change(content);
+    auto next = std::make_shared<Knowledge>(*known);
+    change(*next);
+    known = std::move(next);
   }
 
  private:
   mutable std::mutex lock;
-  Content content{};
+  SharedKnowledge known = std::make_shared<Knowledge>();
 };
 using SharedRecommender = std::shared_ptr<KeptRecommender>;
 
@@ -58,17 +90,25 @@ class KeptRecommenders final : public KeptState {
  public:
   explicit KeptRecommenders(InstanceState&) {}
 
+  // Whatever changes is changed in all processes while this is held, so that they find the same.
+  GridLock Lock(Communicator& request) { return {lock, request}; }
+
   SharedRecommender Find(std::string_view name) const {  // null: there is none
     const std::lock_guard guard(lock);
-    const auto found = Place(name);
+    const auto found = std::ranges::find(
+        all, name, [](const auto& each) -> std::string_view { return each->identity.name; });
     return found == all.end() ? nullptr : *found;
   }
-  // False when another one has the name.
-  bool Add(SharedRecommender made) {
+  bool Has(const SharedRecommender& one) const {
     const std::lock_guard guard(lock);
-    if (Place(made->identity.name) != all.end()) return false;
-    all.push_back(std::move(made));
-    return true;
+    return std::ranges::find(all, one) != all.end();
+  }
+  // In the place of another one, or as a further one.
+  void Add(SharedRecommender made, const SharedRecommender& old = {}) {
+    const std::lock_guard guard(lock);
+    const auto place = std::ranges::find(all, old);
+    if (place == all.end()) return all.push_back(std::move(made));
+    *place = std::move(made);
   }
   void Remove(const SharedRecommender& old) {
     const std::lock_guard guard(lock);
@@ -80,12 +120,7 @@ class KeptRecommenders final : public KeptState {
   }
 
  private:
-  std::vector<SharedRecommender>::const_iterator Place(std::string_view name) const {
-    return std::ranges::find(all, name,
-                             [](const auto& each) -> std::string_view { return each->identity.name; });
-  }
-
-  mutable std::mutex lock;
+  mutable std::recursive_mutex lock;
   std::vector<SharedRecommender> all;
 };
 

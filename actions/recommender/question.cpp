@@ -20,6 +20,14 @@ NeighbourRules RecommendQuestion::Neighbours() const {
   return rules;
 }
 
+void RecommendQuestion::KeepNeighbours(const RecommendQuestion& first) {
+  recomFlags = (recomFlags & ~kWithoutNegative) | (first.recomFlags & kWithoutNegative);
+  simMeasure = first.simMeasure;
+  neighbourhoodMode = first.neighbourhoodMode;
+  numNeighbours = first.numNeighbours;
+  simThreshold = first.simThreshold;
+}
+
 FactorRules RecommendQuestion::Factors() const {
   const auto orNone = [](double value) { return value > 0 ? value : 0; };  // nor a missing one
   const int iterations = std::max(maxIterations, 1);
@@ -36,6 +44,35 @@ FactorRules RecommendQuestion::Factors() const {
   if (rules.loss != rules.kDivergence) rules.liked = factorBound;
   if (!IsMissing(confidenceWeight)) rules.confidence = confidenceWeight;
   return rules;
+}
+
+void RecommendQuestion::Show(ParameterList& list) const {
+  list.Item("recomFlags=", recomFlags);
+  list.Item("methodKind=", static_cast<std::int32_t>(methodKind));
+  list.Item("methodLabel=", label);
+  list.Item("memberLabels=", labels);
+  list.Item("nRecommend=", nRecommend);
+  list.Item("nUsers=", nUsers);
+  list.Item("userTableName=", FieldText(userTableName));
+  list.Item("simMeasure=", simMeasure);
+  list.Item("neighbourhoodMode=", neighbourhoodMode);
+  list.Item("numNeighbours=", numNeighbours);
+  list.Item("simThreshold=", simThreshold);
+  list.Item("svdTechnique=", svdTechnique);
+  list.Item("lossKind=", lossKind);
+  list.Item("factorCount=", factorCount);
+  list.Item("svdLambda=", svdLambda);
+  list.Item("factorBound=", factorBound);
+  list.Item("confidenceWeight=", confidenceWeight);
+  list.Item("maxIterations=", maxIterations);
+  list.Item("maxFuncEvals=", maxFuncEvals);
+  list.Item("fconv=", fconv);
+  list.Item("gconv=", gconv);
+  list.Item("seed=", seed);
+  list.Item("holdProportion=", holdProportion);
+  list.Item("perUserCount=", perUserCount);
+  list.Item("likeThreshold=", likeThreshold);
+  list.Item("clusterSide=", clusterSide);
 }
 
 std::vector<std::string> SplitTexts(std::string_view texts) {

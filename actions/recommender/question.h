@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "actions/recommender/kept.h"
+#include "actions/recommender/wire.h"
+#include "engines/recommender/held_out.h"
 #include "request/parameters.h"
 
 namespace zolt {
@@ -21,9 +22,11 @@ struct CreationQuestion : RecommenderCreate {
     name.assign(recName, static_cast<std::size_t>(recNameLength));
     label.assign(recLabel, static_cast<std::size_t>(recLabelLength));
     list.Item("recName=", name);
+    list.Item("recLabel=", label);
     list.Item("itemColumnName=", itemColumnName);
     list.Item("userColumnName=", userColumnName);
     list.Item("ratingColumnName=", ratingColumnName);
+    list.Item("creationFlags=", creationFlags);
   }
 };
 
@@ -36,15 +39,16 @@ struct RecommendQuestion : RecommendParms {
     list.Elements(other, text1Length);
     list.Elements(label, methodLabelLength);
     list.Elements(labels, memberLabelsLength);
-    list.Item("methodKind=", static_cast<std::int32_t>(methodKind));
-    list.Item("methodLabel=", label);
-    list.Item("nRecommend=", nRecommend);
+    Show(list);
   }
+
+  void Show(ParameterList& list) const;  // by the action log
 
   bool Has(std::uint32_t flag) const { return recomFlags & flag; }
   std::string LabelOf(MethodKind kind) const;  // the usual one of its kind where none is given
   HoldOutRules HoldOut() const;
   NeighbourRules Neighbours() const;
+  void KeepNeighbours(const RecommendQuestion& first);  // as they were when the method was made
   FactorRules Factors() const;
 };
 

@@ -58,6 +58,18 @@ void Describe(const HeldOut& held, Description& rows) {
   rows.Add(TextView(U"Hold-out root mean squared error"), held.rootMeanSquare);
 }
 
+// Its name, and how many rows one of items or users has.
+void Describe(const KeptTable& known, Description& rows) {
+  const ServerTable& table = *known.work.table;
+  const TextView name = table.wideName;
+  const auto count = static_cast<double>(table.file->liveRows);
+  switch (known.content) {
+    case KeptTable::Items: rows.Add(ZOLT_T_RECOMINFO_8C5, name), rows.Add(ZOLT_T_RECOMINFO_8C9, count); break;
+    case KeptTable::Users: rows.Add(ZOLT_T_RECOMINFO_8C6, name), rows.Add(ZOLT_T_RECOMINFO_8CA, count); break;
+    case KeptTable::Ratings: rows.Add(ZOLT_T_RECOMINFO_8C8, name);
+  }
+}
+
 }  // namespace
 
 QJTable RecommenderInfo(std::span<const SharedRecommender> all) {
@@ -77,20 +89,22 @@ QJTable RecommenderInfo(std::span<const SharedRecommender> all) {
 }
 
 QJTable RecommenderDetail(const KeptRecommender& recommender) {
-  const KeptRecommender::Content now = recommender.Now();
+  const KeptRecommender::SharedKnowledge now = recommender.Now();
   Description rows(U"RecommenderDetail", recommender);
   rows.Add(ZOLT_T_RECOMINFO_8BD, TextView(recommender.identity.wideName));
   rows.Add(ZOLT_T_RECOMINFO_8BE, std::string_view(recommender.label));
   rows.Add(ZOLT_T_RECOMINFO_8BF, std::string_view(recommender.identity.owner));
   rows.Add(ZOLT_T_RECOMINFO_8C0, std::string_view(DateText(recommender.identity.created)));
-  rows.Add(ZOLT_T_RECOMINFO_8C1, std::string_view(DateText(now.modified)));
+  rows.Add(ZOLT_T_RECOMINFO_8C1, std::string_view(DateText(now->modified)));
   rows.Add(ZOLT_T_RECOMINFO_8C2, TextView(recommender.columns.item));
   rows.Add(ZOLT_T_RECOMINFO_8C3, TextView(recommender.columns.user));
   rows.Add(ZOLT_T_RECOMINFO_8C4, TextView(recommender.columns.rating));
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(recommender.where));
-  if (now.ratings) {
-    const double users = now.ratings->users.Size(), items = now.ratings->items.Size();
-    const auto count = static_cast<double>(now.ratings->rows.byUser.Entries());
+  for (const KeptTable& table : now->tables) Describe(table, rows);
+  if (now->ratings) {
+    const double users = (now->users ? now->users->Names() : now->ratings->users).Size();
+    const double items = (now->items ? now->items->Names() : now->ratings->items).Size();
+    const auto count = static_cast<double>(now->ratings->rows.byUser.Entries());
     rows.Add(ZOLT_T_RECOMINFO_8CB, count);
     rows.Add(ZOLT_T_RECOMINFO_8CC, users);
     rows.Add(ZOLT_T_RECOMINFO_8CD, items);
@@ -101,9 +115,9 @@ QJTable RecommenderDetail(const KeptRecommender& recommender) {
       {ZOLT_T_RECOMINFO_93E, MethodKind::Svd},     {ZOLT_T_RECOMINFO_9D7, MethodKind::Arm},
       {ZOLT_T_RECOMINFO_9A8, MethodKind::Cluster}, {ZOLT_T_RECOMINFO_93F, MethodKind::Ensemble}};
   const auto count = [&](MethodKind kind) {
-    return static_cast<double>(std::ranges::count(now.methods, kind, &KeptMethod::kind));
+    return static_cast<double>(std::ranges::count(now->methods, kind, &KeptMethod::kind));
   };
-  rows.Add(ZOLT_T_RECOMINFO_93B, static_cast<double>(now.methods.size()) - count(MethodKind::Arm));
+  rows.Add(ZOLT_T_RECOMINFO_93B, static_cast<double>(now->methods.size()) - count(MethodKind::Arm));
   for (const auto& [label, kind] : kCounted) rows.Add(label, count(kind));
   return rows.Take();
 }
@@ -113,9 +127,9 @@ QJTable ModelList(const KeptRecommender& recommender) {
   table.AddColumns({{U"Recommender", CellType::Character},
                     {U"Type", CellType::Character},
                     {U"Label", CellType::Character}});
-  const KeptRecommender::Content now = recommender.Now();
+  const KeptRecommender::SharedKnowledge now = recommender.Now();
   for (const MethodKind kind : {MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd}) {
-    for (const SharedKeptMethod& each : now.methods) {
+    for (const SharedKeptMethod& each : now->methods) {
       if (each->kind != kind) continue;
       table.AddRow(TextView(recommender.identity.wideName), KindName(kind), std::string_view(each->label));
     }
@@ -128,6 +142,7 @@ QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method
   rows.Add(ZOLT_T_RECOMINFO_942, KindName(method.kind));
   rows.Add(ZOLT_T_RECOMINFO_943, std::string_view(method.label));
   method.method->Describe([&](Status label, const Text& value) { rows.Add(label, TextView(value)); });
+  rows.Add(ZOLT_T_RECOMINFO_95F, TextView(method.where));
   if (method.heldOut) Describe(*method.heldOut, rows);
   return rows.Take();
 }

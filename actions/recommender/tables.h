@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "actions/recommender/question.h"
+#include "actions/recommender/kept.h"
 #include "host/api/results.h"
 
 namespace zolt {

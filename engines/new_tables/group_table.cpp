@@ -75,8 +75,7 @@ void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
 
 Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
                         TemporaryTable& made) {
-  SharedLayout shared{layout};
-  RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+  RETURN_IF_FAILED(ShareLayout(ccx, layout));
   Text partitionBy;
   for (const FormattedColumn& column : groupBy.columns) (partitionBy += column.column->name) += U'\0';
   const auto deal = [&](RowDealer& dealer) {
@@ -86,6 +85,11 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
     return rows.status;
   };
   return MakeDealtTable(ccx, layout, partitionBy, deal, made);
+}
+
+Status ShareLayout(RequestContext& ccx, RowLayout& layout) {
+  SharedLayout shared{layout};
+  return ShareObject(ccx.Grid(), shared);
 }
 
 Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,

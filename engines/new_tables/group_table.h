@@ -26,6 +26,9 @@ namespace zolt {
 Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
                       const std::function<Status(RowDealer&)>& write, TemporaryTable& made);
 
+// Gives all processes the columns that the one with the client has laid out. Collective.
+Status ShareLayout(RequestContext& ccx, RowLayout& layout);
+
 class GroupTable;
 
 class RowsByGroup {

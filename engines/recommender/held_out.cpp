@@ -29,17 +29,17 @@ class Random {
 
 }  // namespace
 
-Status HeldOut::Draw(const Ratings& all) {
+Status HeldOut::Draw(const RatingRows& all) {
   Random random(rules.seed);
-  const double wanted = rules.proportion * all.users.Size();
-  if (!(wanted <= all.users.Size())) return ZOLT_E_RECOM_HOLDOUT;
+  const double wanted = rules.proportion * all.byUser.Rows();
+  if (!(wanted <= all.byUser.Rows())) return ZOLT_E_RECOM_HOLDOUT;
   const auto count = std::max(static_cast<std::int64_t>(wanted), std::int64_t{1});
   const auto size = static_cast<std::size_t>(std::abs(rules.perUser));
-  std::vector<std::uint32_t> order(all.users.Size());
+  std::vector<std::uint32_t> order(all.byUser.Rows());
   std::iota(order.begin(), order.end(), 0);
   for (std::size_t i = 0; i < order.size() && users < count; ++i) {
     random.Draw(order, i);
-    const SparseRow<double> row = all.rows.byUser[order[i]];
+    const SparseRow<double> row = all.byUser[order[i]];
     std::vector<std::uint32_t> items(row.columns.begin(), row.columns.end());
     items.erase(std::unique(items.begin(), items.end()), items.end());
     if (items.size() <= size) continue;

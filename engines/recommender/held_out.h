@@ -24,7 +24,7 @@ struct HeldOut {
   double rootMeanSquare = kMissing;
 
   // Draws users and their items. Fails with ZOLT_E_RECOM_HOLDOUT when too few have rated enough.
-  Status Draw(const Ratings& all);
+  Status Draw(const RatingRows& all);
   // By what the method says of users whose other ratings it knows.
   Status Judge(WorkerPool& pool, const RecommenderMethod& method, const RatingRows& known);
 

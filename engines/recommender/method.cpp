@@ -59,7 +59,8 @@ void BestItems::Offer(std::uint32_t item, double rating) {
 }
 
 Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<const std::uint32_t> users,
-                 std::size_t most, std::vector<std::vector<BestItems::Entry>>& found) {
+                 std::size_t most, const std::vector<bool>& isWanted,
+                 std::vector<std::vector<BestItems::Entry>>& found) {
   const Ratings& ratings = *method.ratings;
   found.resize(users.size());
   std::atomic<std::size_t> next = 0;
@@ -73,7 +74,9 @@ Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<co
         for (const std::uint32_t item : ratings.rows.byUser[users[i]].columns) predicted[item] = kMissing;
       }
       BestItems best(most);
-      for (std::uint32_t item = 0; item < predicted.size(); ++item) best.Offer(item, predicted[item]);
+      for (std::uint32_t item = 0; item < predicted.size(); ++item) {
+        if (isWanted.empty() || isWanted[item]) best.Offer(item, predicted[item]);
+      }
       found[i] = best.Take();
     }
     return {};

@@ -115,8 +115,10 @@ class BestItems {
   std::vector<Entry> entries;
 };
 
-// For each user what he would like best of the items that he hasn't rated.
+// For each user what he would like best of the items that he hasn't rated. Without a list of those that are
+// wanted all are.
 Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<const std::uint32_t> users,
-                 std::size_t most, std::vector<std::vector<BestItems::Entry>>& found);
+                 std::size_t most, const std::vector<bool>& isWanted,
+                 std::vector<std::vector<BestItems::Entry>>& found);
 
 }  // namespace zolt

@@ -16,6 +16,22 @@ void CopyKeys(const TextKeys& from, TextKeys& to) {
   for (std::uint32_t i = 0; i < from.Size(); ++i) to.FindOrAdd(from[i]);
 }
 
+// All keys of both, in their order.
+TextKeys Unite(const TextKeys& a, const TextKeys& b) {
+  TextKeys all;
+  for (std::uint32_t i = 0, k = 0; i < a.Size() || k < b.Size();) {
+    const bool isFirst = k == b.Size() || (i < a.Size() && a[i] < b[k]);
+    all.FindOrAdd(isFirst ? a[i++] : b[k++]);
+  }
+  return all;
+}
+
+std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all) {
+  std::vector<std::uint32_t> numbers(keys.Size());
+  for (std::uint32_t i = 0; i < keys.Size(); ++i) numbers[i] = all.Find(keys[i]);
+  return numbers;
+}
+
 RatingMean MeanOf(std::span<const double> ratings) {
   RatingMean mean;
   double sum = 0;
@@ -44,6 +60,16 @@ Status Collect(WorkerPool& pool, const SparseMatrix<double>& byUser, std::vector
       for (std::size_t i = 0; i < items.size(); ++i) add(Rating{user, items[i], values[i]}, list);
     }
     return Status();
+  });
+}
+
+// Puts the ratings of a table to others, by other numbers of users and items.
+Status Collect(WorkerPool& pool, const Ratings& from, const TextKeys& users, const TextKeys& items,
+               std::vector<std::vector<Rating>>& lists) {
+  const std::vector<std::uint32_t> ofUsers = FindNumbers(from.users, users);
+  const std::vector<std::uint32_t> ofItems = FindNumbers(from.items, items);
+  return Collect(pool, from.rows.byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
+    list.push_back({ofUsers[rating.row], ofItems[rating.column], rating.value});
   });
 }
 
@@ -107,6 +133,29 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
     RETURN_IF_FAILED(rows.MakeByItem(ccx.Workers()));
     return Describe(ccx.Workers());
   });
+}
+
+Status Ratings::Join(WorkerPool& pool, const Ratings& first, const Ratings& second) {
+  users = Unite(first.users, second.users);
+  items = Unite(first.items, second.items);
+  userWidth = first.userWidth;
+  itemWidth = first.itemWidth;
+  usersAreNumbers = first.usersAreNumbers;
+  encoding = first.encoding;
+  std::vector<std::vector<Rating>> lists;
+  for (const Ratings* const each : {&first, &second}) {
+    RETURN_IF_FAILED(Collect(pool, *each, users, items, lists));
+  }
+  RETURN_IF_FAILED(rows.byUser.Make(pool, lists, users.Size(), items.Size(), kKeepBoth));
+  RETURN_IF_FAILED(rows.MakeByItem(pool));
+  return Describe(pool);
+}
+
+Status Ratings::Find(WorkerPool& pool, const Ratings& some, RatingRows& found) const {
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(pool, some, users, items, lists));
+  RETURN_IF_FAILED(found.byUser.Make(pool, lists, users.Size(), items.Size(), kKeepBoth));
+  return found.MakeByItem(pool);
 }
 
 Status Ratings::Describe(WorkerPool& pool) {

@@ -47,6 +47,11 @@ struct RatingColumns {
 struct Ratings {
   // Collective.
   Status Read(RequestContext& ccx, const Work& work, const RatingColumns& names);
+  // Those of two tables.
+  Status Join(WorkerPool& pool, const Ratings& first, const Ratings& second);
+
+  // Some of these ratings that were read apart, by the numbers that their users and items have here.
+  Status Find(WorkerPool& pool, const Ratings& some, RatingRows& found) const;
 
   // TextKeys::kNone for one whom nobody knows.
   std::uint32_t FindUser(std::string_view name) const;

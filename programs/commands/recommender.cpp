@@ -59,7 +59,7 @@ void AddMethod(CLI::App& part, MethodKind& method) {
 void Create(const ServerAddress& server, const RecommenderOptions& options) {
   MakeRecommender(server, options.name, {Decode(options.user), Decode(options.item), Decode(options.rating)});
   try {
-    AddRatings(server, options.name, {options.table, Decode(options.where)});
+    TeachRecommender(server, options.name, TaughtBy::Ratings, {options.table, Decode(options.where)});
   } catch (...) {
     DropRecommender(server, options.name);
     throw;

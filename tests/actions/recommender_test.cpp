@@ -1,63 +1,15 @@
 // What users are told that they would like.
 #include <gmock/gmock.h>
 
-#include "client/recommender.h"
 #include "client/rows.h"
 #include "engines/recommender/method.h"
-#include "host/api/formats.h"
 #include "request/action_codes.h"
-#include "tests/service_fixture.h"
-#include "tests/test_rows.h"
+#include "tests/actions/recommender_fixture.h"
 
 namespace zolt {
 namespace {
 
 using testing::ElementsAre;
-
-class RecommenderTest : public ServiceTest {
- protected:
-  ~RecommenderTest() override {
-    try {
-      DropRecommender(address, "R");
-    } catch (const RequestFailed&) {  // the test has done it
-    }
-  }
-
-  // A letter for the item and a digit for the rating: "x:p1q2 y:p2".
-  void Learn(const std::string& ratings) const {
-    TestColumn user{U"user", {}, {}}, item{U"item", {}, {}}, rate{U"rate", {}};
-    char who = 0;
-    for (std::size_t i = 0; i + 1 < ratings.size(); ++i) {
-      if (ratings[i] == ' ') continue;
-      if (ratings[i + 1] == ':') {
-        who = ratings[i++];
-        continue;
-      }
-      user.texts.emplace_back(1, who);
-      item.texts.emplace_back(1, ratings[i]);
-      rate.values.push_back(ratings[++i] == '.' ? kMissing : ratings[i] - '0');
-    }
-    const TestRows rows({user, item, rate});
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, "T", *rows.Layout().Columns(), {.recordLength = length});
-    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
-    upload.Finish();
-    MakeRecommender(address, "R", {});
-    AddRatings(address, "R", {"T"});
-  }
-
-  std::vector<std::string> Best(const RecommendParms& parameters, const std::string& user) const {
-    const QJTable found = AskRecommendations(address, "R", parameters, {.users = {user}});
-    std::vector<std::string> lines;
-    for (std::size_t i = 0; i < found.Rows(); ++i) {
-      lines.push_back(std::string(found.Columns()[2].TextAt(i)) + ' ' +
-                      NumberToText(found.Columns()[4].Numbers()[i], 7));
-    }
-    return lines;
-  }
-
-  static constexpr const char* kKnown = "a:i5j3k4 b:i3j1k2l3 c:i4j3k4l5 d:i1j5l2";
-};
 
 TEST_P(RecommenderTest, TellsWhatKnownExamplesGive) {
   Learn(kKnown);

@@ -1,0 +1,56 @@
+// The way from a request to its recommender.
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "actions/recommender/kept.h"
+#include "host/api/results.h"
+#include "request/temporary.h"
+
+namespace zolt {
+
+inline KeptRecommenders& RecommendersOf(RequestContext& ccx) { return ccx.instance.Kept<KeptRecommenders>(); }
+
+// What the others needn't do. All processes get its outcome.
+template <typename Step>
+Status AtClient(RequestContext& ccx, Step step) {
+  return Agreed(ccx, [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    const ClientLink::Alone alone(ccx.client);
+    return step();
+  });
+}
+
+// What a request wants of a recommender: everybody may look, and others prove a right.
+enum class Right { Look, Use, Change };
+
+struct FoundRecommender {
+  SharedRecommender recommender;
+  KeptRecommender::SharedKnowledge known;  // when it was found
+
+  TextView Name() const { return recommender->identity.wideName; }
+};
+
+// The same in all processes. Tells the client that it may go on; a failure is left to the caller. Collective.
+Status FindRecommender(RequestContext& ccx, std::string_view name, Right right, FoundRecommender& found);
+inline Status FindRecommender(RequestContext& ccx, Right right, FoundRecommender& found) {
+  return FindRecommender(ccx, ccx.header.TableName(), right, found);
+}
+
+// Changes what a recommender knows, in all processes. Fails when somebody has dropped it meanwhile, which
+// isn't journaled: whoever only reads may go on. Collective.
+Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
+                         const std::function<void(KeptRecommender::Knowledge& known)>& change);
+
+// Clients expect to be asked for their rights to the tables that a recommender has read. It needs none of
+// them any more. Not collective.
+Status AskForNothing(RequestContext& ccx);
+
+// Answers with the status and, after a success, with tables. Collective.
+Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables = {},
+                  bool rowsSeparately = false, std::span<TemporaryTable> kept = {});
+
+}  // namespace zolt

@@ -1,0 +1,143 @@
+#include "actions/recommender/learn.h"
+
+#include "request/columns.h"
+
+namespace zolt {
+namespace {
+
+Text Both(const Text& first, const Text& second) {
+  if (first.empty() || second.empty()) return first + second;
+  return U"(" + first + U") AND (" + second + U")";
+}
+
+// Names of another width would be other names.
+Status CheckWidth(RequestContext& ccx, const KeptTable& table, TextView column, std::size_t width,
+                  std::size_t expected) {
+  if (width == expected) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.work.table->wideName)});
+}
+
+Status CheckNames(const TextKeys& rated, const SharedDescriptions& all) {
+  if (!all) return {};
+  for (std::uint32_t i = 0; i < rated.Size(); ++i) {
+    if (all->Names().Find(rated[i]) == TextKeys::kNone) return ZOLT_E_RECOM_RATED_NOT_FOUND;
+  }
+  return {};
+}
+
+Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const KeptTable& table,
+                   SharedRatings& ratings) {
+  auto more = std::make_shared<Ratings>();
+  RETURN_IF_FAILED(more->Read(ccx, table.work, columns));
+  return AtClient(ccx, [&]() -> Status {
+    if (ratings) {
+      RETURN_IF_FAILED(CheckWidth(ccx, table, columns.user, more->userWidth, ratings->userWidth));
+      RETURN_IF_FAILED(CheckWidth(ccx, table, columns.item, more->itemWidth, ratings->itemWidth));
+      auto both = std::make_shared<Ratings>();
+      RETURN_IF_FAILED(both->Join(ccx.Workers(), *ratings, *more));
+      more = std::move(both);
+    }
+    ratings = std::move(more);
+    return {};
+  });
+}
+
+Status LearnRatings(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
+                    bool isNew, KeptRecommender::Knowledge& known) {
+  if (!isNew) {
+    known.ratings = nullptr;
+    for (const KeptTable& other : known.tables) {
+      if (other.content != table.content) continue;
+      RETURN_IF_FAILED(ReadRatings(ccx, recommender.columns, other, known.ratings));
+    }
+  }
+  RETURN_IF_FAILED(ReadRatings(ccx, recommender.columns, table, known.ratings));
+  return AtClient(ccx, [&]() -> Status {
+    RETURN_IF_FAILED(CheckNames(known.ratings->items, known.items));
+    return CheckNames(known.ratings->users, known.users);
+  });
+}
+
+Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
+                  KeptRecommender::Knowledge& known) {
+  const bool isOfItems = table.content == KeptTable::Items;
+  const Text& column = isOfItems ? recommender.columns.item : recommender.columns.user;
+  const auto names = std::make_shared<Descriptions>();
+  RETURN_IF_FAILED(names->Read(ccx, table.work, column, isOfItems ? Descriptions::All : Descriptions::None));
+  (isOfItems ? known.items : known.users) = names;
+  return AtClient(ccx, [&]() -> Status {
+    if (!known.ratings) return {};
+    const Ratings& rated = *known.ratings;
+    RETURN_IF_FAILED(
+        CheckWidth(ccx, table, column, names->Width(), isOfItems ? rated.itemWidth : rated.userWidth));
+    return CheckNames(isOfItems ? rated.items : rated.users, names);
+  });
+}
+
+// Of the rows that a recommender knows those that the request may and wants to see. The clause may name the
+// columns that it may see, or one of them alone.
+Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& column, Work& work) {
+  const std::shared_ptr<const Grant> known = work.grant;
+  Grant grant = ccx.work.grant ? *ccx.work.grant : Grant();
+  grant.rowFilter = Both(Both(known ? known->rowFilter : Text(), work.where), grant.rowFilter);
+  if (!column.empty()) {
+    const bool isSeen = grant.columns.empty() || grant.columns.contains(column);
+    grant.columns = {isSeen ? column : Text()};
+  }
+  work.grant = std::make_shared<const Grant>(std::move(grant));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, work, where); }));
+  work.grant = known;
+  return {};
+}
+
+}  // namespace
+
+Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptTable table,
+                  KeptRecommender::Knowledge& known) {
+  const bool isOfRatings = table.content == KeptTable::Ratings;
+  Work& work = table.work;
+  // Without its keys, whose files go with the table itself.
+  const auto described = std::make_shared<ServerTable>(*work.table);
+  described->keys = nullptr;
+  if (!recommender.formatCatalog.empty()) {
+    described->formatCatalogs.insert(described->formatCatalogs.begin(), recommender.formatCatalog);
+  }
+  work.table = described;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return ChooseRows(ccx, work, isOfRatings ? Both(recommender.where, table.where) : table.where);
+  }));
+  const auto isReplaced = [&](const KeptTable& other) {
+    return other.content == table.content && (!isOfRatings || other.work.table->name == described->name);
+  };
+  const bool isNew = std::erase_if(known.tables, isReplaced) == 0;
+  RETURN_IF_FAILED(isOfRatings ? LearnRatings(ccx, recommender, table, isNew, known)
+                               : LearnNames(ccx, recommender, table, known));
+  known.tables.push_back(std::move(table));
+  return {};
+}
+
+Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,
+                     RatingRows& chosen) {
+  SharedRatings some;
+  for (KeptTable table : found.known->tables) {
+    if (table.content != KeptTable::Ratings) continue;
+    RETURN_IF_FAILED(ChooseKnownRows(ccx, where, {}, table.work));
+    RETURN_IF_FAILED(ReadRatings(ccx, found.recommender->columns, table, some));
+  }
+  return AtClient(ccx, [&] { return found.known->ratings->Find(ccx.Workers(), *some, chosen); });
+}
+
+Status ChooseItems(RequestContext& ccx, const FoundRecommender& found, TextKeys& chosen) {
+  const Text& item = found.recommender->columns.item;
+  const bool hasTable = found.known->Find(KeptTable::Items);
+  for (KeptTable table : found.known->tables) {
+    if (table.content != (hasTable ? KeptTable::Items : KeptTable::Ratings)) continue;
+    RETURN_IF_FAILED(ChooseKnownRows(ccx, ccx.work.where, hasTable ? Text() : item, table.work));
+    Descriptions names;
+    RETURN_IF_FAILED(names.Read(ccx, table.work, item, Descriptions::None));
+    for (std::uint32_t i = 0; i < names.Names().Size(); ++i) chosen.FindOrAdd(names.Names()[i]);
+  }
+  return {};
+}
+
+}  // namespace zolt

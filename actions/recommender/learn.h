@@ -1,0 +1,22 @@
+// What recommenders know from tables.
+#pragma once
+
+#include "actions/recommender/found.h"
+
+namespace zolt {
+
+// Adds a table to what a recommender knows, in the place of what it has learned from one of the same name
+// before. All items and users with ratings must be in the tables that list them. Collective.
+Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptTable table,
+                  KeptRecommender::Knowledge& known);
+
+// Only those ratings for which a clause holds, too: it may name any column of their tables. Collective; they
+// lie where the client is talked to.
+Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,
+                     RatingRows& chosen);
+
+// The names of the items for which the clause of the request holds: it may name the columns of their table,
+// or without one that of the ratings alone. Collective, as before.
+Status ChooseItems(RequestContext& ccx, const FoundRecommender& found, TextKeys& chosen);
+
+}  // namespace zolt

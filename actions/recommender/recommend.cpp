@@ -1,0 +1,221 @@
+// Asks recommenders what users would like. The ratings and what is learned lie where the client is talked to;
+// the others help to read tables and keep those that are made.
+#include "actions/recommender/learn.h"
+#include "actions/recommender/methods.h"
+#include "actions/recommender/steps.h"
+#include "actions/recommender/tables.h"
+#include "engines/new_tables/group_table.h"
+#include "request/access.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+struct Recommendations {
+  SharedKeptMethod method;
+  SharedDescriptions described;  // its items; none: they have no more than their names
+  std::vector<std::string> users;
+  std::vector<std::vector<BestItems::Entry>> items;  // for each
+
+  const Ratings& Of() const { return *method->method->ratings; }
+  // Calls add(user, item, rank, rating).
+  template <typename Add>
+  void ForEach(Add add) const {
+    for (std::size_t user = 0; user < users.size(); ++user) {
+      double rank = 0;
+      for (const auto& [item, rating] : items[user]) add(users[user], Of().items[item].text, ++rank, rating);
+    }
+  }
+};
+
+// A method that nobody has built is built now, from all ratings: the clause of the request is about items.
+Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
+                     SharedKeptMethod& method) {
+  RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
+  if (method) return {};
+  std::vector<QJTable> tables;
+  RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
+  (void)KeepMethod(ccx, found, method);  // fails when there is nobody any more who could use it
+  return {};
+}
+
+// All users of a table, by their names.
+Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecommender& found,
+                 Recommendations& wanted) {
+  std::string name(table);
+  SettleTableName(name, ccx.instance.transcoder.Id());
+  Work work;
+  RETURN_IF_FAILED(BindNamedTable(ccx, name, work));
+  ccx.client.Write(std::int32_t{0});
+  const Text& column = found.recommender->columns.user;
+  Descriptions all;
+  RETURN_IF_FAILED(all.Read(ccx, work, column, Descriptions::None));
+  return AtClient(ccx, [&]() -> Status {
+    if (all.Width() != wanted.Of().userWidth) {
+      return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(work.table->wideName)});
+    }
+    for (std::uint32_t i = 0; i < all.Names().Size(); ++i) wanted.users.emplace_back(all.Names()[i].text);
+    std::ranges::sort(wanted.users);
+    return {};
+  });
+}
+
+// One after the other, each behind its length, until one has none.
+Status HearUsers(RequestContext& ccx, std::size_t longest, std::vector<std::string>& users) {
+  constexpr Milliseconds kPatience{3000};
+  for (;;) {
+    std::int32_t length;
+    if (!ccx.client.WaitForWords(kPatience)) return ZOLT_E_CLIENT_IO;
+    RETURN_IF_FAILED(ccx.client.Read(length));
+    if (length == 0) return {};
+    if (length < 0 || std::cmp_greater(length, longest)) return ZOLT_E_CLIENT_IO;
+    AskForRoom(users, users.size() + 1);
+    if (!ccx.client.WaitForWords(kPatience)) return ZOLT_E_CLIENT_IO;
+    RETURN_IF_FAILED(ccx.client.Read(users.emplace_back(), length));
+  }
+}
+
+Status FindItems(RequestContext& ccx, const RecommendQuestion& question, const std::vector<bool>& isWanted,
+                 Recommendations& found) {
+  if (question.nRecommend < 0) return ZOLT_E_INVALID_OPTION;
+  const std::size_t most = question.nRecommend == 0 ? 10 : static_cast<std::size_t>(question.nRecommend);
+  std::vector<std::uint32_t> numbers;
+  for (std::string& user : found.users) {
+    user.resize(std::min(user.size(), found.Of().userWidth));
+    numbers.push_back(found.Of().FindUser(user));
+  }
+  return Recommend(ccx.Workers(), *found.method->method, numbers, most, isWanted, found.items);
+}
+
+Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& question,
+                           const FoundRecommender& recommender, Recommendations& found) {
+  if (!recommender.known->Find(KeptTable::Ratings)) {
+    return ccx.journal->Report(ZOLT_E_RECOM_NO_RATINGS, {recommender.Name()});
+  }
+  RETURN_IF_FAILED(ProvideMethod(ccx, question, recommender, found.method));
+  found.described = recommender.known->items;
+  const std::string_view table = FieldText(question.userTableName);
+  if (!table.empty()) RETURN_IF_FAILED(ReadUsers(ccx, table, recommender, found));
+  const Status heard = AtClient(ccx, [&]() -> Status {
+    RETURN_IF_FAILED(AskForNothing(ccx));
+    if (!table.empty()) return {};
+    if (question.users.empty()) return HearUsers(ccx, found.Of().userWidth, found.users);
+    found.users = SplitTexts(question.users);
+    return {};
+  });
+  RETURN_IF_FAILED(heard);
+  const bool isChosen = !ccx.work.where.empty() || (ccx.work.grant && !ccx.work.grant->rowFilter.empty());
+  TextKeys chosen;
+  if (isChosen) RETURN_IF_FAILED(ChooseItems(ccx, recommender, chosen));
+  return AtClient(ccx, [&] {
+    std::vector<bool> isWanted;
+    for (std::uint32_t i = 0; isChosen && i < found.Of().ItemCount(); ++i) {
+      isWanted.push_back(chosen.Find(found.Of().items[i]) != TextKeys::kNone);
+    }
+    return FindItems(ccx, question, isWanted, found);
+  });
+}
+
+// What the table of the items tells of one of them.
+template <typename Row>
+void AddDescription(const Descriptions& all, std::string_view item, Row& row) {
+  const char* const its = all.Find(item);
+  for (const qjVar& column : *all.Table()->columns) {
+    if (column.type != qjVar::kNumeric) {
+      row.Add(its ? std::string_view(its + column.offset, static_cast<std::size_t>(column.length)) : "");
+      continue;
+    }
+    double value = kMissing;
+    if (its) std::memcpy(&value, its + column.offset, sizeof value);
+    row.Add(value);
+  }
+}
+
+QJTable RecommendationTable(const FoundRecommender& recommender, const Recommendations& found) {
+  QJTable table(U"Recommendation", *found.Of().encoding);
+  std::vector<cDesc> columns = {{U"Recommender", CellType::Character},
+                                {U"User", CellType::Character},
+                                {.name = U"Item", .type = CellType::Character, .isWanted = !found.described},
+                                {U"Rank"},
+                                {U"Rating"}};
+  if (found.described) {
+    for (const qjVar& column : *found.described->Table()->columns) {
+      const bool isNumber = column.type == qjVar::kNumeric;
+      columns.push_back({column.name, isNumber ? CellType::Numeric : CellType::Character});
+    }
+  }
+  table.AddColumns(columns);
+  table.BeginRowsWith({Text(recommender.Name())});
+  found.ForEach([&](std::string_view user, std::string_view item, double rank, double rating) {
+    table.Add(user);
+    table.Add(item);
+    table.Add(rank);
+    table.Add(rating);
+    if (found.described) AddDescription(*found.described, item, table);
+    table.EndRow();
+  });
+  return table;
+}
+
+// The same as a table of the server, with a partition for each user. Collective.
+Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommender,
+                           const Recommendations& found, TemporaryTable& made) {
+  RowLayout layout;
+  if (ccx.instance.TalksToClients()) {
+    layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
+    layout.AddChrVar(U"User", static_cast<std::int64_t>(found.Of().userWidth));
+    if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemWidth));
+    layout.AddNumVar(U"Rank");
+    layout.AddNumVar(U"Rating");
+    if (found.described) {
+      for (const qjVar& column : *found.described->Table()->columns) layout.AddRawVar(column);
+    }
+  }
+  RETURN_IF_FAILED(ShareLayout(ccx, layout));
+  const auto deal = [&](RowDealer& dealer) {
+    constexpr std::size_t kAtOnce = 4096;  // rows
+    RowWriter writer(layout);
+    std::size_t count = 0;
+    Status status;
+    found.ForEach([&](std::string_view user, std::string_view item, double rank, double rating) {
+      writer.Add(recommender.recommender->identity.name).Add(user);
+      if (!found.described) writer.Add(item);
+      writer.Add(rank).Add(rating);
+      if (found.described) AddDescription(*found.described, item, writer);
+      if (++count % kAtOnce == 0 && status.Ok()) status = dealer.Add(writer.Take());
+    });
+    RETURN_IF_FAILED(status);
+    const std::vector<std::byte> rest = writer.Take();
+    return rest.empty() ? Status() : dealer.Add(rest);
+  };
+  RETURN_IF_FAILED(MakeDealtTable(ccx, layout, Text(U"User") + U'\0', deal, made));
+  const ServerTable& source = *recommender.known->Find(KeptTable::Ratings)->work.table;
+  made.table->encoding = source.encoding;
+  made.table->formatCatalogs = source.formatCatalogs;
+  return {};
+}
+
+}  // namespace
+
+Status RecommendItems(RequestContext& ccx) {
+  FoundRecommender recommender;
+  RETURN_IF_FAILED(FindRecommender(ccx, Right::Use, recommender));
+  Parameters<RecommendQuestion> question(ccx);
+  Status status = question.Read();
+  Recommendations found;
+  std::vector<TemporaryTable> kept;
+  std::vector<QJTable> tables;
+  if (status.Ok()) status = FindRecommendations(ccx, question, recommender, found);
+  const bool isKept = ccx.header.flags2 & flag2::resultAsTable;
+  if (status.Ok() && isKept) status = KeepRecommendations(ccx, recommender, found, kept.emplace_back());
+  if (status.Ok()) {
+    status = AtClient(ccx, [&] {
+      tables.push_back(isKept ? RecommendationDetail(*recommender.recommender, kept[0].table->name)
+                              : RecommendationTable(recommender, found));
+      return Status();
+    });
+  }
+  return SendTables(ccx, status, tables, question.Has(question.kRowsSeparately), kept);
+}
+
+}  // namespace zolt

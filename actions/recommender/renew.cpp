@@ -1,0 +1,144 @@
+// Makes recommenders anew when their tables have changed or have been loaded again.
+#include "actions/recommender/learn.h"
+#include "actions/recommender/methods.h"
+#include "actions/recommender/steps.h"
+#include "request/action_codes.h"
+#include "request/protection.h"
+#include "request/reply.h"
+#include "request/signature.h"
+#include "request/table_keys.h"
+#include "request/tables.h"
+#include "results/send.h"
+#include "runtime/process/clock.h"
+
+namespace zolt {
+namespace {
+
+// Another table has the name of one that the recommender knows: may the client read it? There is no question
+// where no key is needed, since one without a name would look like the answer.
+Status ProveRight(RequestContext& ccx, Work& work) {
+  const ServerTable& table = *work.table;
+  if (ccx.header.flags & flag::isSigned) {
+    return VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, work.grant);
+  }
+  const ProtectionEntry& right = table.Right(0);
+  const Status proved = right.key == ProtectionEntry::kNoKey ? Status() : AskForKey(ccx, right);
+  return proved != ZOLT_E_NOT_AUTHORIZED ? proved : ccx.journal->Report(proved, {TextView(table.wideName)});
+}
+
+// The tables of a recommender as they are now. Of those that are gone it keeps what it knows. Collective.
+Status FindChanges(RequestContext& ccx, std::vector<KeptTable>& tables, bool& isAnyChanged) {
+  for (KeptTable& table : tables) {
+    Work now;
+    if (FindTable(ccx, table.work.table->name, now.table).Failed()) continue;
+    if (now.table == table.source.lock()) continue;
+    if (now.table->life == table.work.table->life) {
+      now.grant = table.work.grant;
+    } else {
+      RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, now); }));
+      ShareGrant(ccx, now.grant);
+    }
+    now.file = now.table->file;
+    table.source = now.table;
+    table.work = std::move(now);
+    isAnyChanged = true;
+  }
+  return {};
+}
+
+SharedRecommender Describe(const RequestContext& ccx, const KeptRecommender& old) {
+  const auto made = std::make_shared<KeptRecommender>();
+  made->identity = NewTable(ccx.instance, old.identity.name);
+  made->label = old.label;
+  made->columns = old.columns;
+  made->where = old.where;
+  made->formatCatalog = old.formatCatalog;
+  made->clientWord = old.clientWord;
+  return made;
+}
+
+// Methods come behind those that they may be made of.
+Status BuildAll(RequestContext& ccx, const std::vector<SharedKeptMethod>& methods,
+                const SharedRecommender& made) {
+  constexpr MethodKind kOrder[] = {MethodKind::Knn, MethodKind::Cluster,  MethodKind::SlopeOne,
+                                   MethodKind::Svd, MethodKind::Ensemble, MethodKind::Arm};
+  for (const MethodKind kind : kOrder) {
+    for (const SharedKeptMethod& old : methods) {
+      if (old->kind != kind) continue;
+      SharedKeptMethod built;
+      std::vector<QJTable> tables;
+      RETURN_IF_FAILED(BuildMethod(ccx, old->question, old->where, {made, made->Now()}, built, tables));
+      made->Update([&](KeptRecommender::Knowledge& known) { known.methods.push_back(built); });
+    }
+  }
+  return {};
+}
+
+// Makes nothing when no table has changed.
+Status Renew(RequestContext& ccx, const FoundRecommender& old, SharedRecommender& made) {
+  std::vector<KeptTable> tables = old.known->tables;
+  bool isAnyChanged = false;
+  RETURN_IF_FAILED(FindChanges(ccx, tables, isAnyChanged));
+  if (!isAnyChanged) return {};
+  SharedRecommender next;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    next = Describe(ccx, *old.recommender);
+    return MakeKeys(ccx, next->identity);
+  }));
+  KeptRecommender::Knowledge known;
+  known.modified = qjzdttme();
+  for (KeptTable& table : tables) RETURN_IF_FAILED(LearnTable(ccx, *next, std::move(table), known));
+  next->Update([&](KeptRecommender::Knowledge& its) { its = std::move(known); });
+  RETURN_IF_FAILED(BuildAll(ccx, old.known->methods, next));
+  made = std::move(next);
+  return {};
+}
+
+// The client gets its word and the keys, of the old recommender if that stays.
+Status HandOver(RequestContext& ccx, KeptRecommender& old, KeptRecommender* made) {
+  ccx.client.Write(std::int32_t{0});
+  SendQJTabs(ccx, {}, {.withNames = true});
+  ccx.client.Write(old.clientWord);
+  if (made) return HandOverKeys(ccx, made->identity);
+  WriteKeys(ccx.client, old.identity);
+  std::int32_t answer;
+  RETURN_IF_FAILED(ccx.client.Read(answer));
+  return answer == 0 ? Status() : ZOLT_E_KEY_FILES;
+}
+
+// Fails when others have dropped the old one meanwhile or let it learn more.
+Status Replace(RequestContext& ccx, const FoundRecommender& old, const SharedRecommender& made) {
+  const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
+  const auto tableOf = [](const KeptTable& each) { return each.work.table; };
+  const bool isSame =
+      RecommendersOf(ccx).Has(old.recommender) &&
+      std::ranges::equal(old.recommender->Now()->tables, old.known->tables, {}, tableOf, tableOf);
+  if (!isSame) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {old.Name()});
+  RecommendersOf(ccx).Add(made, old.recommender);
+  ccx.instance.lastTableChange = qjzdttme();
+  return {};
+}
+
+}  // namespace
+
+// It hands over all keys, so whoever asks for it needs the right to change the recommender.
+Status RenewRecommender(RequestContext& ccx) {
+  FoundRecommender old;
+  RETURN_IF_FAILED(FindRecommender(ccx, Right::Change, old));
+  Parameters<RecommendQuestion> question(ccx);
+  const Status heard = question.Read();
+  if (heard.Failed()) return SendTables(ccx, heard);
+  SharedRecommender made;
+  const Status status = Renew(ccx, old, made);
+  if (status.Failed()) {  // clients answer that, too, and are told again
+    (void)Answer(ccx, status);
+    std::int32_t answer;
+    (void)ccx.client.Read(answer);
+    ccx.answered = false;
+    return status;
+  }
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return HandOver(ccx, *old.recommender, made.get()); }));
+  return made ? Replace(ccx, old, made) : Status();
+}
+
+}  // namespace zolt

@@ -1,0 +1,19 @@
+// What requests want of recommenders, by subAction of their headers. All of it is collective.
+#pragma once
+
+#include "request/request.h"
+
+namespace zolt {
+
+Status CreateRecommender(RequestContext& ccx);
+Status TeachRecommender(RequestContext& ccx);  // from a further table
+Status RenewRecommender(RequestContext& ccx);  // when its tables have changed
+Status ForgetRecommender(RequestContext& ccx);
+Status DescribeRecommender(RequestContext& ccx);  // or all of them
+
+enum class Reply { WithTables, Status };
+Status BuildMethod(RequestContext& ccx, Reply reply);
+Status ForgetMethod(RequestContext& ccx);
+Status RecommendItems(RequestContext& ccx);
+
+}  // namespace zolt

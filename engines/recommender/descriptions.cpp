@@ -1,0 +1,108 @@
+#include "engines/recommender/descriptions.h"
+
+#include <cstring>
+
+#include "engines/spread/spread.h"
+#include "groups/shared_keys.h"
+#include "request/tables.h"
+#include "scan/merge_objects.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+struct FirstRows {
+  const KeyColumn* key;
+  const RowMap* map;
+  std::shared_ptr<ColumnKeys> finder{};  // of a piece of the rows
+  TextKeys names{};
+  std::vector<char> rows{};
+
+  void Begin(Worker&) { finder = std::make_shared<ColumnKeys>(*key); }
+  void Add(const SelectedRows& some) {
+    std::uint32_t numbers[SelectedRows::kMost], next = names.Size();
+    finder->Find(some, names, numbers);
+    for (std::size_t i = 0; i < some.Size(); ++i) {
+      if (numbers[i] != next) continue;
+      ++next;
+      map->MakeRow(some.Row(i), some.computed ? some.Computed(i) : nullptr, AddRow());
+    }
+  }
+  void Merge(const FirstRows& later) {
+    const std::size_t length = map->RowLength();
+    for (std::uint32_t i = 0, next = names.Size(); i < later.names.Size(); ++i) {
+      if (names.FindOrAdd(later.names[i]) != next) continue;
+      ++next;
+      if (length > 0) std::memcpy(AddRow(), &later.rows[i * length], length);
+    }
+  }
+
+  void Save(std::vector<std::byte>& bytes) const {
+    std::vector<std::byte> keys;
+    names.Save(keys);
+    const std::uint64_t size = keys.size();
+    for (const std::span<const std::byte> part :
+         {std::as_bytes(std::span(&size, 1)), std::span<const std::byte>(keys),
+          std::as_bytes(std::span(rows))}) {
+      bytes.insert(bytes.end(), part.begin(), part.end());
+    }
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    std::uint64_t size;
+    std::memcpy(&size, bytes.data(), sizeof size);
+    FirstRows other{key, map};
+    RETURN_IF_FAILED(other.names.Merge(bytes.subspan(sizeof size, size)));
+    const auto* const first = reinterpret_cast<const char*>(bytes.data());
+    other.rows.assign(first + sizeof size + size, first + bytes.size());
+    return Merge(other), Status();
+  }
+
+ private:
+  char* AddRow() {
+    AskForRoom(rows, rows.size() + map->RowLength());
+    rows.resize(rows.size() + map->RowLength());
+    return rows.data() + rows.size() - map->RowLength();
+  }
+};
+
+}  // namespace
+
+Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted) {
+  GroupBy by;
+  CopiedColumns copied(ccx);
+  const Status status = Agreed(ccx, [&]() -> Status {
+    const qjVar* column;
+    RETURN_IF_FAILED(FindColumn(ccx, work, key, column));
+    by.options.keepsMissing = true;
+    RETURN_IF_FAILED(by.AddTexts(ccx, work, FormatColumns({column}, {}, true).front()));
+    if (wanted == None) return {};
+    for (const qjVar* const each : AllColumns(work)) RETURN_IF_FAILED(copied.Add(work, *each));
+    return {};
+  });
+  RETURN_IF_FAILED(status);
+  const RowMap map = copied.Map();
+  FirstRows found{by.keys.data(), &map};
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(found));
+  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
+  return Agreed(ccx, [&] {
+    auto described = std::make_shared<ServerTable>();
+    described->name = work.table->name;
+    described->wideName = work.table->wideName;
+    described->encoding = work.table->encoding;
+    described->formatCatalogs = work.table->formatCatalogs;
+    described->columns = copied.Layout().Columns();
+    table = std::move(described);
+    width = by.keys.front().width;
+    rowLength = map.RowLength();
+    names = std::move(found.names);
+    rows = std::move(found.rows);
+    return Status();
+  });
+}
+
+const char* Descriptions::Find(std::string_view name) const {
+  const std::uint32_t number = names.Find({name});
+  return number == TextKeys::kNone ? nullptr : rows.data() + number * rowLength;
+}
+
+}  // namespace zolt

@@ -1,0 +1,44 @@
+// What a table tells of items or users: a row for each, by the text that names it.
+//
+//   Descriptions films;
+//   RETURN_IF_FAILED(films.Read(ccx, work, U"film", Descriptions::All));
+//   const char* const row = films.Find("Alien");
+//
+// All processes read their rows; what they tell lies where the client is talked to.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "groups/text_keys.h"
+#include "request/request.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+class Descriptions {
+ public:
+  enum Columns { None, All };  // that are kept beside the names
+
+  // Of rows with the same name the first one counts. Collective.
+  Status Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted);
+
+  const TextKeys& Names() const { return names; }
+  std::size_t Width() const { return width; }  // of names, in which numbers stand at the right
+  // Tells how rows are to be read; has none itself.
+  const SharedTable& Table() const { return table; }
+  const char* Find(std::string_view name) const;  // null for a name that has no row
+
+ private:
+  TextKeys names;
+  std::size_t width = 0;
+  SharedTable table;
+  std::size_t rowLength = 0;
+  std::vector<char> rows;  // in the order of the names
+};
+
+using SharedDescriptions = std::shared_ptr<const Descriptions>;
+
+}  // namespace zolt

@@ -1,0 +1,71 @@
+// A recommender R, and ratings written down as "x:p1q2 y:p2": a letter for the item and a digit for the
+// rating behind each user, with a point for a missing one.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/recommender.h"
+#include "host/api/formats.h"
+#include "host/api/missing.h"
+#include "tests/service_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+
+class RecommenderTest : public ServiceTest {
+ protected:
+  ~RecommenderTest() override {
+    (void)FailureOf([&] { DropRecommender(address, "R"); });  // the test may have done it
+  }
+
+  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
+    const TestRows rows(columns);
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
+    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
+    upload.Finish();
+  }
+  void UploadRatings(const std::string& name, const std::string& ratings) const {
+    TestColumn user{U"user", {}, {}}, item{U"item", {}, {}}, rate{U"rate", {}};
+    char who = 0;
+    for (std::size_t i = 0; i + 1 < ratings.size(); ++i) {
+      if (ratings[i] == ' ') continue;
+      if (ratings[i + 1] == ':') {
+        who = ratings[i++];
+        continue;
+      }
+      user.texts.emplace_back(1, who);
+      item.texts.emplace_back(1, ratings[i]);
+      rate.values.push_back(ratings[++i] == '.' ? kMissing : ratings[i] - '0');
+    }
+    Upload(name, {user, item, rate});
+  }
+  void Teach(const std::string& table, TaughtBy content = TaughtBy::Ratings, const Text& where = {}) const {
+    TeachRecommender(address, "R", content, {table, where});
+  }
+
+  void Learn(const std::string& ratings) const {
+    UploadRatings("T", ratings);
+    MakeRecommender(address, "R", {});
+    Teach("T");
+  }
+
+  // Items with what the user would say of them.
+  static std::vector<std::string> LinesOf(const QJTable& found) {
+    std::vector<std::string> lines;
+    for (std::size_t i = 0; i < found.Rows(); ++i) {
+      lines.push_back(std::string(found.Columns()[2].TextAt(i)) + ' ' +
+                      NumberToText(found.Columns()[4].Numbers()[i], 7));
+    }
+    return lines;
+  }
+  std::vector<std::string> Best(const RecommendParms& parameters, const std::string& user,
+                                const Text& where = {}) const {
+    return LinesOf(AskRecommendations(address, "R", parameters, {.users = {user}, .where = where}));
+  }
+
+  static constexpr const char* kKnown = "a:i5j3k4 b:i3j1k2l3 c:i4j3k4l5 d:i1j5l2";
+};
+
+}  // namespace zolt
