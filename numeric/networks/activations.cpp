@@ -17,12 +17,17 @@ struct Power {
   double above, below;
 };
 
+// Makes them exponents, in a loop of its own: beside other work the compiler would work out both ends for
+// each value.
+inline void TakeTimes(double factor, double* x, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i)
+    x[i] = std::min(std::max(factor * x[i], kLeastExponent), kMostExponent);
+}
+
 // 2^n e^2h with |h| below ln(2)/4, where a quotient of two polynomials is tanh h to the last digit.
 inline Power Exp(double x) {
   constexpr double kShift = 0x1.8p52;  // its last bits are the whole number that is added
   constexpr double kHalfHigh = 0x1.62e42fefap-2, kHalfLow = 0x1.cf79abc9e3b3ap-41;  // of ln(2)
-  x = x < kLeastExponent ? kLeastExponent : x;
-  x = x > kMostExponent ? kMostExponent : x;
   const double shifted = x * 0x1.71547652b82fep0 + kShift, n = shifted - kShift;
   const double h = (x / 2 - n * kHalfHigh) - n * kHalfLow, u = h * h;
   const double sine = h * ((u * (1 / 495.0) + 4 / 33.0) * u + 1);
@@ -32,14 +37,16 @@ inline Power Exp(double x) {
 }
 
 ZOLT_CLONES void Logistic(double* x, std::size_t count) {
+  TakeTimes(-1, x, count);
   for (std::size_t i = 0; i < count; ++i) {
-    const Power power = Exp(-x[i]);
+    const Power power = Exp(x[i]);
     x[i] = power.below / (power.below + power.above);
   }
 }
 ZOLT_CLONES void Tangent(double* x, std::size_t count) {
+  TakeTimes(2, x, count);
   for (std::size_t i = 0; i < count; ++i) {
-    const Power power = Exp(2 * x[i]);
+    const Power power = Exp(x[i]);
     x[i] = (power.above - power.below) / (power.above + power.below);
   }
 }
@@ -115,6 +122,7 @@ Error NormalError(double target, double value) {
 }  // namespace
 
 ZOLT_CLONES void ExpMany(double* x, std::size_t count) {
+  TakeTimes(1, x, count);
   for (std::size_t i = 0; i < count; ++i) {
     const Power power = Exp(x[i]);
     x[i] = power.above / power.below;

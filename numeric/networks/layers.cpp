@@ -50,14 +50,18 @@ void AddSlopes(const Nodes& from, const double* deltas, std::size_t targets, std
   }
 }
 
-// back += weights deltas
+// back = weights deltas, or += if others have written there before
 void PassBack(const double* weights, const double* deltas, std::size_t targets, double* back,
-              std::size_t sources, std::size_t rows) {
-  if (targets == 1) {
+              std::size_t sources, std::size_t rows, bool adds) {
+  if (targets > 1) {
+    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, Int(sources), Int(rows), Int(targets), 1, weights,
+                Int(targets), deltas, Int(kStride), adds ? 1 : 0, back, Int(kStride));
+  } else if (adds) {
     cblas_dger(CblasRowMajor, Int(sources), Int(rows), 1, weights, 1, deltas, 1, back, Int(kStride));
   } else {
-    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, Int(sources), Int(rows), Int(targets), 1, weights,
-                Int(targets), deltas, Int(kStride), 1, back, Int(kStride));
+    for (std::size_t i = 0; i < sources; ++i) {
+      zvscl11(weights[i], back + i * kStride, deltas, static_cast<std::int64_t>(rows));
+    }
   }
 }
 
@@ -122,6 +126,10 @@ LayeredNetwork::LayeredNetwork(const Network& network)
     ++layers.back().count;
   }
   for (const auto& [link, begin] : matrices.begins) links.push_back({link.second, link.first, begin});
+  std::vector<char> hasDeltas(layers.size());  // those that lead nowhere keep the zeros of their room
+  for (auto link = links.rbegin(); link != links.rend(); ++link) {
+    link->addsBack = std::exchange(hasDeltas[link->from], true);
+  }
   for (const Connection& connection : network.connections) {
     const auto from = static_cast<std::size_t>(connection.from), to = static_cast<std::size_t>(connection.to);
     const Layer &source = layers[matrices.layerOf[from]], &target = layers[matrices.layerOf[to]];
@@ -193,8 +201,6 @@ void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
 
 void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<double> gradient) const {
   const std::size_t count = rows.count;
-  std::fill(room.deltas.begin(),
-            room.deltas.end() - static_cast<std::ptrdiff_t>((nodes - firstOutput) * kStride), 0);
   auto link = links.rbegin();
   for (std::size_t i = layers.size(); i-- > 0;) {
     const Layer& layer = layers[i];
@@ -221,7 +227,8 @@ void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<dou
                   &gradient[link->begin]);
       }
       if (from.first < inputs) continue;
-      PassBack(&packed[link->begin], deltas, layer.count, At(room.deltas, from.first), from.count, count);
+      PassBack(&packed[link->begin], deltas, layer.count, At(room.deltas, from.first), from.count, count,
+               link->addsBack);
     }
   }
 }
@@ -251,6 +258,7 @@ void LayeredNetwork::PassDistancesBack(const Link& link, const Source& source, s
   for (std::size_t i = 0; i < from.count; ++i) {
     const double* const values = source.values + i * source.stride;
     double* const back = from.first < inputs ? nullptr : At(room.deltas, from.first + i);
+    if (back && !link.addsBack) std::fill_n(back, rows, 0);
     for (std::size_t j = 0; j < to.count; ++j) {
       const std::size_t place = link.begin + i * to.count + j;
       if (!isThere[place]) continue;

@@ -54,8 +54,9 @@ class LayeredNetwork {
   };
   // All connections between two layers: a row for each source. Those that aren't there weigh 0.
   struct Link {
-    std::size_t from, to;  // layers
-    std::size_t begin;     // of the matrix
+    std::size_t from, to;   // layers
+    std::size_t begin;      // of the matrix
+    bool addsBack = false;  // to derivatives that a later link has left in the source
   };
 
   std::size_t PlaceOf(std::size_t node) const { return (node - inputs) * NetworkRows::kMost; }
