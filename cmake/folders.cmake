@@ -183,11 +183,19 @@ function(zolt_program name)
   add_dependencies(programs program_${name})
 endfunction()
 
+# zolt_row_module(NAME SOURCE): build/modules/NAME.so, which works on rows for a server.
+function(zolt_row_module name source)
+  add_library(row_module_${name} MODULE ${source})
+  add_dependencies(programs row_module_${name})
+  set_target_properties(row_module_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} CXX_VISIBILITY_PRESET default
+    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/modules)
+endfunction()
+
 enable_testing()  # in a function it would have no effect
 
 function(zolt_tests)
   add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
-    COMMAND ${CMAKE_COMMAND} "-DFOLDERS=${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
+    COMMAND ${CMAKE_COMMAND} "-DFOLDERS=modules;${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
 
   file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
   foreach(folder ${folders})

@@ -195,6 +195,11 @@ int main(int argc, char** argv) {
   app.add_option("--files", folder, "Where a grid saves tables: a folder that all its processes reach")
       ->envname("QJMPI_MAPRHDFSPREFIX")
       ->type_name("FOLDER");
+  std::string modules;
+  app.add_option("--modules", modules, "Folder of the modules that clients may let work on rows")
+      ->envname("ZOLT_MODULES")
+      ->check(CLI::ExistingDirectory.description(""))
+      ->type_name("FOLDER");
   std::vector<std::string> files;
   app.add_option("--load", files, "Saved tables, or CSV files, to begin with")->type_name("FILE");
   const auto seconds = CLI::Range(0, 1'000'000'000).description("");
@@ -226,5 +231,6 @@ int main(int argc, char** argv) {
     return app.exit(error) == 0 ? 0 : 2;
   }
   if (!folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", folder.c_str(), true);  // as older installations say it
+  if (!modules.empty()) setenv("ZOLT_MODULES", modules.c_str(), true);
   return Run(options, files);
 }

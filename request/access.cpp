@@ -215,10 +215,15 @@ TableUse UseToUndo(std::int32_t action) {
   }
 }
 
+bool EndsProcesses(const QJPLIM_ACTION& header) {
+  return header.action == action::executeExternal && header.subAction == kEndProcesses &&
+         header.actionCount != 0;
+}
+
 // None when the request works without a table.
 TableUse UseOf(const RequestContext& ccx, TableUse use) {
   if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
-  const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
+  const bool needsTable = use != TableUse::Look && use != TableUse::Manage && !EndsProcesses(ccx.header);
   return needsTable || !ccx.header.TableName().empty() ? use : TableUse::None;
 }
 

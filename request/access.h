@@ -1,6 +1,7 @@
 // The way from a request to its table: who may use it, and which rows and columns.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 #include "request/request.h"
@@ -21,6 +22,10 @@ enum class TableUse {
   Test,     // the right that the request asks about
   Undo,     // what undoing the action takes that the request names; most can't be undone
 };
+
+// In subAction of ExecuteExternal: ends processes that run modules, whose number is in actionCount. That
+// takes no table when none is named.
+inline constexpr std::int32_t kEndProcesses = 1;
 
 // Whether an action can give its result as a table of the server, for requests that want nothing else.
 enum class GivesTable { Never, OfGroups, Always };

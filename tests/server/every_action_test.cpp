@@ -72,6 +72,9 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
   EveryActionTest() {
     std::filesystem::create_directories(folder);
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(folder)).Ok());
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const Text modules = (programs.parent_path() / "modules").u32string();
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", modules).Ok());
     Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
   }
 

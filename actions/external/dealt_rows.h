@@ -1,0 +1,51 @@
+// The rows that a request sees, dealt to the threads of a module: each gets whole partitions, or one run of
+// rows of a table without.
+#pragma once
+
+#include <chrono>
+#include <vector>
+
+#include "engines/external/row_supply.h"
+#include "request/temporary.h"
+#include "workers/pool.h"
+
+namespace zolt {
+
+class DealtRows {
+ public:
+  Status Deal(RequestContext& ccx);
+  bool ArePartitioned() const { return isPartitioned; }
+
+ private:
+  friend class WorkerRows;
+
+  RowSource source;
+  bool isPartitioned = false;
+  std::vector<std::vector<Share>> ofWorkers;
+};
+
+class WorkerRows final : public ThreadRows {
+ public:
+  WorkerRows(RequestContext& request, const DealtRows& dealt, Worker& itsWorker, TableFile& itsTarget);
+
+  Status Open(std::unique_ptr<RowSupply>& rows) override;
+  Status Open(std::unique_ptr<PartitionSupply>& partitions) override;
+  Status Add(std::span<const std::byte> rows) override { return target.AddBufToFile(rows); }
+
+ private:
+  class Rows;
+  class Group;
+  class Groups;
+
+  Status CheckGoingOn();
+
+  RequestContext& ccx;
+  const DealtRows& all;
+  Worker& worker;
+  TableFile& target;
+  const std::vector<Share>& mine;
+  std::chrono::steady_clock::time_point nextLook{};
+  Status failure;  // then nothing more is read
+};
+
+}  // namespace zolt

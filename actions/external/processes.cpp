@@ -1,0 +1,163 @@
+#include "actions/external/processes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <utility>
+
+#include "actions/external/module_code.h"
+#include "request/access.h"
+#include "request/action_codes.h"
+#include "runtime/process/named_values.h"
+
+namespace zolt {
+namespace {
+
+// That a process may take for a word. It does nothing else then, so this is long even on a busy machine.
+constexpr Milliseconds kPatience{30'000};
+constexpr Milliseconds kLastWords{1'000};
+
+// Beside the program of the server, unless its owner has another one that starts it.
+std::string ProgramPath(const QJHandle& host) {
+  const Text own = Option(host, U"OSENV.ZOLT_EXTERNAL");
+  if (!own.empty()) return CreateTranscoder(kUtf8)->Encode(own);
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zoltexternal";
+}
+
+template <typename Record>
+std::span<const std::byte> BytesOf(const Record& record) {
+  return std::as_bytes(std::span(&record, 1));
+}
+
+}  // namespace
+
+std::unique_ptr<ModuleProcess> ModuleProcess::Start(QJHandle& host, const Text& moduleFolder) {
+  auto program = QJProgram::Start({ProgramPath(host), CreateTranscoder(kUtf8)->Encode(moduleFolder)});
+  if (!program) return nullptr;
+  std::unique_ptr<ModuleProcess> made(new ModuleProcess(std::move(program), host.NewSalt()));
+  QJSocket& stream = made->program->Stream();
+  const bool isReady =
+      stream.WriteAll(BytesOf(StartMessage()), kPatience).status.Ok() &&
+      stream.WriteAll(made->secret, kPatience).status.Ok() &&
+      stream.ReadExactly(std::as_writable_bytes(std::span(&made->port, 1)), kPatience).status.Ok();
+  return isReady ? std::move(made) : nullptr;
+}
+
+ModuleProcess::~ModuleProcess() { (void)Tell(ProcessOrder::Stop); }
+
+bool ModuleProcess::Tell(ProcessOrder order) {
+  const Milliseconds limit = order == ProcessOrder::Stop ? kLastWords : kPatience;
+  const std::lock_guard guard(talking);
+  std::int64_t answer;
+  return program->Stream().WriteAll(BytesOf(order), limit).status.Ok() &&
+         program->Stream().ReadExactly(std::as_writable_bytes(std::span(&answer, 1)), limit).status.Ok();
+}
+
+std::unique_ptr<QJSocket> ModuleProcess::Connect() const {
+  if (port <= 0 || port > 0xFFFF) return nullptr;
+  return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kPatience);
+}
+
+std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t number) {
+  return std::ranges::find(groups, number, &Group::number);
+}
+
+// The number of what the request may use again; 0 when it needs new ones.
+std::int32_t ModuleProcesses::Reuse(const RequestContext& ccx) {
+  const std::lock_guard guard(lock);
+  const auto found = Find(ccx.header.actionCount);
+  if (found == groups.end() || found->owner != ccx.client.PeerAddress()) return 0;
+  ++found->users;
+  return found->number;
+}
+
+std::shared_ptr<ModuleProcess> ModuleProcesses::Take(std::int32_t number) {
+  const std::lock_guard guard(lock);
+  const auto found = Find(number);
+  return found == groups.end() ? nullptr : found->process;
+}
+
+void ModuleProcesses::Forget(std::int32_t number) {
+  std::shared_ptr<ModuleProcess> ending;  // when nobody else has it
+  const std::lock_guard guard(lock);
+  const auto found = Find(number);
+  if (found == groups.end()) return;
+  ending = std::move(found->process);
+  groups.erase(found);
+}
+
+Status ModuleProcesses::Join(RequestContext& ccx, std::int32_t& number,
+                             std::shared_ptr<ModuleProcess>& process) {
+  const int general = ccx.Grid().Size() - 1;
+  number = ccx.instance.TalksToClients() ? Reuse(ccx) : 0;
+  ccx.Grid().Broadcast(number, general);
+  if (number != 0) {
+    process = Take(number);
+    if (ccx.Grid().Minimum(process && process->IsAlive()) == 1) return {};
+    process = nullptr;
+    Forget(number);
+  }
+  // Nobody guesses it.
+  number = static_cast<std::int32_t>(NewKey(ccx.instance.host) >> 33 | 1);
+  ccx.Grid().Broadcast(number, general);
+  const Status status = Agreed(ccx, [&]() -> Status {
+    process = ModuleProcess::Start(ccx.instance.host, ModuleFolder(ccx));
+    if (!process) return ZOLT_E_EXTENSION_LOAD;
+    const std::lock_guard guard(lock);
+    const std::chrono::seconds patience(std::max(ccx.header.importFlags, 0));
+    groups.push_back({number, process, ccx.client.PeerAddress(), patience});
+    return {};
+  });
+  if (status.Failed()) Forget(number);
+  return status;
+}
+
+void ModuleProcesses::Leave(RequestContext& ccx, std::int32_t number, bool isSound) {
+  bool isOver = ccx.Grid().Minimum(isSound) == 0;
+  if (ccx.instance.TalksToClients()) {
+    const std::lock_guard guard(lock);
+    const auto found = Find(number);
+    if (found != groups.end()) {
+      --found->users;
+      found->idleSince = Clock::now();
+      isOver |= found->IsOver(found->idleSince);
+    }
+  }
+  ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
+  if (isOver) Forget(number);
+}
+
+void ModuleProcesses::End(RequestContext& ccx, std::int32_t number) {
+  bool isOver = false;
+  if (ccx.instance.TalksToClients()) {
+    const std::lock_guard guard(lock);
+    const auto found = Find(number);
+    const std::string client = ccx.client.PeerAddress();  // none: the server itself
+    if (found != groups.end() && (client.empty() || found->owner == client)) {
+      if (!client.empty()) found->patience = {};
+      isOver = found->IsOver(Clock::now());
+    }
+  }
+  ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
+  if (isOver) Forget(number);
+}
+
+void ModuleProcesses::Housekeep() {
+  std::vector<std::int32_t> over;
+  {
+    const std::lock_guard guard(lock);
+    for (const Group& group : groups) {
+      if (group.IsOver(Clock::now())) over.push_back(group.number);
+    }
+  }
+  for (const std::int32_t number : over) {
+    QJPLIM_ACTION header{};
+    header.action = action::executeExternal;
+    header.flags = flag::readByGeneral;
+    header.actionCount = number;
+    header.subAction = kEndProcesses;
+    server.request(header);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,245 @@
+// A module in a process beside the server, which may crash, hang or lie.
+#include <algorithm>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "actions/external/processes.h"
+#include "actions/external/servant.h"
+#include "request/columns.h"
+#include "request/tables.h"
+
+namespace zolt {
+namespace {
+
+constexpr Milliseconds kLookEvery{100};
+
+// Bytes of computed values that come with each row of the request.
+std::size_t ComputedLength(const Work& work) {
+  const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
+  return computed ? computed->RowLength() : 0;
+}
+
+template <typename Container>
+std::int32_t Count(const Container& part) {
+  return static_cast<std::int32_t>(part.size());
+}
+
+template <typename Container>
+void Append(std::vector<std::byte>& message, const Container& part) {
+  const auto bytes = std::as_bytes(std::span(part));
+  message.insert(message.end(), bytes.begin(), bytes.end());
+}
+
+class ModuleInProcess final : public RemoteModule {
+ public:
+  ModuleInProcess(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& made,
+                  ModuleProcess& itsProcess)
+      : ccx(request),
+        module(asked.module),
+        process(itsProcess),
+        served{{ccx, asked, made}},
+        columns(served.context.question.columns),
+        packing(columns, ccx.work.file->RowLength(), ComputedLength(ccx.work)) {}
+
+  Status Begin(DeclaredTable& declared) override {
+    RETURN_IF_FAILED(QJListener::Listen(0, QJListener::Reach::ThisHost, listener));
+    std::unique_ptr<QJSocket> socket = process.Connect();
+    if (!socket) return GiveUp(ZOLT_E_CLIENT_IO);
+    line.emplace(std::move(socket));
+    std::vector<std::byte> order;
+    Append(order, process.Secret());
+    Introduce(order);
+    Message last;
+    RETURN_IF_FAILED(Order(order, last));
+    return ReadTable(last, declared);
+  }
+
+  Status Run(Worker& worker, WorkerRows& rows) override {
+    const Handle thread = ++served.lastHandle;
+    std::optional<MessageLine> own;
+    RETURN_IF_FAILED(Start(worker, thread, own));
+    Message last;
+    Servant servant(served, *own, thread, rows, packing, batchSize);
+    RETURN_IF_FAILED(Converse([&] { return servant.Serve(last); }));
+    return Judge<RunReply>(last);
+  }
+
+  Status End() override {
+    if (!line || !isSound) return {};
+    Message last;
+    RETURN_IF_FAILED(Order(MessageHead{sizeof(MessageHead), message::termProcess}, last));
+    return Judge<TermReply>(last);
+  }
+
+  bool IsSound() const override { return isSound; }
+
+ private:
+  // Nobody speaks again to a process that has failed so.
+  Status GiveUp(Status status) {
+    isSound = false;
+    if (status == ZOLT_E_CLIENT_IO) {
+      return served.context.Fail(status, U"The process of the module \"" + module + U"\" has ended.");
+    }
+    if (status == QJ_E_SERVICE_REFUSED || status == ZOLT_E_EXTACTION_MESSAGE) {
+      return served.context.Fail(status, U"The process of the module \"" + module + U"\" speaks wrongly.");
+    }
+    return status;
+  }
+  template <typename Step>
+  Status Converse(Step step) {
+    const Status status = Attempt(step);
+    return status.Ok() ? status : GiveUp(status);
+  }
+
+  // On the connection of the request.
+  template <typename Words>
+  Status Order(const Words& words, Message& last) {
+    return Converse([&]() -> Status {
+      RETURN_IF_FAILED(line->Write(words));
+      return Servant(served, *line).Serve(last);
+    });
+  }
+
+  void Introduce(std::vector<std::byte>& order) const {
+    const ModuleContext::Question& question = served.context.question;
+    const TextView catalog = question.formatCatalogs.empty() ? TextView() : question.formatCatalogs.front();
+    const Text columnTexts = JoinTexts(columns);
+    InitProcess init;
+    init.argumentChars = Count(question.argument);
+    init.columnCount = Count(columns);
+    init.columnTextBytes = Count(std::as_bytes(std::span(columnTexts)));
+    init.workerCount = served.context.workerCount;
+    init.request = served.handle;
+    init.rowBytes = static_cast<std::int64_t>(packing.StoredBytes());
+    init.computedValues = static_cast<std::int64_t>(packing.ComputedBytes() / 8);
+    FillField(init.locale, question.locale.Name());
+    init.tableEncoding = question.encoding->Id();
+    init.sessionEncoding = question.session->Id();
+    init.processRole = static_cast<std::int32_t>(ccx.instance.role);
+    init.rank = served.context.rank;
+    init.catalogChars = Count(catalog);
+    init.tableNameChars = Count(question.tableName);
+    init.port = listener->Port();
+    init.moduleChars = Count(module);
+    Append(order, std::span(&init, 1));
+    Append(order, module);
+    Append(order, question.tableName);
+    Append(order, catalog);
+    Append(order, question.argument);
+    Append(order, columns);
+    Append(order, columnTexts);
+  }
+
+  // The new table, as the process declares it.
+  Status ReadTable(const Message& last, DeclaredTable& declared) {
+    if (last.head.code == message::failure) return JudgeFailure(last);
+    InitReply reply;
+    if (last.head.code != reply.head.code || !last.Read(reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
+    if (!IsText(last.Behind<InitReply>(), reply.textChars)) return GiveUp(QJ_E_SERVICE_REFUSED);
+    std::vector<ExtColumn> heads;
+    Text texts;
+    const Status read = Converse([&]() -> Status {
+      RETURN_IF_FAILED(line->Read(heads, reply.columnCount));
+      RETURN_IF_FAILED(line->Read(texts, reply.columnTextBytes / std::int64_t{sizeof(QJChar)}));
+      return ShowTexts(heads, texts);
+    });
+    RETURN_IF_FAILED(read);
+    RETURN_IF_FAILED(Settle(0, last.Behind<InitReply>()));
+    if (std::cmp_less(reply.batchSize, sizeof(RowsAnswer) + packing.Length()))
+      return GiveUp(QJ_E_SERVICE_REFUSED);
+    batchSize = static_cast<std::size_t>(reply.batchSize);
+    RETURN_IF_FAILED(CheckForResults(ccx, static_cast<double>(batchSize)));
+    declared.recordLength = reply.recordLength;
+    served.context.TakeRows(declared.recordLength);
+    return ReadColumns(heads, declared.recordLength, declared.columns);
+  }
+
+  // Lets the process run a thread, which then has a connection of its own.
+  Status Start(Worker& worker, Handle thread, std::optional<MessageLine>& own) {
+    std::unique_lock guard(turn, std::defer_lock);
+    while (!guard.try_lock_for(kLookEvery))
+      RETURN_IF_FAILED(Attempt([] { return CheckInterruption(), Status(); }));
+    RunThread order;
+    order.flags = static_cast<std::int32_t>(served.context.ThreadFlags());
+    order.threadIndex = static_cast<std::int32_t>(worker.Index());
+    order.thread = thread;
+    order.threadCount = static_cast<std::int32_t>(worker.Count());
+    Message last;
+    RETURN_IF_FAILED(Order(order, last));
+    // Another thread may have failed meanwhile: this one has begun all the same.
+    RunReply reply;
+    const bool hasBegun =
+        last.Read(reply) && last.head.code == message::runThread + message::answer && reply.status == 0;
+    if (!hasBegun || reply.textChars != 0) return Judge<RunReply>(last);
+    return Converse([&] { return Accept(own); });
+  }
+
+  // Others may find the port, too, but they don't know the secret.
+  Status Accept(std::optional<MessageLine>& own) const {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds kPatience{30};
+    constexpr Milliseconds kForSecret{5'000};
+    for (const auto end = Clock::now() + kPatience; Clock::now() < end; CheckInterruption()) {
+      std::unique_ptr<QJSocket> socket = listener->Accept(kLookEvery);
+      ProcessSecret secret;
+      if (!socket || socket->ReadExactly(secret, kForSecret).status.Failed() || secret != process.Secret())
+        continue;
+      own.emplace(std::move(socket));
+      return {};
+    }
+    return ZOLT_E_CLIENT_IO;
+  }
+
+  static bool IsText(std::span<const std::byte> bytes, std::int64_t characters) {
+    return characters >= 0 && bytes.size() % sizeof(QJChar) == 0 &&
+           std::cmp_equal(bytes.size() / sizeof(QJChar), characters);
+  }
+
+  template <typename Reply>
+  Status Judge(const Message& last) {
+    if (last.head.code == message::failure) return JudgeFailure(last);
+    Reply reply;
+    const bool isExpected = last.head.code == reply.head.code && last.Read(reply) &&
+                            IsText(last.Behind<Reply>(), reply.textChars);
+    return isExpected ? Settle(reply.status, last.Behind<Reply>()) : GiveUp(ZOLT_E_EXTACTION_MESSAGE);
+  }
+
+  Status JudgeFailure(const Message& last) {
+    FailureReply reply;
+    if (!last.Read(reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
+    const auto text = last.Behind<FailureReply>();
+    if (reply.textChars < 0 || std::cmp_greater(reply.textChars, text.size() / sizeof(QJChar))) {
+      return GiveUp(QJ_E_SERVICE_REFUSED);
+    }
+    const std::uint32_t status = reply.status != 0 ? reply.status : QJ_E_SERVICE_REFUSED.Code();
+    return Settle(status, text.first(static_cast<std::size_t>(reply.textChars) * sizeof(QJChar)));
+  }
+
+  // A text says what is wrong, whatever the status.
+  Status Settle(std::uint32_t status, std::span<const std::byte> text) {
+    if (!text.empty()) (void)served.context.Fail(ZOLT_E_EXTACTION_MESSAGE, TextOf(text));
+    return served.context.Settle(static_cast<std::int32_t>(status));
+  }
+
+  RequestContext& ccx;
+  const Text module;
+  ModuleProcess& process;
+  ServedRequest served;
+  std::vector<ExtColumn> columns;  // in the rows that the process gets
+  const PackedRows packing;
+  std::unique_ptr<QJListener> listener;
+  std::timed_mutex turn;  // of the threads that are started
+  std::optional<MessageLine> line;
+  std::size_t batchSize = 0;
+  std::atomic<bool> isSound = true;
+};
+
+}  // namespace
+
+std::unique_ptr<RemoteModule> MakeRemoteModule(RequestContext& ccx, const ExternalQuestion& question,
+                                               const TemporaryTable& made, ModuleProcess& process) {
+  return std::make_unique<ModuleInProcess>(ccx, question, made, process);
+}
+
+}  // namespace zolt

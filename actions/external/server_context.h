@@ -1,0 +1,24 @@
+// What the modules of a request get from the server, or their processes through it.
+#pragma once
+
+#include "actions/external/module_code.h"
+#include "engines/external/module_context.h"
+
+namespace zolt {
+
+class ServerContext final : public ModuleContext {
+ public:
+  ServerContext(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& itsTable);
+
+  // ModuleThread::kPartitioned and kPinned.
+  std::uint64_t ThreadFlags() const;
+
+ private:
+  Status Add(std::span<const std::byte> some) override { return made.table->file->AddBufToFile(some); }
+  void Tell(Status, const Text& message) override { ccx.journal->Message(StatusLevel::Error, message); }
+
+  RequestContext& ccx;
+  const TemporaryTable& made;
+};
+
+}  // namespace zolt

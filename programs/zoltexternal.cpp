@@ -1,0 +1,429 @@
+// Runs modules for a server in a process of their own. The server starts it with the folder of the modules,
+// and speaks with it on its standard input and on local connections.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <list>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "engines/external/columns.h"
+#include "engines/external/message_line.h"
+#include "engines/external/module_context.h"
+#include "request/instance.h"
+
+namespace zolt {
+namespace {
+
+struct Home {
+  QJHandle& host;
+  const Text folder;
+  ProcessSecret secret{};
+  KeptValue kept{};
+};
+
+// A connection on which the server answers questions.
+class Asker {
+ public:
+  explicit Asker(std::unique_ptr<QJSocket> socket) : line(std::move(socket)) {}
+
+  // The answer begins with a record and goes on with what `read` takes.
+  template <typename Answer, typename Read>
+  Status Ask(Question question, std::span<const std::byte> data, Answer& answer, Read read) {
+    question.head.length = static_cast<std::int32_t>(sizeof question + data.size());
+    const std::lock_guard guard(asking);
+    return Attempt([&]() -> Status {
+      RETURN_IF_FAILED(line.Write(question));
+      RETURN_IF_FAILED(line.Write(data));
+      RETURN_IF_FAILED(line.Read(std::as_writable_bytes(std::span(&answer, 1))));
+      RETURN_IF_FAILED(read());
+      return Status(answer.status);
+    });
+  }
+  template <typename Answer>
+  Status Ask(const Question& question, Answer& answer, std::span<const std::byte> data = {}) {
+    return Ask(question, data, answer, [] { return Status(); });
+  }
+  Status Do(std::int32_t code, Handle of, Handle other = 0, std::span<const std::byte> data = {}) {
+    ShortAnswer answer;
+    return Ask(Question{{0, code}, of, other}, answer, data);
+  }
+
+  MessageLine line;
+
+ private:
+  std::mutex asking;
+};
+
+// A record of the server's, which goes with this object.
+class Held {
+ public:
+  Held(Asker& itsServer, Handle itsHandle, std::int32_t release)
+      : server(itsServer), handle(itsHandle), releaseCode(release) {}
+  ~Held() {
+    if (handle != 0) (void)server.Do(releaseCode, handle);
+  }
+  Held(const Held&) = delete;
+  Held& operator=(const Held&) = delete;
+
+  // Opens one more of something. 0 when there is none.
+  Status Open(std::int32_t code, Handle& opened) const { return Open(server, code, handle, opened); }
+  static Status Open(Asker& server, std::int32_t code, Handle of, Handle& opened) {
+    LongAnswer answer;
+    const Status status = server.Ask(Question{{0, code}, of, 0}, answer);
+    opened = status.Ok() ? answer.record : 0;
+    return status;
+  }
+
+  Asker& server;
+  Handle handle;
+
+ private:
+  const std::int32_t releaseCode;
+};
+
+struct RowForm {
+  std::size_t storedBytes, computedBytes;
+  std::size_t Length() const { return storedBytes + computedBytes; }
+};
+
+class RemoteRows final : public RowSupply {
+ public:
+  RemoteRows(Asker& server, Handle handle, const RowForm& itsForm)
+      : rows(server, handle, message::releaseRowIterator),
+        row(server, 0, message::releaseRow),
+        form(itsForm) {}
+
+  Status Next(RowsAtHand& next) override {
+    if (isOver) return {};
+    RowsAnswer answer;
+    const auto read = [&] {
+      return rows.server.line.Read(bytes, answer.count * static_cast<std::int64_t>(form.Length()));
+    };
+    RETURN_IF_FAILED(
+        rows.server.Ask(Question{{0, message::getNextRows}, rows.handle, row.handle}, {}, answer, read));
+    row.handle = answer.row;
+    isOver = answer.row == 0;
+    const char* const first = reinterpret_cast<const char*>(bytes.data());
+    next = {static_cast<std::size_t>(answer.count),
+            first,
+            form.Length(),
+            first + form.storedBytes,
+            form.Length(),
+            nullptr};
+    return {};
+  }
+  Status Restart() override {
+    isOver = false;
+    return rows.server.Do(message::seek, rows.handle);
+  }
+
+ private:
+  const Held rows;
+  Held row;  // that stands for the last one
+  const RowForm form;
+  std::vector<std::byte> bytes;
+  bool isOver = false;
+};
+
+class RemotePartition final : public PartitionRows {
+ public:
+  RemotePartition(Asker& server, Handle handle, const RowForm& itsForm)
+      : partition(server, handle, message::releasePartition), form(itsForm) {}
+  Status Open(std::unique_ptr<RowSupply>& rows) override {
+    Handle opened;
+    RETURN_IF_FAILED(partition.Open(message::getRowIterator, opened));
+    rows = std::make_unique<RemoteRows>(partition.server, opened, form);
+    return {};
+  }
+
+ private:
+  const Held partition;
+  const RowForm form;
+};
+
+class RemotePartitions final : public PartitionSupply {
+ public:
+  RemotePartitions(Asker& server, Handle handle, const RowForm& itsForm)
+      : partitions(server, handle, message::releasePartitionIterator), form(itsForm) {}
+  Status Next(std::unique_ptr<PartitionRows>& partition) override {
+    Handle opened;
+    RETURN_IF_FAILED(partitions.Open(message::getNextPartition, opened));
+    if (opened != 0) partition = std::make_unique<RemotePartition>(partitions.server, opened, form);
+    return {};
+  }
+
+ private:
+  const Held partitions;
+  const RowForm form;
+};
+
+class RemoteThread final : public ThreadRows {
+ public:
+  RemoteThread(Asker& itsServer, Handle itsHandle, const RowForm& itsForm)
+      : server(itsServer), handle(itsHandle), form(itsForm) {}
+
+  Status Open(std::unique_ptr<RowSupply>& rows) override {
+    Handle opened;
+    RETURN_IF_FAILED(Held::Open(server, message::getRawRowIterator, handle, opened));
+    rows = std::make_unique<RemoteRows>(server, opened, form);
+    return {};
+  }
+  Status Open(std::unique_ptr<PartitionSupply>& partitions) override {
+    Handle opened;
+    RETURN_IF_FAILED(Held::Open(server, message::getPartitionIterator, handle, opened));
+    partitions = std::make_unique<RemotePartitions>(server, opened, form);
+    return {};
+  }
+  Status Add(std::span<const std::byte> rows) override {
+    return server.Do(message::addBufToFile, handle, 0, rows);
+  }
+
+ private:
+  Asker& server;
+  const Handle handle;
+  const RowForm form;
+};
+
+class RemoteContext final : public ModuleContext {
+ public:
+  RemoteContext(Home& home, Question asked, const InitProcess& init)
+      : ModuleContext(home.host, home.kept, std::move(asked)), handle(init.request) {
+    processRole = init.processRole;
+    workerCount = init.workerCount;
+    rank = init.rank;
+  }
+
+  // As long as this lives the server answers on the connection, whichever thread asks.
+  class Speaking {
+   public:
+    Speaking(RemoteContext& itsContext, Asker& server) : context(itsContext) {
+      const std::lock_guard guard(context.lock);
+      place = context.servers.insert(context.servers.end(), &server);
+    }
+    ~Speaking() {
+      const std::lock_guard guard(context.lock);
+      context.servers.erase(place);
+    }
+    Speaking(const Speaking&) = delete;
+    Speaking& operator=(const Speaking&) = delete;
+
+   private:
+    RemoteContext& context;
+    std::list<Asker*>::iterator place;
+  };
+
+  // What the client is to hear, once.
+  Text TakeMessage() {
+    const std::lock_guard guard(lock);
+    return std::exchange(told, {});
+  }
+
+ private:
+  Status Add(std::span<const std::byte> some) override {
+    const std::lock_guard guard(lock);
+    if (servers.empty()) return QJ_E_SERVICE_REFUSED;
+    return servers.back()->Do(message::addBufToFile, 0, handle, some);
+  }
+  void Tell(Status status, const Text& text) override {
+    const std::lock_guard guard(lock);
+    if (status == ZOLT_E_EXTACTION_MESSAGE) told = text;
+  }
+
+  const Handle handle;
+  std::mutex lock;
+  std::list<Asker*> servers;
+  Text told;
+};
+
+// One request of the server.
+class Job {
+ public:
+  Job(Home& itsHome, std::unique_ptr<QJSocket> socket) : home(itsHome), server(std::move(socket)) {}
+  ~Job() { WaitForThreads(); }
+
+  Status Run() {
+    ProcessSecret secret;
+    RETURN_IF_FAILED(server.line.Read(secret));
+    if (secret != home.secret) return ZOLT_E_NOT_AUTHORIZED;
+    RETURN_IF_FAILED(Begin());
+    for (Message order;;) {
+      RETURN_IF_FAILED(server.line.Read(order));
+      if (order.head.code == message::termProcess) return End();
+      RunThread run;
+      if (order.head.code != run.head.code || !order.Read(run)) return QJ_E_SERVICE_REFUSED;
+      RETURN_IF_FAILED(StartThread(run));
+    }
+  }
+
+ private:
+  Status Begin() {
+    Message order;
+    RETURN_IF_FAILED(server.line.Read(order));
+    if (order.head.code != init.head.code || !order.Read(init)) return QJ_E_SERVICE_REFUSED;
+    form = {static_cast<std::size_t>(init.rowBytes), static_cast<std::size_t>(init.computedValues) * 8};
+    Text module;
+    RETURN_IF_FAILED(ReadQuestion(module));
+    Status status = entries.Load(home.host, home.folder, module);
+    if (status.Ok()) status = context->Settle(entries.init(&*context, &home.host));
+    std::span<const ExtColumn> declared;
+    if (status.Ok()) status = FindDeclared(*context, declared);
+    return status.Ok() ? Declare(declared) : Fail(status);
+  }
+
+  Status ReadQuestion(Text& module) {
+    ModuleContext::Question question{.encoding = CreateTranscoder(init.tableEncoding),
+                                     .session = CreateTranscoder(init.sessionEncoding),
+                                     .locale = LocaleOf(FieldText(init.locale))};
+    if (!question.encoding || !question.session) return QJ_E_SERVICE_REFUSED;
+    MessageLine& line = server.line;
+    RETURN_IF_FAILED(line.Read(module, init.moduleChars));
+    RETURN_IF_FAILED(line.Read(question.tableName, init.tableNameChars));
+    RETURN_IF_FAILED(line.Read(question.formatCatalogs.emplace_back(), init.catalogChars));
+    RETURN_IF_FAILED(line.Read(question.argument, init.argumentChars));
+    RETURN_IF_FAILED(line.Read(question.columns, init.columnCount));
+    RETURN_IF_FAILED(line.Read(columnTexts, init.columnTextBytes / std::int64_t{sizeof(QJChar)}));
+    RETURN_IF_FAILED(ShowTexts(question.columns, columnTexts));
+    context.emplace(home, std::move(question), init);
+    return {};
+  }
+  static Locale LocaleOf(TextView name) {
+    const std::optional<Locale> found = CreateLocale(name);
+    return found ? *found : *CreateLocale(U"en_US");
+  }
+
+  Status Declare(std::span<const ExtColumn> columns) {
+    constexpr std::size_t kBatch = std::size_t{1} << 20;
+    context->TakeRows(context->outputRecordLength);
+    const Text texts = JoinTexts(columns);
+    InitReply reply;
+    reply.columnCount = context->declaredCount;
+    reply.columnTextBytes = static_cast<std::int32_t>(texts.size() * sizeof(QJChar));
+    reply.recordLength = context->outputRecordLength;
+    reply.batchSize = static_cast<std::int32_t>(std::max(kBatch, sizeof(RowsAnswer) + form.Length()));
+    RETURN_IF_FAILED(server.line.Write(reply));
+    RETURN_IF_FAILED(server.line.Write(std::as_bytes(columns)));
+    return server.line.Write(std::as_bytes(std::span(texts)));
+  }
+
+  Status Fail(Status status) {
+    const Text text = context->TakeMessage();
+    FailureReply reply;
+    reply.head.length += static_cast<std::int32_t>(text.size() * sizeof(QJChar));
+    reply.status = status.Code();
+    reply.textChars = static_cast<std::int32_t>(text.size());
+    RETURN_IF_FAILED(server.line.Write(reply));
+    return server.line.Write(std::as_bytes(std::span(text)));
+  }
+
+  template <typename Reply>
+  Status Answer(MessageLine& line, Status status) {
+    const Text text = context->TakeMessage();
+    Reply reply;
+    reply.head.length += static_cast<std::int32_t>(text.size() * sizeof(QJChar));
+    reply.status = status.Code();
+    reply.textChars = static_cast<std::int64_t>(text.size());
+    RETURN_IF_FAILED(line.Write(reply));
+    return line.Write(std::as_bytes(std::span(text)));
+  }
+
+  Status StartThread(const RunThread& order) {
+    auto socket = QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(init.port));
+    if (!socket) return Fail(ZOLT_E_CLIENT_IO);
+    auto own = std::make_shared<Asker>(std::move(socket));
+    RETURN_IF_FAILED(own->line.Write(home.secret));
+    threads.emplace_back([this, order, own] { (void)Attempt([&] { return RunIn(*own, order); }); });
+    return Answer<RunReply>(server.line, {});
+  }
+
+  Status RunIn(Asker& own, const RunThread& order) {
+    Status status;
+    {
+      const RemoteContext::Speaking speaking(*context, own);
+      RemoteThread rows(own, order.thread, form);
+      ModuleThread thread(*context, rows, static_cast<std::uint32_t>(order.flags), order.threadIndex,
+                          order.threadCount);
+      status = thread.Run(entries.run);
+    }
+    return Answer<RunReply>(own.line, status);
+  }
+
+  Status End() {
+    WaitForThreads();
+    Status status;
+    if (entries.term) {
+      const RemoteContext::Speaking speaking(*context, server);
+      status = context->Settle(entries.term(&*context));
+    }
+    return Answer<TermReply>(server.line, status);
+  }
+
+  void WaitForThreads() {
+    for (std::thread& thread : threads) thread.join();
+    threads.clear();
+  }
+
+  Home& home;
+  Asker server;
+  InitProcess init;
+  RowForm form{};
+  Text columnTexts;
+  ModuleEntries entries;  // goes after the context
+  std::optional<RemoteContext> context;
+  std::vector<std::thread> threads;
+};
+
+[[noreturn]] void ServeConnections(Home& home, QJListener& listener) {
+  for (;;) {
+    std::unique_ptr<QJSocket> socket = listener.Accept();
+    if (!socket) continue;
+    std::thread([&home, socket = std::move(socket)]() mutable {
+      (void)Attempt([&] { return Job(home, std::move(socket)).Run(); });
+    }).detach();
+  }
+}
+
+// Returns when the server has no more use for this process, or has gone.
+void ObeyOrders(QJSocket& server) {
+  std::int64_t order;
+  const auto bytes = std::as_writable_bytes(std::span(&order, 1));
+  while (server.ReadExactly(bytes).status.Ok() && server.WriteAll(bytes).status.Ok()) {
+    if (order == static_cast<std::int64_t>(ProcessOrder::Stop)) return;
+  }
+}
+
+int Serve(const char* folder) {
+  // What modules print mustn't be taken for answers.
+  QJSocket server(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3));
+  dup2(STDERR_FILENO, STDOUT_FILENO);
+  dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), STDIN_FILENO);
+
+  const auto host = CreateHostHandle();
+  Exported_QJHandle = host.get();
+  Home home{*host, CreateTranscoder(kUtf8)->Decode(folder)};
+  StartMessage start;
+  std::unique_ptr<QJListener> listener;
+  const bool isReady = server.ReadExactly(std::as_writable_bytes(std::span(&start, 1))).status.Ok() &&
+                       server.ReadExactly(home.secret).status.Ok() &&
+                       QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok();
+  if (!isReady) return 1;
+  const std::int32_t port = listener->Port();
+  std::thread([&] { ServeConnections(home, *listener); }).detach();
+  (void)server.WriteAll(std::as_bytes(std::span(&port, 1)));
+  ObeyOrders(server);
+  _exit(0);  // whatever modules are doing
+}
+
+}  // namespace
+}  // namespace zolt
+
+int main(int argc, char** argv) {
+  if (argc != 2) {
+    std::fputs("A server starts this program with the folder of its modules.\n", stderr);
+    return 2;
+  }
+  return zolt::Serve(argv[1]);
+}

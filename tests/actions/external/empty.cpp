@@ -1,0 +1,1 @@
+// A module without entries.

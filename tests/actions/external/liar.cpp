@@ -1,0 +1,135 @@
+// Stands in for the program that runs modules. The options of a request tell what it does that no such
+// program should do.
+#include <unistd.h>
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "engines/external/message_line.h"
+
+namespace zolt {
+namespace {
+
+// Instead of a sound declaration.
+const std::map<std::string, InitReply> kDeclarations{
+    {"short message", {.head = {4, 1100}}},
+    {"odd message", {.head = {41, 1100}}},
+    {"other message", {.head = {40, 4711}}},
+    {"missing text", {.batchSize = 4096, .textChars = 9}},
+    {"small batches", {.batchSize = 32}},
+    {"negative columns", {.columnCount = -1, .batchSize = 4096}},
+    {"endless columns", {.columnCount = 0x7FFFFFFF, .batchSize = 4096}},
+    {"endless texts", {.columnTextBytes = 0x7FFFFFFC, .batchSize = 4096}},
+};
+
+// On the connection of a thread.
+struct Thread {
+  MessageLine& line;
+  const Handle handle;
+
+  template <typename Answer>
+  Answer Ask(std::int32_t code, Handle of, Handle other = 0) const {
+    Answer answer{};
+    (void)line.Write(Question{{sizeof(Question), code}, of, other});
+    (void)line.Read(std::as_writable_bytes(std::span(&answer, 1)));
+    return answer;
+  }
+  Handle Open() const { return Ask<LongAnswer>(message::getRawRowIterator, handle).record; }
+};
+
+bool IsRefused(std::uint32_t status) { return Status(status) == QJ_E_SERVICE_REFUSED; }
+
+// Whether the server does what it should.
+const std::map<std::string, std::function<bool(const Thread&)>> kQuestions{
+    {"unknown records",
+     [](const Thread& thread) {
+       const Handle rows = thread.Open();
+       return IsRefused(thread.Ask<RowsAnswer>(message::getNextRows, 4711).status) &&
+              IsRefused(thread.Ask<RowsAnswer>(message::getNextRows, thread.handle).status) &&
+              IsRefused(thread.Ask<RowsAnswer>(message::getNextRows, rows, rows).status) &&
+              IsRefused(thread.Ask<LongAnswer>(message::getRowIterator, rows).status) &&
+              IsRefused(thread.Ask<LongAnswer>(message::getRawRowIterator, thread.handle + 1).status) &&
+              IsRefused(thread.Ask<ShortAnswer>(message::addBufToFile, 4711).status);
+     }},
+    {"released records",
+     [](const Thread& thread) {
+       const Handle rows = thread.Open();
+       return thread.Ask<ShortAnswer>(message::releaseRowIterator, rows).status == 0 &&
+              IsRefused(thread.Ask<ShortAnswer>(message::releaseRowIterator, rows).status) &&
+              IsRefused(thread.Ask<ShortAnswer>(message::seek, rows).status);
+     }},
+    {"locations",
+     [](const Thread& thread) {
+       const Handle rows = thread.Open();
+       const Handle location = thread.Ask<LongAnswer>(message::getRowLocation, rows).record;
+       return location != 0 && thread.Ask<ShortAnswer>(message::releaseRowLocation, location).status == 0;
+     }},
+    {"short question",
+     [](const Thread& thread) {
+       return thread.line.Write(MessageHead{8, message::getNextRows}).Ok();
+     }},
+    {"wrapped length",
+     [](const Thread& thread) {
+       return thread.line.Write(RunReply{.textChars = std::int64_t{1} << 62}).Ok();
+     }},
+};
+
+std::unique_ptr<MessageLine> ConnectTo(std::int32_t port, const ProcessSecret& secret) {
+  auto line = std::make_unique<MessageLine>(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
+  (void)line->Write(secret);
+  return line;
+}
+
+void RunOne(const RunThread& run, std::int32_t port, const ProcessSecret& secret, const std::string& lie) {
+  if (lie == "no connection") return;
+  if (lie == "wrong secret") (void)ConnectTo(port, {});
+  const auto line = ConnectTo(port, secret);
+  const auto question = kQuestions.find(lie);
+  const bool isRight = question == kQuestions.end() || question->second({*line, run.thread});
+  (void)line->Write(RunReply{.status = isRight ? 0 : ZOLT_E_EXCEPTION.Code()});
+}
+
+void Serve(MessageLine& server) {
+  ProcessSecret secret;
+  Message order;
+  InitProcess init;
+  if (server.Read(secret).Failed() || server.Read(order).Failed() || !order.Read(init)) return;
+  Text names, word, texts;
+  std::vector<ExtColumn> columns;
+  (void)server.Read(names, init.moduleChars + init.tableNameChars + init.catalogChars);
+  (void)server.Read(word, init.argumentChars);
+  (void)server.Read(columns, init.columnCount);
+  (void)server.Read(texts, init.columnTextBytes / std::int64_t{sizeof(QJChar)});
+  const std::string lie(word.begin(), word.end());
+  if (lie == "silence") pause();
+  const auto declaration = kDeclarations.find(lie);
+  (void)server.Write(declaration == kDeclarations.end() ? InitReply{.batchSize = 4096} : declaration->second);
+  while (server.Read(order).Ok() && order.head.code == message::runThread) {
+    RunThread run;
+    (void)order.Read(run);
+    (void)server.Write(RunReply());
+    RunOne(run, init.port, secret, lie);
+  }
+  (void)server.Write(TermReply());
+}
+
+int Run() {
+  QJSocket orders(STDIN_FILENO);
+  StartMessage start;
+  ProcessSecret secret;
+  std::unique_ptr<QJListener> listener;
+  (void)orders.ReadExactly(std::as_writable_bytes(std::span(&start, 1)));
+  (void)orders.ReadExactly(secret);
+  if (QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Failed()) return 1;
+  const std::int32_t port = listener->Port();
+  (void)orders.WriteAll(std::as_bytes(std::span(&port, 1)));
+  MessageLine server(listener->Accept());
+  Serve(server);
+  return 0;
+}
+
+}  // namespace
+}  // namespace zolt
+
+int main() { return zolt::Run(); }

@@ -1,0 +1,205 @@
+// A module for tests, which does what the first word of its options says; without one it copies its rows.
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "modules/zolt_module.h"
+
+namespace {
+
+std::u32string_view Word(const ExtCtx& ctx) {
+  return {ctx.argumentText, static_cast<std::size_t>(ctx.argumentLength)};
+}
+
+template <typename Number>
+int32_t Size(Number bytes) {
+  return static_cast<int32_t>(bytes);
+}
+
+int32_t Say(ExtCtx* ctx, std::u32string_view text) {
+  return ctx->LogErrorMessage(ctx, text.data(), static_cast<int64_t>(text.size()));
+}
+
+void Declare(ExtCtx* ctx, const std::vector<ExtColumn>& columns) {
+  auto* const declared = new ExtColumn[columns.size()];
+  int32_t offset = 0;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    declared[i] = columns[i];
+    declared[i].offset = offset;
+    offset += Size((columns[i].length + 7) / 8 * 8);
+  }
+  ctx->declaredColumns = declared;
+  ctx->declaredCount = Size(columns.size());
+  ctx->outputRecordLength = offset;
+}
+
+ExtColumn Column(int32_t type, std::u32string_view name, int64_t length = 8) {
+  ExtColumn column{};
+  column.type = type;
+  column.name = name.data();
+  column.nameLength = static_cast<int64_t>(name.size());
+  column.length = length;
+  return column;
+}
+
+int32_t AddNumber(ExtThreadCtx* thread, double number) {
+  return thread->AddBufToFile(thread, &number, sizeof number);
+}
+
+template <typename Use>
+int32_t ForEachRow(ExtThreadCtx* thread, Use use) {
+  int32_t status = 0;
+  ExtRowIterator* const rows = thread->GetRawRowIterator(thread, nullptr, &status);
+  if (!rows) return status;
+  ExtRow* row = nullptr;
+  while ((row = thread->GetNextRow(rows, row, &status))) {
+    if ((status = use(row))) return status;
+  }
+  thread->ReleaseRowIterator(rows);
+  return status;
+}
+
+int32_t Copy(ExtThreadCtx* thread) {
+  const ExtCtx& ctx = *thread->extCtx;
+  std::vector<char> made(static_cast<std::size_t>(ctx.outputRecordLength));
+  return ForEachRow(thread, [&](const ExtRow* row) {
+    for (int32_t i = 0; i < ctx.variableCount; ++i) {
+      const ExtColumn& column = ctx.declaredColumns[i];
+      std::memcpy(&made[static_cast<std::size_t>(column.offset)], thread->GetCharacterValue(row, i),
+                  static_cast<std::size_t>(column.length));
+    }
+    return thread->AddBufToFile(thread, made.data(), ctx.outputRecordLength);
+  });
+}
+
+// The sum of all values that a thread gets.
+int32_t Sum(ExtThreadCtx* thread) {
+  double sum = 0;
+  const int32_t status = ForEachRow(thread, [&](const ExtRow* row) {
+    for (int32_t i = 0; i < thread->extCtx->variableCount; ++i) sum += thread->GetNumericValue(row, i);
+    return 0;
+  });
+  return status ? status : AddNumber(thread, sum);
+}
+
+// The first variable as a format shows it, in 12 bytes.
+int32_t Format(ExtThreadCtx* thread) {
+  constexpr std::u32string_view kName = U"COMMA12.1";
+  ExtFormat* format;
+  int32_t status = thread->LoadFormat(thread, kName.data(), kName.size(), &format);
+  if (status) return status;
+  const ExtColumn* const column = thread->extCtx->variables[0];
+  if ((status = thread->CheckFormatCompat(thread, column, kName.data(), kName.size(), format))) return status;
+  return ForEachRow(thread, [&](const ExtRow* row) {
+    char made[16] = {};
+    const double value = thread->GetSafeNumericValue(row, 0, -1);
+    format->input = &value;
+    format->inputLength = sizeof value;
+    format->output = made;
+    format->capacity = 12;
+    const int32_t applied = format->ApplyFormat(format, 0);
+    return applied ? applied : thread->AddBufToFile(thread, made, sizeof made);
+  });
+}
+
+// How many rows all requests have had so far, by the value that outlives them.
+int32_t Count(ExtThreadCtx* thread) {
+  ExtCtx* const ctx = thread->extCtx;
+  return ForEachRow(thread, [&](const ExtRow*) {
+    void* value;
+    if (!ctx->GetInternalMagic(ctx, &value, 1)) return 1;
+    value = static_cast<char*>(value) + 1;
+    ctx->SetInternalMagic(ctx, value);
+    ctx->ReleaseInternalMagic(ctx);
+    return AddNumber(thread, static_cast<double>(reinterpret_cast<intptr_t>(value)));
+  });
+}
+
+int32_t Crash() {
+  volatile int* volatile nowhere = nullptr;
+  *nowhere = 1;
+  return 0;
+}
+
+[[noreturn]] void Hang() {
+  for (;;) sleep(1);
+}
+
+}  // namespace
+
+extern "C" int32_t init(ExtCtx* ctx, void*) {
+  const std::u32string_view word = Word(*ctx);
+  if (word.empty()) {
+    std::vector<ExtColumn> columns;
+    for (int32_t i = 0; i < ctx->variableCount; ++i) columns.push_back(*ctx->variables[i]);
+    return Declare(ctx, columns), 0;
+  }
+  if (word == U"format") return Declare(ctx, {Column(0, U"shown", 12)}), 0;
+  if (word == U"init") return Say(ctx, U"There is nothing to begin with.");
+  if (word == U"init code") return -1;
+  Declare(ctx, {Column(1, U"number", word == U"short numbers" ? 4 : 8)});
+  if (word == U"other columns" && ctx->rank > 0) Declare(ctx, {Column(1, U"another")});
+  if (word == U"past the row") ctx->outputRecordLength = 7;
+  return 0;
+}
+
+extern "C" int32_t run(ExtThreadCtx* thread) {
+  ExtCtx* const ctx = thread->extCtx;
+  const std::u32string_view word = Word(*ctx);
+  if (word.empty()) return Copy(thread);
+  if (word == U"format") return Format(thread);
+  if (word == U"count") return Count(thread);
+  if (word == U"sum") return Sum(thread);
+  if (word == U"code") return 1;
+  if (word == U"crash") return Crash();
+  if (word == U"exit") _exit(3);
+  if (word == U"hang") Hang();
+  // Without a look at what becomes of it.
+  if (word == U"part of a row") (void)thread->AddBufToFile(thread, "abc", 3);
+  if (word == U"less than nothing") (void)thread->AddBufToFile(thread, "", -8);
+  if (word == U"no end") {
+    for (int32_t status;;) {
+      if ((status = AddNumber(thread, 1))) return status;
+    }
+  }
+  if (word == U"partitions") {
+    int32_t status = 0;
+    (void)thread->GetPartitionIterator(thread, nullptr, &status);
+    return 0;
+  }
+  if (word == U"seek") {
+    return ForEachRow(thread, [&](const ExtRow* row) {
+      return thread->Seek(row->iterator, 5) ? AddNumber(thread, thread->GetNumericValue(row, 0)) : 1;
+    });
+  }
+  if (word == U"say") {
+    return ForEachRow(thread, [&](const ExtRow* row) {
+      constexpr std::u32string_view kText = U"%.*s has %d rows too many, which is %.1f%%.";
+      return ctx->LogErrorMessage(ctx, kText.data(), kText.size(), Size(ctx->tableNameLength), ctx->tableName,
+                                  Size(thread->GetNumericValue(row, 0)), 12.5);
+    });
+  }
+  return 0;
+}
+
+extern "C" int32_t term(ExtCtx* ctx) {
+  int32_t status = 0;
+  if (Word(*ctx) == U"at last" && ctx->rank == 0) {
+    // From a thread that the server doesn't know.
+    std::thread([&] {
+      const double number = 7;
+      status = ctx->AddBufToFile2(ctx, &number, sizeof number);
+    }).join();
+  }
+  if (Word(*ctx) == U"on the root") {
+    const double number = 7;
+    status = ctx->AddBufToFile2(ctx, &number, sizeof number);
+  }
+  delete[] ctx->declaredColumns;
+  return status;
+}

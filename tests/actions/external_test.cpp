@@ -1,0 +1,255 @@
+// Modules from outside: what they make of rows, and what becomes of requests whose modules do what they
+// mustn't.
+#include "client/external.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <map>
+#include <numeric>
+
+#include "client/derived.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "tests/actions/actions_fixture.h"
+#include "tests/row_lines.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+using testing::UnorderedElementsAreArray;
+
+std::filesystem::path Programs() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
+
+// Known to all servers that these tests start.
+const bool kHasModules = setenv("ZOLT_MODULES", (Programs().parent_path() / "modules").c_str(), true) == 0;
+
+constexpr bool kPlaces[] = {false, true};  // in the server, and beside it
+
+class External : public ServiceTest {
+ protected:
+  std::vector<std::string> Lines(const std::string& table) const {
+    std::vector<std::string> lines = RowLines(AskRows(address, {.rows = {table}}));
+    AskDrop(address, table);
+    return lines;
+  }
+  std::vector<std::string> Ask(const Selection& rows, const ExternalWish& wish) const {
+    return Lines(AskExternal(address, rows, wish).table);
+  }
+  // What the client hears of a module that fails.
+  StatusReply Fail(bool isBeside, const Text& options, const Text& module = U"tried.so") const {
+    const StatusReply reply = Failure(
+        [&] { AskExternal(address, {"T"}, {.module = module, .options = options, .isBeside = isBeside}); });
+    EXPECT_EQ(AskTables(address).size(), 1u) << "Something is left of the new table.";
+    return reply;
+  }
+  static std::string Said(const StatusReply& reply) { return CreateTranscoder(kUtf8)->Encode(reply.message); }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, External, kProcesses);
+
+TEST_P(External, ExampleEqualsAClauseAndASummary) {
+  ASSERT_TRUE(kHasModules);
+  std::vector<double> group, price;
+  for (int i = 0; i < 5000; ++i) {
+    group.push_back(i % 7);
+    price.push_back(i % 13 == 0 ? kMissing : (i * 37 % 101) + i % 7);
+  }
+  AddTable("T", {{U"g", group}, {U"price", price}});
+  Selection all{"T"};
+  all.by = {.columns = {U"g"}, .withMissing = true};
+  const std::string parts = AskPartition(address, all);
+
+  std::vector<std::string> expected;
+  for (const GroupStatistics& found : AskGroupSummary(address, all, std::array{Text(U"price")})) {
+    const Text ofGroup = U"g = " + FromAscii(found.keys[0]) + U" and ";
+    const Text mean = FromAscii(NumberToText(found.columns[0].mean, 24));
+    const std::pair<Text, std::string> sides[] = {{U"price > " + mean, " 1"},
+                                                  {U"price <= " + mean + U" and not missing(price)", " 0"},
+                                                  {U"missing(price)", " ."}};
+    for (const auto& [clause, above] : sides) {
+      const QJTable rows = AskRows(address, {{"T", ofGroup + clause}, {U"g", U"price"}});
+      for (const std::string& line : RowLines(rows)) expected.push_back(line + above);
+    }
+  }
+  ASSERT_EQ(expected.size(), 5000u);
+  for (const bool isBeside : kPlaces) {
+    const ExternalWish wish{
+        .module = U"mean.so", .columns = {U"g", U"price"}, .options = U"price", .isBeside = isBeside};
+    EXPECT_THAT(Ask({parts}, wish), UnorderedElementsAreArray(expected));
+  }
+}
+
+TEST_P(External, SeesTheRowsAndColumnsOfTheRequest) {
+  AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {5, 6, 7, 8, 9}}, {U"z", {1, 1, 1, 1, 1}}});
+  AskAddColumn(address, "T", U"double", U"double = 2 * x;");
+  for (const bool isBeside : kPlaces) {
+    const ExternalWish wish{.module = U"tried.so", .columns = {U"y", U"double", U"x"}, .isBeside = isBeside};
+    EXPECT_THAT(Ask({"T", U"y < 8"}, wish), UnorderedElementsAre("5 2 1", "6 4 2", "7 6 3"));
+    EXPECT_THAT(Ask({"T", U"y > 100"}, wish), IsEmpty());
+    const ExternalWish sum{.module = U"tried.so", .columns = {U"sum", U"kind"}, .isBeside = isBeside};
+    EXPECT_THAT(Ask({"T", U"x > 3", {U"sum"}, U"sum = x + y;"}, sum), ElementsAre("12 "));
+    EXPECT_THAT(Ask({"T", U"x = 1"}, {.module = U"tried.so", .isBeside = isBeside}), ElementsAre(" 1 5 1 2"));
+  }
+}
+
+// They come in many batches, to several threads and processes.
+TEST_P(External, GetsEachRowOnce) {
+  std::vector<double> x(300'000), y(x.size(), 1);
+  std::iota(x.begin(), x.end(), 0);
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  for (const bool isBeside : kPlaces) {
+    const ExternalWish wish{
+        .module = U"tried.so", .columns = {U"x", U"y"}, .options = U"sum", .isBeside = isBeside};
+    const std::string sums = AskExternal(address, {"T"}, wish).table;
+    const auto statistics = AskSummary(address, {sums});
+    EXPECT_EQ(statistics[0].sum, 299'999 * 150'000.0 + 300'000);
+    AskDrop(address, sums);
+  }
+}
+
+TEST_P(External, UsesFormatsAndAddsRowsAtLast) {
+  AddTable("T", {{U"x", {1234.56, kMissing}}});
+  for (const bool isBeside : kPlaces) {
+    const ExternalWish format{
+        .module = U"tried.so", .columns = {U"x"}, .options = U"format", .isBeside = isBeside};
+    EXPECT_THAT(Ask({"T"}, format), UnorderedElementsAre("     1,234.6", "        -1.0"));
+    EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .options = U"at last", .isBeside = isBeside}),
+                ElementsAre("7"));
+    EXPECT_THAT(
+        Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .options = U"seek", .isBeside = isBeside}),
+        UnorderedElementsAre("1234.56", "."));
+  }
+}
+
+TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
+  AddTable("T", {{U"x", {1}}});
+  for (const bool isBeside : kPlaces) {
+    for (const Text module : {U"none.so", U"../modules/tried.so", U"..", U"/bin/true"}) {
+      const StatusReply reply = Fail(isBeside, U"", module);
+      EXPECT_EQ(reply.status, ZOLT_E_MODULE_NOT_LOADED);
+      EXPECT_THAT(Said(reply), HasSubstr(CreateTranscoder(kUtf8)->Encode(module)));
+    }
+    EXPECT_EQ(Fail(isBeside, U"", U"").status, ZOLT_E_MODULE_NAME_MISSING);
+    EXPECT_EQ(Fail(isBeside, U"", U"empty.so").status, ZOLT_E_MODULE_LACKS_ENTRY);
+  }
+}
+
+TEST_P(External, HearsWhatIsWrong) {
+  AddTable("T", {{U"x", {3}}});
+  const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+                                           {U"init", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"init code", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"code", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"say", ZOLT_E_EXTACTION_MESSAGE}};
+  for (const bool isBeside : kPlaces) {
+    for (const auto& [options, expected] : cases) {
+      const StatusReply reply = Fail(isBeside, options);
+      EXPECT_EQ(reply.status, expected) << Said(reply);
+      EXPECT_FALSE(reply.message.empty());
+      const std::map<Text, std::string> known{{U"say", "T has 3 rows too many, which is 12.5%."},
+                                              {U"init", "There is nothing to begin with."}};
+      if (known.contains(options)) {
+        EXPECT_EQ(Said(reply), known.at(options));
+      }
+    }
+    if (GetParam() == 1) continue;
+    EXPECT_EQ(Fail(isBeside, U"on the root").status, ZOLT_E_EXTACTION_APPEND_ON_ROOT);
+    EXPECT_EQ(Fail(isBeside, U"other columns").status, ZOLT_E_EXTACTION_OUTPUT);
+  }
+}
+
+TEST_P(External, SurvivesProcessesThatCrashOrHang) {
+  AddTable("T", {{U"x", {3, 4, 5}}});
+  for (const Text options : {U"crash", U"exit"}) {
+    const StatusReply reply = Fail(true, options);
+    EXPECT_EQ(reply.status, ZOLT_E_CLIENT_IO);
+    EXPECT_THAT(Said(reply), HasSubstr("tried.so"));
+  }
+  for (const Text options : {U"hang", U"no end"}) {
+    const ExternalWish wish{.module = U"tried.so", .options = options, .limit = 1, .isBeside = true};
+    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_TIMEOUT);
+  }
+  EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .isBeside = true}),
+              UnorderedElementsAre("3", "4", "5"));
+}
+
+TEST_P(External, ProcessesWaitForTheirClient) {
+  AddTable("T", {{U"x", {3, 4, 5}}});
+  ExternalWish wish{.module = U"tried.so", .options = U"count", .isBeside = true, .patience = 60};
+  const auto ask = [&](std::int32_t process) {
+    wish.process = process;
+    const ExternalResult result = AskExternal(address, {"T"}, wish);
+    std::vector<std::string> lines = Lines(result.table);
+    // Each process of a grid counts for itself.
+    const std::string most = lines.empty() ? "" : *std::ranges::max_element(lines);
+    return std::pair(result.process, most);
+  };
+  const auto [process, most] = ask(0);
+  EXPECT_NE(process, 0);
+  const auto [same, more] = ask(process);
+  EXPECT_EQ(same, process);
+  EXPECT_EQ(std::stod(more), 2 * std::stod(most));
+  const auto [other, again] = ask(process + 2);
+  EXPECT_NE(other, process);
+  EXPECT_EQ(again, most);
+  EndExternal(address, process);
+  EXPECT_NE(ask(process).first, process);
+}
+
+// A process that says what no module would.
+class ExternalLies : public ActionsTest {
+ protected:
+  ExternalLies() {
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", U"/").Ok());
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_EXTERNAL", (Programs() / "external_liar").u32string()).Ok());
+    AddTable("T", {{U"x", {3, 4, 5}}});
+  }
+  Status Ask(const Text& lie, std::int32_t limit = 0) {
+    const ExternalWish wish{.module = U"any", .options = lie, .limit = limit, .isBeside = true};
+    return FailureOf([&] { AskDrop(address, AskExternal(address, {"T"}, wish).table); });
+  }
+};
+
+TEST_F(ExternalLies, AreNotBelieved) {
+  for (const Text lie : {U"short message", U"odd message", U"other message", U"missing text",
+                         U"small batches", U"negative columns"}) {
+    EXPECT_EQ(Ask(lie), QJ_E_SERVICE_REFUSED) << std::string(lie.begin(), lie.end());
+  }
+  for (const Text lie : {U"endless columns", U"endless texts"}) EXPECT_EQ(Ask(lie, 1), ZOLT_E_TIMEOUT);
+  EXPECT_EQ(Ask(U"short question"), QJ_E_SERVICE_REFUSED);
+  EXPECT_EQ(Ask(U"wrapped length"), ZOLT_E_EXTACTION_MESSAGE);
+  EXPECT_EQ(Ask(U"silence", 1), ZOLT_E_TIMEOUT);
+  EXPECT_EQ(Ask(U"no connection", 1), ZOLT_E_TIMEOUT);
+  EXPECT_EQ(AskTables(address).size(), 1u);
+}
+
+TEST_F(ExternalLies, GetNothingButTheirOwnRecords) {
+  for (const Text lie : {U"", U"unknown records", U"released records", U"locations", U"wrong secret"}) {
+    EXPECT_EQ(Ask(lie), Status()) << std::string(lie.begin(), lie.end());
+  }
+}
+
+// A module gets no more memory than others.
+TEST_F(ActionsTest, ModulesStopWhenMemoryIsShort) {
+  EXPECT_TRUE(
+      host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
+  AddTable("T", {{U"x", {3}}});
+  instance->memoryPercent = 1e-6;
+  for (const bool isBeside : kPlaces) {
+    const ExternalWish wish{.module = U"tried.so", .options = U"no end", .isBeside = isBeside};
+    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MEMORY_LIMIT);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
