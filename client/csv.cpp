@@ -7,16 +7,11 @@
 #include <array>
 #include <bit>
 #include <cerrno>
-#include <charconv>
-#include <cmath>
 #include <cstdint>
 #include <cstring>
-#include <optional>
 #include <stdexcept>
 
 #include "client/together.h"
-#include "host/api/calendar.h"
-#include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "runtime/process/portion.h"
 
@@ -28,27 +23,11 @@ constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the row
 
 struct Field {
   std::string_view text;
+  bool isQuoted = false;
   bool hasQuotes = false;  // doubled ones
   bool isOpen = false;     // the text ends before the quotes are closed
   bool hasMore = false;    // something stands behind them
 };
-
-// Texts are read in words of eight characters, the first in the lowest byte. A word may reach past the text
-// on either side, which is why the file has room around it.
-using Word = std::uint64_t;
-
-constexpr Word Repeat(char character) { return ~Word{0} / 255 * static_cast<unsigned char>(character); }
-
-Word ReadWord(const char* at) {
-  Word word;
-  std::memcpy(&word, at, sizeof word);
-  return word;
-}
-
-// Sets the highest bit of the first zero byte, and perhaps of others above it.
-constexpr Word FindZero(Word word) { return (word - Repeat(1)) & ~word & Repeat('\x80'); }
-
-constexpr int ByteOf(Word bit) { return std::countr_zero(bit) / 8; }
 
 const char* FindFieldEnd(const char* at, const char* end, char separator) {
   const Word separators = Repeat(separator);
@@ -66,7 +45,8 @@ bool NextField(const char*& at, const char* end, char separator, Field& field) {
   const char* begin = at;
   const char* last;
   field.hasQuotes = field.isOpen = field.hasMore = false;
-  if (at < end && *at == '"') {
+  field.isQuoted = at < end && *at == '"';
+  if (field.isQuoted) {
     ++begin;
     for (++at; at < end; ++at) {
       if (*at != '"') continue;
@@ -108,122 +88,34 @@ void Copy(const Field& field, char* target, std::size_t width) {
   std::fill(target, end, ' ');
 }
 
-// Whole numbers that a double can't hold exactly are no numbers here but names for something.
-std::optional<double> ReadUnusualNumber(std::string_view text) {
-  constexpr double kLargestWhole = 9007199254740992;  // 2^53
-  const std::optional<double> value = TextToNumber(text);
-  if (!value || !(std::abs(*value) > kLargestWhole)) return value;
-  return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
-}
-
-// The number that eight digits make.
-constexpr Word EightDigits(Word digits) {
-  digits -= Repeat('0');
-  digits = digits * 10 + (digits >> 8);  // pairs, in every second byte
-  constexpr Word kPairs = 0x000000FF000000FF;
-  return ((digits & kPairs) * (100 + (Word{1'000'000} << 32)) +
-          (digits >> 16 & kPairs) * (1 + (Word{10'000} << 32))) >>
-         32;
-}
-
-constexpr bool AreDigits(Word word) {
-  return ((word + Repeat(0x7F - '9')) | (word - Repeat('0'))) & Repeat('\x80') ? false : true;
-}
-
-// Most numbers are short: they have up to eight digits, a point among them or not.
-struct ShortNumber {
-  Word digits;  // as characters, with zeros before them
-  int decimals;
-};
-
-std::optional<ShortNumber> ReadShortNumber(std::string_view text) {
-  if (text.empty() || text.size() > sizeof(Word)) return {};
-  // The text ends with the word.
-  const int unused = 8 * static_cast<int>(sizeof(Word) - text.size());
-  const Word before = (Word{1} << unused) - 1;
-  Word word = ReadWord(text.data() + text.size() - sizeof(Word));
-  word = (word & ~before) | (Repeat('0') & before);
-  int decimals = 0;
-  if (const Word point = FindZero(word ^ Repeat('.'))) {
-    if (text.size() == 1) return {};
-    const int place = 8 * ByteOf(point);
-    decimals = 7 - ByteOf(point);
-    const Word ahead = word & ((Word{1} << place) - 1);
-    const Word behind = decimals ? word >> (place + 8) << (place + 8) : 0;
-    word = behind | ahead << 8 | '0';
-  }
-  if (!AreDigits(word)) return {};
-  return ShortNumber{word, decimals};
-}
-
-bool IsNumber(std::string_view text) {
-  return ReadShortNumber(text.substr(text.starts_with('-'))) || ReadUnusualNumber(text);
-}
-
-// Both the digits and the power of ten are exact in short numbers, so that the quotient is rounded as it
-// should be.
-std::optional<double> ReadNumber(std::string_view text) {
-  static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
-  const bool isNegative = text.starts_with('-');
-  const auto number = ReadShortNumber(text.substr(isNegative));
-  if (!number) return ReadUnusualNumber(text);
-  const double value = static_cast<double>(EightDigits(number->digits)) / kPowers[number->decimals];
-  return isNegative ? -value : value;
-}
-
-// What files write where a number is missing, or none that can be counted with.
-bool IsMissingNumber(std::string_view text) {
-  constexpr std::string_view kWords[] = {"na", "n/a", "nan", "null", "inf", "-inf", "infinity", "-infinity"};
-  constexpr std::size_t kLongest = kWords[7].size();
-  text = TrimBlanks(text);
-  if (text.size() > kLongest) return false;
-  std::string word(text);
-  std::ranges::transform(word, word.begin(), [](char each) {
-    return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each;
-  });
-  return std::ranges::find(kWords, word) != std::end(kWords);
-}
-
-// Which of 1/2/2015 is the month, nobody knows: that is no date here.
-std::optional<double> ReadDate(std::string_view text) {
-  text = TrimBlanks(text);
-  const char *at = text.data(), *const end = at + text.size();
-  std::int32_t parts[3];
-  char mark = 0;
-  for (std::int32_t& part : parts) {
-    if (&part != parts) {
-      if (at == end || (mark != 0 && *at != mark)) return {};
-      mark = *at++;
-    }
-    const auto [rest, error] = std::from_chars(at, end, part);
-    if (error != std::errc()) return {};
-    at = rest;
-  }
-  if (at != end || std::string_view("-/.").find(mark) == std::string_view::npos) return {};
-  if (mark == '.' && parts[0] <= 31) std::swap(parts[0], parts[2]);
-  const auto [year, month, day] = parts;
-  const bool isInCalendar = year > 1582 && year < 10'000 && month >= 1 && month <= 12;
-  if (!isInCalendar || day < 1 || day > DaysInMonth(year, month)) return {};
-  return DayOf({year, month, day});
-}
-
-// Postcodes and the like begin with zeros that numbers would lose.
-bool IsCode(std::string_view text) {
-  return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
-}
-
 // Files from many countries and programs have others than commas. What divides the names divides the rows.
+// Names may have blanks in them: these divide only where the first row is as many numbers.
 char FindSeparator(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   std::array<int, kSeparators.size()> counts{};
   bool isInQuotes = false;
-  for (const char each : text) {
-    isInQuotes ^= each == '"';
-    if (each == '\n' && !isInQuotes) break;
-    const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(each);
+  std::size_t end = 0;
+  for (; end < text.size() && (text[end] != '\n' || isInQuotes); ++end) {
+    isInQuotes ^= text[end] == '"';
+    const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(text[end]);
     if (which != kSeparators.npos) ++counts[which];
   }
-  return kSeparators[static_cast<std::size_t>(std::ranges::max_element(counts) - counts.begin())];
+  const auto most = std::ranges::max_element(counts);
+  if (*most > 0) return kSeparators[static_cast<std::size_t>(most - counts.begin())];
+  std::string_view row = text.substr(std::min(end + 1, text.size()));
+  row = row.substr(0, row.find_first_of("\r\n"));
+  const auto blanks = std::ranges::count(text.substr(0, end), ' ');
+  const bool areNumbers = row.find_first_not_of("0123456789.+-eE ") == row.npos;
+  return blanks > 0 && areNumbers && std::ranges::count(row, ' ') == blanks ? ' ' : kSeparators[0];
+}
+
+// Some programs put names in single quotes.
+void StripQuotes(std::vector<CsvFile::Column>& columns) {
+  const auto isQuoted = [](const CsvFile::Column& column) {
+    return column.name.size() > 2 && column.name.starts_with('\'') && column.name.ends_with('\'');
+  };
+  if (!std::ranges::all_of(columns, isQuoted)) return;
+  for (CsvFile::Column& column : columns) column.name = column.name.substr(1, column.name.size() - 2);
 }
 
 bool IsBlankLine(const char* at, const char* end) {
@@ -259,30 +151,89 @@ struct OpenQuotes : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+constexpr std::string_view kMissingWord = "NA";
+
 // What is true of the fields of a column.
 struct Finding {
-  bool hasNumbers = false;
   bool hasTexts = false;
+  bool hasNumbers = false;
   bool hasCodes = false;  // numbers that are names for something
+  // Numbers that only one of the two marks before decimals makes, and any that a comma may make.
+  bool needsPoint = false, needsComma = false, hasComma = false;
+  bool hasDates = false, hasTimes = false;
+  std::uint8_t dateOrders = kAnyOrder;
+  bool hasMissingWord = false;
   std::size_t width = 1;
 
   void Add(const Field& field) {
     width = std::max(width, Length(field));
     if (hasTexts || field.text.empty()) return;
-    if (IsNumber(field.text)) {
-      hasNumbers = true;
-      hasCodes |= IsCode(field.text);
-    } else {
-      hasTexts = !IsMissingNumber(field.text);
-    }
+    const auto number = ReadShortNumber(field.text.substr(field.text.starts_with('-')));
+    if (!number) return AddUnusual(field);
+    hasNumbers = true;
+    hasCodes |= IsCode(field.text);
+    if (number->decimals > 0 && !needsPoint) needsPoint = !ReadMarkedNumber(field.text, ',');
   }
   void Merge(const Finding& other) {
-    hasNumbers |= other.hasNumbers;
     hasTexts |= other.hasTexts;
+    hasNumbers |= other.hasNumbers;
     hasCodes |= other.hasCodes;
+    needsPoint |= other.needsPoint;
+    needsComma |= other.needsComma;
+    hasComma |= other.hasComma;
+    hasDates |= other.hasDates;
+    hasTimes |= other.hasTimes;
+    dateOrders &= other.dateOrders;
+    hasMissingWord |= other.hasMissingWord;
     width = std::max(width, other.width);
   }
+
+  bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
+  bool AreDates() const { return hasDates && !hasTexts && !hasNumbers && dateOrders != 0; }
+
+ private:
+  void AddUnusual(const Field& field) {
+    if ((!hasDates && AddNumber(field.text)) || AddDate(field.text)) return;
+    if (IsMissingNumber(field.text)) {
+      hasMissingWord |= field.text == kMissingWord && !field.isQuoted;
+    } else {
+      hasTexts = true;
+    }
+  }
+  bool AddNumber(std::string_view text) {
+    const bool isPlain = ReadNumber(text).has_value();
+    if (isPlain && (needsPoint || text.find('.') == text.npos)) {
+      hasCodes |= IsCode(text);
+      return hasNumbers = true;
+    }
+    const bool withPoint = isPlain || ReadMarkedNumber(text, '.'),
+               withComma = ReadMarkedNumber(text, ',').has_value();
+    if (!withPoint && !withComma) return false;
+    needsPoint |= !withComma;
+    needsComma |= !withPoint;
+    hasComma |= text.find(',') != text.npos;
+    return hasNumbers = true;
+  }
+  bool AddDate(std::string_view text) {
+    const DateOrders orders = OrdersOfDate(text);
+    if (orders.possible == 0) return false;
+    dateOrders &= orders.possible;
+    hasTimes |= orders.hasTime;
+    return hasDates = true;
+  }
 };
+
+// Commas stand before decimals when that makes numbers of some column and takes them from none. Where they
+// divide the fields they don't.
+char FindDecimalMark(std::span<const Finding> columns, char separator) {
+  bool gains = false;
+  for (const Finding& column : columns) {
+    if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
+    if (column.needsPoint) return '.';
+    gains |= column.needsComma || (column.hasComma && separator == ';');
+  }
+  return gains && separator != ',' ? ',' : '.';
+}
 
 // What a piece of text does to quotes that are open before it.
 struct Quotes {
@@ -469,6 +420,24 @@ void CsvFile::ReadNames() {
   if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
     throw std::runtime_error("The lines end in carriage returns alone. Turn them into line feeds first.");
   }
+  StripQuotes(columns);
+  NameAllFields();
+}
+
+// Where the first row has one field more than there are names, it begins with its own name, or the rows end
+// in separators.
+void CsvFile::NameAllFields() {
+  std::string_view row;
+  WalkRows(firstRow, [&](std::size_t end) {
+    row = Read(firstRow, end - firstRow).text;
+    return false;
+  });
+  Field field;
+  std::size_t count = 0;
+  const char *at = row.data(), *const end = at + row.size();
+  for (bool another = !row.empty(); another; ++count) another = NextField(at, end, separator, field);
+  if (count != columns.size() + 1) return;
+  field.text.empty() ? columns.push_back({}) : void(columns.insert(columns.begin(), {.name = "row"}));
 }
 
 std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
@@ -533,7 +502,7 @@ void CsvFile::KeepPortion(const Communicator& readers) {
 }
 
 void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
-  std::vector<Finding> all(columns.size());
+  std::vector<Finding> all(columns.size(), Finding{.needsPoint = separator == ','});
   Together<OpenQuotes>(readers, [&] {
     std::vector<std::vector<Finding>> findings(pieces.size(), all);
     RunAll(threads, pieces.size(), [&](std::size_t i) {
@@ -549,21 +518,41 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
     }
   });
   MergeOverGrid(readers, std::span(all));
+  decimalMark = FindDecimalMark(all, separator);
+  hasMissingWord = false;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    columns[i].isNumeric = all[i].hasNumbers && !all[i].hasTexts && !all[i].hasCodes;
-    columns[i].hasTexts = all[i].hasTexts;
-    columns[i].width = all[i].width;
+    const Finding& found = all[i];
+    Column& column = columns[i];
+    const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
+    column.hasTexts = found.hasTexts || found.hasDates || hasOthers;
+    column.isNumeric = found.hasNumbers && !column.hasTexts && !found.hasCodes;
+    column.width = found.width;
+    column.dateOrders = found.dateOrders;
+    column.dates = DateKind::None;
+    if (found.AreDates() && std::has_single_bit(found.dateOrders)) {
+      column.isNumeric = true;
+      column.dates = found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
+    }
+    hasMissingWord |= column.isNumeric && found.hasMissingWord;
   }
   rowCount = 0;
   for (const Piece& piece : pieces) rowCount += static_cast<std::int64_t>(piece.rows);
   rowCount = readers.Sum(rowCount);
 }
 
-void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width) {
+void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width, DateKind dates) {
   Column& column = columns[number];
-  if (isNumeric && column.hasTexts) {
+  const bool areDates = column.dates != DateKind::None;
+  if (dates == DateKind::Dates && column.dates == DateKind::DateTimes) {
     throw std::runtime_error("Column \"" + column.name +
-                             "\" of the file has texts, that of the table numbers.");
+                             "\" of the file has times, that of the table dates.");
+  }
+  if (dates != DateKind::None && (areDates || !column.hasTexts)) {
+    if (!areDates && column.isNumeric) dates = DateKind::None;  // days as numbers
+  } else if (isNumeric && column.hasTexts) {
+    throw std::runtime_error("Column \"" + column.name + "\" of the file has " +
+                             (areDates ? "dates" : "texts") + ", that of the table " +
+                             (dates != DateKind::None ? "dates." : "numbers."));
   }
   if (!isNumeric && column.width > width) {
     throw std::runtime_error("Column \"" + column.name + "\" of the file has texts of " +
@@ -571,10 +560,42 @@ void CsvFile::ReadAs(std::size_t number, bool isNumeric, std::size_t width) {
                              std::to_string(width) + ".");
   }
   column.isNumeric = isNumeric;
+  column.dates = dates;
   if (!isNumeric) column.width = width;
 }
 
-void CsvFile::ReadAsDate(std::size_t number) { columns[number].isNumeric = columns[number].isDate = true; }
+void CsvFile::ReadAsWritten(std::size_t number) {
+  ReadAs(number, false, columns[number].width);
+  columns[number].isVerbatim = true;
+}
+
+void CsvFile::ReadAsDate(std::size_t number, std::optional<DateOrder> order) {
+  Column& column = columns[number];
+  if (column.dates != DateKind::None && !order) return;
+  if (order) column.dateOrders = *order;
+  if (column.dateOrders == (kDayFirst | kMonthFirst)) {
+    throw std::runtime_error("Whether days or months come first in column \"" + column.name +
+                             "\" can't be seen from its dates. Say " + column.name + ":dmy or " +
+                             column.name + ":mdy.");
+  }
+  column.isNumeric = true;
+  if (column.dates == DateKind::None) column.dates = DateKind::Dates;
+}
+
+std::optional<double> CsvFile::ReadValue(const Column& column, std::string_view text) const {
+  std::optional<double> value;
+  if (text.empty()) return kMissing;
+  if (column.dates != DateKind::None) {
+    const auto order = static_cast<DateOrder>(column.dateOrders & -column.dateOrders);
+    value = ReadDate(text, order, column.dates == DateKind::DateTimes);
+  } else {
+    if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);
+    if (!value) value = ReadNumber(text);
+    if (!value) value = ReadMarkedNumber(text, decimalMark);
+  }
+  if (!value && IsMissingNumber(text)) value = kMissing;
+  return value;
+}
 
 void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
                    std::byte* rows) const {
@@ -583,17 +604,16 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];
     if (columns[column].isNumeric) {
-      const bool isDate = columns[column].isDate;
-      std::optional<double> value = field.text.empty() ? kMissing
-                                    : isDate           ? ReadDate(field.text)
-                                                       : ReadNumber(field.text);
-      if (!value && IsMissingNumber(field.text)) value = kMissing;
-      if (!value && isDate) {
+      const std::optional<double> value = ReadValue(columns[column], field.text);
+      if (!value && columns[column].dates != DateKind::None) {
         throw std::runtime_error("\"" + std::string(field.text.substr(0, 40)) + "\" in column \"" +
                                  columns[column].name + "\" is no date such as 2015-01-31.");
       }
       CheckIsTheSame(value.has_value());
       std::memcpy(target, &*value, sizeof *value);
+    } else if (hasMissingWord && field.text == kMissingWord && !field.isQuoted &&
+               !columns[column].isVerbatim) {
+      std::memset(target, ' ', columns[column].width);
     } else {
       CheckIsTheSame(Length(field) <= columns[column].width);
       Copy(field, reinterpret_cast<char*>(target), columns[column].width);

@@ -1,16 +1,19 @@
 // CSV files, read by several threads at once, and by the workers of a grid. The first line names the columns;
 // a field that holds commas, line ends or quotes stands in quotes, the latter doubled. Semicolons, tabs or
-// bars may stand in the place of the commas.
+// bars may stand in the place of the commas, which may then be the marks before decimals.
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "client/csv_values.h"
+#include "client/dates.h"
 #include "host/api/folder.h"
 #include "host/api/grid.h"
 #include "host/api/parallel.h"
@@ -22,9 +25,11 @@ class CsvFile {
   struct Column {
     std::string name;
     bool isNumeric = false;  // every field is a number or a missing one, and none a code such as 01234
-    bool isDate = false;     // a number of days; see ReadAsDate
-    bool hasTexts = false;   // some field can't be read as a number
-    std::size_t width = 1;   // bytes of the longest text
+    DateKind dates = DateKind::None;  // numbers, too
+    bool hasTexts = false;            // some field can't be read as a number
+    std::size_t width = 1;            // bytes of the longest text
+    std::uint8_t dateOrders = 0;      // those in which all fields are dates
+    bool isVerbatim = false;          // NA is a text, too
   };
   // Lines that one thread reads.
   struct Piece {
@@ -42,10 +47,11 @@ class CsvFile {
   const std::vector<Piece>& Pieces() const { return pieces; }  // that this process reads
   void CheckIsUnchanged() const;
 
-  // For a table that says what its column is. Fails where the fields aren't numbers, or are longer texts.
-  void ReadAs(std::size_t column, bool isNumeric, std::size_t width);
-  // Dates such as 2015-01-31, 2015/1/31 or 31.1.2015 become days since 1960. Others make Fill throw.
-  void ReadAsDate(std::size_t column);
+  // For a table that says what its column is. Fails where the fields are nothing such, or longer texts.
+  void ReadAs(std::size_t column, bool isNumeric, std::size_t width, DateKind dates = DateKind::None);
+  void ReadAsWritten(std::size_t column);
+  // Fields that are no dates make Fill throw. The order is needed where the fields don't tell it.
+  void ReadAsDate(std::size_t column, std::optional<DateOrder> order = {});
 
   // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
   // file; texts are padded with blanks, and an empty number is a missing value.
@@ -64,6 +70,8 @@ class CsvFile {
   void ReadAt(std::size_t begin, std::span<char> target) const;
   Lines Read(std::size_t begin, std::size_t length) const;  // valid until this thread reads more
   void ReadNames();
+  void NameAllFields();
+  std::optional<double> ReadValue(const Column& column, std::string_view text) const;
   template <typename Visit>
   void WalkRows(std::size_t begin, Visit visit) const;
   std::size_t FindRowEnd(std::size_t begin, bool isInQuotes) const;
@@ -80,7 +88,9 @@ class CsvFile {
   std::array<std::int64_t, 3> identity{};
   std::size_t size = 0;
   char separator = ',';
-  std::size_t firstRow = 0;  // where it begins
+  char decimalMark = '.';
+  bool hasMissingWord = false;  // the file writes NA where numbers are missing
+  std::size_t firstRow = 0;     // where it begins
   std::size_t pieceLength = 0;
   std::vector<Column> columns;
   std::vector<Piece> pieces;

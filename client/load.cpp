@@ -144,10 +144,11 @@ struct CsvLayout {
     for (const CsvFile::Column& column : file.Columns()) {
       const Text name = UniqueName(*table.Columns(), column.name);
       offsets.push_back(table.RowLength());
-      if (column.isDate) {
+      if (column.dates != DateKind::None) {
+        const bool hasTimes = column.dates == DateKind::DateTimes;
         qjVar date = NumericColumn(name);
-        date.format = U"DATE";
-        date.formatWidth = date.formatW = 9;
+        date.format = hasTimes ? U"E8601DT" : U"E8601DA";
+        date.formatWidth = date.formatW = hasTimes ? 19 : 10;
         table.AddVar(std::move(date));
       } else if (column.isNumeric) {
         table.AddNumVar(name);
@@ -168,11 +169,18 @@ std::size_t FindColumn(const CsvFile& file, const std::string& name) {
 }
 
 void SetTypes(CsvFile& file, const LoadOptions& options) {
-  for (const std::string& name : options.texts) {
-    const std::size_t column = FindColumn(file, name);
-    file.ReadAs(column, false, file.Columns()[column].width);
+  constexpr std::pair<std::string_view, DateOrder> kOrders[] = {
+      {":ymd", kYearFirst}, {":dmy", kDayFirst}, {":mdy", kMonthFirst}};
+  for (const std::string& name : options.texts) file.ReadAsWritten(FindColumn(file, name));
+  for (const std::string& name : options.dates) {
+    const auto ends = [&](const auto& order) { return name.ends_with(order.first); };
+    const auto order = std::ranges::find_if(kOrders, ends);
+    if (order == std::end(kOrders)) {
+      file.ReadAsDate(FindColumn(file, name));
+    } else {
+      file.ReadAsDate(FindColumn(file, name.substr(0, name.size() - order->first.size())), order->second);
+    }
   }
-  for (const std::string& name : options.dates) file.ReadAsDate(FindColumn(file, name));
 }
 
 LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::string_view table,
@@ -197,6 +205,7 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
     column.name = FieldText(info.record.name);
     column.type = info.record.type == QJPLIM_COLINFO::kNumeric ? qjVar::kNumeric : qjVar::kCharacter;
     column.length = info.record.length;
+    column.format = FieldText(info.record.formatName);
     columns.AddVar(std::move(column));
   }
   return columns;
@@ -239,7 +248,8 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
   for (std::size_t i = 0; i < reader.File().Columns().size(); ++i) {
     const qjVar& column = FindColumn(columns, reader.File().Columns()[i].name, table);
     const auto width = static_cast<std::size_t>(column.length);
-    reader.File().ReadAs(i, column.type == qjVar::kNumeric, width);
+    const bool isNumeric = column.type == qjVar::kNumeric;
+    reader.File().ReadAs(i, isNumeric, width, isNumeric ? DatesOfFormat(column.format) : DateKind::None);
     format.columns.push_back(column.name);
     format.offsets.push_back(static_cast<std::int32_t>(rowLength));
     offsets.push_back(std::exchange(rowLength, rowLength + width));

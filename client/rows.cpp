@@ -30,7 +30,7 @@ void WriteParameters(Connection& connection, const RowQuestion& question) {
 
 class FetchedRows final : public RowStream {
  public:
-  FetchedRows(const ServerAddress& server, const RowQuestion& question) : RowStream(server) {
+  FetchedRows(const ServerAddress& server, const RowQuestion& question) : connection(server) {
     Selection rows = question.rows;
     for (const Text& order : question.order) rows.by.order.push_back(OrderOf(order));
     Ask(connection, action::fetchRows, rows);
@@ -58,6 +58,9 @@ class FetchedRows final : public RowStream {
     connection.Read(std::as_writable_bytes(std::span(row)));
     return row.data();
   }
+
+ private:
+  Connection connection;
 };
 
 // Asks and returns when the server has made the rows.
@@ -80,7 +83,7 @@ void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t fl
 
 class ScoredRows final : public RowStream {
  public:
-  ScoredRows(const ServerAddress& server, const ScoreQuestion& question) : RowStream(server) {
+  ScoredRows(const ServerAddress& server, const ScoreQuestion& question) : connection(server) {
     Ask(connection, question, 0);
     const auto answer = connection.Read<ScoreHeader>();
     for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(answer.columnCount)) {
@@ -98,6 +101,7 @@ class ScoredRows final : public RowStream {
   }
 
  private:
+  Connection connection;
   std::int32_t left;
 };
 

@@ -45,9 +45,6 @@ class RowStream {
   static std::string_view TextOf(const char* row, const Column& column);  // without trailing blanks
 
  protected:
-  explicit RowStream(const ServerAddress& server) : connection(server) {}
-
-  Connection connection;
   std::vector<Column> columns;
   std::vector<char> row;
 };

@@ -46,7 +46,8 @@ struct LoadOptions {
   bool compress = false;
   Text label{};
   unsigned access = 0;  // to the table, as for a file; 0: what this process gives its files
-  // Columns of a file that become days with a format, and those that stay as they are written.
+  // Columns of a file that must be dates, with :dmy or :mdy where that can't be seen, and those that stay as
+  // they are written.
   std::vector<std::string> dates{}, texts{};
 };
 

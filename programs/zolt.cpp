@@ -4,11 +4,12 @@
 #include "programs/commands/command.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
+#include "programs/usual_port.h"
 
 namespace {
 
 // What the library doesn't check, or not in words that help.
-void CheckCommandLine(const CLI::App& app, const zolt::ServerAddress& server) {
+void CheckCommandLine(const CLI::App& app) {
   const auto fail = [](const std::string& message) {
     throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
   };
@@ -19,7 +20,6 @@ void CheckCommandLine(const CLI::App& app, const zolt::ServerAddress& server) {
          unknown[0] + "\".");
   }
   if (!hasCommand) fail("No command was given.");
-  if (server.port == 0) fail("Which port does the server listen on? Tell it with --port or in ZOLT_PORT.");
 }
 
 }  // namespace
@@ -27,19 +27,27 @@ void CheckCommandLine(const CLI::App& app, const zolt::ServerAddress& server) {
 // Ends with 1 when a command has failed and with 2 when it was wrongly written.
 int main(int argc, char** argv) {
   CLI::App app("Talks to a zolt server.", "zolt");
-  zolt::ServerAddress server;
+  zolt::ServerAddress server{.port = zolt::kUsualPort};
   app.add_option("--host", server.host, "Machine of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")
+      ->capture_default_str()
       ->envname("ZOLT_PORT")
       ->check(CLI::Range(1, 65535).description(""));
-  app.add_flag("--csv", zolt::TextTable::areCsv, "Write tables as lines for other programs");
+  using Form = zolt::TextTable::Form;
+  const auto addForm = [&](const char* name, Form form, const char* help) {
+    return app.add_flag_callback(
+        name, [form] { zolt::TextTable::form = form; }, help);
+  };
+  addForm("--csv", Form::Csv, "Write tables as lines for other programs")
+      ->excludes(
+          addForm("--arrow", Form::Arrow, "Write tables as Apache Arrow streams, one after the other"));
   app.fallthrough();  // these options may stand behind the command, too
   zolt::Command::AddAll(app, server);
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which take none
   app.parse_complete_callback([&] {
-    CheckCommandLine(app, server);
-    zolt::WarnOfClause(server, *app.get_subcommands().front());
+    CheckCommandLine(app);
+    zolt::CheckWords(server, *app.get_subcommands().front());
   });
   try {
     app.parse(argc, argv);

@@ -19,6 +19,8 @@
 #include "client/files.h"
 #include "client/load.h"
 #include "host/api/server.h"
+#include "host/api/sockets.h"
+#include "programs/usual_port.h"
 #include "tables/saved/names.h"
 
 namespace {
@@ -61,6 +63,9 @@ void UseFewAddresses() {
 }
 
 Text ToText(const std::string& word) { return CreateTranscoder(kUtf8)->Decode(word); }
+
+// Somebody answers there already.
+bool IsTaken(std::uint16_t port) { return QJSocket::Connect("127.0.0.1", port) != nullptr; }
 
 // Everybody writes modes in octal digits, not everybody with a 0 in front.
 std::string CheckMode(std::string& mode) {
@@ -146,8 +151,10 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files) {
 int main(int argc, char** argv) {
   CLI::App app("Serves tables until a signal or a client ends it.", "zoltserver");
   ServerOptions options;
-  app.add_option("--port", options.port, "Port to listen on; any free one by default")
-      ->check(CLI::Range(0, 65535).description(""));
+  const std::string portHelp = "Port to listen on, 0 for any free one; " + std::to_string(kUsualPort) +
+                               " by default, unless somebody else has it";
+  const CLI::Option* const port =
+      app.add_option("--port", options.port, portHelp)->check(CLI::Range(0, 65535).description(""));
   app.add_option("--threads", options.threads, "Threads that work for one request; all processors by default")
       ->check(CLI::Range(0, 1024).description(""));
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
@@ -230,6 +237,7 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
+  if (port->empty() && !IsTaken(kUsualPort)) options.port = kUsualPort;
   if (!folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", folder.c_str(), true);  // as older installations say it
   if (!modules.empty()) setenv("ZOLT_MODULES", modules.c_str(), true);
   return Run(options, files);

@@ -26,7 +26,8 @@ class ServerProgram {
  public:
   explicit ServerProgram(int processes = 1, const std::vector<std::string>& options = {}) {
     std::vector<std::string> words = CommandLine(processes, "zoltserver");
-    words.insert(words.end(), {"--memory", "100"});  // whatever else runs on this machine
+    // Whatever else runs on this machine.
+    words.insert(words.end(), {"--memory", "100", "--port", "0"});
     words.insert(words.end(), options.begin(), options.end());
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());

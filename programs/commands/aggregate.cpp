@@ -9,7 +9,6 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/csv_columns.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/interval_formats.h"
@@ -21,7 +20,7 @@ namespace {
 struct AggregateArguments : TableRows {
   std::vector<std::string> statistics, by;
   std::string time, every, window, order, made;
-  bool isRunning = false, isCsv = false;
+  bool isRunning = false;
 };
 
 // What people call them.
@@ -237,9 +236,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
           "units:sum price:mean. Others are n, missing, distinct, min, max, std, stderr, var, cv, median, "
           "p90, mode, first, last, skewness and kurtosis")
       ->required();
-  command.add_option("--by", asked->by, "For each value of these columns")
-      ->delimiter(',')
-      ->allow_extra_args(false);
+  AddBy(command, asked->by);
   CLI::Option* const time = command.add_option("--time", asked->time, "A column of dates, times or numbers");
   CLI::Option* const every =
       command.add_option("--every", asked->every, "Its steps: day, month, dthour or a width");
@@ -248,8 +245,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   command.add_option("--window", asked->window, "Each step with those before it: quarter")->needs(every);
   command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(every);
   command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
-  command.add_flag("--csv", asked->isCsv, "Write lines for other programs");
-  command.add_option("--keep", asked->made, "Make a table with this name instead");
+  AddInto(command, asked->made);
   command.callback([&server, asked] {
     AggregationQuestion question{.edge = Decode(asked->order)};
     for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each));
@@ -262,13 +258,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);
     const Found found = ChooseColumns(*asked, question, tables);
-    const std::size_t count = tables.front().Rows();
-    asked->isCsv ? PrintCsv(found.headings, found.columns, count)
-                 : Print(found, count, asked->by.size(), !asked->time.empty());
+    Print(found, tables.front().Rows(), asked->by.size(), !asked->time.empty() && TextTable::IsForPeople());
   });
 }
 const Command kAggregate("aggregate", "Statistics of groups over time, in moving windows and so far",
-                         AddAggregate);
+                         AddAggregate, Topic::Columns);
 
 }  // namespace
 }  // namespace zolt

@@ -17,11 +17,10 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<Question>();
   AddRows(command, *question);
   command.add_option("target", question->target)->required();
-  command.add_option("predictions", question->predictions)->required();
-  command
-      .add_option("--event", question->events, "Value of the target that is predicted; without, a number is")
-      ->delimiter(',');
-  command.add_option("--by", question->by, "For each value of these columns")->delimiter(',');
+  AddList(command, "predictions", question->predictions, "Columns that predict it")->required();
+  AddList(command, "--event", question->events,
+          "Value of the target that is predicted; without, a number is");
+  AddBy(command, question->by);
   command.add_option("--bins", question->bins, "Of about as many rows")
       ->check(CLI::Range(2, 1000).description(""))
       ->capture_default_str();
@@ -36,12 +35,13 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
                                                        .bins = question->bins,
                                                        .cutStep = question->step});
     for (const QJTable& table : tables) {
-      if (&table != tables.data()) std::puts("");
+      if (&table != tables.data()) PrintGap();
       Print(table, 1);
     }
   });
 }
-const Command kAssess("assess", "Tell how well columns of predictions explain a target", AddAssess);
+const Command kAssess("assess", "Tell how well columns of predictions explain a target", AddAssess,
+                      Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -3,16 +3,20 @@
 #include <cmath>
 #include <string>
 
+#include "programs/commands/text_table.h"
+
 namespace zolt {
 
 // As long as the share of the longest one, in eighths of a character.
-inline std::string Bar(double share) {
-  constexpr const char* kParts[] = {"", "▏", "▎", "▍", "▌", "▋", "▊", "▉"};
-  constexpr int kWidth = 30;
-  const auto eighths = static_cast<std::size_t>(std::lround(share * kWidth * 8));
-  std::string bar;
-  for (std::size_t i = 0; i < eighths / 8; ++i) bar += "█";
-  return bar + kParts[eighths % 8];
+inline TextTable::Picture BarOf(double share) {
+  return [share](int width) {
+    constexpr const char* kParts[] = {"", "▏", "▎", "▍", "▌", "▋", "▊", "▉"};
+    const auto eighths = static_cast<std::size_t>(std::lround(share * width * 8));
+    std::string bar;
+    for (std::size_t i = 0; i < eighths / 8; ++i) bar += "█";
+    return bar + kParts[eighths % 8];
+  };
 }
+inline const Heading kOverBars{.text = "", .drawnWidth = 30};
 
 }  // namespace zolt

@@ -31,11 +31,12 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
     });
   };
 }
-const Command kDeleteRows("delete-rows", "Delete rows of a table", Marking(DeleteMode::Delete, "deleted"));
+const Command kDeleteRows("delete-rows", "Delete rows of a table", Marking(DeleteMode::Delete, "deleted"),
+                          Topic::Rows);
 const Command kRestoreRows("restore-rows", "Bring deleted rows back",
-                           Marking(DeleteMode::Restore, "restored"));
+                           Marking(DeleteMode::Restore, "restored"), Topic::Rows);
 const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause those that are deleted",
-                         Marking(DeleteMode::Purge, "purged"));
+                         Marking(DeleteMode::Purge, "purged"), Topic::Rows);
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
@@ -54,7 +55,7 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   AddRows(command, question->rows);
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", question->file, "Its first line names columns of the table");
-  auto* from = what->add_option("--from", question->sources, "Other tables")->delimiter(',');
+  auto* from = AddList(*what, "--from", question->sources, "Other tables");
   command.add_flag("--drop", question->drops, "Drop them afterwards")->needs(from);
   command.callback([&server, question] {
     const auto& [rows, file, sources, drops] = *question;
@@ -63,7 +64,8 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
     PrintCount(AppendCsv(server, file, rows.table).rows, "added");
   });
 }
-const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend);
+const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend,
+                      Topic::Tables);
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
@@ -77,7 +79,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     PrintCount(AskUpdate(server, rows->Selected(), Decode(*program)), "updated");
   });
 }
-const Command kUpdate("update", "Give columns of rows new values", AddUpdate);
+const Command kUpdate("update", "Give columns of rows new values", AddUpdate, Topic::Rows);
 
 }  // namespace
 }  // namespace zolt

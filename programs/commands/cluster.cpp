@@ -41,19 +41,23 @@ struct ClusterOptions : TableRows {
 
 // Each column with its mean and spread in all rows, then in those of each cluster, on the same scale.
 void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters) {
-  TextTable table({{"Column"}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {""}});
+  constexpr int kWidth = 40;
+  TextTable table(
+      {{"Column"}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {.text = "", .drawnWidth = kWidth}});
   for (const Box& column : all) {
     const auto add = [&](const std::string& name, const std::string& cluster, const QJPLIM_BOXPLOT& box) {
-      constexpr int kWidth = 40;
-      table.AddRow({name, cluster, NumberText(box.n), NumberText(box.mean),
-                    DrawBox(box, column.record.min, column.record.max, kWidth)});
+      table.AddRow({name, cluster, NumberText(box.n), NumberText(box.mean), ""},
+                   [box, low = column.record.min, high = column.record.max](int width) {
+                     return DrawBox(box, low, high, width);
+                   });
     };
     add(Encode(FieldText(column.record.name)), "all", column.record);
     for (const Box& box : clusters) {
       if (FieldText(box.record.name) != FieldText(column.record.name)) continue;
+      if (box.record.n == 0) continue;  // of rows that belong to none
       const std::string cluster = Trimmed(box.keys[0]);
-      add(TextTable::areCsv ? Encode(FieldText(column.record.name)) : "", cluster == "-1" ? "none" : cluster,
-          box.record);
+      add(TextTable::IsForPeople() ? "" : Encode(FieldText(column.record.name)),
+          cluster == "-1" ? "none" : cluster, box.record);
     }
   }
   table.Print();
@@ -62,7 +66,7 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters)
 void AddCluster(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<ClusterOptions>();
   AddRows(command, *options);
-  command.add_option("columns", options->columns, "Numbers by which rows are near to each other")->required();
+  AddList(command, "columns", options->columns, "Numbers by which rows are near to each other")->required();
   command.add_option("--clusters", options->clusters, "How many, at most")
       ->check(CLI::Range(2, 10'000).description(""))
       ->capture_default_str();
@@ -74,7 +78,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str()
       ->needs(density);
   CLI::Option* const members =
-      command.add_option("--members", options->members, "Name of a new table with the cluster of each row");
+      AddInto(command, options->members, "Make a table of this name with the cluster of each row");
   command
       .add_flag("--code", options->wantsCode,
                 "Write a program for 'zolt score' that finds the cluster of a row")
@@ -99,7 +103,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
                              : KeepTable(server, reply.members, options->members);
   });
 }
-const Command kCluster("cluster", "Find rows that belong together", AddCluster);
+const Command kCluster("cluster", "Find rows that belong together", AddCluster, Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

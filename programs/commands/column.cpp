@@ -41,7 +41,8 @@ void AddColumn(CLI::App& command, const ServerAddress& server) {
     AskAddColumn(server, question->table, name, formula);
   });
 }
-const Command kColumn("column", "Add a column that is computed from others, or remove it", AddColumn);
+const Command kColumn("column", "Add a column that is computed from others, or remove it", AddColumn,
+                      Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "host/api/formats.h"
+#include "runtime/text/literals.h"
 #include "tables/saved/passwords.h"
 
 namespace zolt {
@@ -15,8 +16,38 @@ std::vector<const Command*>& Command::Known() {
 }
 
 void Command::AddAll(CLI::App& app, const ServerAddress& server) {
-  std::ranges::sort(Known(), {}, [](const Command* command) { return std::string_view(command->name); });
-  for (const Command* each : Known()) each->add(*app.add_subcommand(each->name, each->help), server);
+  static constexpr const char* kHeadings[] = {
+      "Tables", "Rows", "What columns say", "Patterns, models and forecasts", "The server", "Others"};
+  std::ranges::sort(Known(), {}, [](const Command* command) {
+    return std::pair(command->topic, std::string_view(command->name));
+  });
+  for (const Command* each : Known()) {
+    CLI::App& command = *app.add_subcommand(each->name, each->help);
+    command.group(kHeadings[static_cast<std::size_t>(each->topic)]);
+    each->add(command, server);
+  }
+}
+
+CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
+                     const std::string& help) {
+  const auto take = [&list](const std::vector<std::string>& words) {
+    list.clear();
+    for (const std::string& word : words) std::ranges::copy(SplitList(word), std::back_inserter(list));
+  };
+  CLI::Option* const option = command.add_option_function<std::vector<std::string>>(name, take, help);
+  return name.starts_with('-') ? option->allow_extra_args(false)->type_name("A,B") : option->type_name("");
+}
+
+CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by, const std::string& help) {
+  return AddList(command, "--by", by, help);
+}
+
+CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns, const std::string& help) {
+  return AddList(command, "--keep", columns, help);
+}
+
+CLI::Option* AddInto(CLI::App& command, std::string& table, const std::string& help) {
+  return command.add_option("--into", table, help)->type_name("TABLE");
 }
 
 Selection TableRows::Selected(const std::vector<std::string>& by) const {
@@ -28,6 +59,13 @@ Selection TableRows::Selected(const std::vector<std::string>& by) const {
   }
   const bool hasFormat = std::ranges::any_of(rows.by.formats, [](const Text& each) { return !each.empty(); });
   if (!hasFormat) rows.by.formats.clear();
+  return rows;
+}
+
+Selection TableRows::With(const Text& column) const {
+  Selection rows = Selected();
+  const Text isThere = U"not missing(" + GenerateNLiteral(column) + U")";
+  rows.where = rows.where.empty() ? isThere : U"(" + rows.where + U") and " + isThere;
   return rows;
 }
 
@@ -74,13 +112,9 @@ LoadOptions TableOfFile::Options() const {
 void AddTableOfFile(CLI::App& command, TableOfFile& table) {
   AddWhere(command, table.where);
   command.add_option("--label", table.label, "What the table is about");
-  command
-      .add_option("--text", table.texts, "Columns of the file that are names, though they look like numbers")
-      ->delimiter(',')
-      ->allow_extra_args(false);
-  command.add_option("--date", table.dates, "Columns of the file with dates such as 2015-01-31")
-      ->delimiter(',')
-      ->allow_extra_args(false);
+  AddList(command, "--text", table.texts,
+          "Columns of the file that stay as they are written, though they look like numbers or dates");
+  AddList(command, "--date", table.dates, "Columns of the file that must have dates, such as 2015-01-31");
   command.add_flag("--compress", table.compress, "Keep the rows compressed");
   command.add_flag("--levels", table.withLevels,
                    "Keep the levels of the text columns; the table then takes no more rows");

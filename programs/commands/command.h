@@ -15,21 +15,24 @@
 
 namespace zolt {
 
+// Under which heading a command stands in the help of the program, in this order.
+enum class Topic { Tables, Rows, Columns, Patterns, Server, Others };
+
 // A command of the client program. A file makes those that it has known to the command line:
-//   const Command kStop("stop", "Stop the server", AddStop);
+//   const Command kStop("stop", "Stop the server", AddStop, Topic::Server);
 class Command {
  public:
   // Gives a command its options and says what it does. The address is known when it runs.
   using Add = std::function<void(CLI::App& command, const ServerAddress& server)>;
 
-  Command(const char* itsName, const char* itsHelp, Add itsOptions)
-      : name(itsName), help(itsHelp), add(std::move(itsOptions)) {
+  Command(const char* itsName, const char* itsHelp, Add itsOptions, Topic itsTopic = Topic::Others)
+      : name(itsName), help(itsHelp), add(std::move(itsOptions)), topic(itsTopic) {
     Known().push_back(this);
   }
   Command(const Command&) = delete;
   Command& operator=(const Command&) = delete;
 
-  static void AddAll(CLI::App& app, const ServerAddress& server);  // in the order of their names
+  static void AddAll(CLI::App& app, const ServerAddress& server);  // by topics and names
 
  private:
   static std::vector<const Command*>& Known();
@@ -37,13 +40,33 @@ class Command {
   const char* const name;
   const char* const help;
   const Add add;
+  const Topic topic;
 };
+
+// A list: a,b behind an option, and a b or a,b where words may follow. A name with a comma stands in single
+// quotes within it.
+CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
+                     const std::string& help);
+template <typename Number>
+CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Number>& list,
+                     const std::string& help) {
+  return command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false)->type_name("1,2");
+}
+
+// Options that mean the same in all commands.
+CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by,
+                   const std::string& help = "For each value of these columns");
+CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns,
+                     const std::string& help = "Columns of the table that come along");
+CLI::Option* AddInto(CLI::App& command, std::string& table,
+                     const std::string& help = "Make a table with this name instead");
 
 // A table and, usually, some of its rows: what most commands are about.
 struct TableRows {
   std::string table, where;
 
   Selection Selected(const std::vector<std::string>& by = {}) const;  // grouped by these columns
+  Selection With(const Text& column) const;                           // only those that have a value there
 };
 void AddRows(CLI::App& command, TableRows& rows);
 void AddWhere(CLI::App& command, std::string& where);

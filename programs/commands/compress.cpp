@@ -27,12 +27,14 @@ Command::Add To(Packing packing) {
   return [packing](CLI::App& command, const ServerAddress& server) {
     const auto names = std::make_shared<Tables>();
     command.add_option("table", names->table)->required();
-    command.add_option("copy", names->copy, "A name for the copy, which is a temporary table otherwise");
+    AddInto(command, names->copy, "The name of the copy")->required();
     command.callback([&server, names, packing] { Run(server, *names, packing); });
   };
 }
-const Command kCompress("compress", "Make a copy of a table with compressed rows", To(Packing::Compress));
-const Command kUncompress("uncompress", "Make a copy of a table with plain rows", To(Packing::Uncompress));
+const Command kCompress("compress", "Make a copy of a table with compressed rows", To(Packing::Compress),
+                        Topic::Tables);
+const Command kUncompress("uncompress", "Make a copy of a table with plain rows", To(Packing::Uncompress),
+                          Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

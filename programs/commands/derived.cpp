@@ -21,7 +21,7 @@ struct NewTable : TableRows {
 
 void AddNewTable(CLI::App& command, NewTable& made) {
   AddRows(command, made);
-  command.add_option("new", made.name, "The name of the new table")->required();
+  AddInto(command, made.name, "The name of the new table")->required();
 }
 
 // TABLE:KEY, or TABLE:KEY=ITS_KEY where the dimension has another name for it.
@@ -40,10 +40,8 @@ void AddPartition(CLI::App& command, const ServerAddress& server) {
   };
   const auto question = std::make_shared<Question>();
   AddNewTable(command, *question);
-  auto* by =
-      command.add_option("--by", question->by, "Columns whose values keep rows together")->delimiter(',');
-  command.add_option("--order", question->order, "Columns that order them; -date begins with the last")
-      ->delimiter(',')
+  CLI::Option* const by = AddBy(command, question->by, "Columns whose values keep rows together");
+  AddList(command, "--order", question->order, "Columns that order them; -date begins with the last")
       ->needs(by);
   command.callback([&server, question] {
     Selection rows = question->Selected(question->by);
@@ -52,7 +50,8 @@ void AddPartition(CLI::App& command, const ServerAddress& server) {
     question->Keep(server, AskPartition(server, rows));
   });
 }
-const Command kPartition("partition", "Copy a table and spread its rows by keys, or evenly", AddPartition);
+const Command kPartition("partition", "Copy a table and spread its rows by keys, or evenly", AddPartition,
+                         Topic::Tables);
 
 void AddDerive(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
@@ -62,8 +61,8 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<Question>();
   AddNewTable(command, *question);
   command.add_option("program", question->program, "paid = units * lookup('PRICES', 'price', 'item', item)");
-  command.add_option("--columns", question->columns, "Columns that come along")->delimiter(',');
-  command.add_option("--lookup", question->lookups, "Tables that the program looks up")->delimiter(',');
+  AddKeep(command, question->columns);
+  AddList(command, "--lookup", question->lookups, "Tables that the program looks up");
   command.callback([&server, question] {
     Derivation derivation{.rows = question->Selected(),
                           .columns = Decode(question->columns),
@@ -73,7 +72,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kDerive("derive", "Make a table of some rows and columns, or of what a program writes",
-                      AddDerive);
+                      AddDerive, Topic::Tables);
 
 void AddJoin(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
@@ -94,7 +93,7 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
     question->Keep(server, AskJoin(server, question->Selected(), dimensions, question->asView));
   });
 }
-const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin);
+const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

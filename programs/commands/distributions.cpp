@@ -1,5 +1,6 @@
 // How the values of columns are distributed, as numbers and as pictures.
 #include "client/distributions.h"
+#include "client/statistics.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,6 +9,7 @@
 #include "programs/commands/bar.h"
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -19,8 +21,8 @@ struct DistributionQuestion : TableRows {
 
 void AddDistribution(CLI::App& command, DistributionQuestion& question) {
   AddRows(command, question);
-  command.add_option("columns", question.columns, "All numeric columns by default");
-  command.add_option("--by", question.by, "For each value of these columns")->delimiter(',');
+  AddList(command, "columns", question.columns, "All numeric columns by default");
+  AddBy(command, question.by);
 }
 
 void AddPercentiles(CLI::App& command, const ServerAddress& server) {
@@ -29,10 +31,7 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   };
   const auto question = std::make_shared<Question>();
   AddDistribution(command, *question);
-  command.add_option("--at", question->at, "Which ones")
-      ->delimiter(',')
-      ->check(CLI::Range(0.0, 100.0))
-      ->capture_default_str();
+  AddList(command, "--at", question->at, "Which ones")->check(CLI::Range(0.0, 100.0))->capture_default_str();
   command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.push_back({"Column"});
@@ -40,27 +39,34 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
       headings.push_back({NumberText(percentage) + " %", kNumbers});
     }
     TextTable table(headings);
+    const DateColumns dates(server, question->table);
     const auto found =
         AskPercentiles(server, question->Selected(question->by), Decode(question->columns), question->at);
     for (std::size_t i = 0; i < found.size(); i += question->at.size()) {
       std::vector<std::string> cells = KeyCells(found[i].keys);
       cells.push_back(Encode(found[i].column));
-      for (std::size_t j = 0; j < question->at.size(); ++j) cells.push_back(NumberText(found[i + j].value));
+      for (std::size_t j = 0; j < question->at.size(); ++j) {
+        cells.push_back(dates.Show(found[i + j].column, found[i + j].value));
+      }
       table.AddRow(cells);
     }
     table.Print();
   });
 }
-const Command kPercentiles("percentiles", "Percentiles of numeric columns", AddPercentiles);
+const Command kPercentiles("percentiles", "Percentiles of numeric columns", AddPercentiles, Topic::Columns);
 
 void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<DistributionQuestion>();
   AddDistribution(command, *question);
   command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
-    headings.insert(headings.end(),
-                    {{"Column"}, {"Minimum", kNumbers}, {""}, {"Maximum", kNumbers}, {"Median", kNumbers}});
+    headings.insert(headings.end(), {{"Column"},
+                                     {"Minimum", kNumbers},
+                                     {.text = "", .drawnWidth = 50},
+                                     {"Maximum", kNumbers},
+                                     {"Median", kNumbers}});
     TextTable table(headings);
+    const DateColumns dates(server, question->table);
     const std::vector<Box> boxes =
         AskBoxPlot(server, question->Selected(question->by), Decode(question->columns));
     for (const Box& box : boxes) {
@@ -71,16 +77,18 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
         low = std::fmin(low, other.record.min);
         high = std::fmax(high, other.record.max);
       }
+      const TextView name = FieldText(box.record.name);
       std::vector<std::string> cells = KeyCells(box.keys);
-      cells.insert(cells.end(),
-                   {Encode(FieldText(box.record.name)), NumberText(low), DrawBox(box.record, low, high),
-                    NumberText(high), NumberText(box.record.quartiles[1])});
-      table.AddRow(cells);
+      cells.insert(cells.end(), {Encode(name), dates.Show(name, low), "", dates.Show(name, high),
+                                 dates.Show(name, box.record.quartiles[1])});
+      table.AddRow(cells,
+                   [record = box.record, low, high](int width) { return DrawBox(record, low, high, width); });
     }
     table.Print();
   });
 }
-const Command kBoxPlot("boxplot", "Draw boxes around the middle half of the values", AddBoxPlot);
+const Command kBoxPlot("boxplot", "Draw boxes around the middle half of the values", AddBoxPlot,
+                       Topic::Columns);
 
 void AddHistogram(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
@@ -98,17 +106,25 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
                                    {.column = Decode(question->column),
                                     .bins = question->bins,
                                     .haveEqualCounts = question->haveEqualCounts});
+    const DateColumns dates(server, question->table);
+    const Text column = Decode(question->column);
+    const auto summary = AskSummary(server, question->Selected(), std::vector{column});
+    const double least = summary.at(0).min, largest = summary.at(0).max;
     double most = 1;
     for (const auto& bin : bins) most = std::max(most, bin.count);
-    TextTable table({{"From", kNumbers}, {"To", kNumbers}, {"Rows", kNumbers}, {""}});
+    TextTable table({{"From", kNumbers}, {"To", kNumbers}, {"Rows", kNumbers}, kOverBars});
     for (const auto& bin : bins) {
-      table.AddRow(
-          {NumberText(bin.lower), NumberText(bin.upper), NumberText(bin.count), Bar(bin.count / most)});
+      // Bins have round ends, but there is nothing beyond the values.
+      if (bin.upper < least || bin.lower > largest) continue;
+      table.AddRow({dates.Show(column, std::max(bin.lower, least)),
+                    dates.Show(column, std::min(bin.upper, largest)), NumberText(bin.count), ""},
+                   BarOf(bin.count / most));
     }
     table.Print();
   });
 }
-const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram);
+const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram,
+                         Topic::Columns);
 
 void AddDensity(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
@@ -125,14 +141,15 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     parameters.points = 64;
     const Density density = AskDensity(server, question->Selected(), parameters);
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
-    TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, {""}});
+    TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
     for (std::size_t i = 0; i < density.x.size(); ++i) {
-      table.AddRow({NumberText(density.x[i]), NumberText(density.y[i]), Bar(density.y[i] / most)});
+      table.AddRow({NumberText(density.x[i]), NumberText(density.y[i]), ""}, BarOf(density.y[i] / most));
     }
     table.Print();
   });
 }
-const Command kDensity("density", "Draw the density of a column's values as a curve", AddDensity);
+const Command kDensity("density", "Draw the density of a column's values as a curve", AddDensity,
+                       Topic::Columns);
 
 }  // namespace
 }  // namespace zolt

@@ -1,8 +1,15 @@
 // Tables that outlive the server.
+#include <strings.h>
+#include <unistd.h>
+
 #include <cstdio>
+#include <filesystem>
 
 #include "client/files.h"
+#include "host/api/folder.h"
 #include "programs/commands/command.h"
+#include "programs/commands/shown_rows.h"
+#include "programs/commands/text_table.h"
 #include "tables/saved/names.h"
 
 namespace zolt {
@@ -27,7 +34,27 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
                 (wishes->request.csv ? saved.path : TableFileName(saved.path)).c_str());
   });
 }
-const Command kSave("save", "Save a table in the folder of the server, which is a grid", AddSave);
+const Command kSave("save", "Save a table in the folder of the server, which is a grid", AddSave,
+                    Topic::Tables);
+
+bool EndsWith(const std::string& file, std::string_view ending) {
+  const std::size_t length = std::min(file.size(), ending.size());
+  return strcasecmp(file.c_str() + file.size() - length, std::string(ending).c_str()) == 0;
+}
+
+// Rows in a form that other programs read: whole, or the file isn't there.
+void ExportRows(const ServerAddress& server, const Selection& rows, const std::string& file) {
+  const std::filesystem::path target = std::filesystem::absolute(file);
+  NewFile made;
+  const bool isOpen = Folder(target.parent_path())
+                          .Create(target.filename().string(), Folder::Existing::Replace, 0, made)
+                          .Ok() &&
+                      dup2(made.File().Number(), STDOUT_FILENO) >= 0;
+  if (!isOpen) throw std::runtime_error(file + " can't be written.");
+  ShowRows(server, {.rows = rows});
+  const bool isWhole = std::fflush(stdout) == 0 && std::ferror(stdout) == 0;
+  if (!isWhole || made.Keep().Failed()) throw std::runtime_error(file + " can't be written.");
+}
 
 void AddExport(CLI::App& command, const ServerAddress& server) {
   struct Wishes : TableRows {
@@ -35,13 +62,22 @@ void AddExport(CLI::App& command, const ServerAddress& server) {
   };
   const auto wishes = std::make_shared<Wishes>();
   AddRows(command, *wishes);
-  command.add_option("file", wishes->file)->required();
+  command
+      .add_option("file", wishes->file,
+                  "With .csv or .arrow at its end for other programs; else with formulas and formats for "
+                  "'zolt import'")
+      ->required();
   command.callback([&server, wishes] {
     const Selection rows = wishes->Selected();
-    ExportTable(server, rows.table, rows.where, wishes->file);
+    const bool isArrow = EndsWith(wishes->file, ".arrow") || EndsWith(wishes->file, ".arrows");
+    if (!isArrow && !EndsWith(wishes->file, ".csv")) {
+      return ExportTable(server, rows.table, rows.where, wishes->file);
+    }
+    TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
+    ExportRows(server, rows, wishes->file);
   });
 }
-const Command kExport("export", "Write a table to a file of yours, with its formulas", AddExport);
+const Command kExport("export", "Write a table to a file of yours", AddExport, Topic::Tables);
 
 void AddImport(CLI::App& command, const ServerAddress& server) {
   struct Names {
@@ -52,7 +88,7 @@ void AddImport(CLI::App& command, const ServerAddress& server) {
   command.add_option("table", names->table, "The name of the new table")->required();
   command.callback([&server, names] { ImportTable(server, names->file, names->table); });
 }
-const Command kImport("import", "Read a table from a file that export has written", AddImport);
+const Command kImport("import", "Read a table from a file that export has written", AddImport, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

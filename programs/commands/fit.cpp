@@ -1,25 +1,30 @@
 // Models of a column by others.
+#include <algorithm>
 #include <cstdio>
 #include <map>
 #include <sstream>
 
 #include "client/models.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
 #include "programs/commands/model_words.h"
+#include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
 #include "request/wire.h"
 #include "results/model_tables.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
 struct FitQuestion : TableRows {
-  std::string model, weight, frequency, offset, trials;
+  std::string formula, weight, frequency, offset, trials;
   std::int32_t distribution = Family::kNone, link = Link::kDefault;
   std::vector<std::string> by, classes;
-  std::string scores, results;  // tables to make
+  std::string residuals, results;  // tables to make
+  KeptModel kept;
   double stayLevel = 0;
   bool noIntercept = false;
   bool useMissing = false;
@@ -50,19 +55,26 @@ void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& gr
   for (const std::string& name : by) {
     std::string value;
     std::getline(key, value, '\0');
-    std::printf("%s = %s\n\n", name.c_str(),
-                value.substr(std::min(value.find_first_not_of(' '), value.size())).c_str());
+    if (TextTable::IsForPeople()) std::printf("%s = %s\n\n", name.c_str(), Trimmed(value).c_str());
   }
   for (const QJTable& table : group.tables) {
     Print(table, 1 + by.size());
-    std::puts("");
+    PrintGap();
   }
 }
 
-void Run(const ServerAddress& server, const FitQuestion& arguments) {
+const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name) {
+  const auto found = std::ranges::find_if(
+      columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
+  return found == columns.end() ? nullptr : &*found;
+}
+
+ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& arguments) {
   ModelQuestion question;
-  const ModelWords model = ReadModel(arguments.model);
-  question.response = model.target;
+  const ModelWords model = ReadModel(arguments.formula);
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
+  const ColumnInfo* const response = FindColumn(columns, model.target);
+  question.response = response ? Text(FieldText(response->record.name)) : model.target;
   question.effects = model.effects;
   question.classes = Decode(arguments.classes);
   question.weight = Decode(arguments.weight);
@@ -70,33 +82,63 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   question.offset = Decode(arguments.offset);
   question.trials = Decode(arguments.trials);
   QJPLIM_FITMODEL_PARMS& record = question.parameters;
-  record.distribution = arguments.distribution;
+  const bool isText = response && response->record.type != QJPLIM_COLINFO::kNumeric;
+  record.distribution =
+      isText && arguments.distribution == Family::kNone ? Family::kBinary : arguments.distribution;
   record.linkFunction = arguments.link;
   const bool isShare = !arguments.trials.empty() && arguments.link == Link::kDefault;
   if (isShare) record.linkFunction = Link::kLogit;  // any line would leave the shares that there can be
   using namespace model_table;
-  record.selectTables = arguments.distribution == Family::kNone && arguments.trials.empty()
+  record.selectTables = record.distribution == Family::kNone && arguments.trials.empty()
                             ? dimensions | overallAnova | modelAnova | parameterEstimates
                             : convergenceStatus | responseProfile | dimensions | fitStatistics | globalTests |
                                   parameterEstimates | tests3;
+  record.fitModelFlags |= record.kKeepLevelOrder;  // the chance is that of yes or 1, not of no or 0
   if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
   if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
   if (arguments.useMissing) record.fitModelFlags |= record.kUseMissing;
-  if (!arguments.scores.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
+  if (!arguments.residuals.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
   record.stayLevel = arguments.stayLevel;
-  if (arguments.wantsProgram) question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+  if (arguments.wantsProgram || arguments.kept.IsWanted()) {
+    question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+  }
+  return question;
+}
 
+// None unless there are two.
+std::vector<std::string> LevelsOf(const ModelAnswer& answer) {
+  std::vector<std::string> levels;
+  const QJTable* const profile = answer.Find(U"ResponseProfile");
+  if (!profile) return levels;
+  const auto order = std::ranges::find(profile->Columns(), U"OrderedValue", &QJTabColumn::Name);
+  if (order == profile->Columns().end()) return levels;
+  const QJTabColumn& values = *std::next(order);
+  for (std::size_t row = 0; row < profile->Rows(); ++row) {
+    levels.push_back(values.IsNumeric() ? NumberText(values.Numbers()[row]) : Trimmed(values.TextAt(row)));
+  }
+  return levels;
+}
+
+void Run(const ServerAddress& server, const FitQuestion& arguments) {
+  const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
   auto made = answer.kept.begin();
-  for (const std::string& name : {arguments.scores, arguments.results}) {
+  for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) KeepTable(server, *made++, name);
   }
-  if (const QJTable* const program = answer.Find(U"CodeGen")) {
-    const std::string_view text = program->Columns()[0].Texts();
-    std::fwrite(text.data(), 1, text.size(), stdout);
+  const QJTable* const code = answer.Find(U"CodeGen");
+  const std::string_view program = code ? code->Columns()[0].Texts() : "";
+  if (arguments.wantsProgram) {
+    std::fwrite(program.data(), 1, program.size(), stdout);
     return;
+  }
+  if (code && arguments.kept.IsWanted()) {
+    const KeptProgram kept = MakeKeptProgram(Decode(program), question.response, LevelsOf(answer));
+    const auto& [model, into, columns] = arguments.kept;
+    if (!model.empty()) UploadProgram(server, model, kept);
+    if (!into.empty()) KeepTable(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
   }
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
 }
@@ -104,11 +146,9 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
 void AddFit(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<FitQuestion>();
   AddRows(command, *arguments);
-  command.add_option("model", arguments->model, "price = size region size*region")->required();
-  command.add_option("--by", arguments->by, "Columns that make groups, each with a model of its own")
-      ->delimiter(',');
-  command.add_option("--class", arguments->classes, "Columns of numbers that stand for classes, as texts do")
-      ->delimiter(',');
+  command.add_option("formula", arguments->formula, "price = size region size*region")->required();
+  AddBy(command, arguments->by, "A model for each value of these columns");
+  AddList(command, "--class", arguments->classes, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", arguments->weight, "Column of weights");
   command.add_option("--frequency", arguments->frequency,
                      "Column that tells how many observations a row stands for");
@@ -124,19 +164,26 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
       "--with-missing", arguments->useMissing,
       "Use rows that miss some values, too: missing classes are a class, and the mean stands for "
       "missing numbers");
-  command.add_option("--scores", arguments->scores,
-                     "Keep the rows with predictions and residuals as a table of this name");
+  arguments->kept.AddTo(command);
+  command
+      .add_option("--residuals", arguments->residuals,
+                  "Make a table of the rows with their residuals and how much each has done to the model")
+      ->type_name("TABLE");
   CLI::Option* const results =
-      command.add_option("--results", arguments->results, "Keep the results as a table of this name");
+      command.add_option("--results", arguments->results, "Make a table of the results")->type_name("TABLE");
   command
       .add_flag("--code", arguments->wantsProgram,
                 "Print the model as a program that predicts the response, a formula for 'column', in place "
                 "of its tables")
-      ->excludes(results);
+      ->excludes(results)
+      ->excludes("--model")
+      ->excludes("--into");
+  for (const char* const kept : {"--model", "--into"}) command.get_option(kept)->excludes(results);
   command.add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
   command.callback([&server, arguments] { Run(server, *arguments); });
 }
-const Command kFit("fit", "Explain a column by others: by least squares, or as likely as can be", AddFit);
+const Command kFit("fit", "Explain a column by others: by least squares, or as likely as can be", AddFit,
+                   Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

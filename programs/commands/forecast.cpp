@@ -12,7 +12,8 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/csv_columns.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/passing_table.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
@@ -25,7 +26,7 @@ struct ForecastArguments : TableRows {
   std::string time, periods, made;
   std::int32_t ahead = 6;
   double limits = 95;
-  bool ofSums = false, isCsv = false;
+  bool ofSums = false;
 };
 
 FutureWanted WantedBy(const ForecastArguments& asked) {
@@ -117,52 +118,47 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeT
 }
 
 // All periods, with what was known and what is expected side by side.
-void PrintFutures(const std::vector<QJTable>& forecasts) {
-  std::vector<std::string> headings{Encode(forecasts.front().Columns()[kTime].Name())};
-  std::vector<const QJTabColumn*> columns{&forecasts.front().Columns()[kTime]};
+void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& dates) {
+  const QJTabColumn& time = forecasts.front().Columns()[kTime];
+  std::vector<Heading> headings{{Encode(time.Name()), !dates.Has(time.Name())}};
+  std::vector<const QJTabColumn*> columns;
   for (const QJTable& forecast : forecasts) {
     const std::string name(forecast.Columns()[1].TextAt(0));
     for (const auto& [place, ending] :
          {std::pair(kActual, ""), {kPredicted, "_predicted"}, {kLower, "_from"}, {kUpper, "_to"}}) {
-      headings.push_back(name + ending);
+      headings.push_back({name + ending, kNumbers});
       columns.push_back(&forecast.Columns()[place]);
     }
   }
-  PrintCsv(headings, columns, forecasts.front().Rows());
+  TextTable table(headings);
+  for (std::size_t row = 0; row < forecasts.front().Rows(); ++row) {
+    std::vector<std::string> cells{dates.Show(time.Name(), time.Numbers()[row])};
+    for (const QJTabColumn* const column : columns) cells.push_back(NumberText(column->Numbers()[row]));
+    table.AddRow(cells);
+  }
+  table.Print();
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   FutureWanted wanted = WantedBy(asked);
-  wanted.flags = ForecastParms::kTimeName | (asked.isCsv ? 0 : ForecastParms::kInformation);
+  wanted.flags = ForecastParms::kTimeName | (TextTable::IsForPeople() ? ForecastParms::kInformation : 0);
   const std::vector<QJTable> tables = AskForecasts(server, asked.Selected(), wanted);
   if (tables.empty()) throw std::runtime_error("No row has a time.");
-  if (asked.isCsv) return PrintFutures(tables);
+  if (!TextTable::IsForPeople()) return PrintFutures(tables, DateColumns(server, asked.table));
   const TimeTexts timeText(server, asked);
   for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], timeText);
 }
 
-// A table that goes when nobody needs it any more.
-struct PassingTable {
-  const ServerAddress& server;
-  const std::string name;
-  ~PassingTable() {
-    try {
-      AskDrop(server, name);
-    } catch (const std::exception&) {  // it is gone with the server
-    }
-  }
-};
-
 void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked) {
-  const PassingTable groups{server, AskPartition(server, asked.Selected(asked.by))};
+  const PassingTable groups(server, AskPartition(server, asked.Selected(asked.by)));
   FutureWanted wanted = WantedBy(asked);
   if (asked.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
-  const std::string made = AskForecastTables(server, {groups.name}, wanted).tables.at(0);
+  const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
   if (!asked.made.empty()) return KeepTable(server, made, asked.made);
-  const PassingTable shown{server, made};
+  const PassingTable shown(server, made);
   RowQuestion question{.rows = {made}, .columns = Decode(asked.by), .order = Decode(asked.by)};
   question.order.push_back(U"_Date_");
-  question.formatted = !asked.isCsv;
+  question.formatted = TextTable::IsForPeople();
   question.columns.push_back(U"_Date_");
   const std::unique_ptr<RowStream> all = OpenRows(server, {.rows = {made}, .count = 0});
   for (const RowStream::Column& column : all->Columns()) {
@@ -170,13 +166,13 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
       if (column.name.ends_with(ending)) question.columns.push_back(column.name);
     }
   }
-  Show(*OpenRows(server, question), asked.isCsv);
+  ShowRows(server, question);
 }
 
 void AddForecast(CLI::App& command, const ServerAddress& server) {
   const auto asked = std::make_shared<ForecastArguments>();
   AddRows(command, *asked);
-  command.add_option("columns", asked->columns, "What to forecast")->required();
+  AddList(command, "columns", asked->columns, "What to forecast")->required();
   command.add_option("--time", asked->time, "A column of dates, times or numbers")->required();
   command.add_option(
       "--periods", asked->periods,
@@ -186,16 +182,13 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::Range(1.0, 99.99).description(""))
       ->capture_default_str();
   command.add_flag("--sum", asked->ofSums, "Of the rows in a period, in place of their mean");
-  CLI::Option* const by = command.add_option("--by", asked->by, "For each value of these columns")
-                              ->delimiter(',')
-                              ->allow_extra_args(false);
-  command.add_flag("--csv", asked->isCsv, "Write lines for other programs");
-  command.add_option("--keep", asked->made, "Make a table with this name instead")->needs(by);
+  CLI::Option* const by = AddBy(command, asked->by);
+  AddInto(command, asked->made)->needs(by);
   command.callback(
       [&server, asked] { asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked); });
 }
 const Command kForecast("forecast", "Tell how columns will go on, with limits that hold most values",
-                        AddForecast);
+                        AddForecast, Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -33,10 +33,11 @@ void PrintLevels(const ColumnLevels& column) {
     total += level.rows;
     most = std::max(most, level.rows);
   }
-  TextTable table({{Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, {""}});
+  TextTable table({{Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, kOverBars});
   for (const Level& level : column.levels) {
-    table.AddRow({Trimmed(level.text), NumberText(level.rows), Percent(level.rows / std::max(total, 1.0)),
-                  Bar(level.rows / most)});
+    table.AddRow(
+        {Trimmed(level.text), NumberText(level.rows), Percent(level.rows / std::max(total, 1.0)), ""},
+        BarOf(level.rows / most));
   }
   table.Print();
 }
@@ -81,7 +82,7 @@ void PrintCells(const CrossTabAnswer& answer, const std::string& heading, bool a
 
 void PrintMeasures(const std::vector<AssociationRecord>& measures) {
   if (measures.empty()) return;
-  std::puts("");
+  PrintGap();
   TextTable table({{""}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   for (const AssociationRecord& measure : measures) {
     const double p = measure.probability;
@@ -97,7 +98,7 @@ void PrintMeasures(const std::vector<AssociationRecord>& measures) {
 void AddFrequency(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
   AddRows(command, *question);
-  command.add_option("columns", question->columns)->required();
+  AddList(command, "columns", question->columns, "Which ones")->required();
   command.add_option("--bins", question->bins, "Show numbers with many values in so many bins");
   command.callback([&server, question] {
     constexpr int kManyValues = 50;
@@ -106,12 +107,13 @@ void AddFrequency(CLI::App& command, const ServerAddress& server) {
     rows.by.bins = question->bins;
     bool isFirst = true;
     for (const ColumnLevels& column : AskFrequencies(server, rows, Decode(question->columns))) {
-      if (!std::exchange(isFirst, false)) std::puts("");
+      if (!std::exchange(isFirst, false)) PrintGap();
       PrintLevels(column);
     }
   });
 }
-const Command kFrequency("frequency", "Count how often each value of a column occurs", AddFrequency);
+const Command kFrequency("frequency", "Count how often each value of a column occurs", AddFrequency,
+                         Topic::Columns);
 
 void AddLevels(CLI::App& command, const ServerAddress& server) {
   struct Names {
@@ -127,7 +129,8 @@ void AddLevels(CLI::App& command, const ServerAddress& server) {
     PrintLevels(columns.front());
   });
 }
-const Command kLevels("levels", "Show the levels of text columns, which load --levels keeps", AddLevels);
+const Command kLevels("levels", "Show the levels of text columns, which load --levels keeps", AddLevels,
+                      Topic::Columns);
 
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
@@ -137,7 +140,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       ->expected(2);
   command.add_option("--mean", question->weight,
                      "Show the mean of this column instead of the number of rows");
-  command.add_option("--by", question->by, "A table for each value of these columns")->delimiter(',');
+  AddBy(command, question->by, "A table for each value of these columns");
   command.add_flag("--shares", question->asShares, "Show the percentages of each row");
   command.add_flag("--tests", question->withTests, "Add tests and measures of association");
   command.callback([&server, question] {
@@ -150,16 +153,17 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
                                  .weight = Decode(question->weight)};
     bool isFirst = true;
     for (const CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {
-      if (!std::exchange(isFirst, false)) std::puts("");
+      if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;
       for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + Trimmed(text);
-      if (!group.empty()) std::printf("%s\n\n", WithoutControls(group).c_str());
+      if (!group.empty() && TextTable::IsForPeople()) std::printf("%s\n\n", WithoutControls(group).c_str());
       PrintCells(answer, question->columns[0], question->asShares);
       PrintMeasures(answer.measures);
     }
   });
 }
-const Command kCrossTab("crosstab", "Count rows by the values of two columns together", AddCrossTab);
+const Command kCrossTab("crosstab", "Count rows by the values of two columns together", AddCrossTab,
+                        Topic::Columns);
 
 }  // namespace
 }  // namespace zolt

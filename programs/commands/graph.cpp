@@ -14,13 +14,12 @@ namespace zolt {
 namespace {
 
 constexpr const char* kHelp =
-    "Which values hang together, and which are the most central ones\n\n"
     "Each row links the values that it has in the columns. What is linked, by one row or over many, is a "
     "part.\n"
     "Betweenness: how many of the shortest paths between two others of its part lead through a value.\n"
     "Closeness: 1 by the mean length of the shortest paths to all others.\n"
     "Communities have more links within them than to others.\n\n"
-    "--keep NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its\n"
+    "--into NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its\n"
     "place in a drawing and its measures, NAME_EDGES the same for both ends of each link.";
 
 struct GraphArguments : TableRows {
@@ -45,17 +44,17 @@ void KeepTables(const ServerAddress& server, const GraphReply& reply, const std:
 void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) {
   std::vector<Heading> headings = KeyHeadings(question.by);
   headings.insert(headings.end(),
-                  {{"Part", kNumbers}, {"Values", kNumbers}, {"Communities", kNumbers}, {""}});
+                  {{"Part", kNumbers}, {"Values", kNumbers}, {"Communities", kNumbers}, kOverBars});
   TextTable table(headings);
   for (std::size_t i = 0; i < std::min<std::size_t>(parts.size(), static_cast<std::size_t>(question.count));
        ++i) {
     const Part& part = parts[i];
     std::vector<std::string> cells = KeyCells(part.keys);
-    cells.insert(cells.end(), {NumberText(part.number), NumberText(part.vertices),
-                               NumberText(part.communities), Bar(part.vertices / parts.front().vertices)});
-    table.AddRow(cells);
+    cells.insert(cells.end(),
+                 {NumberText(part.number), NumberText(part.vertices), NumberText(part.communities), ""});
+    table.AddRow(cells, BarOf(part.vertices / parts.front().vertices));
   }
-  if (!TextTable::areCsv)
+  if (TextTable::IsForPeople())
     std::printf("%s\n\n", CountText(static_cast<std::int64_t>(parts.size()), "part").c_str());
   table.Print();
 }
@@ -115,14 +114,14 @@ std::vector<Part> CountParts(const ServerAddress& server, const std::string& ver
 
 void AddGraph(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GraphArguments>();
-  command.description(kHelp);
+  command.footer(kHelp);
   AddRows(command, *question);
-  command.add_option("columns", question->columns, "Whose values a row links")->required();
-  command.add_option("--by", question->by, "A graph for each value of these columns")->delimiter(',');
+  AddList(command, "columns", question->columns, "Whose values a row links")->required();
+  AddBy(command, question->by, "A graph for each value of these columns");
   command.add_option("--count", question->count, "How many parts and values to show")
       ->check(CLI::Range(1, 1'000'000).description(""))
       ->capture_default_str();
-  command.add_option("--keep", question->made, "Make tables with this name instead");
+  AddInto(command, question->made, "Make tables with this name instead");
   command.callback([&server, question] {
     LinkQuestion wanted{.columns = Decode(question->columns)};
     wanted.options.noColor = 1;
@@ -136,14 +135,15 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
     const std::string& vertices = reply[GraphTable::Vertices];
     const std::vector<Text> columns = PlaceColumns(server, vertices, question->by.size());
     PrintParts(CountParts(server, vertices, columns), *question);
-    std::puts("");
+    PrintGap();
     PrintCentral(server, vertices, columns, *question);
     for (const std::string& table : reply.tables) {
       if (!table.empty()) AskDrop(server, table);
     }
   });
 }
-const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph);
+const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph,
+                     Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -32,7 +32,7 @@ struct GroupsArguments : TableRows {
 };
 
 void AddRanking(CLI::App& command, GroupsArguments& arguments) {
-  command.add_option("--by", arguments.score, "Rank by this column instead of the number of rows");
+  command.add_option("--rank", arguments.score, "Rank by this column instead of the number of rows");
   command.add_option("--statistic", arguments.statistic, "Of that column")
       ->check(CLI::IsMember(kRankingStatistics))
       ->capture_default_str();
@@ -45,8 +45,8 @@ void AddRanking(CLI::App& command, GroupsArguments& arguments) {
 void AddDistinct(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   AddRows(command, *question);
-  command.add_option("columns", question->columns, "All columns by default");
-  command.add_option("--by", question->by, "Count them for each value of these columns")->delimiter(',');
+  AddList(command, "columns", question->columns, "All columns by default");
+  AddBy(command, question->by);
   command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.insert(headings.end(), {{"Column"}, {"Different", kNumbers}, {"Missing", kNumbers}});
@@ -63,32 +63,51 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kDistinct("distinct", "Count the different values of columns", AddDistinct);
+const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns);
+
+// The server lists the smallest ones last.
+void PrintSmallest(const QJTable& list) {
+  constexpr std::size_t kValue = 2, kScore = 3;
+  const auto columns = list.Columns();
+  TextTable table({{"Rank", kNumbers},
+                   {Encode(columns[kValue].Name()), columns[kValue].IsNumeric()},
+                   {"Score", kNumbers}});
+  for (std::size_t row = list.Rows(); row-- > 0;) {
+    const QJTabColumn& value = columns[kValue];
+    table.AddRow({std::to_string(list.Rows() - row),
+                  value.IsNumeric() ? NumberText(value.Numbers()[row]) : Trimmed(value.TextAt(row)),
+                  NumberText(columns[kScore].Numbers()[row])});
+  }
+  table.Print();
+}
 
 void AddTop(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   AddRows(command, *question);
-  command.add_option("columns", question->columns)->required();
+  AddList(command, "columns", question->columns, "Whose values are ranked, each for itself")->required();
   AddRanking(command, *question);
   command.callback([&server, question] {
-    TopQuestion wanted{.columns = Decode(question->columns), .ranking = question->Scores()};
-    wanted.largest = question->areSmallest ? 0 : question->count;
-    wanted.smallest = question->areSmallest ? question->count : 0;
-    bool isFirst = true;
-    for (const auto& [name, tables] : AskTop(server, question->Selected(), wanted)) {
-      if (!std::exchange(isFirst, false)) std::puts("");
-      Print(tables.front(), 1);
+    TopQuestion wanted{.largest = question->count, .ranking = question->Scores()};
+    if (question->areSmallest) std::swap(wanted.largest, wanted.smallest);
+    for (const Text& column : Decode(question->columns)) {
+      wanted.columns = {column};
+      // Missing values are no smallest ones, though they are often few.
+      const Selection rows = question->areSmallest ? question->With(column) : question->Selected();
+      const std::vector<TopValues> found = AskTop(server, rows, wanted);
+      if (column != Decode(question->columns.front())) PrintGap();
+      const QJTable& list = found.at(0).tables.front();
+      question->areSmallest&& list.Name() == U"BTMK" ? PrintSmallest(list) : Print(list, 1);
     }
   });
 }
-const Command kTop("top", "The values that occur most often, or that matter most", AddTop);
+const Command kTop("top", "The values that occur most often, or that matter most", AddTop, Topic::Columns);
 
 void AddGroups(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   AddRows(command, *question);
-  command.add_option("columns", question->by, "Rows with the same values here are a group")->required();
+  AddList(command, "columns", question->by, "Rows with the same values here are a group")->required();
   AddRanking(command, *question);
-  command.add_option("--keep", question->made, "Make a table of all groups with this name instead");
+  AddInto(command, question->made, "Make a table of all groups with this name instead");
   command.callback([&server, question] {
     const Selection rows = question->Selected(question->by);
     if (!question->made.empty()) {
@@ -99,7 +118,8 @@ void AddGroups(CLI::App& command, const ServerAddress& server) {
     Print(AskGroups(server, rows, wanted).best);
   });
 }
-const Command kGroups("groups", "The groups of a table's rows, the best ones first", AddGroups);
+const Command kGroups("groups", "The groups of a table's rows, the best ones first", AddGroups,
+                      Topic::Columns);
 
 }  // namespace
 }  // namespace zolt

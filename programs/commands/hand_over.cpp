@@ -95,7 +95,7 @@ void AddHandOver(CLI::App& command, const ServerAddress& server) {
 }
 const Command kHandOver(
     "hand-over", "Under mpiexec, with as many processes as the server has: give it a file that all reach",
-    AddHandOver);
+    AddHandOver, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

@@ -18,41 +18,55 @@ std::string Utf8(const char (&field)[capacity]) {
   return std::string(FieldText(field));
 }
 
-void Show(const char* label, const std::string& value) {
-  if (!value.empty()) std::printf("%-14s %s\n", label, WithoutControls(value).c_str());
-}
+class Facts {
+ public:
+  void Add(const char* label, const std::string& value) {
+    if (value.empty()) return;
+    if (TextTable::IsForPeople()) std::printf("%-14s %s\n", label, WithoutControls(value).c_str());
+    table.AddRow({label, value});
+  }
+  void End() {
+    if (!TextTable::IsForPeople()) table.Print();
+  }
 
-void DescribeServer(const ServerAddress& server) {
+ private:
+  TextTable table{{{"Fact"}, {"Value"}}};
+};
+
+void DescribeServer(const ServerAddress& server, Facts& facts) {
   const auto [info, machines] = AskServer(server);
-  Show("Machine", machines.back());
-  Show("Owner", Utf8(info.owner));
-  Show("Running since", Utf8(info.startText));
-  Show("Processes", std::to_string(info.workerCount + 1));
-  Show("Tables", std::to_string(info.tableCount));
-  Show("Encoding", Utf8(info.encoding));
-  Show("Locale", Utf8(info.locale));
-  Show("Installed in", Utf8(info.directory));
+  facts.Add("Machine", machines.back());
+  facts.Add("Owner", Utf8(info.owner));
+  facts.Add("Running since", Utf8(info.startText));
+  facts.Add("Processes", std::to_string(info.workerCount + 1));
+  facts.Add("Tables", std::to_string(info.tableCount));
+  facts.Add("Encoding", Utf8(info.encoding));
+  facts.Add("Locale", Utf8(info.locale));
+  facts.Add("Installed in", Utf8(info.directory));
 }
 
-void DescribeTable(const ServerAddress& server, const std::string& name) {
+void DescribeTable(const ServerAddress& server, const std::string& name, Facts& facts) {
   const TableDescription table = AskTable(server, name);
-  Show("Table", table.name);
-  Show("Label", Encode(table.label));
-  Show("Rows", std::to_string(table.info.rows));
-  Show("Columns", std::to_string(table.info.columns));
-  Show("Owner", Utf8(table.info.owner));
-  Show("Created", DateTimeText(table.info.created));
-  Show("Modified", DateTimeText(table.info.modified));
-  Show("Encoding", Utf8(table.info.encodingName));
+  facts.Add("Table", table.name);
+  facts.Add("Label", Encode(table.label));
+  facts.Add("Rows", std::to_string(table.info.rows));
+  facts.Add("Columns", std::to_string(table.info.columns));
+  facts.Add("Owner", Utf8(table.info.owner));
+  facts.Add("Created", DateTimeText(table.info.created));
+  facts.Add("Modified", DateTimeText(table.info.modified));
+  facts.Add("Encoding", Utf8(table.info.encodingName));
 }
 
 void AddInfo(CLI::App& command, const ServerAddress& server) {
   const auto table = std::make_shared<std::string>();
   command.add_option("table", *table);
-  command.callback(
-      [&server, table] { table->empty() ? DescribeServer(server) : DescribeTable(server, *table); });
+  command.callback([&server, table] {
+    Facts facts;
+    table->empty() ? DescribeServer(server, facts) : DescribeTable(server, *table, facts);
+    facts.End();
+  });
 }
-const Command kInfo("info", "Describe the server or a table", AddInfo);
+const Command kInfo("info", "Describe the server or a table", AddInfo, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

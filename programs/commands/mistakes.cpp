@@ -1,11 +1,14 @@
 #include "programs/commands/mistakes.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <stdexcept>
 
 #include "client/statistics.h"
 #include "host/api/mistakes.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 
@@ -33,11 +36,23 @@ void WarnOfProgram(const ServerAddress& server, const std::string& table, TextVi
   }
 }
 
-void WarnOfClause(const ServerAddress& server, const CLI::App& command) {
-  const CLI::Option* const clause = command.get_option_no_throw("--where");
-  const CLI::Option* const table = command.get_option_no_throw("table");
-  if (!clause || !table || clause->empty() || table->empty()) return;
-  WarnOfProgram(server, table->results().front(), U"_where_ = (" + Decode(clause->results().front()) + U")");
+void CheckWords(const ServerAddress& server, const CLI::App& command) {
+  const auto words = [&](const char* option) {
+    const CLI::Option* const found = command.get_option_no_throw(option);
+    return found ? found->results() : std::vector<std::string>();
+  };
+  const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep");
+  if (table.empty()) return;
+  if (!clause.empty()) WarnOfProgram(server, table.front(), U"_where_ = (" + Decode(clause.front()) + U")");
+  if (columns.empty()) return;
+  const std::vector<ColumnInfo> known = AskColumnInfo(server, table.front());
+  for (const std::string& name : SplitList(columns.front())) {
+    const auto isIt = [wanted = Decode(name)](const ColumnInfo& each) {
+      return IsSameName(FieldText(each.record.name), wanted);
+    };
+    if (std::ranges::any_of(known, isIt)) continue;
+    throw std::runtime_error(table.front() + " has no column \"" + name + "\".");
+  }
 }
 
 }  // namespace zolt

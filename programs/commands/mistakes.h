@@ -15,6 +15,7 @@ std::vector<std::string> AskMistakes(const ServerAddress& server, const std::str
 
 // On the error output, which leaves the answer as it is.
 void WarnOfProgram(const ServerAddress& server, const std::string& table, TextView program);
-void WarnOfClause(const ServerAddress& server, const CLI::App& command);
+// The same for the clause of a command. Throws for columns that are to come along, but aren't there.
+void CheckWords(const ServerAddress& server, const CLI::App& command);
 
 }  // namespace zolt

@@ -5,6 +5,8 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/model_words.h"
+#include "programs/commands/passing_table.h"
+#include "programs/commands/predictions.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
 
@@ -14,7 +16,8 @@ namespace {
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<std::int32_t> hidden;
-  std::string weight, from, name;
+  std::string weight, from;
+  KeptModel kept;
   int iterations = 500, tries = 1, best = 1;
   double seed = 1, decay = 0;
   bool wantsProgram = false;
@@ -54,25 +57,8 @@ NetworkWish NetworkOptions::Wish() const {
   return wish;
 }
 
-// A temporary table that goes with this object.
-struct Made {
-  const ServerAddress& server;
-  std::string name{};
-
-  void Take(std::string next) {
-    if (!name.empty()) AskDrop(server, name);
-    name = std::move(next);
-  }
-  ~Made() {
-    try {
-      Take({});
-    } catch (const std::exception&) {  // it goes with its server, or when its time is over
-    }
-  }
-};
-
 // Trains some steps at a time, so that people see how far it is. Several tries are one step.
-NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, Made& made) {
+NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, PassingTable& made) {
   constexpr std::int32_t kAtOnce = 100;
   NetworkWish wish = options.Wish();
   Progress progress;
@@ -96,10 +82,11 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, M
 }
 
 // How far the network is from what the rows have.
-void PrintError(const ServerAddress& server, const NetworkOptions& options, const Made& made) {
-  NetworkWish wish{.model = made.name};
+void PrintError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
+  NetworkWish wish{.model = made.Name()};
   wish.parameters.neuralFlags = ANNParms::kScore;
   const QJTable score = *AskNetwork(server, options.Selected(), wish).Find(U"ScoreInfo");
+  if (!TextTable::IsForPeople()) return Print(score, 1);
   const auto last = [&](std::size_t column) {
     return std::string(score.Columns()[column].TextAt(score.Rows() - 1));
   };
@@ -109,13 +96,10 @@ void PrintError(const ServerAddress& server, const NetworkOptions& options, cons
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<NetworkOptions>();
   AddRows(command, *options);
-  command.add_option("model", options->model, "region = price units; without inputs, all other columns")
+  command.add_option("formula", options->model, "region = price units; without inputs, all other columns")
       ->required();
-  const auto addList = [&](const char* name, auto& list, const char* help) {
-    command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
-  };
-  addList("--hidden", options->hidden, "Nodes between inputs and outputs; 10,5 makes two layers");
-  addList("--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
+  AddList(command, "--hidden", options->hidden, "Nodes between inputs and outputs; 10,5 makes two layers");
+  AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", options->weight, "Column of weights");
   command.add_option("--decay", options->decay,
                      "Keeps weights small: times their squares, added to the error");
@@ -129,11 +113,12 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   addNumber("--best", options->best, "How many of the tries to keep, whose mean counts");
   command.add_option("--seed", options->seed, "The same one gives the same network")->capture_default_str();
   command.add_option("--from", options->from, "Table with a kept network of the same form, to go on from");
-  auto* const keep =
-      command.add_option("--keep", options->name, "Keep it as a table of this name: see zolt score");
-  command.add_flag("--code", options->wantsProgram, "Write it as a program for zolt score")->excludes(keep);
+  options->kept.AddTo(command);
+  command.add_flag("--code", options->wantsProgram, "Write it as a program for 'zolt score'")
+      ->excludes("--model")
+      ->excludes("--into");
   command.callback([&server, options] {
-    Made made{server};
+    PassingTable made(server);
     const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {
       const std::string_view text = program->Columns()[0].Texts();
@@ -142,10 +127,11 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
     }
     Print(*reply.Find(U"ModelInfo"), 1);
     PrintError(server, *options, made);
-    if (!options->name.empty()) KeepTable(server, std::exchange(made.name, {}), options->name);
+    if (options->kept.IsWanted()) options->kept.Finish(server, options->Selected(), made.Release());
   });
 }
-const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork);
+const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork,
+                       Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -34,7 +34,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
                      "Values to start from, such as a=1,10; for all parameters or for none");
   command.add_option("--min", options->lower, "The least value of a parameter, such as a=0");
   command.add_option("--max", options->upper, "The largest value of a parameter");
-  command.add_option("--by", options->by, "Columns by which the table is partitioned")->delimiter(',');
+  AddBy(command, options->by, "For each value of these columns, by which the table is partitioned");
   command.callback([&server, options] {
     OptimizeQuestion question{.program = Decode(options->program)};
     for (const std::string& start : options->starts) {
@@ -54,14 +54,14 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
       if (tables.empty()) std::printf("%s has no result\n\n", WithoutControls(key).c_str());
       for (const QJTable& table : tables) {
         Print(table, 1);
-        std::putchar('\n');
+        PrintGap();
       }
     }
   });
 }
 const Command kOptimize("optimize",
                         "Find the parameters for which the sum of _objfnc_ over all rows is largest",
-                        AddOptimize);
+                        AddOptimize, Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -49,7 +49,8 @@ void PrintCorrelations(const std::vector<std::string>& names, const std::vector<
   table.Print();
 }
 
-void PrintCurve(const QJPLIM_REG_CORR& curve) {
+// As y = ..., with the powers of x in their order.
+std::string FormulaOf(const QJPLIM_REG_CORR& curve) {
   std::string formula = Encode(FieldText(curve.yName)) + " =";
   const std::string x = Encode(FieldText(curve.xName));
   constexpr const char* kPowers[] = {"", "", "²", "³"};
@@ -61,20 +62,43 @@ void PrintCurve(const QJPLIM_REG_CORR& curve) {
     formula += NumberText(std::abs(coefficient));
     if (power > 0) formula += " " + x + kPowers[power];
   }
-  std::printf("%s\n\n", WithoutControls(formula).c_str());
-  TextTable table({{"Rows", kNumbers}, {"R²", kNumbers}, {"Residual std dev", kNumbers}});
+  return formula;
+}
+
+void PrintCurve(const QJPLIM_REG_CORR& curve) {
+  std::vector<Heading> headings{{"Rows", kNumbers}, {"R²", kNumbers}, {"Residual std dev", kNumbers}};
   double terms = 2;
   for (const std::size_t power : {2, 3}) terms += curve.coefficients[power] != 0;
   const double freedom = curve.n - terms;
-  table.AddRow({NumberText(curve.n), NumberText(curve.rSquare),
-                NumberText(freedom > 0 ? std::sqrt(curve.residual / freedom) : kMissing)});
+  std::vector<std::string> cells{NumberText(curve.n), NumberText(curve.rSquare),
+                                 NumberText(freedom > 0 ? std::sqrt(curve.residual / freedom) : kMissing)};
+  if (TextTable::IsForPeople()) {
+    std::printf("%s\n\n", WithoutControls(FormulaOf(curve)).c_str());
+  } else {
+    for (const char* const name : {"Intercept", "x", "x²", "x³"}) headings.push_back({name, kNumbers});
+    for (const double coefficient : curve.coefficients) cells.push_back(NumberText(coefficient));
+  }
+  TextTable table(headings);
+  table.AddRow(cells);
   table.Print();
 }
 
 constexpr int kWidth = 60, kHeight = 20;
 
+// Points with the rows that are near to them.
+void PrintPoints(const ScatterAnswer& answer) {
+  TextTable table({{Encode(FieldText(answer.plot.xName)), kNumbers},
+                   {Encode(FieldText(answer.plot.yName)), kNumbers},
+                   {"Rows", kNumbers}});
+  for (const QJPLIM_POINT& point : answer.points) {
+    table.AddRow({NumberText(point.x), NumberText(point.y), NumberText(point.value)});
+  }
+  table.Print();
+}
+
 // The more rows a cell has, the darker it is.
 void PrintPlot(const ScatterAnswer& answer) {
+  if (!TextTable::IsForPeople()) return PrintPoints(answer);
   constexpr const char* kShades[] = {" ", "░", "▒", "▓", "█"};
   std::vector<double> cells(kWidth * kHeight);
   const QJPLIM_SCATTERPLOT& plot = answer.plot;
@@ -110,10 +134,15 @@ void PrintPlot(const ScatterAnswer& answer) {
   }
   std::string axis;
   for (int column = 0; column < kWidth; ++column) axis += "─";
+  // The name stands between the ends of its axis.
   const std::string left = end(plot.xAnchor), right = end(plot.xAnchor + (kWidth - 1) * xWidth);
-  const std::string name = WithoutControls(Encode(FieldText(plot.xName)));
-  std::printf("%*s └%s\n%*s  %s%*s  %s\n", margin, "", axis.c_str(), margin, "", left.c_str(),
-              kWidth - static_cast<int>(left.size()), right.c_str(), name.c_str());
+  const auto room =
+      static_cast<std::size_t>(kWidth) - std::min<std::size_t>(left.size() + right.size(), kWidth / 2);
+  const std::string name = Shorten(WithoutControls(Encode(FieldText(plot.xName))), room - 2);
+  const std::size_t before = (room - WidthOf(name)) / 2, behind = room - WidthOf(name) - before;
+  std::printf("%*s └%s\n%*s  %s%s%s%s%s\n", margin, "", axis.c_str(), margin, "", left.c_str(),
+              std::string(before, ' ').c_str(), name.c_str(), std::string(behind, ' ').c_str(),
+              right.c_str());
 }
 
 void AddScatter(CLI::App& command, const ServerAddress& server) {
@@ -131,19 +160,20 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
     for (const ScatterAnswer& plot : plots) PrintPlot(plot);
   });
 }
-const Command kScatter("scatter", "Draw the values of one column against another", AddScatter);
+const Command kScatter("scatter", "Draw the values of one column against another", AddScatter,
+                       Topic::Columns);
 
 void AddCorrelation(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
   AddRows(command, *question);
-  command.add_option("columns", question->columns, "All numeric columns by default");
+  AddList(command, "columns", question->columns, "All numeric columns by default");
   command.callback([&server, question] {
     const std::vector<double> correlations =
         AskCorrelations(server, question->Selected(), Decode(question->columns));
     PrintCorrelations(NamesOf(server, *question), correlations);
   });
 }
-const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation);
+const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation, Topic::Columns);
 
 void AddRegression(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
@@ -157,7 +187,8 @@ void AddRegression(CLI::App& command, const ServerAddress& server) {
     PrintCurve(AskCurves(server, question->Selected(), Decode(question->columns), curve).at(0));
   });
 }
-const Command kRegression("regression", "Fit a line or a curve of one column on another", AddRegression);
+const Command kRegression("regression", "Fit a line or a curve of one column on another", AddRegression,
+                          Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

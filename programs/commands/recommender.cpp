@@ -109,7 +109,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   wish.add_option("--most", options->most, "Items for each user")->capture_default_str();
   wish.add_option("--users", options->users, "Table that names the users, such as the ratings")
       ->excludes(user);
-  wish.add_option("--keep", options->kept, "Name of a new table for all that is found");
+  AddInto(wish, options->kept, "Make a table with this name of all that is found");
   wish.callback([&server, options] { Recommend(server, *options); });
 
   CLI::App& info = *command.add_subcommand("info", "Tell about recommenders and their methods");
@@ -120,7 +120,8 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     DropRecommender(server, options->name);
   });
 }
-const Command kRecommender("recommender", "Tell what people would like, by their ratings", AddRecommender);
+const Command kRecommender("recommender", "Tell what people would like, by their ratings", AddRecommender,
+                           Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -6,10 +6,12 @@
 #include <iterator>
 #include <stdexcept>
 
-#include "client/networks.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/mistakes.h"
+#include "programs/commands/passing_table.h"
+#include "programs/commands/predictions.h"
 #include "programs/commands/shown_rows.h"
 
 namespace zolt {
@@ -25,17 +27,14 @@ Text ReadProgram(const std::string& path) {
 void AddHead(CLI::App& command, const ServerAddress& server) {
   struct Names {
     std::string table;
-    Output output{.rows = 10};
+    std::int64_t rows = 10;
   };
   const auto names = std::make_shared<Names>();
   command.add_option("table", names->table)->required();
-  command.add_flag("--csv", names->output.isCsv, "Write lines for other programs");
-  command.add_option("--rows", names->output.rows, "How many")->capture_default_str()->check(AtLeast(0));
-  command.callback([&server, names] {
-    Show(*OpenRows(server, {.rows = {names->table}, .count = names->output.Most()}), names->output.isCsv);
-  });
+  command.add_option("--rows", names->rows, "How many")->capture_default_str()->check(AtLeast(0));
+  command.callback([&server, names] { ShowRows(server, {.rows = {names->table}, .count = names->rows}); });
 }
-const Command kHead("head", "Show the first rows of a table", AddHead);
+const Command kHead("head", "Show the first rows of a table", AddHead, Topic::Rows);
 
 void AddFetch(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
@@ -46,10 +45,8 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
   };
   const auto names = std::make_shared<Names>();
   AddRows(command, *names);
-  command.add_option("columns", names->columns, "All columns by default");
-  command.add_option("--order", names->order, "Columns to sort by: -price turns one round")
-      ->delimiter(',')
-      ->allow_extra_args(false);
+  AddList(command, "columns", names->columns, "All columns by default");
+  AddList(command, "--order", names->order, "Columns to sort by: -price turns one round");
   command.add_flag("--formatted", names->formatted, "Values as their formats show them, such as dates");
   command.add_option("--first", names->first, "Number of the first row")
       ->capture_default_str()
@@ -62,14 +59,14 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
                                .count = names->output.Most(),
                                .order = Decode(names->order),
                                .formatted = names->formatted};
-    Show(*OpenRows(server, question), names->output.isCsv);
+    ShowRows(server, question);
   });
 }
-const Command kFetch("fetch", "Show rows of a table", AddFetch);
+const Command kFetch("fetch", "Show rows of a table", AddFetch, Topic::Rows);
 
 void AddScore(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
-    std::string program, file, network, copy;
+    std::string program, file, model, copy;
     std::vector<std::string> columns, variables;
     Output output;
   };
@@ -78,35 +75,31 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("program", names->program, "ratio = a / b; if ratio > 2 then high = 1");
   what->add_option("--file", names->file, "The program is in a file");
-  what->add_option("--network", names->network,
-                   "Table with what zolt network has kept, in place of a program");
-  const auto addList = [&](const char* name, std::vector<std::string>& list, const char* help) {
-    command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false);
-  };
-  addList("--keep", names->columns, "Columns of the table that are wanted, too");
-  addList("--only", names->variables, "Variables that are wanted; all that get a value by default");
-  command.add_option("--into", names->copy, "Make a table of this name instead of showing the rows");
+  CLI::Option* const model =
+      what->add_option("--model", names->model,
+                       "Table with what the --model of fit, tree, forest or network has kept")
+          ->type_name("TABLE");
+  AddKeep(command, names->columns, "Columns of the table that come along; with a model all by default");
+  AddList(command, "--only", names->variables, "Variables that are wanted; all that get a value by default")
+      ->excludes(model);
+  AddInto(command, names->copy);
   names->output.AddTo(command);
   command.callback([&server, names] {
-    if (!names->network.empty()) {
-      NetworkWish wish{.carried = Decode(names->columns), .model = names->network};
-      wish.parameters.neuralFlags = ANNParms::kScore;
-      const std::string scored = AskNetwork(server, names->Selected(), wish, true).made;
-      if (!names->copy.empty()) return KeepTable(server, scored, names->copy);
-      Show(*OpenRows(server, {.rows = {scored}}), names->output.isCsv, names->output.Most());
-      return AskDrop(server, scored);
+    if (!names->model.empty()) {
+      PassingTable scored(server, Predict(server, names->Selected(), names->model, Decode(names->columns)));
+      if (!names->copy.empty()) return KeepTable(server, scored.Release(), names->copy);
+      return ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
     }
     const ScoreQuestion question{names->Selected(),
                                  names->file.empty() ? Decode(names->program) : ReadProgram(names->file),
                                  Decode(names->columns), Decode(names->variables)};
     WarnOfProgram(server, names->table, question.program);
-    if (names->copy.empty()) {
-      return Show(*OpenScores(server, question), names->output.isCsv, names->output.Most());
-    }
-    KeepTable(server, AskScoredTable(server, question), names->copy);
+    if (!names->copy.empty()) return KeepTable(server, AskScoredTable(server, question), names->copy);
+    Show(*DateColumns(server, names->table).Dated(OpenScores(server, question)), names->output.Most());
   });
 }
-const Command kScore("score", "Run a program or a kept network over the rows of a table", AddScore);
+const Command kScore("score", "Predict with a kept model, or run a program, for each row of a table",
+                     AddScore, Topic::Rows);
 
 }  // namespace
 }  // namespace zolt

@@ -89,7 +89,7 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   Selection selected = options.Selected();
   selected.furtherTables = {options.scores};
   const std::string scored = AskRules(server, selected, question).kept.at(0);
-  Show(*OpenRows(server, {.rows = {scored}, .count = options.output.Most()}), options.output.isCsv);
+  ShowRows(server, {.rows = {scored}, .count = options.output.Most()});
   options.kept.empty() ? AskDrop(server, scored) : KeepTable(server, scored, options.kept);
 }
 
@@ -108,7 +108,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--confidence", options->confidence, "Of a rule, at least")->capture_default_str();
   command.add_option("--items", options->most, "Of a rule or sequence, at most")->capture_default_str();
   command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
-  command.add_option("--keep", options->kept, "Name of a table for all that is found");
+  AddInto(command, options->kept, "Make a table with this name of all that is found, too");
   command.add_option("--score", options->scores,
                      "Name of a table that was kept: tell which baskets have its rules or sequences");
   options->output.AddTo(command);
@@ -127,8 +127,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     const std::string& made = answer.kept.back();
     RowQuestion rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
-    if (options->output.isCsv) {
-      Show(*OpenRows(server, rows), true);
+    if (!TextTable::IsForPeople()) {
+      ShowRows(server, rows);
     } else if (areRules) {
       rows.columns = {U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"};
       PrintRules(AskRows(server, rows));
@@ -139,7 +139,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     options->kept.empty() ? AskDrop(server, made) : KeepTable(server, made, options->kept);
   });
 }
-const Command kRules("rules", "Find what is bought together, or one after the other", AddRules);
+const Command kRules("rules", "Find what is bought together, or one after the other", AddRules,
+                     Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

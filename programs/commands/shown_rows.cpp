@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cstdio>
 
+#include "programs/commands/arrow_output.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "tables/saved/csv_lines.h"
 
@@ -32,6 +34,18 @@ void PrintCsv(RowStream& rows, std::int64_t most) {
   std::fwrite(text.data(), 1, text.size(), stdout);
 }
 
+// Some at a time: there may be more than the memory holds.
+void PrintArrow(RowStream& rows, std::int64_t most) {
+  constexpr std::int64_t kAtOnce = 1 << 16;
+  ArrowOutput output;
+  for (std::int64_t got = kAtOnce; got == kAtOnce; most -= got) {
+    const QJTable some = Collect(rows, std::min(most, kAtOnce));
+    got = static_cast<std::int64_t>(some.Rows());
+    output.Add(some);
+  }
+  output.Finish();
+}
+
 }  // namespace
 
 CLI::Validator AtLeast(std::int64_t least) {
@@ -44,12 +58,24 @@ CLI::Validator AtLeast(std::int64_t least) {
 }
 
 void Output::AddTo(CLI::App& command) {
-  command.add_flag("--csv", isCsv, "Write lines for other programs");
-  command.add_option("--rows", rows, "How many: 20, or all of them as CSV")->check(AtLeast(0));
+  command.add_option("--rows", rows, "How many: 20, or all of them for other programs")->check(AtLeast(0));
 }
 
-void Show(RowStream& rows, bool asCsv, std::int64_t most) {
-  asCsv ? PrintCsv(rows, most) : Print(Collect(rows, most));
+std::int64_t Output::Most() const {
+  constexpr std::int64_t kAtOnce = 20;
+  return rows.value_or(TextTable::IsForPeople() ? kAtOnce : kAllRows);
+}
+
+void Show(RowStream& rows, std::int64_t most) {
+  switch (TextTable::form) {
+    case TextTable::Form::People: return Print(Collect(rows, most));
+    case TextTable::Form::Csv: return PrintCsv(rows, most);
+    case TextTable::Form::Arrow: return PrintArrow(rows, most);
+  }
+}
+
+void ShowRows(const ServerAddress& server, const RowQuestion& question) {
+  Show(*DateColumns(server, question.rows.table).Dated(OpenRows(server, question)));
 }
 
 }  // namespace zolt

@@ -16,13 +16,14 @@ inline constexpr std::int64_t kAllRows = std::numeric_limits<std::int64_t>::max(
 CLI::Validator AtLeast(std::int64_t least);
 
 struct Output {
-  bool isCsv = false;
   std::optional<std::int64_t> rows{};
 
   void AddTo(CLI::App& command);
-  std::int64_t Most() const { return rows.value_or(isCsv ? kAllRows : std::int64_t{20}); }
+  std::int64_t Most() const;
 };
 
-void Show(RowStream& rows, bool asCsv, std::int64_t most = kAllRows);
+void Show(RowStream& rows, std::int64_t most = kAllRows);
+// The rows of a table, with its dates as such.
+void ShowRows(const ServerAddress& server, const RowQuestion& question);
 
 }  // namespace zolt

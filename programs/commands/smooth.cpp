@@ -16,7 +16,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<Options>();
   AddRows(command, *options);
   command.add_option("y", options->y)->required();
-  command.add_option("x", options->x, "Columns on which it may depend, each with a curve of its own")
+  AddList(command, "x", options->x, "Columns on which it may depend, each with a curve of its own")
       ->required();
   command.add_option("--points", options->points, "Of a curve")
       ->check(CLI::Range(2, 10'000).description(""))
@@ -36,12 +36,13 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
         table.AddRow({NumberText(pair.x[i]), NumberText(pair.y[i])});
       }
       table.Print();
-      std::printf("\n%s rows, R-square %s\n\n", NumberText(pair.record.rows).c_str(),
-                  NumberText(pair.record.rSquare).c_str());
+      if (TextTable::IsForPeople())
+        std::printf("\n%s rows, R-square %s\n\n", NumberText(pair.record.rows).c_str(),
+                    NumberText(pair.record.rSquare).c_str());
     }
   });
 }
-const Command kSmooth("smooth", "Draw a smooth curve through noisy points", AddSmooth);
+const Command kSmooth("smooth", "Draw a smooth curve through noisy points", AddSmooth, Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -5,8 +5,12 @@
 #include <cstdio>
 #include <optional>
 
+#include "client/distributions.h"
+#include "client/groups.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -34,20 +38,109 @@ std::string Picture(const QJPLIM_VARINFO_12BIN& record) {
   return picture;
 }
 
-void PrintMain(const std::vector<QJPLIM_VARINFO_12BIN>& records) {
-  TextTable table({{"Column"},
-                   {"Values", kNumbers},
-                   {"Missing", kNumbers},
-                   {"Mean", kNumbers},
-                   {"Std dev", kNumbers},
-                   {"Minimum", kNumbers},
-                   {.text = "Distribution", .isOverPictures = true},
-                   {"Maximum", kNumbers}});
-  for (const QJPLIM_VARINFO_12BIN& record : records) {
-    table.AddRow({Name(record), NumberText(record.n), NumberText(record.nMiss), NumberText(record.mean),
-                  NumberText(record.std), NumberText(record.min), Picture(record), NumberText(record.max)});
+// The columns of a question, or all of the table, by what they hold.
+struct ColumnsByType {
+  std::vector<Text> numbers, texts;
+};
+
+ColumnsByType DivideByType(const ServerAddress& server, const StatisticsQuestion& question) {
+  ColumnsByType columns;
+  const std::vector<ColumnInfo> known = AskColumnInfo(server, question.table);
+  const auto isText = [&](const Text& name) {
+    const auto found = std::ranges::find_if(
+        known, [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), name); });
+    return found != known.end() && found->record.type != QJPLIM_COLINFO::kNumeric;
+  };
+  std::vector<Text> names = Decode(question.columns);
+  if (names.empty()) {
+    for (const ColumnInfo& each : known) names.emplace_back(FieldText(each.record.name));
   }
-  table.Print();
+  for (const Text& name : names) (isText(name) ? columns.texts : columns.numbers).push_back(name);
+  return columns;
+}
+
+struct TextSummary {
+  std::string name;
+  double missing, different;
+  std::string mostFrequent;
+};
+
+std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selection& rows,
+                                        const std::vector<Text>& columns) {
+  constexpr int kShown = 4;
+  std::vector<TextSummary> texts;
+  if (columns.empty()) return texts;
+  const std::vector<DistinctInGroup> distinct = AskDistinct(server, rows, columns);
+  for (const DistinctValues& column : distinct.at(0).columns) {
+    texts.push_back({Encode(column.column), static_cast<double>(column.missing),
+                     static_cast<double>(column.distinct), ""});
+  }
+  const TopQuestion question{.columns = columns, .largest = kShown, .ranking = {.by = Ranking::Rows}};
+  const std::vector<TopValues> lists = AskTop(server, rows, question);
+  for (std::size_t i = 0; i < std::min(lists.size(), texts.size()); ++i) {
+    const QJTable& top = lists[i].tables.front();
+    if (top.Name() != U"TOPK") continue;
+    for (std::size_t row = 0; row < top.Rows(); ++row) {
+      const std::string text = Trimmed(top.Columns()[2].TextAt(row));
+      if (text.empty()) continue;
+      texts[i].mostFrequent += (texts[i].mostFrequent.empty() ? "" : ", ") + text + " (" +
+                               NumberText(top.Columns()[3].Numbers()[row]) + ")";
+    }
+    if (texts[i].different > kShown) texts[i].mostFrequent += ", …";
+  }
+  return texts;
+}
+
+// Programs get one table, people one for numbers and one for texts.
+void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) {
+  const auto [numbers, textColumns] = DivideByType(server, question);
+  const Selection rows = question.Selected();
+  const std::vector<TextSummary> texts = SummarizeTexts(server, rows, textColumns);
+  std::vector<Heading> headings{{"Column"},
+                                {"Missing", kNumbers},
+                                {"Minimum", kNumbers},
+                                {.text = "Distribution", .isOverPictures = true},
+                                {"Maximum", kNumbers},
+                                {"Median", kNumbers},
+                                {"Mean", kNumbers},
+                                {"Std dev", kNumbers}};
+  const bool isForPeople = TextTable::IsForPeople();
+  if (!isForPeople) headings.insert(headings.end(), {{"Different", kNumbers}, {"Most frequent"}});
+  TextTable table(headings);
+  if (!numbers.empty()) {
+    const DateColumns dates(server, question.table);
+    const auto records = AskTwelveBins(server, rows, numbers);
+    const auto medians = AskPercentiles(server, rows, numbers, std::vector{50.0});
+    for (std::size_t i = 0; i < records.size(); ++i) {
+      const QJPLIM_VARINFO_12BIN& record = records[i];
+      const TextView name = FieldText(record.name);
+      std::vector<std::string> cells{Name(record),
+                                     NumberText(record.nMiss),
+                                     dates.Show(name, record.min),
+                                     Picture(record),
+                                     dates.Show(name, record.max),
+                                     i < medians.size() ? dates.Show(name, medians[i].value) : "",
+                                     dates.Show(name, record.mean),
+                                     NumberText(record.std)};
+      if (!isForPeople) cells.resize(headings.size());
+      table.AddRow(cells);
+    }
+    if (isForPeople) table.Print();
+  }
+  if (!isForPeople) {
+    for (const TextSummary& text : texts) {
+      table.AddRow({text.name, NumberText(text.missing), "", "", "", "", "", "", NumberText(text.different),
+                    text.mostFrequent});
+    }
+    return table.Print();
+  }
+  if (texts.empty()) return;
+  if (!numbers.empty()) PrintGap();
+  TextTable others({{"Column"}, {"Missing", kNumbers}, {"Different", kNumbers}, {"Most frequent"}});
+  for (const TextSummary& text : texts) {
+    others.AddRow({text.name, NumberText(text.missing), NumberText(text.different), text.mostFrequent});
+  }
+  others.Print();
 }
 
 void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
@@ -117,9 +210,9 @@ void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question
 void AddSummary(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<StatisticsQuestion>();
   AddRows(command, *question);
-  command.add_option("columns", question->columns, "All numeric columns by default");
-  command.add_option("--by", question->by, "Statistics for each value of these columns")->delimiter(',');
-  command.add_flag("--all", question->all, "All statistics")->excludes("--by");
+  AddList(command, "columns", question->columns, "All columns by default");
+  AddBy(command, question->by, "Statistics of numbers for each value of these columns");
+  command.add_flag("--all", question->all, "All statistics of numbers")->excludes("--by");
   command.callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     if (!question->by.empty()) {
@@ -127,20 +220,24 @@ void AddSummary(CLI::App& command, const ServerAddress& server) {
     } else if (question->all) {
       PrintAll(AskSummary(server, question->Selected(), columns));
     } else {
-      PrintMain(AskTwelveBins(server, question->Selected(), columns));
+      PrintMain(server, *question);
     }
   });
 }
-const Command kSummary("summary", "Statistics of a table's numeric columns", AddSummary);
+const Command kSummary("summary", "What the columns of a table hold", AddSummary, Topic::Columns);
 
 void AddCount(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<StatisticsQuestion>();
   AddRows(command, *question);
   command.callback([&server, question] {
-    std::printf("%lld\n", static_cast<long long>(AskNumRows(server, question->Selected())));
+    const std::string count = std::to_string(AskNumRows(server, question->Selected()));
+    if (TextTable::form != TextTable::Form::Arrow) return static_cast<void>(std::puts(count.c_str()));
+    TextTable table({{"Rows", kNumbers}});
+    table.AddRow({count});
+    table.Print();
   });
 }
-const Command kCount("count", "Count the rows of a table", AddCount);
+const Command kCount("count", "Count the rows of a table", AddCount, Topic::Rows);
 
 void AddColumns(CLI::App& command, const ServerAddress& server) {
   const auto name = std::make_shared<std::string>();
@@ -155,7 +252,7 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kColumns("columns", "Describe the columns of a table", AddColumns);
+const Command kColumns("columns", "Describe the columns of a table", AddColumns, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

@@ -64,19 +64,20 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kLoad("load", "Load a CSV file into a new table, or a table that was saved", AddLoad);
+const Command kLoad("load", "Load a CSV file into a new table, or a table that was saved", AddLoad,
+                    Topic::Tables);
 
 void AddTables(CLI::App& command, const ServerAddress& server) {
   command.callback([&server] { PrintTables(AskTables(server)); });
 }
-const Command kTables("tables", "List the tables", AddTables);
+const Command kTables("tables", "List the tables", AddTables, Topic::Tables);
 
 void AddDrop(CLI::App& command, const ServerAddress& server) {
   const auto table = std::make_shared<std::string>();
   command.add_option("table", *table)->required();
   command.callback([&server, table] { AskDrop(server, *table); });
 }
-const Command kDrop("drop", "Drop a table", AddDrop);
+const Command kDrop("drop", "Drop a table", AddDrop, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

@@ -14,6 +14,7 @@
 #include "host/api/formats.h"
 #include "host/api/language.h"
 #include "host/api/missing.h"
+#include "programs/commands/arrow_output.h"
 #include "programs/commands/words.h"
 
 namespace zolt {
@@ -23,7 +24,24 @@ bool IsPlain(std::string_view text) {
   return std::ranges::all_of(text, [](char each) { return each >= ' ' && each <= '~'; });
 }
 
-// Places on a terminal.
+// Of the part that begins with the point.
+std::size_t FractionWidth(std::string_view number) {
+  return number.size() - std::min(number.size(), number.find_first_of(".e"));
+}
+
+// Numbers among other texts have come with blanks before them.
+bool HasNumbers(const QJTabColumn& column, std::size_t rows) {
+  bool hasBlanks = false;
+  for (std::size_t row = 0; row < rows; ++row) {
+    const std::string_view text = column.TextAt(row);
+    if (!text.empty() && !TextToNumber(text)) return false;
+    hasBlanks |= text.starts_with(' ');
+  }
+  return hasBlanks;
+}
+
+}  // namespace
+
 std::size_t WidthOf(std::string_view text) {
   if (IsPlain(text)) return text.size();
   std::size_t width = 0;
@@ -35,27 +53,19 @@ std::size_t WidthOf(std::string_view text) {
   return width;
 }
 
-// The text as far as it fits.
 std::string Shorten(std::string_view text, std::size_t most) {
   Text characters = Decode(text);
+  if (WidthOf(text) <= most) return std::string(text);
   characters.resize(std::min(characters.size(), most));
   while (!characters.empty() && WidthOf(Encode(characters)) + 1 > most) characters.pop_back();
   return Encode(characters) + "…";
 }
 
-// Of the part that begins with the point.
-std::size_t FractionWidth(std::string_view number) {
-  return number.size() - std::min(number.size(), number.find_first_of(".e"));
-}
-
-// Without end unless a terminal shows it.
 std::size_t OutputWidth() {
   winsize size{};
   const bool isKnown = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0;
   return isKnown ? size.ws_col : std::numeric_limits<std::size_t>::max();
 }
-
-}  // namespace
 
 TextTable::TextTable(const std::vector<Heading>& headings) {
   for (const Heading& heading : headings) {
@@ -64,18 +74,20 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
   }
 }
 
-void TextTable::AddRow(const std::vector<std::string>& row) {
+void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::string cell = WithoutControls(row.at(i));
+    const std::string cell = IsForPeople() ? WithoutControls(row.at(i)) : row.at(i);
     columns[i].MakeRoom(cell);
     cells.append(cell).push_back('\0');
   }
+  if (picture && IsForPeople()) pictures.push_back(std::move(picture));
 }
 
 void TextTable::Column::MakeRoom(std::string_view cell) {
   const std::size_t behind = heading.isOverNumbers ? FractionWidth(cell) : 0;
   width = std::max(width, WidthOf(cell) - behind);
   fraction = std::max(fraction, behind);
+  if (form == Form::Arrow && heading.isOverNumbers) hasTexts |= !cell.empty() && !TextToNumber(cell);
 }
 
 void TextTable::Column::Limit(std::size_t most) {
@@ -106,36 +118,89 @@ void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts
   lines += '\n';
 }
 
+bool TextTable::IsForPrograms(std::size_t column) const {
+  const Heading& heading = columns[column].heading;
+  return column == 0 || (!heading.isOverPictures && !heading.text.empty());
+}
+
+// Calls visit(column, cell) for what programs get of each row, then visit(columns.size(), {}).
+template <typename Visit>
+void TextTable::VisitCells(Visit visit) const {
+  for (std::string_view left = cells; !left.empty();) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const std::string_view cell = left.substr(0, left.find('\0'));
+      if (IsForPrograms(i)) visit(i, cell);
+      left.remove_prefix(cell.size() + 1);
+    }
+    visit(columns.size(), {});
+  }
+}
+
 void TextTable::PrintCsv() const {
   std::string lines;
   const auto add = [&](std::size_t column, std::string_view cell) {
-    const Heading& heading = columns[column].heading;
-    if (column > 0 && (heading.isOverPictures || heading.text.empty())) return;
+    if (column == columns.size()) return static_cast<void>(lines += '\n');
     if (column > 0) lines += ',';
-    const bool needsQuotes = cell.find_first_of(",\"") != cell.npos;
+    const bool needsQuotes = cell.find_first_of(",\"\r\n") != cell.npos;
     if (needsQuotes) lines += '"';
     for (const char each : cell) lines.append(each == '"' ? 2 : 1, each);
     if (needsQuotes) lines += '"';
   };
-  for (std::size_t i = 0; i < columns.size(); ++i) add(i, columns[i].heading.text);
-  lines += '\n';
-  for (std::string_view left = cells; !left.empty();) {
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const std::string_view cell = left.substr(0, left.find('\0'));
-      add(i, cell);
-      left.remove_prefix(cell.size() + 1);
-    }
-    lines += '\n';
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (IsForPrograms(i)) add(i, columns[i].heading.text);
   }
+  add(columns.size(), {});
+  VisitCells(add);
   std::fwrite(lines.data(), 1, lines.size(), stdout);
+}
+
+void TextTable::PrintArrow() const {
+  std::vector<Text> names;
+  for (const Column& column : columns) names.push_back(Decode(column.heading.text));
+  std::vector<cDesc> descriptions;
+  const auto isNumeric = [&](std::size_t i) {
+    return columns[i].heading.isOverNumbers && !columns[i].hasTexts;
+  };
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (!IsForPrograms(i)) continue;
+    descriptions.push_back({names[i], isNumeric(i) ? CellType::Numeric : CellType::Character});
+  }
+  QJTable table(U"Answer");
+  table.AddColumns(descriptions);
+  VisitCells([&](std::size_t column, std::string_view cell) {
+    if (column == columns.size()) {
+      table.EndRow();
+    } else if (isNumeric(column)) {
+      table.Add(TextToNumber(cell).value_or(kMissing));
+    } else {
+      table.Add(cell);
+    }
+  });
+  ArrowOutput output;
+  output.Add(table);
+  output.Finish();
+}
+
+// Pictures take what the other columns leave.
+void TextTable::FitPictures(std::size_t room) {
+  constexpr std::size_t kLeast = 10;
+  const auto drawn =
+      std::ranges::find_if(columns, [](const Column& each) { return each.heading.drawnWidth > 0; });
+  if (drawn == columns.end()) return;
+  std::size_t others = 2 * columns.size();
+  for (const Column& column : columns) others += &column == &*drawn ? 0 : column.Width();
+  const auto most = static_cast<std::size_t>(drawn->heading.drawnWidth);
+  drawn->width = std::clamp(room - std::min(others, room), std::min(kLeast, most), most);
 }
 
 void TextTable::Print() {
   constexpr std::size_t kMuch = std::size_t{1} << 16;
   if (columns.empty()) return;
-  if (areCsv) return PrintCsv();
+  if (form == Form::Csv) return PrintCsv();
+  if (form == Form::Arrow) return PrintArrow();
   const std::size_t room = OutputWidth();
   columns[0].Limit(room / 2);
+  FitPictures(room);
   const std::size_t rest = room - std::min(columns[0].Width() + 2, room);
   for (Column& column : std::span(columns).subspan(1)) column.Limit(rest);
   std::size_t begin = 1, end = 1;
@@ -148,10 +213,14 @@ void TextTable::Print() {
     std::vector<std::string_view> texts;
     for (const Column& column : columns) texts.push_back(column.heading.text);
     AppendLine(Line::OfHeadings, texts, begin, end, lines);
+    auto picture = pictures.begin();
     for (std::string_view left = cells; !left.empty();) {
-      for (std::string_view& text : texts) {
-        text = left.substr(0, left.find('\0'));
-        left.remove_prefix(text.size() + 1);
+      std::string drawn;
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        texts[i] = left.substr(0, left.find('\0'));
+        left.remove_prefix(texts[i].size() + 1);
+        if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
+        texts[i] = drawn = (*picture++)(static_cast<int>(columns[i].width));
       }
       AppendLine(Line::OfCells, texts, begin, end, lines);
       if (lines.size() < kMuch && !left.empty()) continue;
@@ -184,20 +253,26 @@ void Print(const QJTable& table, std::size_t firstColumn) {
   std::vector<Heading> headings;
   for (const QJTabColumn& column : columns) {
     const Text& heading = column.Label().empty() ? column.Name() : column.Label();
-    headings.push_back({Encode(heading), column.IsNumeric()});
+    headings.push_back({Encode(heading), column.IsNumeric() || HasNumbers(column, table.Rows())});
   }
   TextTable lines(headings);
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     std::vector<std::string> cells;
     for (const QJTabColumn& column : columns) {
-      cells.push_back(column.IsNumeric() ? text(column.Numbers()[row]) : std::string(column.TextAt(row)));
+      cells.push_back(column.IsNumeric()                     ? text(column.Numbers()[row])
+                      : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
+                                                             : std::string(column.TextAt(row)));
     }
     lines.AddRow(cells);
   }
-  if (TextTable::areCsv) return lines.Print();
+  if (!TextTable::IsForPeople()) return lines.Print();
   if (!table.label.empty()) std::printf("%s\n\n", Encode(table.label).c_str());
   lines.Print();
   for (const Text& note : table.notes) std::printf("\n%s\n", Encode(note).c_str());
+}
+
+void PrintGap() {
+  if (TextTable::form != TextTable::Form::Arrow) std::puts("");
 }
 
 std::string WithoutControls(const std::string& text) {
@@ -209,10 +284,12 @@ std::string WithoutControls(const std::string& text) {
 }
 
 std::string NumberText(double value) {
-  if (TextTable::areCsv) {
-    char digits[32];
-    return IsMissing(value) ? "" : std::string(digits, std::to_chars(digits, std::end(digits), value).ptr);
-  }
+  constexpr int kExact = 24;
+  if (TextTable::IsForPeople()) return ShortNumber(value);
+  return IsMissing(value) ? "" : NumberToText(value, kExact);
+}
+
+std::string ShortNumber(double value) {
   if (IsMissing(value)) return NumberToText(value, 2);
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
   const bool isWhole = value == std::trunc(value);

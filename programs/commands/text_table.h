@@ -1,6 +1,8 @@
-// Tables of text that people like to read: numbers stand with their points under each other.
+// Tables of text that people like to read: numbers stand with their points under each other. Other programs
+// get the same tables as CSV or as Apache Arrow streams.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,20 +15,26 @@ struct Heading {
   std::string text;
   bool isOverNumbers = false;
   bool isOverPictures = false;  // as columns without a heading are, apart from the first
+  int drawnWidth = 0;           // most places of pictures that are drawn as wide as the terminal allows
 };
 inline constexpr bool kNumbers = true;
 
 class TextTable {
  public:
+  enum class Form { People, Csv, Arrow };
+  using Picture = std::function<std::string(int width)>;
+
   explicit TextTable(const std::vector<Heading>& headings);
 
-  void AddRow(const std::vector<std::string>& cells);
+  // The picture is for the column with a drawn width, whose cell is empty.
+  void AddRow(const std::vector<std::string>& cells, Picture picture = {});
   // What is too wide for the terminal stands in parts below each other, each with the first column. Texts
   // that are too long even for that end in "…".
   void Print();
 
-  // For other programs: numbers with all their digits and no pictures. It holds for all tables.
-  static inline bool areCsv = false;
+  // It holds for all tables. Programs get numbers with all their digits, and no pictures.
+  static inline Form form = Form::People;
+  static bool IsForPeople() { return form == Form::People; }
 
  private:
   enum class Line { OfHeadings, OfCells };
@@ -35,6 +43,7 @@ class TextTable {
     Heading heading;
     std::size_t width = 0;     // of texts and headings, or of what stands before the points
     std::size_t fraction = 0;  // places behind that
+    bool hasTexts = false;     // some cell is no number
 
     void MakeRoom(std::string_view cell);
     void Limit(std::size_t most);  // texts only: numbers stay whole
@@ -45,12 +54,24 @@ class TextTable {
   // The first column and those from `begin` to `end`.
   void AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin, std::size_t end,
                   std::string& lines) const;
+  void FitPictures(std::size_t room);
 
+  bool IsForPrograms(std::size_t column) const;
+  template <typename Visit>
+  void VisitCells(Visit visit) const;
   void PrintCsv() const;
+  void PrintArrow() const;
 
   std::vector<Column> columns;
   std::string cells;  // row by row, each ended by a NUL: there may be millions
+  std::vector<Picture> pictures;
 };
+
+// Places on a line of the terminal; without end where none shows it.
+std::size_t OutputWidth();
+// The text as far as it fits, with "…" for the rest.
+std::string Shorten(std::string_view text, std::size_t most);
+std::size_t WidthOf(std::string_view text);
 
 // Tables of groups begin with the columns that make the groups.
 std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
@@ -59,11 +80,15 @@ std::vector<std::string> KeyCells(const std::vector<std::string>& keys);
 // A result table with its label and notes. Columns have their labels above them, or their names. The first
 // ones can be left out.
 void Print(const QJTable& table, std::size_t firstColumn = 0);
+// An empty line between tables, which those for programs don't need.
+void PrintGap();
 
 // Texts come from anywhere: none may break the lines of a table or give orders to a terminal.
 std::string WithoutControls(const std::string& text);
 
 // With six digits, or all of a whole number; a missing value as it is written elsewhere.
+std::string ShortNumber(double value);
+// The same for people; for programs all digits, and nothing for a missing value.
 std::string NumberText(double value);
 
 }  // namespace zolt

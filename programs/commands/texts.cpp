@@ -12,6 +12,7 @@
 #include "client/tables.h"
 #include "engines/texts/lexicon.h"
 #include "programs/commands/command.h"
+#include "programs/commands/passing_table.h"
 #include "programs/commands/text_table.h"
 #include "tables/columns/row_layout.h"
 
@@ -24,19 +25,6 @@ struct TextOptions : TableRows {
   std::string column, id, language = "english", stop, start, synonyms, keep;
   int topics = 0, least = 4, terms = 20;
   bool hasAllWords = false;
-};
-
-// A table that goes with this object.
-struct PassingTable {
-  const ServerAddress& server;
-  std::string name;
-
-  ~PassingTable() {
-    try {
-      if (!name.empty()) AskDrop(server, name);
-    } catch (const std::exception&) {  // it has gone already, or the server has
-    }
-  }
 };
 
 // Words that say nothing of what a text is about.
@@ -117,6 +105,7 @@ void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
     shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1]), words});
   }
   shown.Print();
+  if (!TextTable::IsForPeople()) return;
   std::printf("\n%s praise, %s blame\n",
               CountText(AskNumRows(server, {texts, U"SentimentProb > 0.5"}), "text").c_str(),
               CountText(AskNumRows(server, {texts, U"SentimentProb < 0.5"}), "text").c_str());
@@ -141,18 +130,18 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   command.add_option("--synonyms", options->synonyms,
                      "Table with columns Term and Parent, as which it counts");
   command.add_flag("--all-words", options->hasAllWords, "Also those such as \"the\" and \"with\"");
-  command.add_option("--keep", options->keep,
-                     "Keep tables: NAME_TERMS and, with topics, NAME_TOPICS, NAME_WEIGHTS and NAME_TEXTS");
+  AddInto(command, options->keep,
+          "Make tables, too: TABLE_TERMS and, with topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS");
   command.callback([&server, options] {
     TextsQuestion question = MakeQuestion(*options);
     const bool needsList = !options->hasAllWords && options->stop.empty() && options->start.empty() &&
                            FindLanguage(options->language) == Language::English;
-    const PassingTable list{server, needsList ? UploadFunctionWords(server) : ""};
-    if (needsList) question.stopList = list.name;
+    const PassingTable list(server, needsList ? UploadFunctionWords(server) : "");
+    if (needsList) question.stopList = list.Name();
     const TextsReply reply = AskTexts(server, options->Selected(), question);
     if (options->terms > 0) PrintTerms(server, reply.tables.at(Parms::kTerms), options->terms);
     if (options->topics > 0) {
-      if (options->terms > 0) std::puts("");
+      if (options->terms > 0) PrintGap();
       PrintTopics(server, reply);
     }
     const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},
@@ -167,7 +156,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kText("text", "Tell what texts are about", AddText);
+const Command kText("text", "Tell what texts are about", AddText, Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

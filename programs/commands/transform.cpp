@@ -155,7 +155,7 @@ void PrintReport(const TransformReply& reply) {
 void AddTransform(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TransformOptions>();
   AddRows(command, *options);
-  command.add_option("columns", options->columns, "Numbers; without, all that there are");
+  AddList(command, "columns", options->columns, "Numbers; without, all that there are");
   const auto word = [&](const char* name, std::string& value, const auto& words, const std::string& text) {
     command.add_option(name, value, text + ": " + Choices(words))
         ->check(CLI::IsMember(words).description(""));
@@ -179,7 +179,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                      "Column about which the bins tell something, such as region or region=East");
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command.add_option("--name", options->name, "In front of the names of the new columns");
-  command.add_option("--keep", options->kept, "Name of a table for the new columns, beside the old ones");
+  AddInto(command, options->kept, "Make a table with this name of the new columns beside the old ones");
   command.add_flag("--details", options->wantsBins, "Show the bins, too");
   command.add_flag("--code", options->wantsCode,
                    "Write a program for 'zolt score' that does the same to other rows");
@@ -196,7 +196,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     }
     PrintReport(reply);
     if (!options->wantsBins || reply.tables.back().Name() != U"BinDetails") return;
-    std::puts("");
+    PrintGap();
     PrintColumns(reply.tables.back(), {{U"Variable", "column"},
                                        {U"BinId", "bin"},
                                        {U"Range", "range"},
@@ -205,7 +205,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                                        {U"WOE", "evidence"}});
   });
 }
-const Command kTransform("transform", "Fill gaps, treat outliers, scale and bin columns", AddTransform);
+const Command kTransform("transform", "Fill gaps, treat outliers, scale and bin columns", AddTransform,
+                         Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -1,32 +1,59 @@
-#include <cstdio>
-
 #include "client/trees.h"
+
+#include <condition_variable>
+#include <cstdio>
+#include <thread>
+
+#include "client/groups.h"
+#include "client/statistics.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/predictions.h"
+#include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
 struct TreeOptions : TableRows {
-  std::string target, scores;
-  std::vector<std::string> inputs, nominal;
+  std::string target;
+  std::vector<std::string> inputs, classes;
   int levels = 6, branches = 2, bins = 20, leaf = 1;
-  bool isNumber = false, keeps = false;
+  bool isNumber = false;
+  KeptModel kept;
 
-  TreeWish Wish() const {
-    TreeWish wish{
-        .target = Decode(target), .inputs = Decode(inputs), .nominal = Decode(nominal), .model = scores};
-    wish.parameters.maxLevel = levels;
-    wish.parameters.maxBranches = branches;
-    wish.parameters.bins = bins;
-    wish.parameters.leafSize = leaf;
-    wish.parameters.multiVar = 1;
-    wish.parameters.confidence = 0.25;
-    wish.parameters.pruneThreshold = kMissing;
-    if (isNumber) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
-    return wish;
-  }
+  TreeWish Wish(const ServerAddress& server) const;
 };
+
+// Numbers with few values are classes, such as 0 and 1, unless people say something else.
+bool HasManyNumbers(const ServerAddress& server, const TreeOptions& options) {
+  constexpr int kFew = 10;
+  const Text target = Decode(options.target);
+  const auto isTarget = [&](const Text& name) { return IsSameName(name, target); };
+  if (std::ranges::any_of(Decode(options.classes), isTarget)) return false;
+  for (const ColumnInfo& column : AskColumnInfo(server, options.table)) {
+    if (!isTarget(Text(FieldText(column.record.name)))) continue;
+    if (column.record.type != QJPLIM_COLINFO::kNumeric) return false;
+    const std::vector<Text> columns{target};
+    const auto groups = AskDistinct(server, options.Selected(), columns, {}, kFew + 1);
+    return !groups.empty() && groups[0].columns.at(0).distinct > kFew;
+  }
+  return false;
+}
+
+TreeWish TreeOptions::Wish(const ServerAddress& server) const {
+  TreeWish wish{.target = Decode(target), .inputs = Decode(inputs), .nominal = Decode(classes)};
+  wish.parameters.maxLevel = levels;
+  wish.parameters.maxBranches = branches;
+  wish.parameters.bins = bins;
+  wish.parameters.leafSize = leaf;
+  wish.parameters.multiVar = 1;
+  wish.parameters.confidence = 0.25;
+  wish.parameters.pruneThreshold = kMissing;
+  if (isNumber || HasManyNumbers(server, *this)) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
+  return wish;
+}
 
 void AddTreeOptions(CLI::App& command, TreeOptions& options) {
   const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
@@ -35,16 +62,15 @@ void AddTreeOptions(CLI::App& command, TreeOptions& options) {
         ->capture_default_str();
   };
   AddRows(command, options);
-  command.add_option("target", options.target)->required();
-  command.add_option("inputs", options.inputs, "Columns that tell about it; without, all others");
-  command.add_option("--nominal", options.nominal, "Numbers whose values are levels")->delimiter(',');
-  command.add_flag("--number", options.isNumber, "The target is a number and not a class");
+  command.add_option("target", options.target, "The column to tell")->required();
+  AddList(command, "inputs", options.inputs, "Columns that tell about it; without, all others");
+  AddList(command, "--class", options.classes, "Columns of numbers that stand for classes, as texts do");
+  command.add_flag("--number", options.isNumber, "The target is a number, though it has few values");
   number("--levels", options.levels, 2, 100, "At most");
   number("--branches", options.branches, 2, 100, "Of a node, at most");
   number("--bins", options.bins, 2, 1000, "Of columns with numbers");
   number("--leaf", options.leaf, 1, 1'000'000'000, "Fewest rows of a branch");
-  command.add_flag("--keep", options.keeps, "Keep it as a table of the server");
-  command.add_option("--score", options.scores, "Table with a kept one, which tells the target of the rows");
+  options.kept.AddTo(command);
 }
 
 std::string PercentOf(double share) {
@@ -54,62 +80,129 @@ std::string PercentOf(double share) {
 }
 
 // What leads from the parent to a node.
-std::string Condition(const ReceivedNode& node, const ReceivedNode& parent) {
-  const std::string name = Encode(FieldText(parent.record.splitName));
+std::string Condition(const ReceivedNode& node, const ReceivedNode& parent, const DateColumns& dates) {
+  const TextView column = FieldText(parent.record.splitName);
+  const std::string name = Encode(column);
   if (parent.record.splitKind == 1) {
     std::string values;
     for (const std::string& text : node.texts) values += (values.empty() ? "" : ", ") + Trimmed(text);
     return name + " in (" + values + ')';
   }
+  const auto text = [&](double value) {
+    return dates.Has(column) ? dates.Show(column, value) : ShortNumber(value);
+  };
   std::string ranges;
   for (std::size_t i = 0; i < node.lower.size(); ++i) {
     const bool isNext = i > 0 && node.levels[i] == node.levels[i - 1] + 1;
     if (isNext)
       ranges.resize(ranges.rfind(" to "));
     else
-      ranges += (i > 0 ? ", " : "") + NumberText(node.lower[i]);
-    ranges += " to " + NumberText(node.upper[i]);
+      ranges += (i > 0 ? ", " : "") + text(node.lower[i]);
+    ranges += " to " + text(node.upper[i]);
   }
   return name + ' ' + ranges;
 }
 
-void Print(const std::vector<ReceivedNode>& nodes, std::int32_t number) {
-  const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
-  const QJPLIM_DTREE_SUMMARY& record = node.record;
-  std::string line(static_cast<std::size_t>(2 * record.level), ' ');
-  line += record.parentID < 0 ? "all" : Condition(node, nodes[static_cast<std::size_t>(record.parentID)]);
-  line += ": " + std::to_string(record.rows) + " rows";
-  if (node.targets.empty()) {
-    line += ", mean " + NumberText(record.predictedLow);
-  } else {
-    line += ", " + Trimmed(node.predicted) + ' ' + PercentOf(node.shares.front());
+// Nodes below each other, each with those under it. Programs get them as a table.
+class TreePicture {
+ public:
+  TreePicture(const std::vector<ReceivedNode>& itsNodes, const DateColumns& itsDates)
+      : nodes(itsNodes), dates(itsDates) {}
+
+  void Print() {
+    if (nodes.empty()) return;
+    PrintNode(0);
+    if (!TextTable::IsForPeople()) table.Print();
   }
-  std::puts(WithoutControls(line).c_str());
-  for (const std::int32_t child : node.children) Print(nodes, child);
-}
+
+ private:
+  void PrintNode(std::int32_t number) {
+    const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
+    const QJPLIM_DTREE_SUMMARY& record = node.record;
+    const bool isRoot = record.parentID < 0, isMean = node.targets.empty();
+    const std::string condition =
+        isRoot ? "all" : Condition(node, nodes[static_cast<std::size_t>(record.parentID)], dates);
+    const std::string prediction = isMean ? NumberText(record.predictedLow) : Trimmed(node.predicted);
+    if (TextTable::IsForPeople()) {
+      const std::string indent(static_cast<std::size_t>(2 * record.level), ' ');
+      const std::string answer = WithoutControls(
+          ": " + CountText(record.rows, "row") +
+          (isMean ? ", mean " + prediction : ", " + prediction + ' ' + PercentOf(node.shares.front())));
+      constexpr std::size_t kLeast = 20;
+      const std::size_t others = indent.size() + WidthOf(answer), room = OutputWidth();
+      const std::size_t most = std::max(room - std::min(others, room), kLeast);
+      std::puts((indent + Shorten(WithoutControls(condition), most) + answer).c_str());
+    } else {
+      table.AddRow({std::to_string(number), isRoot ? "" : std::to_string(record.parentID), condition,
+                    std::to_string(record.rows), prediction, isMean ? "" : NumberText(node.shares.front())});
+    }
+    for (const std::int32_t child : node.children) PrintNode(child);
+  }
+
+  const std::vector<ReceivedNode>& nodes;
+  const DateColumns& dates;
+  TextTable table{{{"Node", kNumbers},
+                   {"Parent", kNumbers},
+                   {"Condition"},
+                   {"Rows", kNumbers},
+                   {"Predicted"},
+                   {"Share", kNumbers}}};
+};
 
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   AddTreeOptions(command, *options);
   command.callback([&server, options] {
-    TreeWish wish = options->Wish();
-    if (!options->scores.empty()) {
-      wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kScore | QJPLIM_DTREE_PARMS::kAsTable;
-      const TreeReply reply = AskTree(server, options->Selected(), wish);
-      std::printf("%lld rows scored, error %s, in %s\n", static_cast<long long>(reply.score->nRowsScored),
-                  NumberText(reply.score->scoreError).c_str(), reply.scored.c_str());
-      return;
-    }
+    using Tree = QJPLIM_DTREE_PARMS;
+    TreeWish wish = options->Wish(server);
     wish.parameters.pruneTree = 1;
-    wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kGrow;
-    Print(AskTree(server, options->Selected(), wish).nodes, 0);
-    if (!options->keeps) return;
+    wish.parameters.treeFlag |= Tree::kGrow;
+    const Selection known = options->With(wish.target);
+    const std::vector<ReceivedNode> nodes = AskTree(server, known, wish).nodes;
+    TreePicture(nodes, DateColumns(server, options->table)).Print();
+    if (!options->kept.IsWanted()) return;
     // The server tells of a tree or keeps it, one at a time.
-    wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
-    std::printf("\nKept as %s\n", AskTree(server, options->Selected(), wish).model.c_str());
+    wish.parameters.treeFlag |= Tree::kAsTable | Tree::kDontScore;
+    options->kept.Finish(server, options->Selected(), AskTree(server, known, wish).model);
   });
 }
-const Command kTree("tree", "Grow a tree that tells a column from others", AddTree);
+const Command kTree("tree", "Grow a tree that tells a column from others", AddTree, Topic::Patterns);
+
+// Shows on terminals how much of the expected time is over.
+class Waiting {
+ public:
+  explicit Waiting(std::chrono::duration<double> itsExpected) : expected(itsExpected) {}
+
+ private:
+  void Tick(const std::stop_token& stop) {
+    constexpr std::chrono::milliseconds kStep{200};
+    constexpr double kNearlyAll = 0.99;
+    const auto start = std::chrono::steady_clock::now();
+    std::mutex lock;
+    std::unique_lock guard(lock);
+    std::condition_variable_any never;
+    while (!never.wait_for(guard, stop, kStep, [&] { return stop.stop_requested(); })) {
+      const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
+      progress.Show(std::min(passed / expected, kNearlyAll));
+    }
+  }
+
+  const std::chrono::duration<double> expected;
+  Progress progress;
+  std::jthread clock{[this](const std::stop_token& stop) { Tick(stop); }};
+};
+
+// The server says nothing before all trees have grown: a few of them tell how long that takes.
+ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish, bool keeps) {
+  constexpr std::int32_t kPart = 20;
+  if (!isatty(fileno(stderr)) || wish.forest.nTree < kPart) return AskForest(server, rows, wish, keeps);
+  const auto start = std::chrono::steady_clock::now();
+  TreeWish few = wish;
+  few.forest.nTree = wish.forest.nTree / kPart;
+  (void)AskForest(server, rows, few);
+  const Waiting waiting((std::chrono::steady_clock::now() - start) * kPart);
+  return AskForest(server, rows, wish, keeps);
+}
 
 void AddForest(CLI::App& command, const ServerAddress& server) {
   struct Options : TreeOptions {
@@ -124,20 +217,18 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
   command.callback([&server, options] {
-    TreeWish wish = options->Wish();
+    TreeWish wish = options->Wish(server);
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;
-    const bool isScoring = !options->scores.empty();
-    if (isScoring) wish.forest.flags |= RandomForestOptions::kScore;
-    const ForestReply reply = AskForest(server, options->Selected(), wish, options->keeps);
+    const ForestReply reply = GrowForest(server, options->With(wish.target), wish, options->kept.IsWanted());
     for (const QJTable& table : reply.tables) {
-      if (&table != reply.tables.data()) std::puts("");
+      if (&table != reply.tables.data()) PrintGap();
       Print(table, 1);
     }
-    if (!reply.made.empty()) std::printf("\nKept as %s\n", reply.made.c_str());
+    if (!reply.made.empty()) options->kept.Finish(server, options->Selected(), reply.made);
   });
 }
-const Command kForest("forest", "Grow many trees that vote on a column", AddForest);
+const Command kForest("forest", "Grow many trees that vote on a column", AddForest, Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -13,7 +13,7 @@ void AddVersion(CLI::App& command, const ServerAddress& server) {
                 server.port);
   });
 }
-const Command kVersion("version", "Show the version of the server", AddVersion);
+const Command kVersion("version", "Show the version of the server", AddVersion, Topic::Server);
 
 }  // namespace
 }  // namespace zolt

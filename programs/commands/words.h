@@ -35,6 +35,20 @@ struct GroupWord {
   std::string name, format;
 };
 
+// The words of a,b or 'a, b',c.
+inline std::vector<std::string> SplitList(std::string_view words) {
+  std::vector<std::string> list;
+  while (!words.empty()) {
+    const std::size_t quote = words.front() == '\'' ? words.find('\'', 1) : words.npos;
+    const bool isQuoted = quote != words.npos;
+    const std::size_t end = std::min(words.find(',', isQuoted ? quote : 0), words.size());
+    const std::string_view word = isQuoted ? words.substr(1, quote - 1) : words.substr(0, end);
+    if (!word.empty()) list.emplace_back(word);
+    words.remove_prefix(std::min(end + 1, words.size()));
+  }
+  return list;
+}
+
 // "1 row" or "2 rows".
 inline std::string CountText(std::int64_t count, const char* what) {
   return std::to_string(count) + ' ' + what + (count == 1 ? "" : "s");

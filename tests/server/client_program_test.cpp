@@ -1,41 +1,9 @@
-// The command-line client, as a person uses it.
-#include <gmock/gmock.h>
+#include "tests/server/client_program.h"
 
-#include <filesystem>
-#include <fstream>
 #include <thread>
-
-#include "tests/server_program.h"
 
 namespace zolt {
 namespace {
-
-struct Answer {
-  int exitCode;
-  std::string text;  // errors too
-};
-
-class ClientProgram : public testing::Test {
- protected:
-  ClientProgram() { std::ofstream(file) << "n,größe\n1,\"日\n本\"\n2,\n"; }
-  ~ClientProgram() override { std::filesystem::remove(file); }
-
-  // In a shell that knows the program and the port of the server.
-  Answer Run(const std::string& commands) const {
-    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const std::string port = std::to_string(server.Address().port);
-    const std::string line =
-        "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port + "; " + commands;
-    std::FILE* const output = popen(line.c_str(), "r");
-    std::string text;
-    for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
-    return {WEXITSTATUS(pclose(output)), text};
-  }
-
-  const std::string file =
-      std::filesystem::temp_directory_path() / ("client_" + std::to_string(getpid()) + ".csv");
-  const ServerProgram server;
-};
 
 TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_EQ(Run("zolt load " + file + " t").text, "t has 2 rows of 2 columns.\n");
@@ -49,8 +17,11 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
             "n       number      8  BEST\n"
             "größe   text        7  $\n");
   EXPECT_EQ(Run("zolt summary t").text,
-            "Column  Values  Missing  Mean   Std dev  Minimum  Distribution  Maximum\n"
-            "n            2        0   1.5  0.707107        1  █          █        2\n");
+            "Column  Missing  Minimum  Distribution  Maximum  Median  Mean   Std dev\n"
+            "n             0        1  █          █        2     1.5   1.5  0.707107\n"
+            "\n"
+            "Column  Missing  Different  Most frequent\n"
+            "größe         1          1  日 本 (1)\n");
   EXPECT_THAT(Run("zolt column t 'id = 1e15 + n'; zolt summary t id").text,
               testing::HasSubstr("1000000000000001  █"));
   EXPECT_EQ(Run("zolt drop t").exitCode, 0);
@@ -85,7 +56,7 @@ TEST_F(ClientProgram, ShowsGroups) {
             "Rank  shop  Score\n"
             "   1  Rome      3\n"
             "   2  Oslo      1\n");
-  EXPECT_EQ(Run("zolt groups t shop --by price --statistic mean --count 1").text,
+  EXPECT_EQ(Run("zolt groups t shop --rank price --statistic mean --count 1").text,
             "Rank  shop  Score\n"
             "   1  Oslo      4\n");
 }
@@ -93,7 +64,7 @@ TEST_F(ClientProgram, ShowsGroups) {
 // What is kept can be chosen from.
 TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
   Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
-  Run("zolt graph t a b c --keep k");
+  Run("zolt graph t a b c --into k");
   EXPECT_THAT(Run("zolt graph k a b --by _HypGrp_").text,
               testing::StartsWith("3 parts\n\n"
                                   "_HypGrp_  Part  Values  Communities\n"
@@ -105,14 +76,14 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
 
 TEST_F(ClientProgram, KeepsGroups) {
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt groups t n --keep best; zolt count best").text, "2\n");
+  EXPECT_EQ(Run("zolt groups t n --into best; zolt count best").text, "2\n");
 }
 
 // A share is one of all baskets, however often one of them has an item.
 TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
   Run("(echo who,what,day; printf '%s\\n' 1,a,1 1,a,2 1,a,3 1,a,4 1,a,5 1,b,6 2,a,1 2,b,2 3,a,1 4,c,1) > " +
       file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt rules t --basket who --item what --time day --support 0.5 --keep often; "
+  EXPECT_EQ(Run("zolt rules t --basket who --item what --time day --support 0.5 --into often; "
                 "zolt count often")
                 .text,
             "sequence  baskets\na ==> b         2\n1\n");
@@ -121,13 +92,13 @@ TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
 TEST_F(ClientProgram, MakesTablesOfOthers) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt partition t spread --by shop --order -price; zolt head spread --csv").text,
+  EXPECT_EQ(Run("zolt partition t --into spread --by shop --order -price; zolt head spread --csv").text,
             "spread has 4 rows.\nshop,price\n,1\nOslo,4\nRome,5\nRome,3\n");
-  EXPECT_EQ(Run("zolt derive t prices 'all = price + 1' --columns shop --where 'price > 3'; "
+  EXPECT_EQ(Run("zolt derive t --into prices 'all = price + 1' --keep shop --where 'price > 3'; "
                 "zolt head prices --csv")
                 .text,
             "prices has 2 rows.\nall,shop\n5,Oslo\n6,Rome\n");
-  EXPECT_EQ(Run("zolt join t both --with lands:shop --view; zolt head both --csv").text,
+  EXPECT_EQ(Run("zolt join t --into both --with lands:shop --view; zolt head both --csv").text,
             "both has 4 rows.\nshop,price,Dim1_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
 }
 
@@ -144,7 +115,7 @@ TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
   Run("(echo name; seq -f n%03g 0 99) > " + file + "; zolt load " + file + " t");
   const std::string plot = Run("zolt scatter t name name").text;
   EXPECT_THAT(plot, testing::StartsWith("name\n99 │ "));
-  EXPECT_THAT(plot, testing::HasSubstr("99  name\n"));
+  EXPECT_THAT(plot, testing::HasSubstr("  name                           99\n"));
 }
 
 TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
@@ -160,8 +131,10 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
   Run("printf 'town,n,m\\n\"a, b\",0.123456789,1\\nOslo,,1\\n' > " + file + "; zolt load " + file +
       " t --text m");
   EXPECT_EQ(Run("zolt summary t --csv").text,
-            "Column,Values,Missing,Mean,Std dev,Minimum,Maximum\n"
-            "n,1,1,0.123456789,,0.123456789,0.123456789\n");
+            "Column,Missing,Minimum,Maximum,Median,Mean,Std dev,Different,Most frequent\n"
+            "n,1,0.123456789,0.123456789,0.123456789,0.123456789,,,\n"
+            "town,0,,,,,,2,\"a, b (1), Oslo (1)\"\n"
+            "m,0,,,,,,1,1 (2)\n");
   EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f 1,2").text, "Column,Type\ntown,text\nn,number\nm,text\n");
   EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Score\n");
   EXPECT_THAT(Run("zolt graph t town m --csv").text,
@@ -173,15 +146,62 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
 }
 
 TEST_F(ClientProgram, GroupsByMonths) {
-  Run("printf 'day,n\\n2015-01-31,1\\n2015/1/2,2\\n29.2.2016,3\\nNA,4\\n' > " + file);
-  Run("zolt load " + file + " t --date day");
-  EXPECT_EQ(Run("zolt fetch t day --rows 3 --formatted --csv").text,
-            "day\n31JAN2015\n02JAN2015\n29FEB2016\n");
-  EXPECT_EQ(Run("zolt summary t n --by day:MONYY7. --csv | cut -d, -f 1,2,4").text,
-            "day,Values,Sum\nFEB2016,1,3\nJAN2015,2,3\n");
+  Run("printf 'day,n\\n2015-01-31,1\\n2015/1/2,2\\n2016-2-29,3\\nNA,4\\n' > " + file + "; zolt load " + file +
+      " t");
+  EXPECT_EQ(Run("zolt fetch t day --csv").text, "day\n2015-01-31\n2015-01-02\n2016-02-29\n\"\"\n");
+  EXPECT_EQ(Run("zolt summary t n --by day:YYMMD7. --csv | cut -d, -f 1,2,4").text,
+            "day,Values,Sum\n2015-01,2,3\n2016-02,1,3\n");
+  EXPECT_THAT(Run("zolt summary t day").text, testing::HasSubstr("2015-01-02"));
+  // What a table has learnt holds for rows that come later.
+  EXPECT_EQ(Run("zolt append t " + file + "; zolt fetch t day --csv --rows 5 | tail -1").text,
+            "4 rows added.\n2015-01-31\n");
   Run("printf 'day\\n2015-02-29\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("is no date"));
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
+  Run("printf 'day\\n1/2/2015\\n' > " + file);
+  EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("day:dmy or day:mdy"));
+  EXPECT_EQ(Run("zolt load " + file + " u --date day:dmy; zolt head u").text,
+            "u has 1 row of 1 column.\nday\n2015-02-01\n");
+}
+
+TEST_F(ClientProgram, WritesListsOneWay) {
+  Run("printf 'a,b,\"c, d\"\\n1,2,3\\n' > " + file + "; zolt load " + file + " t");
+  for (const char* const columns : {"b a", "b,a"}) {
+    EXPECT_EQ(Run("zolt fetch t --csv " + std::string(columns)).text, "b,a\n2,1\n") << columns;
+  }
+  EXPECT_EQ(Run("zolt fetch t --csv --order -a,b \"'c, d',a\"").text, "\"c, d\",a\n3,1\n");
+}
+
+// Of rows that lack the column, too.
+TEST_F(ClientProgram, PredictsWithKeptModels) {
+  Run("(echo id,x,kind,bought,price,large; for i in $(seq 40); do echo $i,$((i % 10)),k$((i % 3)),$([ $((i % "
+      "10 + "
+      "i % 7)) -gt 8 ]"
+      " && echo yes || echo no),$((i % 10 * 3 + i % 7)),$((i % 10 / 5)); done) > " +
+      file + "; zolt load " + file + " t");
+  Run("printf 'id,x,kind\\n1,0,k1\\n2,9,k2\\n' > " + file + "; zolt load " + file + " new");
+  const std::pair<const char*, const char*> models[] = {
+      {"tree t", ""}, {"forest t", ""}, {"fit t", " = "}, {"network t", " = "}};
+  for (const auto& [command, is] : models) {
+    const std::string start = "zolt " + std::string(command), end = std::string(is) + " x kind' ";
+    const auto model = [&](const char* target) {
+      return *is ? start + " '" + target + end : start + ' ' + target + " x kind ";
+    };
+    const Answer kept = Run(model("bought") +
+                            "--model m --into own --keep id,bought > /dev/null; zolt head own --csv --rows 1;"
+                            " zolt score new --model m --keep id --csv; zolt drop m; zolt drop own");
+    EXPECT_THAT(kept.text, testing::MatchesRegex(
+                               "id,bought,bought_predicted,chance_of_yes\n1,no,no,0[.0-9e-]*\n"
+                               "id,bought_predicted,chance_of_yes\n1,no,0[.0-9e-]*\n2,yes,[01][.0-9]*\n"))
+        << command;
+    EXPECT_THAT(
+        Run(model("price") + "--model m > /dev/null; zolt score new --model m --csv; zolt drop m").text,
+        testing::StartsWith("id,x,kind,price_predicted\n1,0,k1,"))
+        << command;
+  }
+  EXPECT_EQ(Run("zolt tree t large x --model m > /dev/null; zolt score new --model m --keep id --csv").text,
+            "id,large_predicted,chance_of_1\n1,0,0\n2,1,1\n");
+  EXPECT_THAT(Run("zolt score t --model new").text, testing::HasSubstr("is no model"));
 }
 
 TEST_F(ClientProgram, EndsLongTextsWhereTheTerminalDoes) {
@@ -236,12 +256,13 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
     const char* text;
   } cases[] = {
       {"zolt", 2, "No command"},
-      {"zolt --help", 0, "Subcommands:"},
+      {"zolt --help", 0, "\nTables:\n  append "},
       {"zolt lod x y", 2, "no command \"lod\""},
       {"zolt --prt 3 tables", 2, "\"--prt\""},
       {"zolt count t --were x", 2, "\"--were\""},
       {"zolt load x ''", 2, "needs a name"},
-      {"env -u ZOLT_PORT zolt tables", 2, "in ZOLT_PORT"},
+      {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
+      {"zolt load " + file + " t; zolt score t 'm = n' --keep x", 1, "no column \"x\""},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 1, "--name"},

@@ -1,5 +1,5 @@
-// A grid whose processes are threads of the test, reached over TCP as any other server. Without workers it is a
-// server of one process.
+// A grid whose processes are threads of the test, reached over TCP as any other server. Without workers it is
+// a server of one process.
 #pragma once
 
 #include <gtest/gtest.h>

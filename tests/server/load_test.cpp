@@ -85,11 +85,150 @@ TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
   for (const char separator : {',', ';', '\t', '|'}) {
     std::string text = rows;
     std::ranges::replace(text, ';', separator);
-    EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("01234|.|NA|1|", "99999|2|b |.|", "20000|.|  |.|"))
+    // The file writes NA where something is missing, in texts, too.
+    EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("01234|.|  |1|", "99999|2|b |.|", "20000|.|  |.|"))
         << separator;
   }
   // Others than what divides the names are parts of the fields.
   EXPECT_THAT(RowTexts(*Load("a,\"b;c;d\"\n1;2,3|4\n0,0.5\n")), ElementsAre("1;2|3|4|", "0  |0.5|"));
+}
+
+TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
+  // Without another sign that something is missing, NA may be a country.
+  EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nZA,\n")), ElementsAre("NA|1|", "ZA|.|"));
+  EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "  |.|", "ZA|2|"));
+}
+
+TEST_F(LoadTest, FindsTheMarkBeforeDecimals) {
+  EXPECT_THAT(RowTexts(*Load("a;b;c;d\n1,5;1.234;1.234,5;-2\n12;2.000.000;7;3\n")),
+              ElementsAre("1.5|1234|1234.5|-2|", "12|2000000|7|3|"));
+  EXPECT_THAT(RowTexts(*Load("a\tb\n1.5\t1,234\n2\t1,234,567.5\n")),
+              ElementsAre("1.5|1234|", "2|1234567.5|"));
+  EXPECT_THAT(RowTexts(*Load("a,b\n\"100,000\",\"7,4\"\n99,8\n")), ElementsAre("100000|7,4|", "99|8  |"));
+  // One column with points is enough to take the commas of others for something else.
+  EXPECT_THAT(RowTexts(*Load("a;b\n1,5;2.5\n")), ElementsAre("1,5|2.5|"));
+}
+
+// Days and seconds since 1960.
+TEST_F(LoadTest, FindsDates) {
+  const struct {
+    const char* fields;
+    const char* first;
+  } cases[] = {
+      {"1960-01-02 1960-12-31", "1"},
+      {"1960/1/2 1960/1/13", "1"},
+      {"2.1.1960 13.1.1960", "1"},
+      {"2/1/1960 13/1/1960", "1"},
+      {"1/2/1960 1/13/1960", "1"},
+      {"02JAN1960 13FEB1960", "1"},
+      {"Jan-2-1960 Feb-1-1960", "1"},
+      {"1960-01-02T00:00:01 1960-01-03", "86401"},
+      {"1960-01-01T12:30Z 1960-01-03T00:00:00Z", "45000"},
+      {"1960-01-02 NA", "1"},
+      // These are none, or nobody knows which part is the month.
+      {"1/2/1960 3/4/1960", "1/2/1960"},
+      {"1960-02-30 1960-01-02", "1960-02-30"},
+      {"1960-01-02 5", "1960-01-02"},
+      {"1960-01-02 x", "1960-01-02"},
+      {"555-12-2015 1-2-3", "555-12-2015"},
+  };
+  for (const auto& [fields, first] : cases) {
+    std::string text = "day\n" + std::string(fields) + "\n";
+    std::ranges::replace(text, ' ', '\n');
+    EXPECT_EQ(RowTexts(*Load(text))[0], std::string(first) + '|') << fields;
+  }
+  EXPECT_THAT(RowTexts(*Load("from\n1/2/1960 1:30 PM\n1/13/1960 12:00 AM\n")),
+              ElementsAre("135000|", "1036800|"));
+}
+
+TEST_F(LoadTest, NamesAllFields) {
+  const SharedTable table = Load("\"a\"\t\"b\"\n\"1\"\t5\tx\n\"2\"\t6\ty\n");
+  EXPECT_THAT(Names(*table), ElementsAre("row", "a", "b"));
+  EXPECT_THAT(RowTexts(*table), ElementsAre("1|5|x|", "2|6|y|"));
+  EXPECT_THAT(Names(*Load("a,b\n1,2,\n3,4,\n")), ElementsAre("a", "b", "column3"));
+  EXPECT_THAT(Names(*Load("'a'|'b'\n1|2\n")), ElementsAre("a", "b"));
+}
+
+// The first lines of files that packages for R and Python bring, and the types of their columns: numbers,
+// texts, dates.
+TEST_F(LoadTest, FindsTheTypesOfPublicFiles) {
+  const struct {
+    const char* name;
+    const char* text;
+    const char* types;
+  } files[] = {
+      {"CreditCard", R"("","card","reports","age","owner","active"
+"1","yes",0,37.66667,"yes",12
+"2","yes",0,33.25,"no",13
+)",
+       "ntnntn"},
+      {"TitanicSurvival", R"("","survived","sex","age","passengerClass"
+"Allen, Miss. Elisabeth Walton","yes","female",29,"1st"
+"Allison, Master. Hudson Trevor","yes","male",0.916700006,"1st"
+)",
+       "tttnt"},
+      {"airquality", R"("";"Ozone";"Solar.R";"Wind";"Temp"
+"1";41;190;7,4;67
+"5";NA;NA;14,3;56
+)",
+       "nnnnn"},
+      {"anes96", "'popul'\t'TVnews'\t'age'\n0\t7\t36\n190\t1\t20\n", "nnn"},
+      {"billboard", R"("artist","track","date.entered","wk1","wk2"
+"2 Pac","Baby Don't Cry (Keep...",2000-02-26,87,NA
+"2Ge+her","The Hardest Part Of ...",2000-09-02,91,87
+)",
+       "ttdnn"},
+      {"chickens", R"(chicken,sex,eggs_laid,motto
+Foghorn Leghorn,rooster,0,"That's a joke, ah say, that's a joke, son."
+Ginger,hen,12,"Listen. We'll either die free chickens or we die trying."
+)",
+       "ttnt"},
+      {"data", "\xEF\xBB\xBFperiod,lrm,ibo\n1974Q1,11.63255023,0.1547356\n1974Q2,11.60415248,0.1779912\n",
+       "tnn"},
+      {"diamonds", R"("carat","cut","color","clarity","depth","price"
+0.23,"Ideal","E","SI2",61.5,326
+0.21,"Premium","E","SI1",59.8,326
+)",
+       "ntttnn"},
+      {"economics", "\"date\";\"pce\";\"pop\"\n1967-07-01;506,7;198712\n1967-08-01;509,8;198911\n", "dnn"},
+      {"elec_equip", "DATE,STS.M.I7.W.TOVT.NS0016.4.000\nJan-1-1995,66.19\nFeb-1-1995,65.15\n", "dn"},
+      {"fertility", R"(Country Name,Country Code,Indicator Name,1960,2012
+Aruba,ABW,"Fertility rate, total births per woman",4.82,
+Andorra,AND,"Fertility rate, total births per woman",,
+)",
+       "tttnt"},
+      {"grunfeld", "invest,value,firm,year\n317.6,3078.5,General Motors,1935\n391.8,4661.7,US Steel,1936\n",
+       "nntn"},
+      {"iris", "\"Sepal.Length\"\t\"Species\"\n\"1\"\t5.1\t\"setosa\"\n\"2\"\t4.9\t\"setosa\"\n", "nnt"},
+      {"linnerud", "Chins Situps Jumps\n5 162 60\n2 110 60\n", "nnn"},
+      {"modechoice", "individual;mode;choice;ttme\n1;1;0;69\n1;2;0;34\n", "nnnn"},
+      {"mtcars", "\"mpg\",\"cyl\",\"disp\"\n21,6,160\n22.8,4,108\n", "nnn"},
+      {"murders", "state,abb,population\nAlabama,AL,4779736\nAlaska,AK,710231\n", "ttn"},
+      {"olive", ",Region,Area,palmitic\n1,North-Apulia,1,1,1075\n2,North-Apulia,1,1,1088\n", "ntnnn"},
+      {"penguins_raw", R"(studyName,Sample Number,Date Egg,Sex,Delta 15 N (o/oo),Comments
+PAL0708,1,2007-11-11,MALE,NA,Not enough blood for isotopes.
+PAL0708,2,2007-11-11,FEMALE,8.94956,NA
+)",
+       "tndtnt"},
+      {"presidential", R"("name","start","end","party"
+"Eisenhower",1953-01-20,1961-01-20,"Republican"
+"Kennedy",1961-01-20,1963-11-22,"Democratic"
+)",
+       "tddt"},
+      {"ssa-death-probability", R"(Age,Sex,DeathProb,NumberOfLives
+0,Male,0.006383,"100,000"
+1,Male,0.000453,"99,362"
+)",
+       "ntnn"},
+      {"strikes", "duration,iprod\n7, .01138\n9, .01138\n", "nn"},
+  };
+  for (const auto& [name, text, types] : files) {
+    std::string found;
+    for (const qjVar& column : *Load(text)->columns) {
+      found += column.type != qjVar::kNumeric ? 't' : column.format.starts_with(U"E8601") ? 'd' : 'n';
+    }
+    EXPECT_EQ(found, types) << name;
+  }
 }
 
 TEST_F(LoadTest, ReadsNumbersAsTheLibraryDoes) {

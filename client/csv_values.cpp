@@ -1,0 +1,229 @@
+#include "client/csv_values.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <string>
+
+#include "host/api/calendar.h"
+#include "host/api/formats.h"
+#include "host/api/language.h"
+
+namespace zolt {
+namespace {
+
+bool IsDigit(char each) { return each >= '0' && each <= '9'; }
+
+char ToLower(char each) { return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each; }
+
+// The number that eight digits make.
+constexpr Word EightDigits(Word digits) {
+  digits -= Repeat('0');
+  digits = digits * 10 + (digits >> 8);  // pairs, in every second byte
+  constexpr Word kPairs = 0x000000FF000000FF;
+  return ((digits & kPairs) * (100 + (Word{1'000'000} << 32)) +
+          (digits >> 16 & kPairs) * (1 + (Word{10'000} << 32))) >>
+         32;
+}
+
+std::optional<double> ReadUnusualNumber(std::string_view text) {
+  constexpr double kLargestWhole = 9007199254740992;  // 2^53
+  const std::optional<double> value = TextToNumber(text);
+  if (!value || !(std::abs(*value) > kLargestWhole)) return value;
+  return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
+}
+
+// Takes digits off a text.
+struct Digits {
+  std::int32_t number = 0;
+  std::size_t count = 0;
+
+  explicit Digits(std::string_view& text) {
+    constexpr std::size_t kMost = 4;
+    for (; count <= kMost && count < text.size() && IsDigit(text[count]); ++count) {
+      number = 10 * number + (text[count] - '0');
+    }
+    text.remove_prefix(count);
+  }
+};
+
+struct DateParts {
+  std::array<std::int32_t, 3> numbers{};
+  std::array<bool, 3> hasFourDigits{};
+  std::size_t namedMonth = 3;  // which part it is; 3: none
+  char mark = 0;
+  std::optional<double> time{};  // seconds of the day
+};
+
+// "Jan", "JAN" or "January". The number of the month, or 0.
+std::int32_t TakeMonth(std::string_view& text) {
+  constexpr std::string_view kMonths[] = {"january",   "february", "march",    "april",
+                                          "may",       "june",     "july",     "august",
+                                          "september", "october",  "november", "december"};
+  constexpr std::size_t kShort = 3;
+  for (std::size_t month = 0; month < std::size(kMonths); ++month) {
+    const std::string_view name = kMonths[month];
+    const auto same = std::mismatch(name.begin(), name.end(), text.begin(), text.end(),
+                                    [](char a, char b) { return a == ToLower(b); });
+    const auto length = static_cast<std::size_t>(same.first - name.begin());
+    if (length != name.size() && length != kShort) continue;
+    text.remove_prefix(length);
+    return static_cast<std::int32_t>(month + 1);
+  }
+  return 0;
+}
+
+// 12:30, 12:30:05.5, 12:30Z or 1:30 PM, behind what parts it from the date.
+std::optional<double> ReadTime(std::string_view text) {
+  if (text.empty() || std::string_view("T :").find(text[0]) == text.npos) return {};
+  text.remove_prefix(1);
+  const Digits hour(text);
+  if (hour.count == 0 || hour.count > 2 || !text.starts_with(':')) return {};
+  text.remove_prefix(1);
+  const Digits minute(text);
+  if (minute.count != 2 || minute.number > 59) return {};
+  double seconds = 0;
+  if (text.starts_with(':')) {
+    const std::size_t end = std::min(text.find_first_not_of("0123456789.", 1), text.size());
+    const auto [rest, error] = std::from_chars(text.data() + 1, text.data() + end, seconds);
+    if (error != std::errc() || rest != text.data() + end || !(seconds < 60)) return {};
+    text.remove_prefix(end);
+  }
+  std::int32_t hours = hour.number;
+  if (text == "Z") text = {};
+  text = TrimBlanks(text);
+  if (text.size() == 2 && ToLower(text[1]) == 'm' && hours >= 1 && hours <= 12) {
+    const char half = ToLower(text[0]);
+    if (half == 'a' || half == 'p') hours = hours % 12 + (half == 'p' ? 12 : 0), text = {};
+  }
+  if (!text.empty() || hours > 23) return {};
+  return hours * 3600 + minute.number * 60 + seconds;
+}
+
+std::optional<DateParts> SplitDate(std::string_view text) {
+  text = TrimBlanks(text);
+  DateParts parts;
+  for (std::size_t i = 0; i < 3; ++i) {
+    if (i > 0 && !text.empty() && std::string_view("-/. ,").find(text[0]) != text.npos) {
+      if (i == 2 && text[0] != parts.mark && parts.namedMonth == 3) return {};
+      parts.mark = text[0];
+      text.remove_prefix(1);
+      if (parts.mark == ',' && text.starts_with(' ')) text.remove_prefix(1);
+    } else if (i > 0 && parts.namedMonth == 3 && !(i == 1 && !text.empty() && !IsDigit(text[0]))) {
+      return {};
+    }
+    const Digits digits(text);
+    parts.numbers[i] = digits.number;
+    parts.hasFourDigits[i] = digits.count == 4;
+    if (digits.count > 4) return {};
+    if (digits.count > 0) continue;
+    if (i == 2 || parts.namedMonth != 3 || (parts.numbers[i] = TakeMonth(text)) == 0) return {};
+    parts.namedMonth = i;
+  }
+  const bool isNumeric = parts.namedMonth == 3;
+  if (isNumeric && std::string_view("-/.").find(parts.mark) == std::string_view::npos) return {};
+  if (!text.empty() && !(parts.time = ReadTime(text))) return {};
+  return parts;
+}
+
+std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order) {
+  const std::array<std::size_t, 3> places = order == kYearFirst  ? std::array<std::size_t, 3>{0, 1, 2}
+                                            : order == kDayFirst ? std::array<std::size_t, 3>{2, 1, 0}
+                                                                 : std::array<std::size_t, 3>{2, 0, 1};
+  const auto [yearAt, monthAt, dayAt] = places;
+  if (!parts.hasFourDigits[yearAt] || (parts.namedMonth != 3 && parts.namedMonth != monthAt)) return {};
+  if (parts.mark == '.' && order == kMonthFirst && parts.namedMonth == 3) return {};
+  const std::int32_t year = parts.numbers[yearAt], month = parts.numbers[monthAt], day = parts.numbers[dayAt];
+  const bool isInCalendar = year > 1582 && month >= 1 && month <= 12;
+  if (!isInCalendar || day < 1 || day > DaysInMonth(year, month)) return {};
+  return DayOf(CalendarDate{year, month, day});
+}
+
+// 2015-01-31, as most files have it.
+std::optional<std::int32_t> ReadUsualDay(std::string_view text) {
+  constexpr std::size_t kLength = 10;
+  if (text.size() != kLength || text[4] != '-' || text[7] != '-') return {};
+  const auto digits = [&](std::size_t at, std::size_t count) {
+    std::int32_t number = 0;
+    for (std::size_t i = at; i < at + count; ++i) {
+      const int digit = text[i] - '0';
+      number = digit < 0 || digit > 9 ? -100'000 : 10 * number + digit;
+    }
+    return number;
+  };
+  const std::int32_t year = digits(0, 4), month = digits(5, 2), day = digits(8, 2);
+  if (year <= 1582 || month < 1 || month > 12 || day < 1 || day > DaysInMonth(year, month)) return {};
+  return DayOf(CalendarDate{year, month, day});
+}
+
+}  // namespace
+
+// Both the digits and the power of ten are exact in short numbers, so that the quotient is rounded as it
+// should be.
+std::optional<double> ReadNumber(std::string_view text) {
+  static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
+  const bool isNegative = text.starts_with('-');
+  const auto number = ReadShortNumber(text.substr(isNegative));
+  if (!number) return ReadUnusualNumber(text);
+  const double value = static_cast<double>(EightDigits(number->digits)) / kPowers[number->decimals];
+  return isNegative ? -value : value;
+}
+
+std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) {
+  constexpr std::size_t kLongest = 40;
+  const char groupMark = decimalMark == '.' ? ',' : '.';
+  text = TrimBlanks(text);
+  if (text.size() > kLongest) return {};
+  const std::size_t sign = text.starts_with('-') || text.starts_with('+');
+  const std::size_t wholeEnd = std::min(text.find_first_not_of("0123456789,.", sign), text.find(decimalMark));
+  const std::string_view whole = text.substr(sign, std::min(wholeEnd, text.size()) - sign);
+  std::string plain(text.substr(0, sign));
+  const std::size_t first = whole.find(groupMark);
+  if (first != whole.npos && (first == 0 || first > 3 || whole[0] == '0')) return {};
+  for (std::size_t i = 0; i < whole.size(); ++i) {
+    const bool isMark = first != whole.npos && i >= first && (i - first) % 4 == 0;
+    if (isMark != (whole[i] == groupMark)) return {};
+    if (!isMark) plain += whole[i];
+  }
+  if (first != whole.npos && (whole.size() - first) % 4 != 0) return {};
+  const std::string_view rest = text.substr(sign + whole.size());
+  if (rest.find(groupMark) != rest.npos) return {};
+  plain += rest;
+  std::ranges::replace(plain, ',', '.');
+  return ReadUnusualNumber(plain);
+}
+
+bool IsMissingNumber(std::string_view text) {
+  constexpr std::string_view kWords[] = {"na", "n/a", "nan", "null", "inf", "-inf", "infinity", "-infinity"};
+  constexpr std::size_t kLongest = kWords[7].size();
+  text = TrimBlanks(text);
+  if (text.size() > kLongest) return false;
+  std::string word(text);
+  std::ranges::transform(word, word.begin(), ToLower);
+  return std::ranges::find(kWords, word) != std::end(kWords);
+}
+
+DateOrders OrdersOfDate(std::string_view text) {
+  if (ReadUsualDay(text)) return {kYearFirst, false};
+  const auto parts = SplitDate(text);
+  if (!parts) return {};
+  DateOrders orders{0, parts->time.has_value()};
+  for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
+    if (DayOf(*parts, order)) orders.possible |= order;
+  }
+  return orders;
+}
+
+std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds) {
+  std::optional<std::int32_t> day = ReadUsualDay(text);
+  double time = 0;
+  if (!day) {
+    const auto parts = SplitDate(text);
+    if (!parts || !(day = DayOf(*parts, order))) return {};
+    time = parts->time.value_or(0);
+  }
+  return asSeconds ? *day * kDayLength + time : *day;
+}
+
+}  // namespace zolt

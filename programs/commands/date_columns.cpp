@@ -1,0 +1,110 @@
+#include "programs/commands/date_columns.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "client/dates.h"
+#include "client/statistics.h"
+#include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
+
+namespace zolt {
+namespace {
+
+class DatedRows final : public RowStream {
+ public:
+  using Write = std::function<void(double, std::span<char>)>;
+
+  explicit DatedRows(std::unique_ptr<RowStream> itsRows) : rows(std::move(itsRows)) {
+    columns = rows->Columns();
+    for (const Column& column : columns) original = std::max(original, column.offset + column.width);
+    length = original;
+  }
+
+  void ShowAsDate(std::size_t column, std::size_t width, Write write) {
+    dates.push_back({rows->Columns()[column], length, width, std::move(write)});
+    columns[column] = {columns[column].name, true, length, width};
+    length += width;
+  }
+
+  const char* Next() override {
+    const char* const next = rows->Next();
+    if (!next) return nullptr;
+    row.resize(length);
+    std::copy_n(next, original, row.data());
+    for (const Date& date : dates) {
+      const std::span field = std::span(row).subspan(date.place, date.width);
+      date.write(Number(next, date.column), field);
+    }
+    return row.data();
+  }
+
+ private:
+  struct Date {
+    Column column;
+    std::size_t place, width;
+    Write write;
+  };
+
+  const std::unique_ptr<RowStream> rows;
+  std::size_t original = 0, length = 0;  // bytes of a row without the texts, and with them
+  std::vector<Date> dates;
+};
+
+}  // namespace
+
+// Missing dates are empty for programs.
+void DateColumns::Form::Write(double value, std::span<char> field) const {
+  std::ranges::fill(field, ' ');
+  if (!IsMissing(value)) {
+    format->Write(value, field);
+  } else if (TextTable::IsForPeople()) {
+    field.front() = '.';
+  }
+}
+
+DateColumns::DateColumns(const ServerAddress& server, const std::string& table) {
+  constexpr std::size_t kDay = 10, kSecond = 19;
+  std::vector<ColumnInfo> known;
+  try {
+    known = AskColumnInfo(server, table);
+  } catch (const RequestFailed&) {  // the question itself tells more
+  }
+  const Formatter formatter(*CreateTranscoder(kUtf8));
+  for (const auto& [record, label] : known) {
+    const TextView name = FieldText(record.formatName);
+    const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
+    const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
+    if (kind == DateKind::None) continue;
+    Form form{formatter.GetFormat(name), static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
+    if (!TextTable::IsForPeople()) {
+      const bool isDate = kind == DateKind::Dates;
+      form = {formatter.GetFormat(isDate ? U"E8601DA" : U"E8601DT"), isDate ? kDay : kSecond};
+    }
+    if (form.format) forms.emplace(FieldText(record.name), form);
+  }
+}
+
+std::string DateColumns::Show(TextView column, double value) const {
+  const auto form = forms.find(Text(column));
+  if (form == forms.end() || IsMissing(value)) return NumberText(value);
+  std::string text(form->second.width, ' ');
+  form->second.Write(value, text);
+  return Trimmed(text);
+}
+
+std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {
+  if (forms.empty()) return rows;
+  auto dated = std::make_unique<DatedRows>(std::move(rows));
+  for (std::size_t i = 0; i < dated->Columns().size(); ++i) {
+    const RowStream::Column column = dated->Columns()[i];
+    const auto form = column.isText ? forms.end() : forms.find(column.name);
+    if (form == forms.end()) continue;
+    dated->ShowAsDate(i, form->second.width, [form = form->second](double value, std::span<char> field) {
+      form.Write(value, field);
+    });
+  }
+  return dated;
+}
+
+}  // namespace zolt

@@ -1,0 +1,38 @@
+// Columns of a table whose numbers are dates. People see them as their formats say, other programs get
+// 2015-01-31 or 2015-01-31T12:30:00.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+
+#include "client/rows.h"
+#include "host/api/formats.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+
+class DateColumns {
+ public:
+  DateColumns() = default;
+  DateColumns(const ServerAddress& server, const std::string& table);  // none of a table that isn't there
+
+  bool Has(TextView column) const { return forms.contains(Text(column)); }
+  // A date, or the number as NumberText writes it.
+  std::string Show(TextView column, double value) const;
+
+  // The same rows with dates as texts.
+  std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
+
+ private:
+  struct Form {
+    std::shared_ptr<const Format> format;
+    std::size_t width;
+
+    void Write(double value, std::span<char> field) const;
+  };
+
+  std::unordered_map<Text, Form, NameHash, NameEqual> forms;
+};
+
+}  // namespace zolt

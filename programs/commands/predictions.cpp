@@ -1,0 +1,273 @@
+#include "programs/commands/predictions.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "client/networks.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/trees.h"
+#include "programs/commands/command.h"
+#include "programs/commands/mistakes.h"
+#include "programs/commands/passing_table.h"
+#include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
+#include "tables/columns/row_layout.h"
+
+namespace zolt {
+namespace {
+
+constexpr TextView kNumber = U"_Number_", kProgram = U"_Program_", kResult = U"_Result_";
+
+std::vector<Text> NamesOf(const ServerAddress& server, const std::string& table) {
+  std::vector<Text> names;
+  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
+    names.emplace_back(FieldText(column.record.name));
+  }
+  return names;
+}
+
+bool Has(const std::vector<Text>& names, TextView name) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+Text Quoted(TextView text) { return U'\'' + DupSingleQuote(Text(text)) + U'\''; }
+
+Text NameOfResult(TextView first, TextView second) {
+  return Text(first.substr(0, RowLayout::kLongestName - std::min(second.size(), RowLayout::kLongestName))) +
+         Text(second.substr(0, RowLayout::kLongestName));
+}
+Text NameOfPrediction(TextView target) { return NameOfResult(target, U"_predicted"); }
+Text NameOfChance(TextView level) {
+  constexpr TextView kStart = U"chance_of_";
+  return Text(kStart) + Text(level.substr(0, RowLayout::kLongestName - kStart.size()));
+}
+
+Text Assign(TextView name, TextView value) {
+  return GenerateNLiteral(Text(name)) + U" = " + Text(value) + U"; ";
+}
+
+// What the server says about rows, in its own form: of classes a row for each of them.
+struct Answers {
+  const std::string& table;
+  Text target;
+  Text prediction;
+  Text level{}, chance{};  // none for numbers
+};
+
+// The rows that say all about one that was scored, and the program that names it as people like it.
+struct Choice {
+  Text where, program;
+  std::vector<Text> results;
+};
+
+Choice Choose(const ServerAddress& server, const Answers& answers) {
+  const Text prediction = NameOfPrediction(answers.target);
+  const bool hasClasses = !answers.level.empty();
+  // The texts of numbers stand at the right.
+  const Text value = hasClasses ? U"left(" + answers.prediction + U")" : answers.prediction;
+  Choice choice{{}, Assign(prediction, value), {prediction}};
+  if (!hasClasses) return choice;
+  constexpr std::int64_t kEnough = 3;  // to see whether there are two
+  const QJTable first =
+      AskRows(server, {.rows = {answers.table}, .columns = {answers.level}, .count = kEnough});
+  if (first.Rows() == 0) return choice;
+  std::vector<Text> levels;
+  for (std::size_t row = 0; row < first.Rows(); ++row) {
+    levels.push_back(Decode(Trimmed(first.Columns()[0].TextAt(row))));
+  }
+  std::ranges::sort(levels);
+  levels.erase(std::unique(levels.begin(), levels.end()), levels.end());
+  const bool areTwo = levels.size() == 2;
+  const Text chance = areTwo ? NameOfChance(levels.back()) : NameOfResult(answers.target, U"_chance");
+  choice.program += Assign(chance, answers.chance);
+  choice.results.push_back(chance);
+  // Rows that can't be predicted have no class.
+  choice.where = areTwo
+                     ? U"left(" + answers.level + U") = " + Quoted(levels.back())
+                     : answers.level + U" = " + answers.prediction + U" or (missing(" + answers.prediction +
+                           U") and left(" + answers.level + U") = " + Quoted(levels.front()) + U")";
+  return choice;
+}
+
+std::string Finish(const ServerAddress& server, const Answers& answers, std::vector<Text> columns) {
+  const Choice choice = Choose(server, answers);
+  columns.insert(columns.end(), choice.results.begin(), choice.results.end());
+  return AskScoredTable(
+      server,
+      {.rows = {answers.table, choice.where}, .program = choice.program, .variables = std::move(columns)});
+}
+
+// Trees look for the column that they tell, which new rows may lack. Their leaves know its type.
+void AddTarget(const ServerAddress& server, const Text& target, const std::string& model, Selection& rows) {
+  const auto isIt = [&](const Text& name) { return IsSameName(name, target); };
+  if (std::ranges::any_of(NamesOf(server, rows.table), isIt)) return;
+  const QJTable leaf = AskRows(
+      server, {.rows = {model, U"_NodeName_ = " + Quoted(target)}, .columns = {U"_VarType_"}, .count = 1});
+  const bool isNumber = leaf.Rows() > 0 && leaf.Columns()[0].Numbers()[0] == 1;
+  rows.columns = {target};
+  rows.program = Assign(target, isNumber ? U"." : U"' '");
+}
+
+std::string PredictWithTrees(const ServerAddress& server, Selection rows, const std::string& model,
+                             const std::vector<Text>& known, const std::vector<Text>& columns) {
+  const bool isForest = Has(known, U"_TreeID_"), areNumbers = Has(known, U"_TargetMean_");
+  const QJTable first = AskRows(server, {.rows = {model}, .columns = {U"_Target_"}, .count = 1});
+  TreeWish wish{.target = Decode(Trimmed(first.Columns()[0].TextAt(0))), .carried = columns, .model = model};
+  AddTarget(server, wish.target, model, rows);
+  PassingTable scored(server);
+  if (isForest) {
+    wish.forest.flags = RandomForestOptions::kScore;
+    if (!areNumbers) wish.forest.flags |= RandomForestOptions::kShares;
+    scored.Take(AskForest(server, rows, wish, true).made);
+  } else {
+    using Tree = QJPLIM_DTREE_PARMS;
+    wish.parameters.treeFlag = Tree::kScore | Tree::kAsTable;
+    if (!areNumbers) wish.parameters.treeFlag |= Tree::kShares;
+    scored.Take(AskTree(server, rows, wish).scored);
+  }
+  Answers answers{scored.Name(), wish.target, isForest ? U"_Vote_" : U"_TargetMean_"};
+  if (!areNumbers) {
+    answers.prediction = NamesOf(server, scored.Name()).at(columns.size());
+    answers.level = isForest ? U"_RF_Level_" : U"_DT_Level_";
+    answers.chance = isForest ? U"_RF_P_" : U"_DT_P_";
+  }
+  return Finish(server, answers, columns);
+}
+
+std::string PredictWithNetwork(const ServerAddress& server, const Selection& rows, const std::string& model,
+                               const std::vector<Text>& columns) {
+  constexpr int kOutput = 3;
+  const QJTable outputs =
+      AskRows(server, {.rows = {model, U"_NodeType_ = " + Decode(std::to_string(kOutput))},
+                       .columns = {U"_VarName_"},
+                       .count = 1});
+  if (outputs.Rows() == 0) throw std::runtime_error("This network predicts no column.");
+  NetworkWish wish{.carried = columns, .model = model};
+  wish.parameters.neuralFlags = ANNParms::kScore | ANNParms::kShares;
+  const PassingTable scored(server, AskNetwork(server, rows, wish, true).made);
+  const std::vector<Text> names = NamesOf(server, scored.Name());
+  Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), names.at(columns.size())};
+  if (Has(names, U"_NN_Level_")) answers.level = U"_NN_Level_", answers.chance = U"_NN_P_";
+  return Finish(server, answers, columns);
+}
+
+KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table) {
+  const QJTable lines = AskRows(
+      server, {.rows = {table}, .columns = {Text(kProgram), Text(kResult)}, .order = {Text(kNumber)}});
+  KeptProgram kept;
+  for (std::size_t row = 0; row < lines.Rows(); ++row) {
+    kept.program += Decode(lines.Columns()[0].TextAt(row)) + U'\n';
+    const Text result = Decode(Trimmed(lines.Columns()[1].TextAt(row)));
+    if (!result.empty()) kept.results.push_back(result);
+  }
+  return kept;
+}
+
+std::vector<std::string> SplitLines(const std::string& text) {
+  std::vector<std::string> lines(1);
+  for (const char each : text) each == '\n' ? lines.emplace_back() : lines.back() += each;
+  return lines;
+}
+
+// The server predicts only rows that have a response already. The check stands between two comments.
+Text WithoutResponse(const Text& program) {
+  const std::vector<std::string> lines = SplitLines(Encode(program));
+  const auto contains = [](const std::string& text) {
+    return [&text](const std::string& line) { return line.find(text) != line.npos; };
+  };
+  const std::string begin = "Predicted values are computed for records", select = "select (";
+  const auto check = std::ranges::find_if(lines, contains(begin));
+  if (check == lines.end()) return program;
+  const auto choice = std::find_if(check, lines.end(), contains(select));
+  const auto end =
+      std::find_if(choice, lines.end(), [](const std::string& line) { return Trimmed(line) == "end;"; });
+  if (end == lines.end()) return program;
+  const std::size_t at = choice->find(select) + select.size();
+  const std::string response = choice->substr(at, choice->rfind(')') - at);
+  Text rest;
+  for (auto line = lines.begin(); line != lines.end(); ++line) {
+    const std::string trimmed = Trimmed(*line);
+    const bool isOfCheck = line >= std::prev(check) && line <= end;
+    const bool isOfResponse =
+        trimmed.starts_with(response + " = ") || trimmed.starts_with("length " + response + ' ');
+    if (!isOfCheck && !isOfResponse) rest += Decode(*line) + U'\n';
+  }
+  return rest;
+}
+
+}  // namespace
+
+void KeptModel::AddTo(CLI::App& command) {
+  command.add_option("--model", model, "Keep the model as a table of this name, for 'zolt score'")
+      ->type_name("TABLE");
+  CLI::Option* const table = AddInto(command, into, "Make a table of the rows with what the model predicts");
+  AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
+}
+
+void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
+  PassingTable kept(server, made);
+  if (!into.empty()) KeepTable(server, Predict(server, rows, made, Decode(columns)), into);
+  if (!model.empty()) KeepTable(server, kept.Release(), model);
+}
+
+KeptProgram MakeKeptProgram(const Text& program, const Text& response,
+                            const std::vector<std::string>& levels) {
+  constexpr std::size_t kLongestName = 29;  // as the server cuts it
+  const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
+  const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
+             predicted = NameOfPrediction(response);
+  KeptProgram kept{WithoutResponse(program), {predicted}};
+  if (levels.size() != 2) {
+    kept.program += Assign(predicted, fitted);
+    return kept;
+  }
+  const Text no = Decode(levels[0]), yes = Decode(levels[1]), name = GenerateNLiteral(predicted);
+  const std::size_t width = std::max(levels[0].size(), levels[1].size());
+  kept.program += U"length " + name + U" $" + Decode(std::to_string(width)) + U"; ";
+  kept.program += U"if missing(" + fitted + U") then " + Assign(predicted, U"''");
+  kept.program += U"else if " + fitted + U" >= 0.5 then " + Assign(predicted, Quoted(yes));
+  kept.program += U"else " + Assign(predicted, Quoted(no));
+  kept.results.push_back(NameOfChance(yes));
+  kept.program += Assign(kept.results.back(), fitted);
+  return kept;
+}
+
+void UploadProgram(const ServerAddress& server, const std::string& table, const KeptProgram& program) {
+  const std::vector<std::string> lines = SplitLines(Encode(program.program));
+  std::size_t width = 1;
+  for (const std::string& line : lines) width = std::max(width, line.size());
+  RowLayout layout;
+  layout.AddNumVar(kNumber);
+  layout.AddChrVar(kProgram, static_cast<std::int64_t>(width));
+  layout.AddChrVar(kResult, 4 * RowLayout::kLongestName);
+  RowWriter writer(layout);
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const std::string result = i < program.results.size() ? Encode(program.results[i]) : "";
+    writer.Add(static_cast<double>(i)).Add(lines[i]).Add(result);
+  }
+  TableUpload upload(server, table, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  upload.Send(writer.Take());
+  upload.Finish();
+}
+
+std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& program,
+                    std::vector<Text> columns) {
+  if (columns.empty()) columns = NamesOf(server, rows.table);
+  columns.insert(columns.end(), program.results.begin(), program.results.end());
+  WarnOfProgram(server, rows.table, program.program);
+  return AskScoredTable(server, {.rows = rows, .program = program.program, .variables = std::move(columns)});
+}
+
+std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
+                    std::vector<Text> columns) {
+  const std::vector<Text> known = NamesOf(server, model);
+  if (Has(known, kProgram)) return Predict(server, rows, DownloadProgram(server, model), std::move(columns));
+  if (columns.empty()) columns = NamesOf(server, rows.table);
+  if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, columns);
+  if (Has(known, U"_DTreeVarType_")) return PredictWithTrees(server, rows, model, known, columns);
+  throw std::runtime_error(model + " is no model that --model has kept.");
+}
+
+}  // namespace zolt

@@ -1,0 +1,41 @@
+// What models say about rows, in one form for all models: columns that come along, then TARGET_predicted and,
+// for classes, a chance. Of two classes it is always that of the last one, such as yes or 1.
+#pragma once
+
+#include <CLI/CLI.hpp>
+#include <string>
+#include <vector>
+
+#include "client/selection.h"
+
+namespace zolt {
+
+// What commands that make models leave behind.
+struct KeptModel {
+  std::string model, into;  // tables to make: of the model, and of what it says about its rows
+  std::vector<std::string> columns;
+
+  void AddTo(CLI::App& command);
+  bool IsWanted() const { return !model.empty() || !into.empty(); }
+  // Gives a temporary table with a model its name, or drops it.
+  void Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const;
+};
+
+// A program that predicts, with the variables that it leaves.
+struct KeptProgram {
+  Text program;
+  std::vector<Text> results;
+};
+// Makes such a program of one that the server has written for a fitted model. Of a response with two levels
+// these are known, and the chance is that of the last one.
+KeptProgram MakeKeptProgram(const Text& program, const Text& response,
+                            const std::vector<std::string>& levels);
+void UploadProgram(const ServerAddress& server, const std::string& table, const KeptProgram& program);
+
+// Each leaves a temporary table and returns its name. Without columns all come along.
+std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
+                    std::vector<Text> columns);
+std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& program,
+                    std::vector<Text> columns);
+
+}  // namespace zolt

@@ -1,0 +1,40 @@
+// The command-line client, as a person uses it.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "tests/server_program.h"
+
+namespace zolt {
+
+struct Answer {
+  int exitCode;
+  std::string text;  // errors too
+};
+
+class ClientProgram : public testing::Test {
+ protected:
+  ClientProgram() { std::ofstream(file) << "n,größe\n1,\"日\n本\"\n2,\n"; }
+  ~ClientProgram() override { std::filesystem::remove(file); }
+
+  // In a shell that knows the program and the port of the server.
+  Answer Run(const std::string& commands) const {
+    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string port = std::to_string(server.Address().port);
+    const std::string line =
+        "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port + "; " + commands;
+    std::FILE* const output = popen(line.c_str(), "r");
+    std::string text;
+    for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
+    return {WEXITSTATUS(pclose(output)), text};
+  }
+
+  const std::string file =
+      std::filesystem::temp_directory_path() / ("client_" + std::to_string(getpid()) + ".csv");
+  const ServerProgram server;
+};
+
+}  // namespace zolt

@@ -1,0 +1,110 @@
+// Public files, and all that people do with them.
+#include <unicode/unistr.h>
+
+#include <sstream>
+
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+class PublicFiles : public ClientProgram {
+ protected:
+  ~PublicFiles() override {
+    for (const char* const ending : {".csv", ".zolt"}) std::filesystem::remove(file + ending);
+  }
+
+  Answer RunThere(const std::string& commands) const {
+    const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const std::string folder = build / std::filesystem::path(__FILE__).parent_path() / "files";
+    return Run("cd '" + folder + "' && export OUT='" + file + "' && " + commands);
+  }
+};
+
+TEST_F(PublicFiles, FillAnHour) {
+  std::istringstream page(RunThere("cat first_hour.txt").text);
+  Answer answer{};
+  std::string command;
+  int commands = 0;
+  for (std::string line; std::getline(page, line);) {
+    if (line.starts_with("$ ")) {
+      ++commands;
+      answer = RunThere(command = line.substr(2));
+      EXPECT_EQ(answer.exitCode, 0) << command << '\n' << answer.text;
+    } else if (!line.empty() && commands > 0) {
+      EXPECT_THAT('\n' + answer.text, testing::HasSubstr('\n' + line)) << command;
+    }
+  }
+  EXPECT_GT(commands, 20);
+}
+
+std::string LongestLine(const std::string& text) {
+  std::istringstream lines(text);
+  std::string longest;
+  for (std::string line; std::getline(lines, line);) {
+    const auto width = [](const std::string& each) {
+      return icu::UnicodeString::fromUTF8(each).countChar32();
+    };
+    if (!line.empty() && line.back() == '\r') line.pop_back();
+    if (width(line) > width(longest)) longest = line;
+  }
+  return longest;
+}
+
+// Whatever answers with tables or pictures: in a terminal, to other programs, and where nothing can be
+// written.
+TEST_F(PublicFiles, AreShownEverywhere) {
+  constexpr const char* kCommands[] = {"version",
+                                       "info",
+                                       "info penguins",
+                                       "tables",
+                                       "columns penguins",
+                                       "count penguins",
+                                       "head penguins",
+                                       "fetch penguins species --order -year",
+                                       "score penguins \"x = year + 1\" --keep species",
+                                       "summary penguins",
+                                       "summary penguins --by species",
+                                       "summary penguins --all",
+                                       "percentiles penguins",
+                                       "boxplot penguins --by species",
+                                       "histogram penguins body_mass_g",
+                                       "density penguins body_mass_g",
+                                       "frequency penguins species,sex",
+                                       "distinct penguins",
+                                       "top penguins species",
+                                       "groups penguins species --rank body_mass_g",
+                                       "crosstab penguins species island --tests",
+                                       "aggregate penguins body_mass_g:mean --by species",
+                                       "scatter penguins body_mass_g bill_length_mm",
+                                       "correlation penguins",
+                                       "regression penguins body_mass_g bill_length_mm",
+                                       "fit penguins \"body_mass_g = species\"",
+                                       "tree penguins species",
+                                       "forest penguins species --trees 5",
+                                       "network penguins \"species = body_mass_g\" --hidden 2 --iterations 9",
+                                       "cluster penguins body_mass_g bill_length_mm",
+                                       "smooth penguins body_mass_g bill_length_mm",
+                                       "forecast economics unemploy --time date",
+                                       "optimize air \"_objfnc_ = -(Ozone - m)**2;\"",
+                                       "transform penguins",
+                                       "rules penguins --basket year --item species",
+                                       "assess air Ozone Temp",
+                                       "text penguins species",
+                                       "graph penguins species island"};
+  RunThere("zolt load penguins.csv; zolt load economics.csv; zolt load airquality.csv air");
+  for (const std::string command : kCommands) {
+    const Answer shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
+    EXPECT_EQ(shown.exitCode, 0) << command << '\n' << shown.text;
+    const std::string longest = LongestLine(shown.text);
+    EXPECT_LE(icu::UnicodeString::fromUTF8(longest).countChar32(), 80) << command << '\n' << longest;
+    for (const char* const form : {"", " --csv", " --arrow"}) {
+      const Answer lost = RunThere("zolt " + command + form + " 2>&1 > /dev/full");
+      EXPECT_EQ(lost.exitCode, 1) << command << form;
+      EXPECT_THAT(lost.text, testing::HasSubstr("can't be written")) << command << form;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
