@@ -17,7 +17,7 @@ namespace zolt {
 RecommendParms UsualRecommendParms(MethodKind kind);  // nothing is held out, no threshold is set
 
 struct RecommenderColumns {
-  Text user, item, rating;
+  Text user{}, item{}, rating{};
   Text where{};  // which ratings it is to take of all tables
 };
 void MakeRecommender(const ServerAddress& server, std::string_view name, const RecommenderColumns& columns);

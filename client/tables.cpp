@@ -26,7 +26,8 @@ Status KeepKey(const ProtectionEntry& entry, int right, unsigned access) {
   std::int64_t bytes = 0;
   if (entry.name.empty()) return {};
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
-  return isTaken ? ZOLT_E_KEY_FILES : WriteKey(entry, right, access);
+  if (!isTaken) return WriteKey(entry, right, access);
+  return getKeyFromStore(entry.name) == entry.key ? Status() : ZOLT_E_KEY_FILES;  // it may have been told before
 }
 
 void WriteText(Connection& connection, TextView text) {

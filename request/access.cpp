@@ -263,6 +263,17 @@ Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {
   return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
 }
 
+Status BindNamedTables(RequestContext& ccx) {
+  if (!ccx.body.tables) return {};
+  for (const std::string& name : ccx.body.tables->names) {
+    const bool isFirst = ccx.furtherTables.empty();  // it stands in the place of the request's own
+    Work& work = ccx.furtherTables.emplace_back();
+    RETURN_IF_FAILED(isFirst ? BindNamedTable(ccx, name, work) : BindFurtherTable(ccx, name, work));
+  }
+  if (!ccx.furtherTables.empty()) ccx.client.Write(std::int32_t{0});
+  return {};
+}
+
 bool IsForAll(const RequestContext& ccx, TableUse use) {
   use = UseOf(ccx, use);
   const bool isAboutServer = IsStatistics(ccx.header.TableName(), use) && IsPlainLook(ccx, use);

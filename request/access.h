@@ -49,6 +49,10 @@ Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table);
 // read it. A signed request needs a grant that is for this table, too. Collective.
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work);
 
+// The same for all that the request's body names, for actions whose header names no table. The client hears
+// when it may go on. Collective.
+Status BindNamedTables(RequestContext& ccx);
+
 // Waits until nobody else changes the request's table, which has changed then, or gone: `ccx.work.table` is
 // as it is now. Until `ccx.changing` ends nobody else can change it. Collective.
 Status HoldTable(RequestContext& ccx);

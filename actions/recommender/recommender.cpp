@@ -5,6 +5,7 @@
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
+#include "request/access.h"
 
 namespace zolt {
 namespace {
@@ -138,6 +139,7 @@ Status BuildMethod(RequestContext& ccx, Reply reply) {
   Parameters<RecommendQuestion> question(ccx);
   Status status = question.Read();
   if (status.Failed()) return SendTables(ccx, status);
+  if (reply == Reply::WithTables) RETURN_IF_FAILED(BindNamedTables(ccx));
   std::vector<QJTable> tables;
   // Who wants the status alone means one of the methods that nothing is told about.
   const bool isWanted = reply == Reply::WithTables || question.methodKind == MethodKind::Avg ||

@@ -17,8 +17,12 @@ const std::map<std::string, MethodKind> kMethods = {{"avg", MethodKind::Avg},
                                                     {"knn", MethodKind::Knn},
                                                     {"svd", MethodKind::Svd}};
 
+const std::map<std::string, TaughtBy> kContents = {
+    {"ratings", TaughtBy::Ratings}, {"items", TaughtBy::Items}, {"users", TaughtBy::Users}};
+
 struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
+  TaughtBy content = TaughtBy::Ratings;
   MethodKind method = MethodKind::Avg;
   double holdOut = 0, penalty = 0.05;
   int factors = 10, neighbours = 10, most = 10;
@@ -67,11 +71,27 @@ void Create(const ServerAddress& server, const RecommenderOptions& options) {
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
-  RecommendationWish wish{.userTable = options.users, .asTable = !options.kept.empty()};
+  RecommendationWish wish{
+      .userTable = options.users, .where = Decode(options.where), .asTable = !options.kept.empty()};
   if (!options.person.empty()) wish.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), wish);
   if (!wish.asTable) return Print(answer, 1);
   KeepTable(server, answer.Columns()[2].TextAt(1), options.kept);
+}
+
+void AddAdding(CLI::App& command, const ServerAddress& server,
+               const std::shared_ptr<RecommenderOptions>& options) {
+  CLI::App& add =
+      AddPart(command, "add", "Learn more from a further table, or from one that has changed", *options);
+  add.add_option("table", options->table, "With the columns that the recommender knows")->required();
+  add.add_option("--of", options->content, "What it has rows of: ratings, items or users")
+      ->transform(CLI::CheckedTransformer(kContents, CLI::ignore_case).description(""));
+  AddWhere(add, options->where);
+  add.callback([&server, options] {
+    TeachRecommender(server, options->name, options->content, {options->table, Decode(options->where)});
+  });
+  AddPart(command, "renew", "Read all tables that have changed again, and build all methods anew", *options)
+      .callback([&server, options] { RenewRecommender(server, options->name); });
 }
 
 void AddRecommender(CLI::App& command, const ServerAddress& server) {
@@ -86,8 +106,11 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   create.add_option("--rating", options->rating, "Column with numbers")->capture_default_str();
   create.callback([&server, options] { Create(server, *options); });
 
+  AddAdding(command, server, options);
+
   CLI::App& build = AddPart(command, "build", "Build a method, or build it anew", *options);
   AddMethod(build, options->method);
+  AddWhere(build, options->where);
   build.add_option("--factors", options->factors, "Of svd")->capture_default_str();
   build.add_option("--penalty", options->penalty, "On large factors of svd")->capture_default_str();
   build.add_option("--neighbours", options->neighbours, "Similar items that count for knn")
@@ -95,7 +118,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   build.add_option("--hold-out", options->holdOut,
                    "Share of the users of whom a rating is kept back, to tell how good the method is");
   build.callback([&server, options] {
-    BuildMethod(server, options->name, options->Parameters());
+    BuildMethod(server, options->name, options->Parameters(), Decode(options->where));
     if (options->method == MethodKind::Avg) return;
     static const std::map<MethodKind, std::string> kLabels = {
         {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"}, {MethodKind::Svd, "SVD"}};
@@ -106,6 +129,8 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const user = wish.add_option("user", options->person, "As the ratings name him");
   wish.add_option("--method", options->method, "avg, slopeone, knn or svd")
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
+  wish.add_option("--where", options->where,
+                  "Only items for which this holds: about their table or their name");
   wish.add_option("--most", options->most, "Items for each user")->capture_default_str();
   wish.add_option("--users", options->users, "Table that names the users, such as the ratings")
       ->excludes(user);

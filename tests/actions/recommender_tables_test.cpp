@@ -1,0 +1,225 @@
+// What recommenders learn from their tables, and how they are kept while many use them.
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <functional>
+#include <random>
+#include <thread>
+
+#include "client/rows.h"
+#include "request/action_codes.h"
+#include "tests/actions/recommender_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class RecommenderTablesTest : public RecommenderTest {
+ protected:
+  // A table that knows the title and the year of each.
+  void UploadItems(const std::string& names) const {
+    TestColumn item{U"item", {}, {}}, title{U"title", {}, {}}, year{U"year", {}};
+    for (const char name : names) {
+      item.texts.emplace_back(1, name);
+      title.texts.push_back(std::string("Film ") + name);
+      year.values.push_back(name);
+    }
+    Upload("ITEMS", {item, title, year});
+  }
+
+  const RecommendParms means = UsualRecommendParms(MethodKind::Avg);
+  const RecommendParms slopeOne = UsualRecommendParms(MethodKind::SlopeOne);
+};
+
+TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
+  Learn("a:i5j3k4 b:i3j1k2l3");
+  UploadRatings("U", "c:i4j3k4l5 d:i1j5l2");
+  for (int i = 0; i < 2; ++i) {  // the second time nothing counts twice
+    Teach("U");
+    BuildMethod(address, "R", slopeOne);
+    EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
+    EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
+  }
+  Upload("WIDE", {{U"user", {}, {"long"}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
+  EXPECT_EQ(FailureOf([&] { Teach("WIDE"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
+}
+
+TEST_P(RecommenderTablesTest, LearnsFromTheRatingsForWhichAClauseHolds) {
+  Learn(kKnown);
+  BuildMethod(address, "R", slopeOne, U"user ne 'c'");
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));  // his own ratings count all the same
+  const QJTable known = AskRecommender(address, "R", {"SlopeOne"}).at(0);
+  EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne 'c'");
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }), ZOLT_E_WHERE_INVALID);
+
+  MakeRecommender(address, "S", {.where = U"user ne 'c'"});
+  TeachRecommender(address, "S", TaughtBy::Ratings, {"T", U"rate > 1"});
+  const QJTable all = AskRecommendations(address, "S", means, {.users = {"nobody"}});
+  DropRecommender(address, "S");
+  // i 5 3, j 3 5, k 4 2, l 3 2: a mean of 27/8
+  EXPECT_THAT(LinesOf(all), ElementsAre("i 3.6875", "j 3.6875", "k 3.1875", "l 2.9375"));
+}
+
+TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
+  Learn(kKnown);
+  EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.27381", "i 3.23214"));
+  EXPECT_EQ(FailureOf([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_INVALID);
+
+  UploadItems("ijk");
+  EXPECT_EQ(FailureOf([&] { Teach("ITEMS", TaughtBy::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  AskDrop(address, "ITEMS");
+  UploadItems("xlkji");
+  Teach("ITEMS", TaughtBy::Items);
+  AskDrop(address, "ITEMS");  // the recommender has its own
+  const QJTable found = AskRecommendations(
+      address, "R", means, {.users = {"nobody"}, .where = U"year > 105 and title ne 'Film l'"});
+  std::vector<std::string> names;
+  for (const QJTabColumn& column : found.Columns())
+    names.emplace_back(column.Name().begin(), column.Name().end());
+  EXPECT_THAT(names, ElementsAre("Recommender", "User", "Rank", "Rating", "kind", "item", "title", "year"));
+  ASSERT_EQ(found.Rows(), 2u);
+  for (std::size_t i = 0; i < 2; ++i) {
+    const std::string item(found.Columns()[5].TextAt(i));
+    EXPECT_EQ(found.Columns()[6].TextAt(i), "Film " + item);
+    EXPECT_EQ(found.Columns()[7].Numbers()[i], item[0]);
+  }
+}
+
+TEST_P(RecommenderTablesTest, KnowsAllUsersOfItsTable) {
+  Learn(kKnown);
+  Upload("FEW", {{U"user", {}, {"a", "b"}}});
+  EXPECT_EQ(FailureOf([&] { Teach("FEW", TaughtBy::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  Upload("ALL", {{U"user", {}, {"a", "e", "b", "c", "d", "a"}}});
+  Teach("ALL", TaughtBy::Users);
+  const QJTable known = AskRecommender(address, "R").at(0);
+  std::map<std::string, std::string> values;
+  for (std::size_t i = 0; i < known.Rows(); ++i) {
+    values[std::string(known.Columns()[1].TextAt(i))] = known.Columns()[2].TextAt(i);
+  }
+  EXPECT_EQ(values["User table"], "ALL");
+  EXPECT_EQ(values["Rows of the user table"], "6");
+  EXPECT_EQ(values["Number of users"], "5");
+  EXPECT_EQ(values["Rating table by item"], "T");
+  UploadRatings("U", "x:i1");
+  EXPECT_EQ(FailureOf([&] { Teach("U"); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+}
+
+TEST_P(RecommenderTablesTest, AnswersUsersWhoComeOneByOne) {
+  Learn(kKnown);
+  const QJTable found = AskRecommendations(address, "R", means, {.users = {"a", "d", "x"}, .oneByOne = true});
+  EXPECT_THAT(LinesOf(found),
+              ElementsAre("l 3.66667", "k 3", testing::_, testing::_, testing::_, testing::_));
+  EXPECT_EQ(AskRecommendations(address, "R", means, {}).Rows(), 0u);
+  EXPECT_EQ(FailureOf([&] {
+              AskRecommendations(address, "R", means, {.users = {"a", "too long", "b"}, .oneByOne = true});
+            }),
+            ZOLT_E_CLIENT_IO);
+}
+
+TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
+  Learn("a:i5j3k4 b:i3j1k2l3");
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.simMeasure = 1;
+  nearest.simThreshold = 0.5;
+  BuildMethod(address, "R", nearest);
+  BuildMethod(address, "R", slopeOne, U"user ne 'c'");
+  RenewRecommender(address, "R");  // nothing has changed
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 5"));
+
+  AskDrop(address, "T");
+  RenewRecommender(address, "R");  // it keeps what it knows
+  EXPECT_EQ(Best(slopeOne, "a").size(), 1u);
+  UploadRatings("T", kKnown);
+  RenewRecommender(address, "R");
+  EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 2u);
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
+  EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
+
+  AskDrop(address, "T");
+  Upload("T", {{U"user", {}, {"a"}}});  // no ratings at all: the old ones stay
+  EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
+}
+
+// Whoever goes in the middle of his request leaves everything as it was, for others too.
+TEST_P(RecommenderTablesTest, SurvivesClientsThatVanishAtAnyStep) {
+  Learn(kKnown);
+  using Step = std::function<void(Connection&)>;
+  const auto ask = [](std::int32_t wanted, const char* name) {
+    return [=](Connection& connection) {
+      QJPLIM_ACTION header = MakeHeader(action::recommender, name);
+      header.subAction = wanted;
+      connection.Write(header);
+    };
+  };
+  const Step prove = [](Connection& connection) { connection.ProveRight(); };
+  const auto write = [](const auto& record) {
+    return [=](Connection& connection) { connection.Write(record); };
+  };
+  RecommenderCreate another{}, same{};
+  another.recNameLength = FillField(another.recName, "S");
+  same.recNameLength = FillField(same.recName, "R");
+  const std::vector<std::vector<Step>> requests = {
+      {ask(recommender::create, ""), write(another), [](Connection& connection) { connection.Expect(); },
+       prove, [](Connection& connection) { connection.Read<std::int32_t>(); }},
+      {ask(recommender::addTable, "T"), write(same), [](Connection& connection) { connection.Expect(); },
+       prove, prove},
+      {ask(recommender::build, "R"), prove, write(slopeOne), prove},
+      {ask(recommender::recommend, "R"), prove, write(means), prove, write(std::int32_t{1}), write('a')},
+      {ask(recommender::createAgain, "R"), prove, write(means), write(std::int32_t{0})},
+      {ask(recommender::dropMethod, "R"), prove},
+      {ask(recommender::drop, "R")}};
+  for (const std::vector<Step>& steps : requests) {
+    for (std::size_t count = 1; count <= steps.size(); ++count) {
+      Connection connection(address);
+      for (std::size_t i = 0; i < count; ++i) steps[i](connection);
+    }
+  }
+  EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
+  EXPECT_EQ(AskRecommender(address, "").at(0).Rows(), 1u);
+}
+
+TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
+  Learn(kKnown);
+  UploadRatings("U", "e:i5j3k4l1 f:i3j1k2l3");
+  RecommendParms anew = slopeOne;  // whether others have built it or not
+  anew.recomFlags = anew.kAnew;
+  std::atomic<int> answered = 0;
+  std::vector<std::jthread> clients;
+  for (unsigned client = 0; client < 20; ++client) {
+    clients.emplace_back([&, client] {
+      std::mt19937 random(client);
+      for (int round = 0; round < 10; ++round) {
+        const RecommendParms& method = random() % 2 ? means : slopeOne;
+        const Status status = FailureOf([&] {
+          switch (client < 15 ? 0 : random() % 5) {
+            case 0: EXPECT_EQ(Best(method, "a").size(), 1u); break;
+            case 1: Teach(random() % 2 ? "U" : "T"); break;
+            case 2: BuildMethod(address, "R", anew); break;
+            case 3: DropRecommender(address, "S"); break;
+            default:
+              MakeRecommender(address, "S", {});
+              TeachRecommender(address, "S", TaughtBy::Ratings, {"T"});
+              AskRecommendations(address, "S", method, {.users = {"a"}});
+          }
+        });
+        answered += status.Ok();
+        EXPECT_THAT(status,
+                    AnyOf(Status(), ZOLT_E_RECOM_EXISTS, ZOLT_E_RECOM_NOT_FOUND, ZOLT_E_RECOM_NO_RATINGS));
+      }
+    });
+  }
+  clients.clear();
+  EXPECT_GT(answered, 150);
+  (void)FailureOf([&] { DropRecommender(address, "S"); });
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, RecommenderTablesTest, kProcesses);
+
+}  // namespace
+}  // namespace zolt
