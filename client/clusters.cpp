@@ -13,33 +13,9 @@ std::string JoinTexts(const std::vector<std::string>& texts) {
 }
 
 Connection Send(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
-  const auto sizeOf = [](const auto& list) { return static_cast<std::int32_t>(list.size()); };
-  const Text names = JoinNames(wish.columns), displayed = JoinNames(wish.displayed),
-             counted = JoinNames(wish.counted), carried = JoinNames(wish.carried);
-  ClusterParms parameters = wish.parameters;
-  parameters.varNamesLength = sizeOf(names);
-  parameters.displayVarCount = sizeOf(wish.displayed);
-  parameters.displayVarNamesLength = sizeOf(displayed);
-  parameters.freqVarCount = sizeOf(wish.counted);
-  parameters.freqVarNamesLength = sizeOf(counted);
-  parameters.tempTableVarCount = sizeOf(wish.carried);
-  parameters.tempTableVarNamesLength = sizeOf(carried);
-  if (wish.scoreCode) parameters.clusterFlag |= parameters.kScoreCode;
   Connection connection(server);
   Ask(connection, action::cluster, rows);
-  connection.Write(parameters);
-  for (const Text* const list : {&names, &displayed, &counted, &carried}) connection.WriteText(*list);
-  if (parameters.clusterFlag & parameters.kDocuments) {
-    const std::string terms = JoinTexts(wish.terms), delimiters = JoinTexts(wish.delimiters);
-    ClusterTerms documents = wish.documents;
-    documents.termCount = sizeOf(wish.terms);
-    documents.termsLength = sizeOf(terms);
-    documents.delimiterCount = sizeOf(wish.delimiters);
-    documents.delimitersLength = sizeOf(delimiters);
-    connection.Write(documents);
-    connection.Write(std::as_bytes(std::span(terms)));
-    connection.Write(std::as_bytes(std::span(delimiters)));
-  }
+  WriteWish(connection, wish);
   if (wish.scoreCode) connection.Write(*wish.scoreCode);
   connection.Expect();
   return connection;
@@ -78,6 +54,34 @@ std::vector<ReceivedCluster::Levels> ReadLevels(Connection& connection, const Cl
 }
 
 }  // namespace
+
+void WriteWish(Connection& connection, const ClusterWish& wish) {
+  const auto sizeOf = [](const auto& list) { return static_cast<std::int32_t>(list.size()); };
+  const Text names = JoinNames(wish.columns), displayed = JoinNames(wish.displayed),
+             counted = JoinNames(wish.counted), carried = JoinNames(wish.carried);
+  ClusterParms parameters = wish.parameters;
+  parameters.varNamesLength = sizeOf(names);
+  parameters.displayVarCount = sizeOf(wish.displayed);
+  parameters.displayVarNamesLength = sizeOf(displayed);
+  parameters.freqVarCount = sizeOf(wish.counted);
+  parameters.freqVarNamesLength = sizeOf(counted);
+  parameters.tempTableVarCount = sizeOf(wish.carried);
+  parameters.tempTableVarNamesLength = sizeOf(carried);
+  if (wish.scoreCode) parameters.clusterFlag |= parameters.kScoreCode;
+  connection.Write(parameters);
+  for (const Text* const list : {&names, &displayed, &counted, &carried}) connection.WriteText(*list);
+  if (parameters.clusterFlag & parameters.kDocuments) {
+    const std::string terms = JoinTexts(wish.terms), delimiters = JoinTexts(wish.delimiters);
+    ClusterTerms documents = wish.documents;
+    documents.termCount = sizeOf(wish.terms);
+    documents.termsLength = sizeOf(terms);
+    documents.delimiterCount = sizeOf(wish.delimiters);
+    documents.delimitersLength = sizeOf(delimiters);
+    connection.Write(documents);
+    connection.Write(std::as_bytes(std::span(terms)));
+    connection.Write(std::as_bytes(std::span(delimiters)));
+  }
+}
 
 ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
   Connection connection = Send(server, rows, wish);

@@ -46,6 +46,9 @@ struct ClusterReply {
   std::vector<QJTable> tables;
 };
 
+// What a request says of the clusters that it wants, but for the options of a program.
+void WriteWish(Connection& connection, const ClusterWish& wish);
+
 ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterWish& wish);
 
 }  // namespace zolt

@@ -50,6 +50,12 @@ RecommendParms UsualRecommendParms(MethodKind kind) {
   return parameters;
 }
 
+RecommenderRules UsualRecommenderRules() {
+  RecommenderRules rules{};
+  rules.minConfidence = rules.minSupport = kMissing;
+  return rules;
+}
+
 void MakeRecommender(const ServerAddress& server, std::string_view name, const RecommenderColumns& columns) {
   Connection connection = Open(server, {}, recommender::create, columns.where);
   connection.Expect();
@@ -115,8 +121,10 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
 
 // A server that has the method already wouldn't ask for rights to tables, so it is dropped first.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
-                                 const RecommendParms& parameters, const Text& where) {
-  if (parameters.methodKind != MethodKind::Avg) {
+                                 const RecommendParms& parameters, const Text& where,
+                                 const MethodParts& parts) {
+  const bool goesOn = parameters.recomFlags & parameters.kAnew;
+  if (parameters.methodKind != MethodKind::Avg && !goesOn) {
     Connection connection = Open(server, name, recommender::dropMethod);
     connection.ProveRight();
     connection.Write(parameters);
@@ -126,8 +134,15 @@ std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view n
   }
   Connection connection = Open(server, name, recommender::build, where);
   connection.ProveRight();
-  connection.Write(parameters);
-  connection.ProveRight();
+  const std::string members = JoinTexts(parts.members);
+  RecommendParms record = parameters;
+  record.memberLabelCount = static_cast<std::int32_t>(parts.members.size());
+  record.memberLabelsLength = static_cast<std::int32_t>(members.size());
+  connection.Write(record);
+  connection.Write(std::as_bytes(std::span(members)));
+  if (record.methodKind == MethodKind::Cluster) WriteWish(connection, parts.clusters);
+  if (record.methodKind == MethodKind::Arm) connection.Write(parts.rules);
+  if (record.methodKind != MethodKind::Arm || !goesOn) connection.ProveRight();
   return ReadAnswer(connection);
 }
 

@@ -9,7 +9,9 @@
 #include <vector>
 
 #include "actions/recommender/wire.h"
+#include "client/clusters.h"
 #include "client/selection.h"
+#include "host/api/missing.h"
 #include "host/api/results.h"
 
 namespace zolt {
@@ -33,9 +35,19 @@ void DropRecommender(const ServerAddress& server, std::string_view name);
 std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_view name,
                                     const std::vector<std::string>& labels = {});
 
-// Builds a method anew, whatever it was before, from all ratings or those for which the clause holds.
+RecommenderRules UsualRecommenderRules();
+
+// What some methods need beside their parameters.
+struct MethodParts {
+  std::vector<std::string> members{};  // labels of the methods of an ensemble; none: all that can be
+  ClusterWish clusters{};
+  RecommenderRules rules = UsualRecommenderRules();
+};
+// Builds a method from all ratings or those for which the clause holds. Whatever it was before is forgotten,
+// unless the parameters say that it goes on from there.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
-                                 const RecommendParms& parameters, const Text& where = {});
+                                 const RecommendParms& parameters, const Text& where = {},
+                                 const MethodParts& parts = {});
 
 struct RecommendationWish {
   std::vector<std::string> users{};

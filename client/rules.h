@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "actions/rules/wire.h"
 #include "client/selection.h"
+#include "engines/rules/wire.h"
 #include "host/api/missing.h"
 #include "host/api/results.h"
 

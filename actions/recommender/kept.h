@@ -20,6 +20,22 @@
 
 namespace zolt {
 
+// A table that others may read as long as this object lives.
+struct LentTable {
+  LentTable(TableList& itsList, Text itsLabel, SharedTable itsTable)
+      : list(itsList), label(std::move(itsLabel)), table(std::move(itsTable)) {}
+  ~LentTable() { (void)list.Remove(*table); }
+  LentTable(const LentTable&) = delete;
+  LentTable& operator=(const LentTable&) = delete;
+
+  TableList& list;
+  const Text label;
+  const SharedTable table;
+};
+
+struct KeptMethod;
+using SharedKeptMethod = std::shared_ptr<const KeptMethod>;
+
 // Never changes.
 struct KeptMethod {
   MethodKind kind;
@@ -29,8 +45,11 @@ struct KeptMethod {
   // How it was built, to build it again.
   RecommendQuestion question;
   Text where;
+  // Of an ensemble. Weights are known where clients are talked to.
+  std::vector<SharedKeptMethod> members{};
+  std::vector<double> weights{};
+  std::vector<std::shared_ptr<LentTable>> tables{};  // that tell of what it has learned
 };
-using SharedKeptMethod = std::shared_ptr<const KeptMethod>;
 
 // A table as it was when a recommender learned from it.
 struct KeptTable {

@@ -74,8 +74,8 @@ Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const
   });
 }
 
-// Of the rows that a recommender knows those that the request may and wants to see. The clause may name the
-// columns that it may see, or one of them alone.
+}  // namespace
+
 Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& column, Work& work) {
   const std::shared_ptr<const Grant> known = work.grant;
   Grant grant = ccx.work.grant ? *ccx.work.grant : Grant();
@@ -89,8 +89,6 @@ Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& colum
   work.grant = known;
   return {};
 }
-
-}  // namespace
 
 Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptTable table,
                   KeptRecommender::Knowledge& known) {

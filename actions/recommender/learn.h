@@ -10,6 +10,10 @@ namespace zolt {
 Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptTable table,
                   KeptRecommender::Knowledge& known);
 
+// Of the rows that a recommender knows those that the request may and wants to see. The clause may name the
+// columns that it may see, or one of them alone. Collective.
+Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& column, Work& work);
+
 // Only those ratings for which a clause holds, too: it may name any column of their tables. Collective; they
 // lie where the client is talked to.
 Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,

@@ -12,11 +12,18 @@ namespace zolt {
 Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                   SharedKeptMethod& method);
 
-// Builds it anew, from the ratings for which the clause holds. Collective.
+// No recommender has a method that is meant.
+Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label);
+
+// Builds it anew, from the ratings for which the clause holds. A method that is given is one to go on from.
+// Collective.
 Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
                    const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables);
 
 // Keeps it in the place of one with the same label. Collective.
 Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built);
+
+// With all that are made of it.
+void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known);
 
 }  // namespace zolt

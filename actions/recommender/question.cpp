@@ -72,7 +72,7 @@ void RecommendQuestion::Show(ParameterList& list) const {
   list.Item("holdProportion=", holdProportion);
   list.Item("perUserCount=", perUserCount);
   list.Item("likeThreshold=", likeThreshold);
-  list.Item("clusterSide=", clusterSide);
+  list.Item("clusterSide=", static_cast<std::int32_t>(clusterSide));
 }
 
 std::vector<std::string> SplitTexts(std::string_view texts) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "actions/recommender/wire.h"
+#include "engines/clusters/question.h"
 #include "engines/recommender/held_out.h"
 #include "request/parameters.h"
 
@@ -33,12 +34,22 @@ struct CreationQuestion : RecommenderCreate {
 struct RecommendQuestion : RecommendParms {
   std::string users, other, label, labels;  // users and labels end with a NUL each
 
+  // What only those say who want a method built.
+  bool isToBuild = false;
+  ClusterQuestion clusters{};
+  Text clusterColumns{}, clusterFormats{};
+  RecommenderRules itemRules{};
+
   void Describe(ParameterList& list) {
     list.Record<RecommendParms>(*this);
     list.Elements(users, userListLength);
     list.Elements(other, text1Length);
     list.Elements(label, methodLabelLength);
     list.Elements(labels, memberLabelsLength);
+    if (isToBuild && methodKind == MethodKind::Cluster) {
+      clusters.Describe(list, clusterColumns, clusterFormats);
+    }
+    if (isToBuild && methodKind == MethodKind::Arm) list.Record(itemRules);
     Show(list);
   }
 
@@ -50,6 +61,8 @@ struct RecommendQuestion : RecommendParms {
   NeighbourRules Neighbours() const;
   void KeepNeighbours(const RecommendQuestion& first);  // as they were when the method was made
   FactorRules Factors() const;
+  EnsembleRules Ensemble() const { return {Has(kShares), likeThreshold}; }
+  bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }
 };
 
 // Without the last NUL, if it has one.

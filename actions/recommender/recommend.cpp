@@ -29,10 +29,13 @@ struct Recommendations {
 };
 
 // A method that nobody has built is built now, from all ratings: the clause of the request is about items.
+// There are some for which it doesn't say enough.
 Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                      SharedKeptMethod& method) {
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
   if (method) return {};
+  const bool needsMore = question.methodKind == MethodKind::Cluster || question.methodKind == MethodKind::Arm;
+  if (needsMore) return ReportMissing(ccx, found, question.LabelOf(question.methodKind));
   std::vector<QJTable> tables;
   RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
   (void)KeepMethod(ccx, found, method);  // fails when there is nobody any more who could use it

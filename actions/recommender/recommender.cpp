@@ -1,7 +1,6 @@
 // Builds the methods of recommenders, and tells about them.
 #include "actions/recommender/actions.h"
 
-#include "actions/recommender/learn.h"
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
@@ -9,63 +8,6 @@
 
 namespace zolt {
 namespace {
-
-Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
-  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_NOT_FOUND, {label, found.Name()});
-}
-
-// A method on its way from a question to the client, who is the only one to see it.
-class MethodBuild {
- public:
-  MethodBuild(RequestContext& request, const RecommendQuestion& asked, const FoundRecommender& found)
-      : ccx(request), question(asked), recommender(*found.recommender), now(*found.known) {}
-
-  // From some of the ratings, or from all of them.
-  Status Run(const RatingRows* chosen, KeptMethod& made, std::vector<QJTable>& tables) {
-    const RatingRows& all = chosen ? *chosen : now.ratings->rows;
-    RatingRows rest;
-    const HoldOutRules holdOut = question.HoldOut();
-    if (holdOut.proportion != 0 && !std::isnan(holdOut.proportion) && now.ratings->users.Size() > 1) {
-      made.heldOut.emplace().rules = holdOut;
-      RETURN_IF_FAILED(made.heldOut->Draw(all));
-      RETURN_IF_FAILED(all.Without(ccx.Workers(), made.heldOut->ratings, rest));
-    }
-    const RatingRows& known = made.heldOut ? rest : all;
-    RETURN_IF_FAILED(Learn(known, made.method, tables));
-    return made.heldOut ? made.heldOut->Judge(ccx.Workers(), *made.method, known) : Status();
-  }
-
- private:
-  Status Learn(const RatingRows& known, SharedMethod& made, std::vector<QJTable>& tables) {
-    WorkerPool& pool = ccx.Workers();
-    switch (question.methodKind) {
-      case MethodKind::Avg: return made = MeanMethod(now.ratings), Status();
-      case MethodKind::SlopeOne: return BuildSlopeOne(pool, now.ratings, known, made);
-      case MethodKind::Knn: {
-        const NeighbourRules rules = question.Neighbours();
-        if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine || rules.most < 1) {
-          return ZOLT_E_INVALID_ARGUMENT;
-        }
-        return BuildNeighbours(pool, now.ratings, known, rules, made);
-      }
-      case MethodKind::Svd: {
-        const FactorRules rules = question.Factors();
-        const bool isKnown = question.svdTechnique <= question.kSearch || rules.isAlternating;
-        if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
-        FactorHistory history;
-        RETURN_IF_FAILED(BuildFactors(pool, now.ratings, known, rules, history, made));
-        if (question.Has(question.kDetails)) tables = FitTables(recommender, history, rules);
-        return {};
-      }
-      default: return QJ_E_NOT_SUPPORTED;
-    }
-  }
-
-  RequestContext& ccx;
-  const RecommendQuestion& question;
-  const KeptRecommender& recommender;
-  const KeptRecommender::Knowledge& now;
-};
 
 // Whether a method stays as it is when it is asked for again. Clients rely on it: they aren't asked for their
 // rights to its tables then.
@@ -82,61 +24,24 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   SharedKeptMethod method;
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
   if (IsBuiltForGood(question, method)) return {};
-  RETURN_IF_FAILED(AtClient(ccx, [&] { return AskForNothing(ccx); }));
+  const bool looksAtTables = !method || method->kind != MethodKind::Arm || !question.Has(question.kAnew);
+  if (looksAtTables) RETURN_IF_FAILED(AtClient(ccx, [&] { return AskForNothing(ccx); }));
   if (method && method->kind == MethodKind::Svd && !question.Has(question.kAnew)) return {};
   RecommendQuestion wanted = question;
   if (method && method->kind == MethodKind::Knn) wanted.KeepNeighbours(method->question);
+  if (!question.Has(question.kAnew)) method = nullptr;  // nothing of it stays
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.work.where, found, method, tables));
   return KeepMethod(ccx, found, method);
 }
 
 }  // namespace
 
-Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
-                  SharedKeptMethod& method) {
-  if (question.methodKind == MethodKind::Avg) return {};  // nothing but the ratings
-  if (question.methodKind == MethodKind::ByLabel && question.label.empty()) return ZOLT_E_INVALID_OPTION;
-  if (question.methodKind < MethodKind::ByLabel || question.methodKind > MethodKind::Arm) {
-    return ZOLT_E_INVALID_OPTION;
-  }
-  const std::string label = question.LabelOf(question.methodKind);
-  const std::vector<SharedKeptMethod>& all = found.known->methods;
-  const auto place = std::ranges::find(all, label, &KeptMethod::label);
-  if (place != all.end()) method = *place;
-  if (question.methodKind == MethodKind::ByLabel) return method ? Status() : ReportMissing(ccx, found, label);
-  if (!method || method->kind == question.methodKind) return {};
-  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {std::string_view(label), found.Name()});
-}
-
-Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
-                   const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables) {
-  if (!found.known->Find(KeptTable::Ratings)) {
-    return ccx.journal->Report(ZOLT_E_RECOM_NO_RATINGS, {found.Name()});
-  }
-  RatingRows chosen;
-  if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
-  const auto made = std::make_shared<KeptMethod>(
-      KeptMethod{question.methodKind, question.LabelOf(question.methodKind), {}, {}, question, where});
-  made->question.users.clear();
-  RETURN_IF_FAILED(AtClient(ccx, [&] {
-    return MethodBuild(ccx, question, found).Run(where.empty() ? nullptr : &chosen, *made, tables);
-  }));
-  built = made;
-  return {};
-}
-
-Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built) {
-  if (built->kind == MethodKind::Avg) return {};
-  return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
-    std::erase_if(known.methods, [&](const SharedKeptMethod& old) { return old->label == built->label; });
-    known.methods.push_back(built);
-  });
-}
-
 Status BuildMethod(RequestContext& ccx, Reply reply) {
   FoundRecommender found;
   RETURN_IF_FAILED(FindRecommender(ccx, Right::Use, found));
-  Parameters<RecommendQuestion> question(ccx);
+  RecommendQuestion expected{};
+  expected.isToBuild = reply == Reply::WithTables;
+  Parameters<RecommendQuestion> question(ccx, std::move(expected));
   Status status = question.Read();
   if (status.Failed()) return SendTables(ccx, status);
   if (reply == Reply::WithTables) RETURN_IF_FAILED(BindNamedTables(ccx));
@@ -157,8 +62,7 @@ Status ForgetMethod(RequestContext& ccx) {
     SharedKeptMethod old;
     RETURN_IF_FAILED(FindMethod(ccx, question, found, old));
     if (!old) return ReportMissing(ccx, found, question.LabelOf(question.methodKind));
-    return UpdateRecommender(ccx, found,
-                             [&](KeptRecommender::Knowledge& known) { std::erase(known.methods, old); });
+    return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) { DropMethod(*old, known); });
   };
   return SendTables(ccx, forget());
 }

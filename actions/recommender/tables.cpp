@@ -2,6 +2,7 @@
 
 #include "host/api/formats.h"
 #include "host/api/messages.h"
+#include "results/convergence.h"
 
 namespace zolt {
 namespace {
@@ -52,9 +53,9 @@ void Describe(const HeldOut& held, Description& rows) {
                                        ZOLT_T_RECOMINFO_969};
   static constexpr Status kRates[] = {ZOLT_T_RECOMINFO_96A, ZOLT_T_RECOMINFO_96B, ZOLT_T_RECOMINFO_96C,
                                       ZOLT_T_RECOMINFO_96D};
-  const std::array<double, 4> rates = held.Rates();
-  for (std::size_t i = 0; i < 4; ++i) rows.Add(kCounts[i], held.counts[i]);
-  for (std::size_t i = 0; i < 4; ++i) rows.Add(kRates[i], rates[i]);
+  const std::array<double, 4> rates = RatesOf(held.counts);
+  for (std::size_t i = 0; i < 4 && !IsMissing(rates[0]); ++i) rows.Add(kCounts[i], held.counts[i]);
+  for (std::size_t i = 0; i < 4 && !IsMissing(rates[0]); ++i) rows.Add(kRates[i], rates[i]);
   rows.Add(TextView(U"Hold-out root mean squared error"), held.rootMeanSquare);
 }
 
@@ -128,7 +129,8 @@ QJTable ModelList(const KeptRecommender& recommender) {
                     {U"Type", CellType::Character},
                     {U"Label", CellType::Character}});
   const KeptRecommender::SharedKnowledge now = recommender.Now();
-  for (const MethodKind kind : {MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd}) {
+  for (const MethodKind kind : {MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd, MethodKind::Cluster,
+                                MethodKind::Ensemble, MethodKind::Arm}) {
     for (const SharedKeptMethod& each : now->methods) {
       if (each->kind != kind) continue;
       table.AddRow(TextView(recommender.identity.wideName), KindName(kind), std::string_view(each->label));
@@ -141,33 +143,123 @@ QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method
   Description rows(U"ModelDetail", recommender);
   rows.Add(ZOLT_T_RECOMINFO_942, KindName(method.kind));
   rows.Add(ZOLT_T_RECOMINFO_943, std::string_view(method.label));
-  method.method->Describe([&](Status label, const Text& value) { rows.Add(label, TextView(value)); });
+  method.method->Describe([&](const RecommenderMethod::Label& label, const Text& value) {
+    label.text.empty() ? rows.Add(label.code, TextView(value)) : rows.Add(label.text, TextView(value));
+  });
+  for (const std::shared_ptr<LentTable>& each : method.tables) {
+    rows.Add(TextView(each->label), std::string_view(each->table->name));
+  }
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(method.where));
   if (method.heldOut) Describe(*method.heldOut, rows);
   return rows.Take();
 }
 
-std::vector<QJTable> FitTables(const KeptRecommender& recommender, const FactorHistory& history,
-                               const FactorRules& rules) {
-  const TextView name = recommender.identity.wideName;
-  std::vector<QJTable> tables;
-  QJTable& steps = tables.emplace_back(U"RecommenderFuncEvalInfo");
-  steps.AddColumns(
-      {{U"Recommender", CellType::Character}, {U"NumFunc"}, {U"Objective"}, {U"RMSE"}, {U"MAE"}});
-  for (std::size_t i = 0; i < history.steps.size(); ++i) {
-    const FactorStep& step = history.steps[i];
-    steps.AddRow(name, i, step.objective, step.rootMeanSquare, step.meanAbsolute);
+namespace {
+
+QJTable FitTable(TextView name, const std::vector<cDesc>& columns, const KeptRecommender& recommender) {
+  QJTable table(name);
+  table.AddColumns({{U"Recommender", CellType::Character}});
+  table.AddColumns(columns);
+  table.BeginRowsWith({recommender.identity.wideName});
+  return table;
+}
+
+QJTable EvaluationTable(const KeptRecommender& recommender, const FitHistory& history, bool hasHeldOut) {
+  std::vector<cDesc> columns = {{U"NumFunc"}, {U"Objective"}, {U"RMSE"}, {U"MAE"}};
+  for (const TextView name :
+       {U"RMSEHold", U"MAEHold", U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"}) {
+    if (hasHeldOut) columns.push_back({Text(name)});
   }
-  const double iterations = rules.iterations, evaluations = rules.evaluations;
-  const Status reason = history.hasConverged ? ZOLT_T_OPTIM_8B4 : ZOLT_T_OPTIM_8B2;
+  QJTable table = FitTable(U"RecommenderFuncEvalInfo", columns, recommender);
+  double number = 0;
+  for (const auto& [objective, errors, ofHeldOut, rates] : history.evaluations) {
+    for (const double value : {number++, objective, errors.rootMeanSquare, errors.meanAbsolute}) {
+      table.Add(value);
+    }
+    if (hasHeldOut) {
+      table.Add(ofHeldOut.rootMeanSquare);
+      table.Add(ofHeldOut.meanAbsolute);
+      for (const double rate : rates) table.Add(rate);
+    }
+    table.EndRow();
+  }
+  return table;
+}
+
+QJTable EndTable(const KeptRecommender& recommender, const Text& reason, std::int32_t status) {
+  QJTable table =
+      FitTable(U"RecommenderConvStatus", {{U"Reason", CellType::Character}, {U"Status"}}, recommender);
+  table.AddRow(TextView(reason), status);
+  return table;
+}
+
+}  // namespace
+
+std::vector<QJTable> FactorTables(const KeptRecommender& recommender, const FitHistory& history,
+                                  const FactorRules& rules, bool hasHeldOut) {
+  std::vector<QJTable> tables;
+  if (!rules.isAlternating) {
+    tables.push_back(FitTable(U"RecommenderLBFGSInfo",
+                              {{U"Iteration"},
+                               {U"Evaluations"},
+                               {U"Objective"},
+                               {U"Change"},
+                               {U"ActiveBounds"},
+                               {U"StepSize"},
+                               {U"GradNorm"}},
+                              recommender));
+    for (const auto& [number, evaluations, objective, change, bounds, size, gradient] : history.steps) {
+      tables.back().AddRow(number, evaluations, objective, change, bounds, size, gradient);
+    }
+  }
+  tables.push_back(EvaluationTable(recommender, history, hasHeldOut));
+  const double evaluations = rules.evaluations,
+               iterations = rules.isAlternating ? evaluations : rules.iterations;
+  const bool byValue = history.end == history.kValueConverged, isLimit = history.end == history.kTooManySteps;
+  const Status reason = isLimit ? ZOLT_T_OPTIM_8B2 : ZOLT_T_OPTIM_8B4;
+  const std::string limit = NumberToText(byValue ? rules.tolerance : rules.slope, 12);
+  const TextView name = rules.isAlternating ? U"SVD by ALS" : U"SVD by LBFGS";
   const Text text =
-      history.hasConverged
-          ? RenderMessage(reason, {TextView(U"FCONV"), std::string_view(NumberToText(rules.tolerance, 12))})
-          : RenderMessage(reason, {rules.isAlternating ? TextView(U"SVD by ALS") : TextView(U"SVD by LBFGS"),
-                                   rules.isAlternating ? evaluations : iterations, evaluations});
-  QJTable& end = tables.emplace_back(U"RecommenderConvStatus");
-  end.AddColumns({{U"Recommender", CellType::Character}, {U"Reason", CellType::Character}, {U"Status"}});
-  end.AddRow(name, TextView(text), static_cast<std::int32_t>(reason.Code()));
+      isLimit ? RenderMessage(reason, {name, iterations, evaluations})
+              : RenderMessage(reason, {TextView(byValue ? U"FCONV" : U"GCONV"), std::string_view(limit)});
+  tables.push_back(EndTable(recommender, text, static_cast<std::int32_t>(reason.Code())));
+  return tables;
+}
+
+QJTable ClusterTable(const KeptRecommender& recommender, std::span<const FoundCluster> clusters) {
+  QJTable table =
+      FitTable(U"Cluster", {{U"ID"}, {U"NObs"}, {U"MaxDist"}, {U"MinDist"}, {U"NearClust"}, {U"NearDist"}},
+               recommender);
+  for (std::size_t i = 0; i < clusters.size(); ++i) {
+    const FoundCluster& each = clusters[i];
+    table.AddRow(i, each.rows, each.largest, each.smallest, each.nearest, each.nearestDistance);
+  }
+  return table;
+}
+
+std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const FitHistory& history,
+                                    const KeptMethod& method) {
+  std::vector<QJTable> tables;
+  tables.push_back(FitTable(U"RecommenderIterInfo",
+                            {{U"Iteration"}, {U"Evaluations"}, {U"Objective"}, {U"Change"}, {U"MaxGrad"}},
+                            recommender));
+  for (const FitHistory::Step& step : history.steps) {
+    tables.back().AddRow(step.number, step.evaluations, step.objective, step.change, step.gradient);
+  }
+  tables.push_back(FitTable(
+      U"RecommenderEnsemInfo",
+      {{U"ID"}, {U"MethodType", CellType::Character}, {U"MethodLabel", CellType::Character}, {U"Coef"}},
+      recommender));
+  for (std::size_t i = 0; i < method.members.size(); ++i) {
+    const KeptMethod& member = *method.members[i];
+    tables.back().AddRow(i, KindName(member.kind), std::string_view(member.label), method.weights[i]);
+  }
+  SearchLimits limits;
+  limits.gradient = std::max(method.question.gconv, 0.0);
+  constexpr std::int32_t kTechnique = 10;
+  const std::int32_t end = NewtonSearch::kGradientConverged;
+  tables.push_back(EndTable(recommender, ConvStatusMsg(end, kTechnique, limits).reason, end));
+  tables.push_back(EvaluationTable(recommender, history, method.heldOut.has_value()));
   return tables;
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "actions/recommender/kept.h"
+#include "engines/clusters/found_cluster.h"
 #include "host/api/results.h"
 
 namespace zolt {
@@ -15,8 +16,11 @@ QJTable ModelList(const KeptRecommender& recommender);
 QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method);
 
 // How a fit went on, and why it ended.
-std::vector<QJTable> FitTables(const KeptRecommender& recommender, const FactorHistory& history,
-                               const FactorRules& rules);
+std::vector<QJTable> FactorTables(const KeptRecommender& recommender, const FitHistory& history,
+                                  const FactorRules& rules, bool hasHeldOut);
+QJTable ClusterTable(const KeptRecommender& recommender, std::span<const FoundCluster> clusters);
+std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const FitHistory& history,
+                                    const KeptMethod& method);
 
 // Where recommendations are kept.
 QJTable RecommendationDetail(const KeptRecommender& recommender, std::string_view table);

@@ -40,11 +40,16 @@ static_assert(offsetof(RecommenderCreate, recNameLength) == 624);
 // Four texts follow: users, one that has no meaning, the label of a method, and labels of several ones.
 struct RecommendParms {
   static constexpr std::uint32_t kRowsSeparately = 0x80;
-  static constexpr std::uint32_t kAnew = 0x100;
+  static constexpr std::uint32_t kAnew = 0x100;  // a fit goes on from what is known
   static constexpr std::uint32_t kWithoutNegative = 0x200;
   static constexpr std::uint32_t kDetails = 0x400;
+  static constexpr std::uint32_t kShares = 0x800;  // of the members of an ensemble: they make 1 together
+  static constexpr std::uint32_t kClusterTable = 0x1000;  // stays
 
   static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // in svdTechnique
+
+  // What is clustered: the rows of a table of items or users, or those of the ratings.
+  enum ClusterSide : std::int32_t { kItems = 1, kUsers, kRatingsOfUsers, kRatingsOfItems };
 
   std::uint32_t recomFlags;
   MethodKind methodKind;
@@ -80,7 +85,7 @@ struct RecommendParms {
   std::int32_t perUserCount;
   std::int32_t reserved5;
   double likeThreshold;
-  std::int32_t clusterSide;
+  ClusterSide clusterSide;
   std::byte rest[444];
 };
 static_assert(sizeof(RecommendParms) == 776);
@@ -88,5 +93,19 @@ static_assert(offsetof(RecommendParms, userListLength) == 80);
 static_assert(offsetof(RecommendParms, gconv) == 128);
 static_assert(offsetof(RecommendParms, factorBound) == 288);
 static_assert(offsetof(RecommendParms, likeThreshold) == 320);
+
+// Follows them for an ARM method. A missing number or a size of 0 means the usual one.
+struct RecommenderRules {
+  QJChar transactionColumn[36];  // empty: that of the users
+  std::int32_t maxItems;
+  std::int32_t reserved1;
+  double minConfidence;
+  double minSupport;
+  std::int32_t batchNodes;
+  std::uint32_t flags;  // those of ARMParms
+  std::byte reserved2[136];
+};
+static_assert(sizeof(RecommenderRules) == 312);
+static_assert(offsetof(RecommenderRules, minConfidence) == 152);
 
 }  // namespace zolt

@@ -1,6 +1,6 @@
 // Finds what comes together in the baskets of a table: sets of items, rules and sequences.
 #include "actions/rules/actions.h"
-#include "actions/rules/found.h"
+#include "actions/rules/lists.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "scan/computed.h"
@@ -39,7 +39,7 @@ Status Compute(RequestContext& ccx, Parameters<ArmQuestion>& question, Baskets& 
   RETURN_IF_FAILED(question.Read());
   RowSource rows;
   const Status status = Agreed(ccx, [&] {
-    RETURN_IF_FAILED(question.Settle(ccx));
+    RETURN_IF_FAILED(question.Settle(ccx, ccx.work));
     return FindRows(ccx, ccx.work, rows);
   });
   RETURN_IF_FAILED(status);

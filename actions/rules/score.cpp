@@ -1,7 +1,7 @@
 // Which rules or sequences, that an earlier request has found, the transactions of a table have.
 #include <algorithm>
 
-#include "actions/rules/found.h"
+#include "actions/rules/lists.h"
 #include "engines/new_tables/model_rows.h"
 #include "runtime/text/strings.h"
 

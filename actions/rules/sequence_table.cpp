@@ -1,7 +1,7 @@
 // The sequences that a request finds, and the table that lists them.
 #include <algorithm>
 
-#include "actions/rules/found.h"
+#include "actions/rules/lists.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

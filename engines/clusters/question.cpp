@@ -8,6 +8,18 @@ void ClusterQuestion::Describe(ParameterList& list) {
   list.Record<ClusterParms>(*this);
   list.Check(varNamesLength >= 0 && displayVarCount >= 0 && freqVarCount >= 0 && tempTableVarCount >= 0);
   if (varNamesLength > 0) list.FormattedColumns(columns, varNamesLength, formatNamesLength, true);
+  DescribeRest(list);
+}
+
+void ClusterQuestion::Describe(ParameterList& list, Text& names, Text& formats) {
+  list.Record<ClusterParms>(*this);
+  list.Check(displayVarCount >= 0 && freqVarCount >= 0 && tempTableVarCount >= 0);
+  list.Elements("VarNames=", names, varNamesLength);
+  list.Elements("Formatnames=", formats, formatNamesLength);
+  DescribeRest(list);
+}
+
+void ClusterQuestion::DescribeRest(ParameterList& list) {
   list.Names("DisplayVarNames=", displayed, displayVarNamesLength, displayVarCount);
   list.Names("FreqVarNames=", counted, freqVarNamesLength, freqVarCount);
   list.ItemOrZero("Method=", method);

@@ -22,8 +22,13 @@ struct ClusterQuestion : ClusterParms {
   Distance Kind() const { return static_cast<Distance>(distance); }
 
   void Describe(ParameterList& list);
+  // Where the table isn't known yet: names of columns and formats, each ended by a NUL.
+  void Describe(ParameterList& list, Text& names, Text& formats);
   // Gives what the client has left out its usual value. Refuses what can't be.
   Status Complete();
+
+ private:
+  void DescribeRest(ParameterList& list);
 };
 
 }  // namespace zolt

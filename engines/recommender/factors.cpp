@@ -1,9 +1,13 @@
+#include <cblas.h>
+
 #include <memory>
 
 #include "engines/recommender/method.h"
+#include "host/api/clones.h"
 #include "host/api/formats.h"
 #include "host/api/interruption.h"
 #include "numeric/linear/solvers.h"
+#include "numeric/linear/sums.h"
 #include "numeric/linear/vectors.h"
 #include "numeric/optimize/lbfgs.h"
 #include "numeric/random/stream.h"
@@ -11,11 +15,81 @@
 namespace zolt {
 namespace {
 
+FitHistory::Errors MeansOf(double squares, double absolutes, double count) {
+  if (count == 0) return {};
+  return {std::sqrt(squares / count), absolutes / count};
+}
+
+// Adds the products of each two of some values, row by row, to the lower triangle of a square matrix. Rows
+// end with whole registers there, and so do the values.
+constexpr std::size_t kLanes = 4, kRowsTogether = 8;
+ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_t stride, double* sums) {
+  for (std::size_t i = 0; i < width; ++i, sums += stride) {
+    double own[kRowsTogether];
+    for (std::size_t row = 0; row < kRowsTogether; ++row) own[row] = values[row * stride + i];
+    for (std::size_t j = 0; j <= i; j += kLanes) {
+      double lanes[kLanes];
+      for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] = sums[j + lane];
+      for (std::size_t row = 0; row < kRowsTogether; ++row) {
+        const double* const others = values + row * stride + j;
+        for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] += own[row] * others[lane];
+      }
+      for (std::size_t lane = 0; lane < kLanes; ++lane) sums[j + lane] = lanes[lane];
+    }
+  }
+}
+
+// The factors that are best for some ratings: least squares with a penalty on each rating's. Serves one
+// thread.
+class SmallFit {
+ public:
+  explicit SmallFit(std::size_t itsWidth)
+      : width(itsWidth),
+        stride((width + kLanes) / kLanes * kLanes),
+        waiting(kRowsTogether * stride),
+        sums((width + 1) * stride),
+        packed(PackedPlace(width, 0)) {}
+
+  // The rating stands behind the factors, as if it were one.
+  void Add(const double* factors, double rating) {
+    double* const row = &waiting[count++ % kRowsTogether * stride];
+    std::copy_n(factors, width, row);
+    row[width] = rating;
+    if (count % kRowsTogether == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
+  }
+  // Where there is no solution, factors stay. Begins anew afterwards.
+  void Solve(double penalty, double* solution) {
+    if (count % kRowsTogether != 0) {
+      std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kRowsTogether * stride), waiting.end(),
+                0.0);
+      AddProducts(waiting.data(), width + 1, stride, sums.data());
+    }
+    for (std::size_t i = 0; i < width; ++i) {
+      std::copy_n(&sums[i * stride], i + 1, &packed[PackedPlace(i, 0)]);
+      packed[PackedPlace(i, i)] += penalty * static_cast<double>(count);
+    }
+    double* const products = &sums[width * stride];
+    if (count == 0) {
+      std::fill_n(solution, width, 0.0);
+    } else if (CholDec(packed.data(), static_cast<std::int64_t>(width), 1e-12) == 0) {
+      CholSol(packed.data(), static_cast<std::int32_t>(width), products, 3);
+      std::copy_n(products, width, solution);
+    }
+    count = 0;
+    std::ranges::fill(sums, 0.0);
+  }
+
+ private:
+  const std::size_t width, stride;
+  std::size_t count = 0;
+  std::vector<double> waiting, sums, packed;
+};
+
 // Follows the gradient of the loss in all factors at once.
 class FactorSearch {
  public:
   FactorSearch(WorkerPool& itsPool, const RatingRows& itsRatings, const FactorRules& itsRules,
-               std::uint32_t itsWidth, FactorHistory& itsHistory)
+               std::uint32_t itsWidth, FitHistory& itsHistory)
       : pool(itsPool), known(itsRatings), rules(itsRules), width(itsWidth), history(itsHistory) {}
 
   Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
@@ -38,6 +112,13 @@ class FactorSearch {
     search.lower = lower.data();
     search.upper = upper.data();
     search.evaluate = [](void* self) { return static_cast<FactorSearch*>(self)->Evaluate(); };
+    search.report = [](LbfgsReport* report) {
+      static_cast<FactorSearch*>(report->user)
+          ->history.steps.push_back({static_cast<double>(report->iteration),
+                                     static_cast<double>(report->evaluations), report->value,
+                                     report->decrease, static_cast<double>(report->activeCount), report->step,
+                                     report->projGradNorm});
+    };
     search.user = this;
     search.f = &value;
     search.g = slopes.data();
@@ -51,47 +132,28 @@ class FactorSearch {
     if (search.status == kLbfgsNoMemory) return ZOLT_E_NO_MEMORY;
     if (search.status >= kLbfgsBadTolerance && search.status <= kLbfgsBoundsCross)
       return ZOLT_E_INVALID_ARGUMENT;
-    history.hasConverged = search.status >= 2 && search.status <= kLbfgsValueConverged;
+    if (search.status == kLbfgsGradientConverged) {
+      history.end = history.kGradientConverged;
+    } else if (search.status == 2 || search.status == kLbfgsValueConverged) {
+      history.end = history.kValueConverged;
+    }
     std::copy_n(point.begin(), itemsBegin, ofUsers.begin());
     std::copy(point.begin() + static_cast<std::ptrdiff_t>(itemsBegin), point.end(), ofItems.begin());
     return {};
   }
 
  private:
-  // The users with their ratings, or the items, and the slopes of their factors.
-  struct Side {
-    FactorSearch& search;
-    const double *own, *others;
-    double* slopes;
-    double count = 0, loss = 0, penalties = 0, squares = 0, absolutes = 0;
+  // What predictions come to.
+  struct Errors {
+    const FactorRules& wanted;
+    double count = 0, loss = 0, squares = 0, absolutes = 0;
 
-    void Add(std::uint32_t number, const SparseRow<double>& row) {
-      const FactorRules& wanted = search.rules;
-      const std::size_t length = search.width;
-      const double* const mine = own + number * length;
-      double* const slope = slopes + number * length;
-      std::fill_n(slope, length, 0.0);
-      double ratings = 0;
-      for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        if (std::isnan(row.values[i])) continue;
-        ++ratings;
-        const double* const other = others + row.columns[i] * length;
-        const double change = Judge(row.values[i], hzvdot11(mine, other, search.width));
-        for (std::size_t f = 0; f < length; ++f) slope[f] += change * other[f];
-      }
-      count += ratings;
-      const double weight = wanted.loss == wanted.kPenalty           ? wanted.penalty
-                            : wanted.loss == wanted.kPenaltyByRating ? wanted.penalty * ratings
-                                                                     : 0;
-      penalties += weight * hzvdot11(mine, mine, search.width);
-      for (std::size_t f = 0; f < length; ++f) slope[f] += 2 * weight * mine[f];
-    }
     // Adds the loss of a rating and tells its slope in the prediction.
     double Judge(double rating, double predicted) {
-      const FactorRules& wanted = search.rules;
       const bool isPlain = std::isnan(wanted.liked);
       const double weight = isPlain ? 1 : 1 + wanted.confidence * rating;
       const double error = predicted - (isPlain ? rating : rating >= wanted.liked ? 1 : 0);
+      ++count;
       squares += error * error;
       absolutes += std::abs(error);
       if (wanted.loss != wanted.kDivergence) return loss += weight * error * error, 2 * weight * error;
@@ -99,12 +161,46 @@ class FactorSearch {
       loss += predicted - positive + (positive > 0 ? positive * std::log(positive / predicted) : 0);
       return 1 - positive / predicted;
     }
-    void Merge(const Side& other) {
+    void Merge(const Errors& other) {
       count += other.count;
       loss += other.loss;
-      penalties += other.penalties;
       squares += other.squares;
       absolutes += other.absolutes;
+    }
+    FitHistory::Errors Means() const { return MeansOf(squares, absolutes, count); }
+  };
+
+  // The users with their ratings, or the items, and the slopes of their factors; none for what is held out.
+  struct Side {
+    FactorSearch& search;
+    const double *own, *others;
+    double* slopes;
+    double penalties = 0;
+    Errors errors{search.rules};
+
+    void Add(std::uint32_t number, const SparseRow<double>& row) {
+      const FactorRules& wanted = search.rules;
+      const std::size_t length = search.width;
+      const double* const mine = own + number * length;
+      double* const slope = slopes ? slopes + number * length : nullptr;
+      if (slope) std::fill_n(slope, length, 0.0);
+      const double before = errors.count;
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        if (std::isnan(row.values[i])) continue;
+        const double* const other = others + row.columns[i] * length;
+        const double change = errors.Judge(row.values[i], hzvdot11(mine, other, search.width));
+        for (std::size_t f = 0; slope && f < length; ++f) slope[f] += change * other[f];
+      }
+      const double weight = wanted.loss == wanted.kPenalty ? wanted.penalty
+                            : wanted.loss == wanted.kPenaltyByRating
+                                ? wanted.penalty * (errors.count - before)
+                                : 0;
+      penalties += weight * hzvdot11(mine, mine, search.width);
+      for (std::size_t f = 0; slope && f < length; ++f) slope[f] += 2 * weight * mine[f];
+    }
+    void Merge(const Side& other) {
+      errors.Merge(other.errors);
+      penalties += other.penalties;
     }
   };
 
@@ -112,12 +208,13 @@ class FactorSearch {
     const double* const items = point.data() + itemsBegin;
     Side ofUsers{*this, point.data(), items, slopes.data()};
     Side ofItems{*this, items, point.data(), slopes.data() + itemsBegin};
+    Side ofHeldOut{*this, point.data(), items, nullptr};
     status = known.byUser.Run(pool, ofUsers);
     if (status.Ok()) status = known.byItem.Run(pool, ofItems);
+    if (status.Ok()) status = known.heldOut.Run(pool, ofHeldOut);
     if (status.Failed()) return 1;
-    value = ofUsers.loss + ofUsers.penalties + ofItems.penalties;
-    const double count = std::max(ofUsers.count, 1.0);
-    history.steps.push_back({value, std::sqrt(ofUsers.squares / count), ofUsers.absolutes / count});
+    value = ofUsers.errors.loss + ofUsers.penalties + ofItems.penalties;
+    history.evaluations.push_back({value, ofUsers.errors.Means(), ofHeldOut.errors.Means()});
     return 0;
   }
 
@@ -125,7 +222,7 @@ class FactorSearch {
   const RatingRows& known;
   const FactorRules& rules;
   const std::uint32_t width;
-  FactorHistory& history;
+  FitHistory& history;
   std::vector<double> point, slopes;  // of the users, then of the items
   std::size_t itemsBegin = 0;
   double value = 0;
@@ -140,7 +237,18 @@ class Factors final : public RecommenderMethod {
         width(std::min(
             {static_cast<std::uint32_t>(rules.factors), ratings->users.Size(), ratings->items.Size()})) {}
 
-  Status Build(WorkerPool& pool, const RatingRows& known, FactorHistory& history) {
+  // The same ones that another method has.
+  Status Take(const Factors& former) {
+    if (!HaveSameKeys(ratings->users, former.ratings->users) ||
+        !HaveSameKeys(ratings->items, former.ratings->items)) {
+      return ZOLT_E_RECOM_METHOD_OUTDATED;
+    }
+    width = former.width;
+    ofUsers = former.ofUsers;
+    ofItems = former.ofItems;
+    return {};
+  }
+  Status Begin() {
     const std::size_t users = ratings->users.Size(), items = ratings->items.Size();
     CheckInterruption((users + items) * width * sizeof(double));
     ofUsers.resize(users * width);
@@ -150,8 +258,12 @@ class Factors final : public RecommenderMethod {
     if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
     for (double& factor : ofUsers) factor = random->uniform(random->state);
     for (double& factor : ofItems) factor = random->uniform(random->state);
+    return {};
+  }
+
+  Status Build(WorkerPool& pool, const RatingRows& known, FitHistory& history) {
     if (!rules.isAlternating) return FactorSearch(pool, known, rules, width, history).Run(ofUsers, ofItems);
-    while (!history.hasConverged && std::ssize(history.steps) < rules.evaluations) {
+    while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
       RETURN_IF_FAILED(Solve(pool, known.byUser, ofItems, ofUsers));
       RETURN_IF_FAILED(Solve(pool, known.byItem, ofUsers, ofItems));
       RETURN_IF_FAILED(Evaluate(pool, known, history));
@@ -159,8 +271,21 @@ class Factors final : public RecommenderMethod {
     return {};
   }
 
-  void Predict(const Profile& user, std::span<double> predicted) const override {
-    for (std::size_t item = 0; item < predicted.size(); ++item) predicted[item] = Product(user.user, item);
+  void Predict(const Profile& user, std::span<const std::uint32_t> items,
+               std::span<double> predicted) const override {
+    std::ranges::transform(items, predicted.begin(), [&](std::size_t item) {
+      return hzvdot11(&ofUsers[std::size_t{user.user} * width], &ofItems[item * width], width);
+    });
+  }
+  void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
+    std::vector<double> theirs(users.size() * width);
+    for (std::size_t i = 0; i < users.size(); ++i) {
+      if (users[i].user == TextKeys::kNone) continue;
+      std::copy_n(&ofUsers[std::size_t{users[i].user} * width], width, &theirs[i * width]);
+    }
+    const auto items = static_cast<std::int32_t>(ratings->ItemCount()), length = static_cast<int>(width);
+    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, static_cast<std::int32_t>(users.size()), items,
+                length, 1, theirs.data(), length, ofItems.data(), length, 0, predicted.data(), items);
   }
   std::size_t FewestRatings() const override { return 1; }
 
@@ -171,34 +296,36 @@ class Factors final : public RecommenderMethod {
   }
 
  private:
-  double Product(std::size_t user, std::size_t item) const {
-    return hzvdot11(&ofUsers[user * width], &ofItems[item * width], width);
+  static bool HaveSameKeys(const TextKeys& a, const TextKeys& b) {
+    for (std::uint32_t i = 0; i < a.Size() && a.Size() == b.Size(); ++i) {
+      if (!(a[i] == b[i])) return false;
+    }
+    return a.Size() == b.Size();
   }
 
-  // The best factors of one side for those of the other: a small system for each row. Where that has no
-  // solution the factors stay.
+  // The best factors of one side for those of the other.
   Status Solve(WorkerPool& pool, const SparseMatrix<double>& rows, const std::vector<double>& others,
                std::vector<double>& own) const {
-    return rows.ForEachRow(pool, [&](std::uint32_t number, const SparseRow<double>& row) {
-      std::vector<double> squares(std::size_t{width} * (width + 1) / 2), products(width);
-      double count = 0;
-      for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        if (std::isnan(row.values[i])) continue;
-        ++count;
-        const double* const its = &others[std::size_t{row.columns[i]} * width];
-        double* sums = squares.data();
-        for (std::uint32_t f = 0; f < width; sums += ++f) {
-          products[f] += row.values[i] * its[f];
-          for (std::uint32_t g = 0; g <= f; ++g) sums[g] += its[f] * its[g];
+    struct Solver {
+      const Factors& factors;
+      const double* others;
+      double* own;
+      PerWorker<SmallFit>& fits;
+      SmallFit* fit = nullptr;
+
+      void Begin(Worker& worker) { fit = &fits.Of(worker, factors.width); }
+      void Add(std::uint32_t number, const SparseRow<double>& row) {
+        const std::size_t length = factors.width;
+        for (std::size_t i = 0; i < row.columns.size(); ++i) {
+          if (!std::isnan(row.values[i])) fit->Add(others + row.columns[i] * length, row.values[i]);
         }
+        fit->Solve(factors.rules.penalty, own + number * length);
       }
-      double* const solution = &own[std::size_t{number} * width];
-      if (count == 0) return void(std::fill_n(solution, width, 0.0));
-      for (std::size_t f = 0; f < width; ++f) squares[f * (f + 3) / 2] += rules.penalty * count;
-      if (CholDec(squares.data(), width, 1e-12) != 0) return;
-      CholSol(squares.data(), static_cast<std::int32_t>(width), products.data(), 3);
-      std::ranges::copy(products, solution);
-    });
+      void Merge(const Solver&) {}
+    };
+    PerWorker<SmallFit> fits(pool);
+    Solver solver{*this, others.data(), own.data(), fits};
+    return rows.Run(pool, solver);
   }
 
   struct Errors {
@@ -225,31 +352,38 @@ class Factors final : public RecommenderMethod {
       absolutes += other.absolutes;
       penalties += other.penalties;
     }
+    FitHistory::Errors Means() const { return MeansOf(squares, absolutes, count); }
   };
 
-  Status Evaluate(WorkerPool& pool, const RatingRows& known, FactorHistory& history) const {
-    Errors errors{*this};
+  Status Evaluate(WorkerPool& pool, const RatingRows& known, FitHistory& history) const {
+    Errors errors{*this}, ofHeldOut{*this};
     RETURN_IF_FAILED(known.byUser.Run(pool, errors));
-    const double count = std::max(errors.count, 1.0), error = std::sqrt(errors.squares / count);
-    const bool isFirst = history.steps.empty();
-    const double change = isFirst ? 0 : std::abs(error - history.steps.back().rootMeanSquare);
-    history.hasConverged =
-        rules.tolerance > 0 && (error <= 0x1p-53 || (!isFirst && change < rules.tolerance * error));
-    history.steps.push_back(
-        {errors.squares + rules.penalty * errors.penalties, error, errors.absolutes / count});
+    RETURN_IF_FAILED(known.heldOut.Run(pool, ofHeldOut));
+    const FitHistory::Errors means = errors.Means();
+    const double error = means.rootMeanSquare;
+    const bool isFirst = history.evaluations.empty();
+    const double change = isFirst ? 0 : std::abs(error - history.evaluations.back().errors.rootMeanSquare);
+    const bool isExact = !(error > 0x1p-53);
+    if (rules.tolerance > 0 && (isExact || (!isFirst && change < rules.tolerance * error))) {
+      history.end = history.kValueConverged;
+    }
+    history.evaluations.push_back(
+        {errors.squares + rules.penalty * errors.penalties, means, ofHeldOut.Means()});
     return {};
   }
 
   const FactorRules rules;
-  const std::uint32_t width;             // factors of a user or item
+  std::uint32_t width;                   // factors of a user or item
   std::vector<double> ofUsers, ofItems;  // row after row
 };
 
 }  // namespace
 
 Status BuildFactors(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
-                    const FactorRules& rules, FactorHistory& history, SharedMethod& built) {
+                    const FactorRules& rules, FitHistory& history, SharedMethod& built) {
   auto made = std::make_shared<Factors>(std::move(ratings), rules);
+  const auto* const former = dynamic_cast<const Factors*>(built.get());
+  RETURN_IF_FAILED(former ? made->Take(*former) : made->Begin());
   RETURN_IF_FAILED(made->Build(pool, known, history));
   built = std::move(made);
   return {};

@@ -69,11 +69,12 @@ Status HeldOut::Judge(WorkerPool& pool, const RecommenderMethod& method, const R
   std::atomic<std::size_t> next = 0;
   RETURN_IF_FAILED(pool.Run([&](Worker& worker) -> Status {
     Profile profile(*method.ratings);
-    std::vector<double> predicted(method.ratings->ItemCount());
+    std::vector<std::uint32_t> items;
     for (std::size_t i; (i = next++) + 1 < begins.size() && !worker.MustStop();) {
       profile.Show(ratings[begins[i]].row, known.byUser);
-      method.PredictAny(profile, predicted);
-      for (std::size_t k = begins[i]; k < begins[i + 1]; ++k) told[k] = predicted[ratings[k].column];
+      items.clear();
+      for (std::size_t k = begins[i]; k < begins[i + 1]; ++k) items.push_back(ratings[k].column);
+      method.PredictAny(profile, items, std::span(told).subspan(begins[i], items.size()));
     }
     return {};
   }));
@@ -91,9 +92,11 @@ Status HeldOut::Judge(WorkerPool& pool, const RecommenderMethod& method, const R
   return {};
 }
 
-std::array<double, 4> HeldOut::Rates() const {
+std::array<double, 4> RatesOf(const std::array<double, 4>& counts) {
   const auto& [both, told, liked, neither] = counts;
-  const auto share = [](double part, double rest) { return part + rest > 0 ? part / (part + rest) : 0; };
+  const auto share = [](double part, double rest) {
+    return part + rest > 0 ? part / (part + rest) : kMissing;
+  };
   return {share(both, told), share(both, liked), share(neither, told), share(both + neither, told + liked)};
 }
 

@@ -27,8 +27,9 @@ struct HeldOut {
   Status Draw(const RatingRows& all);
   // By what the method says of users whose other ratings it knows.
   Status Judge(WorkerPool& pool, const RecommenderMethod& method, const RatingRows& known);
-
-  std::array<double, 4> Rates() const;  // precision, recall, specificity and accuracy
 };
+
+// Precision, recall, specificity and accuracy; missing where nothing tells them.
+std::array<double, 4> RatesOf(const std::array<double, 4>& counts);
 
 }  // namespace zolt

@@ -2,6 +2,7 @@
 // what it has learned; the ratings live as long as it does.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -10,18 +11,29 @@
 #include <vector>
 
 #include "engines/recommender/ratings.h"
+#include "engines/rules/itemsets.h"
+#include "host/api/missing.h"
+#include "numeric/statistics/distances.h"
 
 namespace zolt {
 
 // A user as methods see him. Serves one thread, one user after the other.
 class Profile {
  public:
-  explicit Profile(const Ratings& all) : ratings(all), ofItems(all.ItemCount(), kMissing) {}
+  // Where nothing better is known, means do; or nothing does, for those who judge what is known.
+  enum Guesses { kByMeans, kNone };
+
+  explicit Profile(const Ratings& all, Guesses itsGuesses = kByMeans)
+      : ratings(all), guesses(itsGuesses), ofItems(all.ItemCount(), kMissing) {}
 
   // TextKeys::kNone stands for one whom nobody knows.
   void Show(std::uint32_t number, const SparseMatrix<double>& byUser);
+  double Guess(std::uint32_t item) const {
+    return guesses == kByMeans ? (ratings.ofItems[item].mean + mean) / 2 : kMissing;
+  }
 
   const Ratings& ratings;
+  const Guesses guesses;
   std::uint32_t user = TextKeys::kNone;
   double mean = kMissing;            // of his ratings, or of all
   std::vector<std::uint32_t> items;  // that he has rated, ascending
@@ -31,18 +43,30 @@ class Profile {
 
 class RecommenderMethod {
  public:
-  using Tell = std::function<void(Status label, const Text& value)>;
+  struct Label {  // from the catalogue, or as it is
+    Label(Status known) : code(known) {}
+    Label(TextView own) : text(own) {}
+    Status code{};
+    TextView text{};
+  };
+  using Tell = std::function<void(const Label& label, const Text& value)>;
 
   explicit RecommenderMethod(std::shared_ptr<const Ratings> itsRatings) : ratings(std::move(itsRatings)) {}
   virtual ~RecommenderMethod() = default;
 
-  // Of each item; missing where that can't be told.
-  virtual void Predict(const Profile& user, std::span<double> predicted) const = 0;
+  // Of some items; missing where that can't be told. What the user has said of an item doesn't count for it.
+  virtual void Predict(const Profile& user, std::span<const std::uint32_t> items,
+                       std::span<double> predicted) const = 0;
+  // Of all items for each of some users, one after the other.
+  virtual void PredictAll(std::span<const Profile> users, std::span<double> predicted) const;
   // Who has fewer ratings is a new user, for whom means must do.
   virtual std::size_t FewestRatings() const { return 2; }
+  // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
+  virtual std::span<const double> Popularity() const { return {}; }
   virtual void Describe(const Tell&) const {}
 
-  void PredictAny(const Profile& user, std::span<double> predicted) const;
+  void PredictAny(const Profile& user, std::span<const std::uint32_t> items,
+                  std::span<double> predicted) const;
 
   const std::shared_ptr<const Ratings> ratings;
 };
@@ -87,16 +111,64 @@ struct FactorRules {
   // Of a search: whether a rating is as high, not how high it is, with more weight for high ones.
   double liked = kMissing, confidence = 40;
 };
-struct FactorStep {  // what an iteration has come to
-  double objective, rootMeanSquare, meanAbsolute;
+// How a fit has gone on.
+struct FitHistory {
+  struct Errors {
+    double rootMeanSquare = kMissing, meanAbsolute = kMissing;
+  };
+  struct Evaluation {
+    double objective;
+    Errors errors, ofHeldOut{};
+    std::array<double, 4> rates{kMissing, kMissing, kMissing, kMissing};  // as HeldOut has them
+  };
+  struct Step {
+    double number, evaluations, objective, change, activeBounds, size, gradient;
+  };
+  std::vector<Evaluation> evaluations;
+  std::vector<Step> steps;  // of a search
+  enum End { kTooManySteps, kValueConverged, kGradientConverged } end = kTooManySteps;
 };
-struct FactorHistory {
-  std::vector<FactorStep> steps;
-  bool hasConverged = false;
-};
-// By factors of users and items whose products come near to the ratings.
+// By factors of users and items whose products come near to the ratings. Goes on from those of a method that
+// is given; one of other users or items fails with ZOLT_E_RECOM_METHOD_OUTDATED.
 Status BuildFactors(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
-                    const FactorRules& rules, FactorHistory& history, SharedMethod& built);
+                    const FactorRules& rules, FitHistory& history, SharedMethod& built);
+
+// Which users or items are alike, by what is known of them beside the ratings.
+struct Likeness {
+  Text column;  // whose values these are
+  bool ofUsers = false, byDensity = false;
+  std::size_t count = 0;  // of the clusters
+  Distance distance{};
+  // By their numbers among the ratings.
+  std::vector<std::int32_t> clusters;  // below 0: in none
+  std::size_t dimension = 0;
+  std::vector<double> points;  // one after the other
+};
+// By what similar users say, or by what the user says of similar items. Only those of a cluster are alike.
+Status BuildClusters(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, Likeness alike,
+                     const NeighbourRules& rules, SharedMethod& built);
+// The same clusters, of which others count.
+SharedMethod WithRules(const SharedMethod& clusters, const NeighbourRules& rules);
+
+// What often comes together.
+struct KnownItemsets {
+  Itemsets sets{};
+  std::vector<std::uint32_t> items{};  // which rated one each of theirs is; TextKeys::kNone for others
+  double baskets = 0, itemsets = 0, rules = 0;
+  double leastConfidence = kMissing;  // without it, how often items come with the user's best ones counts
+};
+// By what comes with the items that the user has.
+SharedMethod RuleMethod(SharedRatings ratings, KnownItemsets known);
+SharedMethod WithConfidence(const SharedMethod& rules, double least);
+
+struct EnsembleRules {
+  bool areShares = false;   // weights are at least 0 and make 1 together
+  double liked = kMissing;  // the lowest such rating among those held out; without it the user's mean
+};
+// By what other methods say, each with a weight. These begin as they are given.
+Status BuildEnsemble(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+                     std::span<const SharedMethod> members, const EnsembleRules& rules,
+                     std::vector<double>& weights, FitHistory& history, SharedMethod& built);
 
 // The best items of a list that keeps its order among equals.
 class BestItems {

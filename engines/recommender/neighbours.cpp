@@ -42,17 +42,13 @@ class Neighbours final : public RecommenderMethod {
     return SumItemPairs<Sums>(pool, rules.measure == rules.kCosine ? known : centred, add, use);
   }
 
-  void Predict(const Profile& user, std::span<double> predicted) const override {
-    for (std::size_t item = 0; item < predicted.size(); ++item) {
-      const double mean = ratings->ofItems[item].mean;
-      const Found& found = ofItems[item];
-      if (!found.hasAny) {
-        predicted[item] = kMissing;
-        continue;
-      }
-      const double change = ChangeBy(user, found.nearest);
-      predicted[item] = std::isnan(change) ? (user.mean + mean) / 2 : mean + change;
-    }
+  void Predict(const Profile& user, std::span<const std::uint32_t> items,
+               std::span<double> predicted) const override {
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
+      if (!ofItems[item].hasAny) return kMissing;
+      const double change = ChangeBy(user, ofItems[item].nearest);
+      return std::isnan(change) ? user.Guess(item) : ratings->ofItems[item].mean + change;
+    });
   }
 
   void Describe(const Tell& tell) const override {

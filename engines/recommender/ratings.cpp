@@ -90,6 +90,8 @@ Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, Ratin
     if (!std::ranges::binary_search(some, place(rating), {}, place)) list.push_back(rating);
   }));
   RETURN_IF_FAILED(left.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
+  const std::vector<Rating> others(some.begin(), some.end());
+  RETURN_IF_FAILED(left.heldOut.Make(pool, {&others, 1}, byUser.Rows(), byUser.Columns(), kKeepBoth));
   return left.MakeByItem(pool);
 }
 

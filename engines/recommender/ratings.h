@@ -28,6 +28,7 @@ using Rating = SparseEntry<double>;  // user, item and value
 // entries there.
 struct RatingRows {
   SparseMatrix<double> byUser, byItem;
+  SparseMatrix<double> heldOut;  // by user: what is kept back to judge methods by
 
   Status MakeByItem(WorkerPool& pool);
   // The others. `some` are in the order of users and items; all ratings of such a pair are left out.

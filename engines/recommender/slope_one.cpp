@@ -35,18 +35,20 @@ class SlopeOne final : public RecommenderMethod {
   }
 
   // 0 for an item that nobody has rated together with one of the user's.
-  void Predict(const Profile& user, std::span<double> predicted) const override {
-    for (std::uint32_t item = 0; item < predicted.size(); ++item) {
+  void Predict(const Profile& user, std::span<const std::uint32_t> items,
+               std::span<double> predicted) const override {
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
       double sum = 0, count = 0;
       for (std::size_t i = 0; i < user.items.size(); ++i) {
         const std::uint32_t rated = user.items[i];
+        if (rated == item) continue;
         const bool isEarlier = item < rated;
         const Difference& its = differences[isEarlier ? Place(rated, item) : Place(item, rated)];
         sum += its.count * user.values[i] + (isEarlier ? its.sum : -its.sum);
         count += its.count;
       }
-      predicted[item] = count > 0 ? sum / count : 0;
-    }
+      return count > 0 ? sum / count : 0;
+    });
   }
 
   void Describe(const Tell& tell) const override {

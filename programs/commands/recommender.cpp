@@ -12,10 +12,11 @@
 namespace zolt {
 namespace {
 
-const std::map<std::string, MethodKind> kMethods = {{"avg", MethodKind::Avg},
-                                                    {"slopeone", MethodKind::SlopeOne},
-                                                    {"knn", MethodKind::Knn},
-                                                    {"svd", MethodKind::Svd}};
+const std::map<std::string, MethodKind> kMethods = {
+    {"avg", MethodKind::Avg},         {"slopeone", MethodKind::SlopeOne}, {"knn", MethodKind::Knn},
+    {"cluster", MethodKind::Cluster}, {"svd", MethodKind::Svd},           {"ensemble", MethodKind::Ensemble},
+    {"rules", MethodKind::Arm}};
+constexpr const char* kMethodHelp = "avg, slopeone, knn, cluster, svd, ensemble (of these) or rules";
 
 const std::map<std::string, TaughtBy> kContents = {
     {"ratings", TaughtBy::Ratings}, {"items", TaughtBy::Items}, {"users", TaughtBy::Users}};
@@ -25,7 +26,8 @@ struct RecommenderOptions {
   TaughtBy content = TaughtBy::Ratings;
   MethodKind method = MethodKind::Avg;
   double holdOut = 0, penalty = 0.05;
-  int factors = 10, neighbours = 10, most = 10;
+  int factors = 10, neighbours = 10, most = 10, clusters = 10;
+  bool ofUsers = false;
 
   RecommendParms Parameters() const {
     constexpr int kAlternating = 2, kMostSimilar = 1;
@@ -40,7 +42,19 @@ struct RecommenderOptions {
     parameters.fconv = 1e-4;
     parameters.seed = 1;
     parameters.holdProportion = holdOut;
+    parameters.clusterSide = ofUsers ? parameters.kUsers : parameters.kItems;
     return parameters;
+  }
+  MethodParts Parts() const {
+    MethodParts parts;
+    parts.clusters.parameters.numClusters = clusters;
+    parts.clusters.parameters.maxIterations = 100;
+    parts.clusters.parameters.seed = 1;
+    parts.rules.maxItems = 3;
+    parts.rules.minSupport = 0.001;
+    parts.rules.minConfidence = 0.1;
+    parts.rules.flags = 1;  // a share
+    return parts;
   }
 };
 
@@ -56,7 +70,7 @@ CLI::App& AddPart(CLI::App& command, const char* name, const char* help, Recomme
 }
 
 void AddMethod(CLI::App& part, MethodKind& method) {
-  part.add_option("method", method, "avg, slopeone, knn or svd")
+  part.add_option("method", method, kMethodHelp)
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
 }
 
@@ -117,17 +131,21 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   build.add_option("--hold-out", options->holdOut,
                    "Share of the users of whom a rating is kept back, to tell how good the method is");
+  build.add_option("--clusters", options->clusters, "How many, of items that are alike")
+      ->capture_default_str();
+  build.add_flag("--of-users", options->ofUsers, "Clusters of users instead");
   build.callback([&server, options] {
-    BuildMethod(server, options->name, options->Parameters(), Decode(options->where));
+    BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
     if (options->method == MethodKind::Avg) return;
     static const std::map<MethodKind, std::string> kLabels = {
-        {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"}, {MethodKind::Svd, "SVD"}};
+        {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"},     {MethodKind::Cluster, "CLUSTER"},
+        {MethodKind::Svd, "SVD"},           {MethodKind::Ensemble, "EM"}, {MethodKind::Arm, "ARM"}};
     PrintAll(AskRecommender(server, options->name, {kLabels.at(options->method)}));
   });
 
   CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);
   CLI::Option* const user = wish.add_option("user", options->person, "As the ratings name him");
-  wish.add_option("--method", options->method, "avg, slopeone, knn or svd")
+  wish.add_option("--method", options->method, kMethodHelp)
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
   wish.add_option("--where", options->where,
                   "Only items for which this holds: about their table or their name");

@@ -43,7 +43,7 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   for (const int loss : {FactorRules::kSquares, FactorRules::kDivergence}) {
     parameters.lossKind = loss;
     const std::vector<QJTable> searched = BuildMethod(address, "R", parameters);
-    EXPECT_LT(searched.at(0).Columns()[2].Numbers().back(), 1e-9);
+    EXPECT_LT(searched.at(1).Columns()[2].Numbers().back(), 1e-9);
     EXPECT_NEAR(AskRecommendations(address, "R", parameters, {.users = {"z"}}).Columns()[4].Numbers()[0], 6,
                 1e-3);
   }
@@ -97,7 +97,8 @@ TEST_P(RecommenderTest, RefusesWhatCannotBe) {
   };
   expect(ZOLT_E_RECOM_EXISTS, [&] { MakeRecommender(address, "r", {}); });
   expect(ZOLT_E_RECOM_NOT_FOUND, [&] { DropRecommender(address, "S"); });
-  expect(QJ_E_NOT_SUPPORTED, [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::Ensemble)); });
+  expect(ZOLT_E_RECOM_ENSEMBLE_EMPTY,
+         [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::Ensemble)); });
   Connection stranger(address);
   QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
   header.subAction = recommender::drop;

@@ -1,4 +1,4 @@
-#include "actions/rules/wire.h"
+#include "engines/rules/wire.h"
 #include "host/api/missing.h"
 #include "tests/server/smallest_requests.h"
 

@@ -1,4 +1,4 @@
-#include "actions/rules/found.h"
+#include "engines/rules/found.h"
 
 #include <algorithm>
 #include <atomic>

@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
-#include "actions/rules/wire.h"
 #include "engines/rules/rule_finder.h"
 #include "engines/rules/sequences.h"
+#include "engines/rules/wire.h"
 #include "request/parameters.h"
 
 namespace zolt {
@@ -36,13 +36,13 @@ struct ArmQuestion : ARMParms {
   SequenceRules RulesOfSequences() const;
 
   // Finds the columns, and puts what can't be meant into order.
-  Status Settle(RequestContext& ccx);
+  Status Settle(RequestContext& ccx, const Work& work);
 
  private:
-  Status FindKeys(RequestContext& ccx);
-  Status FindWeights(RequestContext& ccx, WeightSet set, TextView frequency, TextView weight,
-                     std::int32_t& ofItems, std::int32_t& ofBaskets);
-  Status FindTime(RequestContext& ccx);
+  Status FindKeys(RequestContext& ccx, const Work& work);
+  Status FindWeights(RequestContext& ccx, const Work& work, WeightSet set, TextView frequency,
+                     TextView weight, std::int32_t& ofItems, std::int32_t& ofBaskets);
+  Status FindTime(RequestContext& ccx, const Work& work);
   void SettleBounds();
   Status SettleTimes();
 };

@@ -1,4 +1,4 @@
-#include "actions/rules/question.h"
+#include "engines/rules/question.h"
 
 #include <limits>
 #include <utility>
@@ -42,10 +42,10 @@ Status SettleAggregate(std::int32_t& code, std::int32_t usual, std::initializer_
   return ZOLT_E_UNKNOWN_STATISTIC;
 }
 
-Status FindKey(RequestContext& ccx, TextView name, TextView format, bool inOwnFormat, bool keepsMissing,
-               KeyedColumn& found) {
+Status FindKey(RequestContext& ccx, const Work& work, TextView name, TextView format, bool inOwnFormat,
+               bool keepsMissing, KeyedColumn& found) {
   if (name.empty()) return ZOLT_E_NAME_EMPTY;
-  RETURN_IF_FAILED(FindColumn(ccx, name, found.column));
+  RETURN_IF_FAILED(FindColumn(ccx, work, name, found.column));
   const bool isNumeric = found.column->type == qjVar::kNumeric;
   if (format.empty() && !(isNumeric && inOwnFormat)) {
     const ValuePlace place = PlaceOf(*found.column);
@@ -56,7 +56,7 @@ Status FindKey(RequestContext& ccx, TextView name, TextView format, bool inOwnFo
   const FormattedColumn formatted = FormatColumns({found.column}, Text(format) + U'\0', true).front();
   GroupBy groupBy;
   groupBy.options.keepsMissing = keepsMissing;
-  RETURN_IF_FAILED(groupBy.AddTexts(ccx, ccx.work, formatted));
+  RETURN_IF_FAILED(groupBy.AddTexts(ccx, work, formatted));
   found.key = groupBy.keys.front();
   return {};
 }
@@ -116,16 +116,16 @@ void ArmQuestion::Describe(ParameterList& list) {
   list.Item("sequTimeAgg=", sequTimeAgg);
 }
 
-Status ArmQuestion::Settle(RequestContext& ccx) {
+Status ArmQuestion::Settle(RequestContext& ccx, const Work& work) {
   key = TrimRight(std::string_view(key).substr(0, key.find('\0')));  // as items are known
-  RETURN_IF_FAILED(FindKeys(ccx));
-  RETURN_IF_FAILED(FindWeights(ccx, kRuleWeight, FieldText(ruleFreqName), FieldText(ruleWeightName),
+  RETURN_IF_FAILED(FindKeys(ccx, work));
+  RETURN_IF_FAILED(FindWeights(ccx, work, kRuleWeight, FieldText(ruleFreqName), FieldText(ruleWeightName),
                                ruleWeightItemAgg, ruleWeightAgg));
-  RETURN_IF_FAILED(FindWeights(ccx, kSequenceWeight, FieldText(sequFreqName), FieldText(sequWeightName),
+  RETURN_IF_FAILED(FindWeights(ccx, work, kSequenceWeight, FieldText(sequFreqName), FieldText(sequWeightName),
                                sequWeightItemAgg, sequWeightAgg));
-  RETURN_IF_FAILED(FindTime(ccx));
-  RETURN_IF_FAILED(
-      FindWeights(ccx, kItemsetWeight, FieldText(freqName), FieldText(weightName), weightItemAgg, weightAgg));
+  RETURN_IF_FAILED(FindTime(ccx, work));
+  RETURN_IF_FAILED(FindWeights(ccx, work, kItemsetWeight, FieldText(freqName), FieldText(weightName),
+                               weightItemAgg, weightAgg));
   SettleBounds();
   return SettleTimes();
 }
@@ -148,25 +148,25 @@ SequenceRules ArmQuestion::RulesOfSequences() const {
           .setTime = aggregate(sequWindowAgg)};
 }
 
-Status ArmQuestion::FindKeys(RequestContext& ccx) {
+Status ArmQuestion::FindKeys(RequestContext& ccx, const Work& work) {
   const bool keepsMissing = !Has(kSkipMissing);
   RETURN_IF_FAILED(
-      FindKey(ccx, FieldText(itemName), FieldText(itemFmtName), clientLevel >= 4, keepsMissing, item));
+      FindKey(ccx, work, FieldText(itemName), FieldText(itemFmtName), clientLevel >= 4, keepsMissing, item));
   RETURN_IF_FAILED(
-      FindKey(ccx, FieldText(tranName), FieldText(tranFmtName), false, keepsMissing, transaction));
+      FindKey(ccx, work, FieldText(tranName), FieldText(tranFmtName), false, keepsMissing, transaction));
   columns.item = item.key;
   columns.basket = transaction.key;
   return {};
 }
 
-Status ArmQuestion::FindWeights(RequestContext& ccx, WeightSet set, TextView frequency, TextView weight,
-                                std::int32_t& ofItems, std::int32_t& ofBaskets) {
+Status ArmQuestion::FindWeights(RequestContext& ccx, const Work& work, WeightSet set, TextView frequency,
+                                TextView weight, std::int32_t& ofItems, std::int32_t& ofBaskets) {
   const auto find = [&](TextView name, Status otherwise, std::optional<ValuePlace>& place) -> Status {
     if (name.empty()) return {};
     const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, name, column));
+    RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
     if (column->type != qjVar::kNumeric) {
-      return ccx.journal->Report(otherwise, {name, TextView(ccx.work.table->wideName)});
+      return ccx.journal->Report(otherwise, {name, TextView(work.table->wideName)});
     }
     place = PlaceOf(*column);
     return {};
@@ -183,13 +183,13 @@ Status ArmQuestion::FindWeights(RequestContext& ccx, WeightSet set, TextView fre
   return {};
 }
 
-Status ArmQuestion::FindTime(RequestContext& ccx) {
+Status ArmQuestion::FindTime(RequestContext& ccx, const Work& work) {
   const TextView name = FieldText(timeName);
   if (name.empty()) return Has(kSequences) ? ccx.journal->Report(ZOLT_E_ARM_TIME_MISSING, {}) : Status();
   const qjVar* column;
-  RETURN_IF_FAILED(FindColumn(ccx, name, column));
+  RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
   if (column->type != qjVar::kNumeric) {
-    return ccx.journal->Report(ZOLT_E_ARM_TIME_NOT_NUMERIC, {name, TextView(ccx.work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_ARM_TIME_NOT_NUMERIC, {name, TextView(work.table->wideName)});
   }
   if (!Has(kSequences)) return {};
   columns.time = PlaceOf(*column);

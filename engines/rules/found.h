@@ -1,11 +1,11 @@
-// What an action has found in its baskets, and the tables that tell of it.
+// What is found in baskets, and the tables that tell of it.
 #pragma once
 
 #include <functional>
 #include <string>
 #include <vector>
 
-#include "actions/rules/question.h"
+#include "engines/rules/question.h"
 #include "host/api/results.h"
 #include "request/temporary.h"
 
@@ -18,7 +18,7 @@ struct Listed {
   std::uint32_t largest = 0;
 };
 
-enum KeptTable { kItemsets, kRules, kSequences, kScored, kKeptTables };
+enum ListTable { kItemsets, kRules, kSequences, kScored, kKeptTables };
 
 struct ArmAnswer {
   Listed itemsets, rules, sequences;
@@ -48,13 +48,6 @@ class FoundItemsets {
   const Baskets& baskets;
   double least = 1, below = kMissing;  // of the counts that are reported
 };
-
-Status ListSequences(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                     const FoundItemsets& frequent, ArmAnswer& answer);
-
-// Finds which rules or sequences of another table the baskets have. Collective.
-Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                    ArmAnswer& answer);
 
 // Items or transactions in the columns of a new table.
 class KeyWriter {

@@ -1,0 +1,208 @@
+#include "actions/recommender/background.h"
+
+#include <cstring>
+
+#include "actions/recommender/learn.h"
+#include "engines/clusters/find_clusters.h"
+#include "engines/new_tables/group_table.h"
+#include "engines/rules/found.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+constexpr TextView kClusterColumn = U"_ClusterID_";
+
+// By all columns when the client names none.
+Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const RecommendQuestion& question,
+                   ClusterQuestion& clusters) {
+  std::vector<const qjVar*> columns;
+  RETURN_IF_FAILED(AddColumns(ccx, work, question.clusterColumns, columns));
+  if (question.clusterColumns.empty()) {
+    for (const qjVar* const each : AllColumns(work)) {
+      if (!IsSameName(each->name, key)) columns.push_back(each);
+    }
+  }
+  if (columns.empty()) return ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING, {});
+  clusters.columns = FormatColumns(columns, question.clusterFormats, true);
+  clusters.carried = {key};
+  clusters.clusterFlag |= clusters.kMembers | clusters.kCopyColumns;
+  clusters.clusterFlag &= ~std::uint32_t{clusters.kScoreCode};
+  return clusters.Complete();
+}
+
+// The coordinates of each stand between its name and the number of its cluster.
+void ReadPoints(const Descriptions& members, const TextKeys& names, Likeness& alike) {
+  std::vector<std::int32_t> places;
+  for (const qjVar& column : *members.Table()->columns) places.push_back(column.offset);
+  const std::int32_t cluster = places.back();
+  places.pop_back();
+  places.erase(places.begin());
+  alike.dimension = places.size();
+  for (std::uint32_t i = 0; i < names.Size(); ++i) {
+    const char* const row = members.Find(names[i].text);
+    const auto numberAt = [&](std::int32_t offset) {
+      double number = kMissing;
+      if (row) std::memcpy(&number, row + offset, sizeof number);
+      return number;
+    };
+    const double its = numberAt(cluster);
+    alike.clusters.push_back(its >= 0 ? static_cast<std::int32_t>(its) : -1);
+    for (const std::int32_t place : places) alike.points.push_back(numberAt(place));
+  }
+}
+
+// The items of several tables as one.
+Status PutTogether(RequestContext& ccx, const FoundRecommender& found, const RatingRows& rows,
+                   TemporaryTable& made) {
+  const RatingColumns& names = found.recommender->columns;
+  RowLayout layout;
+  if (ccx.instance.TalksToClients()) {
+    layout.AddChrVar(names.user, static_cast<std::int64_t>(found.known->ratings->userWidth));
+    layout.AddChrVar(names.item, static_cast<std::int64_t>(found.known->ratings->itemWidth));
+  }
+  RETURN_IF_FAILED(ShareLayout(ccx, layout));
+  const auto deal = [&](RowDealer& dealer) -> Status {
+    const Ratings& all = *found.known->ratings;
+    RowWriter writer(layout);
+    for (std::uint32_t user = 0; user < all.users.Size(); ++user) {
+      for (const std::uint32_t item : rows.byUser[user].columns) {
+        writer.Add(all.users[user].text).Add(all.items[item].text);
+      }
+      const std::vector<std::byte> its = writer.Take();
+      if (!its.empty()) RETURN_IF_FAILED(dealer.Add(its));
+    }
+    return {};
+  };
+  return MakeDealtTable(ccx, layout, {}, deal, made);
+}
+
+// The usual values are those of the recommender, and some that would mean others are refused.
+Status Settle(const RecommenderRules& wanted, const RatingColumns& names, ArmQuestion& question) {
+  constexpr std::uint32_t kKnown = ArmQuestion::kShares | ArmQuestion::kItemsetTable |
+                                   ArmQuestion::kRuleTable | ArmQuestion::kSkipMissing | ArmQuestion::kRules;
+  question.clientLevel = 4;
+  question.flags = wanted.flags & kKnown;
+  const bool areShares = question.Has(question.kShares);
+  question.minNumItems = 1;
+  question.maxNumItems = wanted.maxItems == 0 ? 1 : wanted.maxItems;
+  question.minSupport = !IsMissing(wanted.minSupport) ? wanted.minSupport : areShares ? 0.05 : 1;
+  question.ruleMinConf = IsMissing(wanted.minConfidence) ? 0.5 : wanted.minConfidence;
+  for (double* const none : {&question.maxSupport, &question.ruleMaxConf, &question.minScore,
+                             &question.maxScore, &question.ruleMinScore, &question.ruleMaxScore}) {
+    *none = kMissing;
+  }
+  question.nBatchNodes = wanted.batchNodes;
+  const bool isPossible = question.maxNumItems > 0 && question.minSupport > 0 &&
+                          !(areShares && question.minSupport > 1) && question.ruleMinConf > 0 &&
+                          wanted.batchNodes >= 0;
+  if (!isPossible) return ZOLT_E_INVALID_ARGUMENT;
+  const auto fill = [](QJChar(&field)[36], TextView text) {
+    std::ranges::copy(text.substr(0, std::size(field) - 1), field);
+  };
+  const TextView transaction = FieldText(wanted.transactionColumn);
+  fill(question.itemName, names.item);
+  fill(question.tranName, transaction.empty() ? TextView(names.user) : transaction);
+  return {};
+}
+
+}  // namespace
+
+Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
+                 FoundAlike& made) {
+  const bool ofUsers = question.ClustersUsers();
+  const Text& key = ofUsers ? found.recommender->columns.user : found.recommender->columns.item;
+  const KeptTable* table = nullptr;
+  switch (question.clusterSide) {
+    case question.kItems: table = found.known->Find(KeptTable::Items); break;
+    case question.kUsers: table = found.known->Find(KeptTable::Users); break;
+    case question.kRatingsOfUsers:
+    case question.kRatingsOfItems: table = found.known->Find(KeptTable::Ratings); break;
+    default: return ZOLT_E_INVALID_OPTION;
+  }
+  if (!table)
+    return ccx.journal->Report(ofUsers ? ZOLT_E_RECOM_NO_USERS : ZOLT_E_RECOM_NO_ITEMS, {found.Name()});
+  ClusterQuestion clusters = question.clusters;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumns(ccx, table->work, key, question, clusters); }));
+  ClusterResult result;
+  RETURN_IF_FAILED(FindClusters(ccx, table->work, clusters, result));
+  RETURN_IF_FAILED(AtClient(ccx, [&] {
+    const bool areSome = result.clusters.size() > 1 && result.members.table;
+    return areSome ? Status() : ccx.journal->Report(ZOLT_E_RECOM_ONE_CLUSTER, {found.Name()});
+  }));
+  Descriptions members;
+  RETURN_IF_FAILED(members.Read(ccx, WholeTable(result.members.table), key, Descriptions::All));
+  RETURN_IF_FAILED(AtClient(ccx, [&] {
+    made.alike.column = key;
+    made.alike.ofUsers = ofUsers;
+    made.alike.byDensity = clusters.method == clusters.kDensity;
+    made.alike.count = result.clusters.size();
+    made.alike.distance = clusters.Kind();
+    const Ratings& rated = *found.known->ratings;
+    ReadPoints(members, ofUsers ? rated.users : rated.items, made.alike);
+    made.clusters = std::move(result.clusters);
+    return Status();
+  }));
+  made.members = std::move(result.members);
+  if (!question.Has(question.kClusterTable)) return {};
+  made.members.table->partitionBy = Text(kClusterColumn) + U'\0';
+  return PartitionTable(ccx, *made.members.table, false);
+}
+
+Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
+                    const Text& where, MinedItemsets& made) {
+  ArmQuestion mining{};
+  RETURN_IF_FAILED(Settle(question.itemRules, found.recommender->columns, mining));
+  const std::vector<KeptTable>& tables = found.known->tables;
+  Work work = found.known->Find(KeptTable::Ratings)->work;
+  TemporaryTable together;
+  if (std::ranges::count(tables, KeptTable::Ratings, &KeptTable::content) > 1) {
+    if (!FieldText(question.itemRules.transactionColumn).empty()) return QJ_E_NOT_SUPPORTED;
+    RatingRows chosen;
+    if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
+    const bool isAll = where.empty() && ccx.instance.TalksToClients();
+    RETURN_IF_FAILED(PutTogether(ccx, found, isAll ? found.known->ratings->rows : chosen, together));
+    work = WholeTable(together.table);
+  } else {
+    if (!where.empty()) RETURN_IF_FAILED(ChooseKnownRows(ccx, where, {}, work));
+  }
+  RowSource rows;
+  const Status settled = Agreed(ccx, [&] {
+    RETURN_IF_FAILED(mining.Settle(ccx, work));
+    return FindRows(ccx, work, rows);
+  });
+  RETURN_IF_FAILED(settled);
+  Baskets baskets(ccx.Workers());
+  RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, mining.columns));
+  FoundItemsets frequent(mining, baskets);
+  ArmAnswer answer;
+  RETURN_IF_FAILED(frequent.Find(ccx));
+  RETURN_IF_FAILED(frequent.List(ccx, answer));
+  if (mining.Has(mining.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, answer));
+  made.sets = std::move(answer.kept[kItemsets]);
+  made.rules = std::move(answer.kept[kRules]);
+  return AtClient(ccx, [&] {
+    made.known = {.baskets = baskets.count,
+                  .itemsets = static_cast<double>(answer.itemsets.count),
+                  .rules = static_cast<double>(answer.rules.count),
+                  .leastConfidence = question.itemRules.minConfidence};
+    made.known.sets = std::move(frequent.sets);
+    const TextKeys& all = baskets.items->All();
+    for (std::uint32_t i = 0; i < all.Size(); ++i) {
+      made.known.items.push_back(found.known->ratings->items.Find({all[i].text}));
+    }
+    return Status();
+  });
+}
+
+Status Lend(RequestContext& ccx, TextView label, TemporaryTable& made, KeptMethod& method) {
+  if (!made.table) return {};
+  FinishFile(ccx, *made.table->file);
+  ShowTable(ccx, std::move(made.name), made.table);
+  return Agreed(ccx, [&] {
+    method.tables.push_back(std::make_shared<LentTable>(TablesOf(ccx).list, Text(label), made.table));
+    return Status();
+  });
+}
+
+}  // namespace zolt

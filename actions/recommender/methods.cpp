@@ -1,0 +1,226 @@
+#include "actions/recommender/methods.h"
+
+#include "actions/recommender/background.h"
+#include "actions/recommender/learn.h"
+#include "actions/recommender/tables.h"
+#include "host/api/messages.h"
+
+namespace zolt {
+namespace {
+
+// A method on its way from a question to the client, who is the only one to see it.
+class MethodBuild {
+ public:
+  MethodBuild(RequestContext& request, const FoundRecommender& itsRecommender, KeptMethod& itsMethod,
+              std::vector<QJTable>& itsTables)
+      : ccx(request),
+        found(itsRecommender),
+        now(*found.known),
+        question(itsMethod.question),
+        made(itsMethod),
+        tables(itsTables) {}
+
+  // What all processes must know or do. Collective.
+  Status Prepare(const KeptMethod* former) {
+    if (made.kind == MethodKind::Ensemble) return ChooseMembers(former);
+    if (former) return made.tables = former->tables, Status();
+    switch (made.kind) {
+      case MethodKind::Cluster: return FindAlike(ccx, found, question, groups);
+      case MethodKind::Arm: return MineItemsets(ccx, found, question, made.where, mined);
+      default: return {};
+    }
+  }
+
+  // From some of the ratings, or from all of them.
+  Status Run(const RatingRows* chosen) {
+    const RatingRows& all = chosen ? *chosen : now.ratings->rows;
+    RatingRows rest;
+    const HoldOutRules holdOut = question.HoldOut();
+    const bool tellsRatings = made.kind != MethodKind::Arm;
+    if (tellsRatings && holdOut.proportion != 0 && !std::isnan(holdOut.proportion) &&
+        now.ratings->users.Size() > 1) {
+      made.heldOut.emplace().rules = holdOut;
+      RETURN_IF_FAILED(made.heldOut->Draw(all));
+      RETURN_IF_FAILED(all.Without(ccx.Workers(), made.heldOut->ratings, rest));
+    }
+    const RatingRows& known = made.heldOut ? rest : all;
+    RETURN_IF_FAILED(Learn(known));
+    return made.heldOut ? made.heldOut->Judge(ccx.Workers(), *made.method, known) : Status();
+  }
+
+  // Lets others see its tables. Collective.
+  Status Finish() {
+    const Text ofClusters = FromAscii(GetMessageText(ZOLT_T_RECOMINFO_9B2));
+    if (question.Has(question.kClusterTable)) RETURN_IF_FAILED(Lend(ccx, ofClusters, groups.members, made));
+    RETURN_IF_FAILED(Lend(ccx, U"Frequent Itemset Table", mined.sets, made));
+    return Lend(ccx, U"Rule Table", mined.rules, made);
+  }
+
+ private:
+  static constexpr MethodKind kMemberKinds[] = {MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd,
+                                                MethodKind::Cluster};
+
+  Status Learn(const RatingRows& known) {
+    WorkerPool& pool = ccx.Workers();
+    switch (made.kind) {
+      case MethodKind::Avg: return made.method = MeanMethod(now.ratings), Status();
+      case MethodKind::SlopeOne: return BuildSlopeOne(pool, now.ratings, known, made.method);
+      case MethodKind::Knn: {
+        const NeighbourRules rules = question.Neighbours();
+        if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine || rules.most < 1) {
+          return ZOLT_E_INVALID_ARGUMENT;
+        }
+        return BuildNeighbours(pool, now.ratings, known, rules, made.method);
+      }
+      case MethodKind::Svd: return LearnFactors(known);
+      case MethodKind::Ensemble: return LearnWeights(known);
+      case MethodKind::Cluster: return LearnClusters(known);
+      case MethodKind::Arm:
+        made.method = made.method ? WithConfidence(made.method, question.itemRules.minConfidence)
+                                  : RuleMethod(now.ratings, std::move(mined.known));
+        return {};
+      default: return ZOLT_E_INVALID_OPTION;
+    }
+  }
+
+  Status LearnFactors(const RatingRows& known) {
+    const FactorRules rules = question.Factors();
+    const bool isKnown = question.svdTechnique <= question.kSearch || rules.isAlternating;
+    if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
+    FitHistory history;
+    const Status status = BuildFactors(ccx.Workers(), now.ratings, known, rules, history, made.method);
+    if (status == ZOLT_E_RECOM_METHOD_OUTDATED) return ReportOutdated(made.label);
+    RETURN_IF_FAILED(status);
+    if (question.Has(question.kDetails)) {
+      tables = FactorTables(*found.recommender, history, rules, made.heldOut.has_value());
+    }
+    return {};
+  }
+
+  Status LearnClusters(const RatingRows& known) {
+    const NeighbourRules rules = question.Neighbours();
+    if (made.method) return made.method = WithRules(made.method, rules), Status();
+    RETURN_IF_FAILED(
+        BuildClusters(ccx.Workers(), now.ratings, known, std::move(groups.alike), rules, made.method));
+    if (question.Has(question.kDetails)) tables.push_back(ClusterTable(*found.recommender, groups.clusters));
+    return {};
+  }
+
+  Status LearnWeights(const RatingRows& known) {
+    std::vector<SharedMethod> members;
+    for (const SharedKeptMethod& each : made.members) {
+      if (each->method->ratings != now.ratings) return ReportOutdated(each->label);
+      members.push_back(each->method);
+    }
+    made.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
+    FitHistory history;
+    RETURN_IF_FAILED(BuildEnsemble(ccx.Workers(), now.ratings, known, members, question.Ensemble(),
+                                   made.weights, history, made.method));
+    if (question.Has(question.kDetails)) tables = EnsembleTables(*found.recommender, history, made);
+    return {};
+  }
+
+  // Those that are named, those of an ensemble that is fitted again, or all that can be members.
+  Status ChooseMembers(const KeptMethod* former) {
+    if (former) {
+      made.question.labels = former->question.labels;
+      made.members = former->members;
+      made.weights = former->weights;
+      for (const SharedKeptMethod& each : made.members) {
+        if (std::ranges::find(now.methods, each) == now.methods.end()) return ReportOutdated(made.label);
+      }
+    } else if (question.labels.empty()) {
+      for (const MethodKind kind : kMemberKinds) {
+        std::ranges::copy_if(now.methods, std::back_inserter(made.members),
+                             [&](const SharedKeptMethod& each) { return each->kind == kind; });
+      }
+    }
+    for (const std::string& label : SplitTexts(former ? "" : question.labels)) {
+      const auto isIt = [&](const SharedKeptMethod& each) {
+        return each->label == label && std::ranges::find(kMemberKinds, each->kind) != std::end(kMemberKinds);
+      };
+      const auto place = std::ranges::find_if(now.methods, isIt);
+      if (place == now.methods.end()) return ReportMissing(ccx, found, label);
+      made.members.push_back(*place);
+    }
+    if (made.members.empty()) return ZOLT_E_RECOM_ENSEMBLE_EMPTY;
+    const auto count = [&](bool ofUsers) {
+      return std::ranges::count_if(made.members, [=](const SharedKeptMethod& each) {
+        return each->kind == MethodKind::Cluster && each->question.ClustersUsers() == ofUsers;
+      });
+    };
+    return count(true) > 0 && count(false) > 0 ? ZOLT_E_RECOM_ENSEMBLE_MIXED : Status();
+  }
+
+  Status ReportOutdated(const std::string& label) {
+    return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
+  }
+
+  RequestContext& ccx;
+  const FoundRecommender& found;
+  const KeptRecommender::Knowledge& now;
+  const RecommendQuestion& question;
+  KeptMethod& made;
+  std::vector<QJTable>& tables;
+  FoundAlike groups;
+  MinedItemsets mined;
+};
+
+}  // namespace
+
+Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
+  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_NOT_FOUND, {label, found.Name()});
+}
+
+Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
+                  SharedKeptMethod& method) {
+  if (question.methodKind == MethodKind::Avg) return {};  // nothing but the ratings
+  if (question.methodKind == MethodKind::ByLabel && question.label.empty()) return ZOLT_E_INVALID_OPTION;
+  if (question.methodKind < MethodKind::ByLabel || question.methodKind > MethodKind::Arm) {
+    return ZOLT_E_INVALID_OPTION;
+  }
+  const std::string label = question.LabelOf(question.methodKind);
+  const std::vector<SharedKeptMethod>& all = found.known->methods;
+  const auto place = std::ranges::find(all, label, &KeptMethod::label);
+  if (place != all.end()) method = *place;
+  if (question.methodKind == MethodKind::ByLabel) return method ? Status() : ReportMissing(ccx, found, label);
+  if (!method || method->kind == question.methodKind) return {};
+  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {std::string_view(label), found.Name()});
+}
+
+Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
+                   const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables) {
+  if (!found.known->Find(KeptTable::Ratings)) {
+    return ccx.journal->Report(ZOLT_E_RECOM_NO_RATINGS, {found.Name()});
+  }
+  RatingRows chosen;
+  if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
+  const auto made = std::make_shared<KeptMethod>(
+      KeptMethod{question.methodKind, question.LabelOf(question.methodKind), {}, {}, question, where});
+  made->question.users.clear();
+  made->question.recomFlags &= ~question.kAnew;
+  if (built) made->method = built->method;
+  MethodBuild build(ccx, found, *made, tables);
+  RETURN_IF_FAILED(build.Prepare(built.get()));
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return build.Run(where.empty() ? nullptr : &chosen); }));
+  RETURN_IF_FAILED(build.Finish());
+  built = made;
+  return {};
+}
+
+Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built) {
+  if (built->kind == MethodKind::Avg) return {};
+  return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
+    std::erase_if(known.methods, [&](const SharedKeptMethod& old) { return old->label == built->label; });
+    known.methods.push_back(built);
+  });
+}
+
+void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known) {
+  const auto isIt = [&](const SharedKeptMethod& each) { return each->label == old.label; };
+  std::erase_if(known.methods, [&](const SharedKeptMethod& each) {
+    return isIt(each) || std::ranges::any_of(each->members, isIt);
+  });
+}
+
+}  // namespace zolt

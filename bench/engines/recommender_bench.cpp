@@ -1,0 +1,185 @@
+// What methods of recommenders cost, with ratings that other programs can make, too, and how well they tell
+// ratings that they haven't seen.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <thread>
+
+#include "bench/made_rows.h"
+#include "bench/memory_peak.h"
+#include "engines/recommender/held_out.h"
+#include "engines/recommender/method.h"
+#include "host/api/kernel.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint64_t kItems = 20'000;
+
+void Check(Status status) {
+  if (status.Failed()) std::abort();
+}
+
+struct Workers {
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  WorkerPool pool{threads, std::thread::hardware_concurrency()};
+};
+
+Workers& All() {
+  static Workers workers;
+  return workers;
+}
+
+SharedRatings Make(std::uint64_t users, std::uint64_t items, std::vector<std::uint64_t> cells,
+                   const std::function<double(std::uint64_t user, std::uint64_t item)>& rate) {
+  std::ranges::sort(cells);
+  cells.erase(std::unique(cells.begin(), cells.end()), cells.end());
+  Ratings first, none;
+  for (std::uint64_t i = 0; i < users; ++i) first.users.FindOrAdd({std::to_string(i)});
+  for (std::uint64_t i = 0; i < items; ++i) first.items.FindOrAdd({std::to_string(i)});
+  std::vector<std::vector<Rating>> lists(1);
+  for (const std::uint64_t cell : cells) {
+    const std::uint64_t user = cell / items, item = cell % items;
+    lists[0].push_back(
+        {static_cast<std::uint32_t>(user), static_cast<std::uint32_t>(item), rate(user, item)});
+  }
+  Check(first.rows.byUser.Make(All().pool, lists, first.users.Size(), first.items.Size()));
+  auto made = std::make_shared<Ratings>();
+  Check(made->Join(All().pool, first, none));
+  return made;
+}
+
+// Of 100,000 users.
+const SharedRatings& Many() {
+  static const SharedRatings ratings = [] {
+    constexpr std::uint64_t kUsers = 100'000, kRatings = 20'000'000;
+    std::vector<std::uint64_t> cells;
+    for (std::uint64_t row = 0; row < kRatings; ++row) {
+      cells.push_back(Pick(row, 0, kUsers) * kItems + Skewed(row, 1, 6, 15) % kItems);
+    }
+    return Make(kUsers, kItems, std::move(cells), [](std::uint64_t user, std::uint64_t item) {
+      double liking = 0;
+      for (std::uint64_t c = 0; c < 5; ++c)
+        liking += (Share(user, 8 + c) - 0.5) * (Share(item, 16 + c) - 0.5);
+      return 3 + 4 * liking + Share(user * kItems + item, 2) - 0.5;
+    });
+  }();
+  return ratings;
+}
+
+SharedMethod Factorize(const SharedRatings& ratings, const RatingRows& known, const FactorRules& rules) {
+  FitHistory history;
+  SharedMethod made;
+  Check(BuildFactors(All().pool, ratings, known, rules, history, made));
+  return made;
+}
+const SharedMethod& ManyFactors() {
+  static const SharedMethod made =
+      Factorize(Many(), Many()->rows, {.factors = 50, .penalty = 0.05, .evaluations = 2, .seed = 1});
+  return made;
+}
+const SharedMethod& ManyNeighbours() {
+  static const SharedMethod made = [] {
+    SharedMethod built;
+    Check(BuildNeighbours(All().pool, Many(), Many()->rows, {}, built));
+    return built;
+  }();
+  return made;
+}
+
+// What another pass takes, without all that comes before.
+void alternating_pass(benchmark::State& state) {
+  const auto secondsOf = [](int passes) {
+    const auto start = std::chrono::steady_clock::now();
+    Factorize(Many(), Many()->rows, {.factors = 50, .penalty = 0.05, .evaluations = passes, .seed = 1});
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  };
+  for (auto _ : state) {
+    const double few = secondsOf(1);
+    state.SetIterationTime((secondsOf(4) - few) / 3);
+  }
+}
+BENCHMARK(alternating_pass)->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+
+void similarities(benchmark::State& state) {
+  (void)Many();
+  const MemoryPeak peak;
+  for (auto _ : state) benchmark::DoNotOptimize(ManyNeighbours());
+  state.counters["bytes"] = peak.Growth();
+}
+BENCHMARK(similarities)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+void ListItems(benchmark::State& state, const RecommenderMethod& method) {
+  std::vector<std::uint32_t> users(static_cast<std::size_t>(state.range(0)));
+  for (std::uint32_t i = 0; i < users.size(); ++i) users[i] = i * 7 % 100'000;
+  std::vector<std::vector<BestItems::Entry>> found;
+  for (auto _ : state) Check(Recommend(All().pool, method, users, 10, {}, found));
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+void list_by_factors(benchmark::State& state) { ListItems(state, *ManyFactors()); }
+BENCHMARK(list_by_factors)->Arg(1)->Arg(100'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+void list_by_neighbours(benchmark::State& state) { ListItems(state, *ManyNeighbours()); }
+BENCHMARK(list_by_neighbours)->Arg(1)->Arg(1'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+void list_by_differences(benchmark::State& state) {
+  static const SharedMethod made = [] {
+    SharedMethod built;
+    Check(BuildSlopeOne(All().pool, Many(), Many()->rows, built));
+    return built;
+  }();
+  ListItems(state, *made);
+}
+BENCHMARK(list_by_differences)->Arg(1)->Arg(1'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+// A million stars from 1 to 5, of 6,000 people for 4,000 films: some are kinder than others, some films are
+// better, tastes differ, and so do moods.
+void held_out_errors(benchmark::State& state) {
+  constexpr std::uint64_t kUsers = 6'000, kFilms = 4'000, kRatings = 1'600'000;
+  std::vector<std::uint64_t> cells;
+  for (std::uint64_t row = 0; row < kRatings; ++row) {
+    cells.push_back(Skewed(row, 0, 8, 14) % kUsers * kFilms + Skewed(row, 1, 5, 13) % kFilms);
+  }
+  const auto bell = [](std::uint64_t row, std::uint64_t column) {  // of deviation 1
+    return 2 * (Share(row, column) + Share(row, column + 1) + Share(row, column + 2) - 1.5);
+  };
+  const SharedRatings ratings = Make(kUsers, kFilms, cells, [&](std::uint64_t user, std::uint64_t film) {
+    double stars = 3.6 + 0.4 * bell(user, 0) + 0.55 * bell(film, 3) + 0.8 * bell(user * kFilms + film, 6);
+    for (std::uint64_t taste = 0; taste < 8; ++taste) {
+      stars += 0.15 * bell(user, 9 + 3 * taste) * bell(film, 34 + 3 * taste);
+    }
+    return std::clamp(std::round(stars), 1.0, 5.0);
+  });
+  HeldOut heldOut{.rules = {.proportion = 0.9, .perUser = 10, .seed = 1}};
+  Check(heldOut.Draw(ratings->rows));
+  RatingRows known;
+  Check(ratings->rows.Without(All().pool, heldOut.ratings, known));
+  const auto judge = [&](const char* name, const SharedMethod& method) {
+    HeldOut its = heldOut;
+    Check(its.Judge(All().pool, *method, known));
+    state.counters[name] = its.rootMeanSquare;
+  };
+  for (auto _ : state) {
+    WorkerPool& pool = All().pool;
+    std::vector<SharedMethod> members(3);
+    SharedMethod ensemble;
+    Check(BuildNeighbours(pool, ratings, known, {.most = 30}, members[0]));
+    Check(BuildSlopeOne(pool, ratings, known, members[1]));
+    members[2] = Factorize(ratings, known, {.factors = 10, .penalty = 0.08, .evaluations = 20, .seed = 1});
+    std::vector<double> weights(3, 1 / 3.);
+    FitHistory history;
+    Check(BuildEnsemble(pool, ratings, known, members, {}, weights, history, ensemble));
+    judge("avg", MeanMethod(ratings));
+    judge("knn", members[0]);
+    judge("slopeone", members[1]);
+    judge("svd", members[2]);
+    judge("ensemble", ensemble);
+  }
+}
+BENCHMARK(held_out_errors)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace zolt

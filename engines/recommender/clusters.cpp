@@ -1,0 +1,190 @@
+#include <algorithm>
+#include <limits>
+
+#include "engines/recommender/method.h"
+#include "host/api/formats.h"
+#include "host/api/messages.h"
+
+namespace zolt {
+namespace {
+
+// What others who are alike say, as far as they say anything.
+struct Opinion {
+  double sum = 0, weights = 0;
+  int count = 0;
+
+  void Add(double change, double weight) {
+    sum += change * weight;
+    weights += std::abs(weight);
+    ++count;
+  }
+  double Change() const { return weights > 0.0001 ? sum / weights : kMissing; }
+};
+
+class Clusters final : public RecommenderMethod {
+ public:
+  Clusters(SharedRatings all, Likeness itsLikeness, const NeighbourRules& itsRules)
+      : RecommenderMethod(std::move(all)), alike(std::move(itsLikeness)), rules(itsRules) {
+    for (std::uint32_t member = 0; member < alike.clusters.size(); ++member) {
+      const std::int32_t cluster = alike.clusters[member];
+      if (cluster < 0) continue;
+      if (std::cmp_greater_equal(cluster, members.size()))
+        members.resize(static_cast<std::size_t>(cluster) + 1);
+      members[static_cast<std::size_t>(cluster)].push_back(member);
+    }
+  }
+
+  Clusters(const Clusters& other, const NeighbourRules& itsRules) : Clusters(other) { rules = itsRules; }
+
+  Status Build(WorkerPool& pool, const RatingRows& rows) {
+    if (alike.ofUsers) {
+      if (&rows == &ratings->rows) return {};
+      const auto copy = std::make_shared<RatingRows>();
+      RETURN_IF_FAILED(rows.Without(pool, {}, *copy));
+      known = copy;
+      return {};
+    }
+    ofIdentical.resize(alike.clusters.size());
+    return RunJobs(pool, ofIdentical.size(), ofIdentical.size() / 16 + 1, [&](std::size_t item) {
+      Neighbours all;
+      FindNeighbours(static_cast<std::uint32_t>(item), all);
+      ofIdentical[item] = WeightOfIdentical(all);
+      return Status();
+    });
+  }
+
+  void Predict(const Profile& user, std::span<const std::uint32_t> items,
+               std::span<double> predicted) const override {
+    alike.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
+  }
+
+  void Describe(const Tell& tell) const override {
+    static constexpr Status kDistances[] = {ZOLT_T_RECOMINFO_9AA, ZOLT_T_RECOMINFO_9AB, ZOLT_T_RECOMINFO_9AC,
+                                            ZOLT_T_RECOMINFO_9AD, ZOLT_T_RECOMINFO_9AE, ZOLT_T_RECOMINFO_9AF,
+                                            ZOLT_T_RECOMINFO_9B0};
+    const auto text = [](Status label) { return FromAscii(GetMessageText(label)); };
+    tell(ZOLT_T_RECOMINFO_944, FromAscii(std::to_string(rules.byThreshold ? 0 : rules.most)));
+    tell(ZOLT_T_RECOMINFO_9A9, text(kDistances[static_cast<std::size_t>(alike.distance)]));
+    tell(ZOLT_T_RECOMINFO_9B1, alike.column);
+    tell(ZOLT_T_RECOMINFO_9B3, text(alike.byDensity ? ZOLT_T_RECOMINFO_9B4 : ZOLT_T_RECOMINFO_9B5));
+    tell(ZOLT_T_RECOMINFO_9B6, FromAscii(std::to_string(alike.count)));
+    tell(ZOLT_T_RECOMINFO_946, text(rules.byThreshold ? ZOLT_T_RECOMINFO_948 : ZOLT_T_RECOMINFO_947));
+    if (rules.byThreshold) tell(ZOLT_T_RECOMINFO_948, FromAscii(NumberToText(rules.threshold, 12)));
+  }
+
+ private:
+  struct Neighbour {
+    double similarity;
+    std::uint32_t member;
+  };
+  using Neighbours = std::vector<Neighbour>;
+  static constexpr double kIdentical = std::numeric_limits<double>::max();  // nothing is between them
+
+  double FindSimilarity(std::size_t a, std::size_t b) const {
+    return ComputeSimilarity(alike.dimension, &alike.points[a * alike.dimension],
+                             &alike.points[b * alike.dimension], alike.distance)
+        .similarity;
+  }
+  // The others of its cluster. A single one isn't worth asking.
+  void FindNeighbours(std::uint32_t member, Neighbours& found) const {
+    found.clear();
+    if (alike.clusters[member] < 0) return;
+    const std::vector<std::uint32_t>& cluster = members[static_cast<std::size_t>(alike.clusters[member])];
+    if (cluster.size() < 3) return;
+    for (const std::uint32_t other : cluster) {
+      const double similarity = FindSimilarity(member, other);
+      if (other != member && !std::isnan(similarity)) found.push_back({similarity, other});
+    }
+  }
+  // Far more than the others.
+  static double WeightOfIdentical(const Neighbours& all) {
+    double largest = -kIdentical;
+    for (const Neighbour& each : all) {
+      if (each.similarity < kIdentical) largest = std::max(largest, each.similarity);
+    }
+    return largest == -kIdentical || largest == 1 ? 1 : 100 * largest;
+  }
+  static void SortBySimilarity(Neighbours& all) {
+    std::ranges::sort(all, [](const Neighbour& a, const Neighbour& b) {
+      return a.similarity != b.similarity ? a.similarity > b.similarity : a.member < b.member;
+    });
+  }
+  bool Counts(double similarity) const {
+    return rules.byThreshold ? similarity > rules.threshold : !(rules.withoutNegative && similarity < 0);
+  }
+  bool HasEnough(const Opinion& opinion) const { return !rules.byThreshold && opinion.count >= rules.most; }
+
+  // By how much more than usual similar users have given the items.
+  void PredictByUsers(const Profile& user, std::span<const std::uint32_t> items,
+                      std::span<double> predicted) const {
+    Neighbours neighbours;
+    if (user.user != TextKeys::kNone) FindNeighbours(user.user, neighbours);
+    const double identical = WeightOfIdentical(neighbours);
+    SortBySimilarity(neighbours);
+    std::vector<Opinion> opinions(ratings->ItemCount());
+    for (const auto& [similarity, other] : neighbours) {
+      if (!Counts(similarity)) break;
+      const auto [rated, values] = known->byUser[other];
+      const double weight = similarity < kIdentical ? similarity : identical;
+      for (std::size_t i = 0; i < rated.size(); ++i) {
+        const bool isAgain = i > 0 && rated[i] == rated[i - 1];
+        Opinion& opinion = opinions[rated[i]];
+        if (isAgain || std::isnan(values[i]) || HasEnough(opinion)) continue;
+        opinion.Add(values[i] - ratings->ofUsers[other].mean, weight);
+      }
+    }
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
+      const double change = opinions[item].Change();
+      return std::isnan(change) ? user.Guess(item) : user.mean + change;
+    });
+  }
+
+  // By how much more than others the user gives to similar items.
+  void PredictByItems(const Profile& user, std::span<const std::uint32_t> items,
+                      std::span<double> predicted) const {
+    Neighbours rated;
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
+      rated.clear();
+      const std::int32_t cluster = alike.clusters[item];
+      const bool isAlone = cluster < 0 || members[static_cast<std::size_t>(cluster)].size() < 3;
+      for (std::size_t i = 0; i < user.items.size() && !isAlone; ++i) {
+        const std::uint32_t other = user.items[i];
+        const bool isAgain = i > 0 && other == user.items[i - 1];
+        if (alike.clusters[other] != cluster || other == item || isAgain) continue;
+        const double similarity = FindSimilarity(item, other);
+        if (!std::isnan(similarity)) rated.push_back({similarity, other});
+      }
+      SortBySimilarity(rated);
+      Opinion opinion;
+      for (const auto& [similarity, other] : rated) {
+        if (!Counts(similarity) || HasEnough(opinion)) break;
+        opinion.Add(user.ofItems[other] - ratings->ofItems[other].mean,
+                    similarity < kIdentical ? similarity : ofIdentical[item]);
+      }
+      const double change = opinion.Change();
+      return std::isnan(change) ? user.Guess(item) : ratings->ofItems[item].mean + change;
+    });
+  }
+
+  const Likeness alike;
+  NeighbourRules rules;
+  std::vector<std::vector<std::uint32_t>> members;                   // of each cluster
+  std::shared_ptr<const RatingRows> known{ratings, &ratings->rows};  // where users are clustered
+  std::vector<double> ofIdentical;                                   // weights, where items are
+};
+
+}  // namespace
+
+Status BuildClusters(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, Likeness alike,
+                     const NeighbourRules& rules, SharedMethod& built) {
+  auto made = std::make_shared<Clusters>(std::move(ratings), std::move(alike), rules);
+  RETURN_IF_FAILED(made->Build(pool, known));
+  built = std::move(made);
+  return {};
+}
+
+SharedMethod WithRules(const SharedMethod& clusters, const NeighbourRules& rules) {
+  return std::make_shared<Clusters>(dynamic_cast<const Clusters&>(*clusters), rules);
+}
+
+}  // namespace zolt

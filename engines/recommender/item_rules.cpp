@@ -1,0 +1,138 @@
+#include <algorithm>
+#include <numeric>
+
+#include "engines/recommender/method.h"
+#include "host/api/formats.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kNone = TextKeys::kNone;
+
+class ItemRules final : public RecommenderMethod {
+ public:
+  ItemRules(SharedRatings all, KnownItemsets itsSets)
+      : RecommenderMethod(std::move(all)),
+        known(std::move(itsSets)),
+        popularity(ratings->ItemCount(), kMissing) {
+    ofItems.assign(ratings->ItemCount(), kNone);
+    for (std::uint32_t number = 0; number < known.items.size(); ++number) {
+      if (known.items[number] == kNone) continue;
+      ofItems[known.items[number]] = number;
+      popularity[known.items[number]] = SupportOf({&number, 1});
+    }
+  }
+
+  ItemRules(const ItemRules& other, double leastConfidence) : ItemRules(other) {
+    known.leastConfidence = leastConfidence;
+  }
+
+  void Predict(const Profile& user, std::span<const std::uint32_t> items,
+               std::span<double> predicted) const override {
+    std::vector<double> scores = popularity;
+    if (!user.items.empty()) {
+      std::isnan(known.leastConfidence) ? FindSupports(user, items, scores) : FindConfidences(user, scores);
+    }
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return scores[item]; });
+  }
+  std::size_t FewestRatings() const override { return 0; }
+  std::span<const double> Popularity() const override { return popularity; }
+
+  void Describe(const Tell& tell) const override {
+    const auto add = [&](TextView label, double number) { tell(label, FromAscii(NumberToText(number, 12))); };
+    add(U"Number Of Transactions", known.baskets);
+    add(U"Number Of Frequent Itemsets", known.itemsets);
+    if (known.rules != 0 && !std::isnan(known.leastConfidence)) add(U"Number Of Rules", known.rules);
+  }
+
+ private:
+  // Missing for a set that isn't frequent.
+  double SupportOf(std::span<const std::uint32_t> set) const {
+    Itemset found;
+    return known.sets.Find(set, found) ? known.sets.CountOf(found) / known.baskets : kMissing;
+  }
+  // In the numbers of the sets.
+  std::vector<std::uint32_t> NumbersOf(std::span<const std::uint32_t> items) const {
+    std::vector<std::uint32_t> numbers;
+    for (const std::uint32_t item : items) numbers.push_back(ofItems[item]);
+    return numbers;
+  }
+
+  // How often an item comes with those that the user likes best: as many of them as any set has, or fewer
+  // where that never happens.
+  void FindSupports(const Profile& user, std::span<const std::uint32_t> items,
+                    std::vector<double>& scores) const {
+    std::vector<std::size_t> order(user.items.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) { return user.values[i]; });
+    std::vector<std::uint32_t> best;
+    for (const std::size_t i : order) {
+      const std::uint32_t item = ofItems[user.items[i]];
+      if (std::ranges::find(best, item) == best.end()) best.push_back(item);
+      if (best.size() + 1 >= known.sets.LargestSize()) break;
+    }
+    best.resize(
+        std::min(best.size(), std::size_t{known.sets.LargestSize()} - (known.sets.LargestSize() > 0)));
+    for (const std::uint32_t item : items) {
+      for (std::size_t some = best.size(); some > 0; --some) {
+        std::vector<std::uint32_t> set(best.begin(), best.begin() + static_cast<std::ptrdiff_t>(some));
+        set.push_back(ofItems[item]);
+        std::ranges::sort(set);
+        const double support = SupportOf(set);
+        if (std::isnan(support)) continue;
+        scores[item] = support;
+        break;
+      }
+    }
+  }
+
+  // How surely an item comes with some of the user's, by the best rule. There is none for a user who has an
+  // item that hardly anybody has.
+  void FindConfidences(const Profile& user, std::vector<double>& scores) const {
+    std::ranges::fill(scores, kMissing);
+    const std::vector<std::uint32_t> numbers = NumbersOf(user.items);
+    for (const std::uint32_t& number : numbers) {
+      if (number == kNone || std::isnan(SupportOf({&number, 1}))) return;
+    }
+    const auto isHis = [&](std::uint32_t number) {
+      const std::uint32_t item = known.items[number];
+      return item != kNone && !std::isnan(user.ofItems[item]);
+    };
+    std::vector<std::uint32_t> set, his, others;
+    for (std::uint32_t size = 2; size <= known.sets.LargestSize(); ++size) {
+      for (Itemset each{size, 0}; each.place < known.sets.Count(size); ++each.place) {
+        known.sets.ItemsOf(each, set);
+        his.clear();
+        others.clear();
+        for (const std::uint32_t number : set) (isHis(number) ? his : others).push_back(number);
+        Itemset before;
+        if (his.empty() || others.empty() || !known.sets.Find(his, before)) continue;
+        const double confidence = known.sets.CountOf(each) / known.sets.CountOf(before);
+        if (!(confidence > known.leastConfidence)) continue;
+        // A set tells of its last item, or of all others when that is the user's.
+        if (!isHis(set.back())) others.assign(1, set.back());
+        for (const std::uint32_t number : others) {
+          if (known.items[number] == kNone) continue;
+          double& score = scores[known.items[number]];
+          if (!(score >= confidence)) score = confidence;
+        }
+      }
+    }
+  }
+
+  KnownItemsets known;
+  std::vector<double> popularity;      // of items
+  std::vector<std::uint32_t> ofItems;  // their numbers in the sets
+};
+
+}  // namespace
+
+SharedMethod RuleMethod(SharedRatings ratings, KnownItemsets known) {
+  return std::make_shared<ItemRules>(std::move(ratings), std::move(known));
+}
+
+SharedMethod WithConfidence(const SharedMethod& rules, double least) {
+  return std::make_shared<ItemRules>(dynamic_cast<const ItemRules&>(*rules), least);
+}
+
+}  // namespace zolt

@@ -1,0 +1,173 @@
+// Methods that are made of others, or learn from more than ratings.
+#include <gmock/gmock.h>
+
+#include "client/rows.h"
+#include "tests/actions/recommender_fixture.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+
+class RecommenderMethodsTest : public RecommenderTest {
+ protected:
+  static RecommendParms Nearest() {
+    RecommendParms parameters = UsualRecommendParms(MethodKind::Knn);
+    parameters.simMeasure = 1;
+    parameters.simThreshold = 0.5;
+    return parameters;
+  }
+  void LearnClusters() const {
+    Learn(kKnown);
+    Upload("U", {{U"user", {}, {"a", "b", "c", "d"}}, {U"x", {0, 1, 3, 100}}});
+    Teach("U", TaughtBy::Users);
+  }
+  static RecommendParms OfUsers() {
+    RecommendParms parameters = UsualRecommendParms(MethodKind::Cluster);
+    parameters.clusterSide = parameters.kUsers;
+    parameters.neighbourhoodMode = 1;
+    parameters.numNeighbours = 2;
+    return parameters;
+  }
+  static MethodParts TwoClusters() {
+    MethodParts parts;
+    parts.clusters.columns = {U"x"};
+    parts.clusters.parameters.numClusters = 2;
+    parts.clusters.parameters.maxIterations = 50;
+    parts.clusters.parameters.seed = 1;
+    return parts;
+  }
+};
+
+TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsSay) {
+  Learn(kKnown);
+  BuildMethod(address, "R", Nearest());
+  BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
+  parameters.recomFlags = parameters.kDetails;
+  const std::vector<QJTable> tables = BuildMethod(address, "R", parameters);
+  ASSERT_EQ(tables.size(), 4u);
+  EXPECT_EQ(tables[1].Name(), U"RecommenderEnsemInfo");
+  const std::span<const double> weights = tables[1].Columns()[4].Numbers();
+  ASSERT_EQ(weights.size(), 2u);
+  EXPECT_NEAR(weights[0], 0.475458, 1e-6);
+  EXPECT_NEAR(weights[1], 0.470933, 1e-6);
+  EXPECT_EQ(tables[1].Columns()[3].TextAt(0), "KNN");
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.17609"));
+
+  parameters.recomFlags |= parameters.kShares;
+  const std::vector<QJTable> shares =
+      BuildMethod(address, "R", parameters, {}, {.members = {"SlopeOne", "KNN"}});
+  EXPECT_NEAR(shares.at(1).Columns()[4].Numbers()[0], 0.497499, 1e-6);
+  EXPECT_NEAR(shares.at(1).Columns()[4].Numbers()[1], 0.502501, 1e-6);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.4126"));
+
+  // It goes with its members.
+  BuildMethod(address, "R", Nearest());
+  EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), 2u);
+}
+
+TEST_P(RecommenderMethodsTest, RefusesEnsemblesThatCannotBe) {
+  Learn(kKnown);
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, {.members = {"KNN"}}); }),
+            ZOLT_E_RECOM_METHOD_NOT_FOUND);
+  BuildMethod(address, "R", Nearest());
+  UploadRatings("V", "e:i1j2");
+  Teach("V");
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
+}
+
+TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
+  LearnClusters();
+  RecommendParms parameters = OfUsers();
+  EXPECT_EQ(FailureOf([&] { Best(parameters, "a"); }), ZOLT_E_RECOM_METHOD_NOT_FOUND);
+  parameters.recomFlags = parameters.kDetails | parameters.kClusterTable;
+  const std::vector<QJTable> tables = BuildMethod(address, "R", parameters, {}, TwoClusters());
+  ASSERT_EQ(tables.size(), 1u);
+  EXPECT_EQ(tables[0].Name(), U"Cluster");
+  EXPECT_THAT(tables[0].Columns()[2].Numbers(), testing::UnorderedElementsAre(3, 1));
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.8125"));
+
+  // The clusters are a table as long as the method is there.
+  const QJTable detail = AskRecommender(address, "R", {"CLUSTER"}).at(0);
+  const std::string members(detail.Columns()[2].TextAt(detail.Rows() - 1));
+  EXPECT_EQ(AskRows(address, {.rows = {members}, .columns = {U"x"}}).Rows(), 4u);
+  parameters.recomFlags = parameters.kAnew;
+  parameters.numNeighbours = 1;  // the nearest one alone counts now
+  BuildMethod(address, "R", parameters, {}, TwoClusters());
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.75"));
+  DropRecommender(address, "R");
+  EXPECT_NE(FailureOf([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }), Status());
+}
+
+TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
+  Learn(kKnown);
+  RecommendParms parameters = OfUsers();
+  parameters.clusterSide = parameters.kItems;
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, TwoClusters()); }),
+            ZOLT_E_RECOM_NO_ITEMS);
+  Upload("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
+  Teach("I", TaughtBy::Items);
+  BuildMethod(address, "R", parameters, {}, TwoClusters());
+  // k is 2 and i 3 from l, which have 5 - 13/4 and 4 - 10/3 more of a than usual; l has 10/3.
+  const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"a"}});
+  ASSERT_EQ(found.Rows(), 1u);
+  EXPECT_NEAR(found.Columns()[3].Numbers()[0],
+              10 / 3. + ((4 - 10 / 3.) / 2 + (5 - 13 / 4.) / 3) / (1 / 2. + 1 / 3.), 1e-12);
+}
+
+TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
+  Learn(kKnown);
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodParts parts;
+  parts.rules.maxItems = 3;
+  parts.rules.minConfidence = 0.5;
+  parts.rules.flags = 2;  // a table of the sets
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
+  const QJTable detail = AskRecommender(address, "R", {"ARM"}).at(0);
+  const std::string sets(detail.Columns()[2].TextAt(detail.Rows() - 1));
+  EXPECT_EQ(AskRows(address, {.rows = {sets}, .columns = {U"_SetSize_"}}).Rows(), 14u);
+
+  parts.rules.minConfidence = kMissing;
+  parameters.recomFlags = parameters.kAnew;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5"));
+  // Who knows everything is told what most people have.
+  EXPECT_EQ(Best(parameters, "b").size(), 4u);
+  EXPECT_THAT(Best(parameters, "b")[0], testing::EndsWith(" 1"));
+
+  // Whoever has an item that hardly anybody has follows no rule.
+  parameters.recomFlags = 0;
+  parts.rules.minConfidence = 0.5;
+  parts.rules.minSupport = 4;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
+}
+
+TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
+  Learn("x:p1q2 y:p2q4 z:p3");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+  parameters.recomFlags = parameters.kDetails;
+  parameters.svdTechnique = parameters.kSearch;
+  parameters.maxIterations = 3;
+  parameters.maxFuncEvals = 100;
+  parameters.seed = 1;
+  const std::vector<QJTable> first = BuildMethod(address, "R", parameters);
+  ASSERT_EQ(first.size(), 3u);
+  EXPECT_EQ(first[0].Name(), U"RecommenderLBFGSInfo");
+  EXPECT_EQ(first[0].Rows(), 4u);  // the start, too
+  parameters.recomFlags |= parameters.kAnew;
+  const std::vector<QJTable> second = BuildMethod(address, "R", parameters);
+  EXPECT_EQ(second.at(0).Columns()[3].Numbers()[0], first[0].Columns()[3].Numbers()[3]);
+  UploadRatings("V", "w:p1");
+  Teach("V");
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, RecommenderMethodsTest, kProcesses);
+
+}  // namespace
+}  // namespace zolt
