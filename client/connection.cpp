@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/mail_road.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
 #include "runtime/process/keys.h"
@@ -10,6 +11,7 @@ namespace zolt {
 namespace {
 
 std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
+  if (server.road) return server.road->Connect();
   auto socket = QJSocket::Connect(server.host, server.port);
   if (socket) return socket;
   throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");

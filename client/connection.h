@@ -24,9 +24,12 @@
 
 namespace zolt {
 
+class MailRoad;
+
 struct ServerAddress {
   std::string host = "127.0.0.1";  // this machine, even where it has no names
   std::uint16_t port = 0;
+  MailRoad* road = nullptr;  // in the place of both, to the server that this program has started
 };
 
 struct ConnectionLost : std::runtime_error {

@@ -18,6 +18,7 @@
 
 #include "client/files.h"
 #include "client/load.h"
+#include "host/api/launch.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "programs/usual_port.h"
@@ -101,7 +102,7 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
   }
 }
 
-int Run(const ServerOptions& options, const std::vector<std::string>& files) {
+int Run(const ServerOptions& options, const std::vector<std::string>& files, const std::string& launcher) {
   // Blocked here and so in all threads: they wait for sigwait.
   sigset_t endings;
   sigemptyset(&endings);
@@ -127,7 +128,10 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files) {
     return 1;
   }
   Find<HostEntry>(*module, "qjextent")(host.get());
-  const std::unique_ptr<ServerExtension> server(Find<ServerEntry>(*module, "zolt")(grid.get(), &options));
+  const std::unique_ptr<ServerExtension> server(
+      launcher.empty() ? Find<ServerEntry>(*module, "zolt")(grid.get(), &options)
+                       : Find<LaunchEntry>(*module, "gridinit")(grid.get(), &options, launcher.c_str()));
+  if (!server) return 0;
   if (server->Start().Failed()) return 1;
   if (server->Port() != 0) {
     LoadTables(files, server->Port(), options.access);
@@ -209,6 +213,11 @@ int main(int argc, char** argv) {
       ->type_name("FOLDER");
   std::vector<std::string> files;
   app.add_option("--load", files, "Saved tables, or CSV files, to begin with")->type_name("FILE");
+  std::string launcher;
+  app.add_option("--launcher", launcher,
+                 "Local socket of the program that starts this one: it talks to the server there, and the "
+                 "server ends with it")
+      ->type_name("SOCKET");
   const auto seconds = CLI::Range(0, 1'000'000'000).description("");
   app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")->check(seconds);
   app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")
@@ -237,8 +246,8 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
-  if (port->empty() && !IsTaken(kUsualPort)) options.port = kUsualPort;
+  if (port->empty() && launcher.empty() && !IsTaken(kUsualPort)) options.port = kUsualPort;
   if (!folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", folder.c_str(), true);  // as older installations say it
   if (!modules.empty()) setenv("ZOLT_MODULES", modules.c_str(), true);
-  return Run(options, files);
+  return Run(options, files, launcher);
 }

@@ -127,10 +127,9 @@ Status ServerInfo(RequestContext& ccx) {
 }
 
 Status ServerVersion(RequestContext& ccx) {
-  constexpr std::array<std::int32_t, 4> kVersion = {1, 0, 9, 13};
   SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::int32_t{sizeof kVersion});
-  ccx.client.Write(kVersion);
+  ccx.client.Write(std::int32_t{sizeof kServerVersion});
+  ccx.client.Write(kServerVersion);
   return {};
 }
 

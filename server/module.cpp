@@ -1,7 +1,9 @@
 // The entries by which a host program finds the server in the loaded module.
 #include "host/api/export.h"
+#include "host/api/launch.h"
 #include "runtime/process/session.h"
 #include "server/captain.h"
+#include "server/launch.h"
 #include "server/server.h"
 
 ZOLT_EXPORT int qjextent(zolt::QJHandle* host) {
@@ -26,5 +28,14 @@ ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) {
     return std::make_unique<Captain>(*Exported_QJHandle, *grid, *options).release();
   }
   return std::make_unique<Server>(*Exported_QJHandle, *grid, *options).release();
+}
+
+ZOLT_EXPORT ServerExtension* LaunchServer(QJGrid* grid, const ServerOptions* options,
+                                          const char* socket) __asm__("gridinit");
+
+ServerExtension* LaunchServer(QJGrid* grid, const ServerOptions* options, const char* socket) {
+  (void)zsknls(options->encoding);
+  auto launch = std::make_unique<Launch>(*Exported_QJHandle, *grid, *options);
+  return launch->ManageInformation(socket) ? launch.release() : nullptr;
 }
 }  // namespace zolt

@@ -10,7 +10,8 @@
 
 namespace zolt {
 
-void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket);
+// Returns how the request has ended.
+Status Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket);
 
 // Takes part in a request whose client the General talks to.
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

@@ -112,7 +112,8 @@ Status Server::ServeClients() {
   while (std::shared_ptr<QJSocket> client = NextClient()) {
     // A client for whom there is no memory finds its connection closed; the others needn't know.
     (void)Attempt([&] {
-      HasSuccessor() ? Serve(instance, admission, std::move(client)) : Refuse(instance, std::move(client));
+      if (HasSuccessor()) return Serve(instance, admission, std::move(client));
+      Refuse(instance, std::move(client));
       return Status();
     });
     figures.Count(&RuntimeStatusBlock::completed);
@@ -141,10 +142,21 @@ std::shared_ptr<QJSocket> Server::NextClient() {
   }
   if (client) {
     if (keepsAlive) client->KeepAlive();
-    instance.lastConnection = qjzdttme();
-    figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
+    NoteConnection();
   }
   return client;
+}
+
+void Server::NoteConnection() {
+  instance.lastConnection = qjzdttme();
+  figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
+}
+
+Status Server::ServeGuest(std::shared_ptr<QJSocket> client) {
+  NoteConnection();
+  const Status status = Attempt([&] { return Serve(instance, admission, std::move(client)); });
+  figures.Count(&RuntimeStatusBlock::completed);
+  return status;
 }
 
 // Whether a thread that waits for its turn may end.

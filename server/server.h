@@ -29,6 +29,8 @@ class Server final : public ServerExtension {
   void Stop() override { instance.end.reading.request_stop(); }
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }
+  // The request of a client who has come another way than through the port.
+  Status ServeGuest(std::shared_ptr<QJSocket> client);
 
  private:
   Status Open();
@@ -37,6 +39,7 @@ class Server final : public ServerExtension {
   bool HasOutlivedItsUse() const;
   Status ServeClients();
   std::shared_ptr<QJSocket> NextClient();
+  void NoteConnection();
   bool IsUnneeded();
   bool HasSuccessor();
   bool AddThread();

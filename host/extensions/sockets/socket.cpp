@@ -141,6 +141,7 @@ std::string QJSocket::PeerAddress() const {
   socklen_t length = sizeof peer;
   std::array<char, NI_MAXHOST> text{};
   if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &length) != 0) return "";
+  if (peer.ss_family == AF_UNIX) return "127.0.0.1";  // a process of this machine
   if (getnameinfo(reinterpret_cast<sockaddr*>(&peer), length, text.data(), text.size(), nullptr, 0,
                   NI_NUMERICHOST) != 0) {
     return "";

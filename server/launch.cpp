@@ -1,0 +1,263 @@
+#include "server/launch.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+#include "client/conversation.h"
+#include "client/files.h"
+#include "host/api/descriptors.h"
+#include "request/tables.h"
+#include "request/wire.h"
+#include "runtime/process/agree.h"
+#include "server/administration.h"
+#include "server/captain.h"
+
+namespace zolt {
+namespace {
+
+template <typename Name, typename Character>
+Name Named(std::basic_string_view<Character> text) {
+  Name record{};
+  record.length = FillField(record.name, text);
+  return record;
+}
+
+}  // namespace
+
+const Launch::Question Launch::kQuestions[] = {
+    {launch::journalLevel, &Launch::TellLevel, false},
+    {launch::processCount, &Launch::TellProcesses, false},
+    {launch::machines, &Launch::TellMachines, false},
+    {launch::messages, &Launch::TellMessages, false},
+    {launch::hasTwinProcessors, &Launch::TellTwins, false},
+    {launch::version, &Launch::TellVersion, false},
+    {launch::load, &Launch::Load, true},
+    {launch::keyFile, &Launch::TellKeyFile, true},
+    {launch::start, &Launch::TellStart, true},
+    {launch::ports, &Launch::TellPorts, true},
+    {launch::action, &Launch::TakeAction, true},
+};
+
+const Launch::Question* Launch::FindQuestion(std::int32_t code) {
+  const auto* const found = std::ranges::find(kQuestions, code, &Question::code);
+  return found == std::end(kQuestions) ? nullptr : found;
+}
+
+Launch::~Launch() {
+  if (channel) channel->Shutdown();
+  if (server) server->Stop();
+  thread.reset();
+}
+
+Status Launch::Connect(const std::string& socket) {
+  const Descriptor connected = fd_client_connect(socket);
+  unlink(socket.c_str());  // nobody else is expected there, whatever becomes of the other program
+  if (!connected || UserBehind(connected) != geteuid()) return ZOLT_E_CONNECT_FAILED;
+  channel = std::make_unique<QJSocket>(fcntl(connected.Number(), F_DUPFD_CLOEXEC, 0));
+  return {};
+}
+
+bool Launch::ManageInformation(const std::string& socket) {
+  Communicator& world = grid.World();
+  machines = GatherOverGrid(world, Named<MachineName>(std::string_view(grid.ProcessorName())));
+  reached = Agreed(world, [&] { return IsGeneral() ? Connect(socket) : Status(); });
+  if (reached.Failed()) return true;  // the start tells
+  for (;;) {
+    std::string order = IsGeneral() ? HearOrder() : "";
+    BroadcastWhole(world, world.Size() - 1, order);
+    if (order.empty()) return false;
+    std::int32_t code;
+    std::memcpy(&code, order.data(), sizeof code);
+    const Setting* const setting = FindSetting(terms, code);
+    if (!setting) return true;
+    Apply(*setting, std::string_view(order).substr(sizeof code), terms);
+    if (IsGeneral()) Acknowledge(code);
+  }
+}
+
+// What concerns all processes: a setting with its words, or the code of what needs the server. Empty when it
+// isn't needed any more.
+std::string Launch::HearOrder() {
+  while (Read(first) && first != launch::leave && first != launch::serve && first != launch::stop) {
+    std::string order(reinterpret_cast<const char*>(&first), sizeof first);
+    if (const Setting* const setting = FindSetting(terms, first))
+      return ReadWords(*setting, order) ? order : "";
+    const Question* const question = FindQuestion(first);
+    if (question && question->isForServer) return order;
+    if (question) (this->*question->answer)();
+  }
+  if (first == launch::serve || first == launch::stop) Write(Status().Code());
+  return "";
+}
+
+bool Launch::ReadWords(const Setting& setting, std::string& said) {
+  constexpr std::int32_t kMost = 1 << 20;  // bytes, characters or names
+  const auto take = [&](std::size_t bytes) {
+    const std::size_t have = said.size();
+    said.resize(have + bytes);
+    return Read(std::as_writable_bytes(std::span(said).subspan(have)));
+  };
+  for (const char kind : setting.words) {
+    std::size_t width = kind == 'l' ? 8 : 4;
+    std::int32_t count = kind == 'p' ? grid.World().Size() : 1;
+    if (kind == 't' || kind == 'u' || kind == 'n') {
+      if (!take(sizeof count)) return false;
+      std::memcpy(&count, said.data() + said.size() - sizeof count, sizeof count);
+      if (count < 0 || count > kMost) return false;
+      width = kind == 't' ? 1 : kind == 'u' ? sizeof(QJChar) : sizeof(KeyFileName);
+    }
+    if (!take(width * static_cast<std::size_t>(count))) return false;
+  }
+  return true;
+}
+
+// Few settings have an answer.
+void Launch::Acknowledge(std::int32_t code) {
+  Status status;
+  if (code == launch::attach) {
+    status = ZOLT_E_ACTION_NOT_APPLICABLE;  // this server is the one that is meant
+  } else if (code != launch::logFolder) {
+    return;
+  } else if (const std::string folder = CreateTranscoder(kUtf8)->Encode(terms.options.log.directory);
+             access(folder.c_str(), W_OK | X_OK) != 0) {
+    status = ZOLT_E_LOG_FOLDER;
+  }
+  Write(status.Ok() ? 0u : host.Journal().Report(status).Code());
+}
+
+Status Launch::Start() {
+  if (reached.Failed()) return IsGeneral() ? host.Journal().Report(StatusLevel::Error, reached) : reached;
+  if (!IsGeneral()) {
+    server = std::make_unique<Captain>(host, grid, terms.options);
+    return server->Start();
+  }
+  auto mine = std::make_unique<Server>(host, grid, terms.options);
+  general = mine.get();
+  server = std::move(mine);
+  RETURN_IF_FAILED(server->Start());
+  thread = host.CreateThread("launchThread", [this] {
+    if (!Attend()) Stop();
+    channel->Shutdown();
+    return Status();
+  });
+  return thread ? Status() : host.Journal().Report(ZOLT_E_THREAD_START);
+}
+
+// Until the other program has said what is to become of the server, or has gone: whether that is to serve.
+bool Launch::Attend() {
+  for (std::int32_t code = first; code != launch::leave;) {
+    const bool isLast = code == launch::serve || code == launch::stop;
+    if (isLast) Write(Status().Code());
+    if (isLast) return code == launch::serve && isStarted;
+    if (!Answer(code) || !Read(code)) return false;
+  }
+  return false;
+}
+
+bool Launch::Answer(std::int32_t code) {
+  if (const Question* const question = FindQuestion(code)) {
+    (this->*question->answer)();
+  } else if (const Setting* const setting = FindSetting(terms, code)) {
+    std::string said;
+    if (!ReadWords(*setting, said)) return false;
+    Apply(*setting, said, terms);
+    if (!setting->isForTables) {
+      host.Journal().Message(StatusLevel::Warning,
+                             U"What the server should be like comes too late: it has started.");
+    }
+    Acknowledge(code);
+  }
+  return true;
+}
+
+void Launch::TellLevel() {
+  for (const JournalLine& line : host.Journal().Lines()) highest = std::max(highest, line.level);
+  Write(static_cast<std::int32_t>(highest));
+}
+
+void Launch::TellProcesses() { Write(static_cast<std::int32_t>(machines.size())); }
+
+void Launch::TellMachines() { WriteList(machines); }
+
+void Launch::TellMessages() {
+  for (const JournalLine& line : host.Journal().Drain()) {
+    highest = std::max(highest, line.level);
+    if (line.text.empty()) continue;
+    Write(static_cast<std::int32_t>(line.text.size()));
+    Write(static_cast<std::int32_t>(line.level));
+    Write(std::as_bytes(std::span(line.text)));
+  }
+  Write(std::int32_t{0});
+}
+
+void Launch::TellTwins() {
+  std::int32_t areTwins = 0;
+  std::ifstream("/sys/devices/system/cpu/smt/active") >> areTwins;
+  Write(areTwins);
+}
+
+void Launch::TellVersion() { Write(kServerVersion); }
+
+// As any other client would ask for it.
+void Launch::Load() {
+  if (terms.mode != LaunchTerms::kLoadsFile) {
+    // Another mode would hand over what a host has that isn't here.
+    return Write(terms.mode == LaunchTerms::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
+  }
+  const LoadOptions options{.where = terms.where,
+                            .withLevels = terms.withLevels,
+                            .compress = terms.compress,
+                            .label = terms.label,
+                            .access = terms.options.access};
+  Status status;
+  try {
+    if (!terms.tableFile.empty()) (void)AskLoad({.port = Port()}, terms.tableFile, {}, options);
+  } catch (const RequestFailed& failure) {
+    status = failure.reply.status;
+    host.Journal().Message(failure.reply.level, failure.reply.message);
+  } catch (const std::exception&) {
+    status = ZOLT_E_CLIENT_IO;
+  }
+  Write(status.Code());
+}
+
+void Launch::TellKeyFile() {
+  const std::vector<SharedTable> tables = general->Instance().Kept<LoadedTables>().list.All();
+  const Text name = tables.empty() ? Text() : tables.back()->Right(0).name;
+  Write(static_cast<std::int32_t>(name.size()));
+  Write(std::as_bytes(std::span(name)));
+}
+
+// Only the process that talks to clients has a file of keys.
+void Launch::TellStart() {
+  isStarted = true;
+  std::vector<KeyFileName> files(machines.size());
+  files.back() = Named<KeyFileName>(TextView(general->Instance().protection.front().name));
+  Write(Status().Code());
+  WriteList(files);
+}
+
+void Launch::TellPorts() {
+  std::vector<std::int32_t> ports(machines.size());
+  ports.back() = Port();
+  WriteList(ports);
+}
+
+void Launch::TakeAction() {
+  auto [mine, its] = MakeConnection();
+  Status status = ZOLT_E_CLIENT_IO;
+  if (!mine) return channel->Shutdown();
+  {
+    const std::jthread serving(
+        [&, client = std::move(its)]() mutable { status = general->ServeGuest(std::move(client)); });
+    (void)Converse(*channel, *mine);
+  }
+  Write(status.Code());
+}
+
+}  // namespace zolt

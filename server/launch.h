@@ -1,0 +1,91 @@
+// The server's side of client/launch.h: what the program that has started it wants.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/launch.h"
+#include "host/api/server.h"
+#include "host/api/sockets.h"
+#include "server/launch_terms.h"
+#include "server/server.h"
+
+namespace zolt {
+
+class Launch final : public ServerExtension {
+ public:
+  Launch(QJHandle& theHost, QJGrid& theGrid, const ServerOptions& options) : host(theHost), grid(theGrid) {
+    terms.options = options;
+  }
+  ~Launch() override;
+
+  // Takes settings, in all processes, until the server is needed. False when nobody wants it any more.
+  bool ManageInformation(const std::string& socket);
+
+  Status Start() override;
+  std::uint16_t Port() const override { return server->Port(); }
+  void Stop() override { server->Stop(); }
+  QJEvent& Ended() override { return server->Ended(); }
+
+ private:
+  struct Question {
+    std::int32_t code;
+    void (Launch::*answer)();
+    bool isForServer;
+  };
+  static const Question kQuestions[];
+  static const Question* FindQuestion(std::int32_t code);
+
+  bool IsGeneral() const { return grid.World().Rank() == grid.World().Size() - 1; }
+  Status Connect(const std::string& socket);
+  std::string HearOrder();
+  bool Attend();
+  bool Answer(std::int32_t code);
+  void Acknowledge(std::int32_t code);
+
+  bool Read(std::span<std::byte> words) { return channel->ReadExactly(words).status.Ok(); }
+  bool ReadWords(const Setting& setting, std::string& said);
+  template <typename Word>
+  bool Read(Word& word) {
+    return Read(std::as_writable_bytes(std::span(&word, 1)));
+  }
+  void Write(std::span<const std::byte> words) { (void)channel->WriteAll(words); }  // the next read tells
+  template <WireRecord Word>
+  void Write(const Word& word) {
+    Write(std::as_bytes(std::span(&word, 1)));
+  }
+  template <typename Record>
+  void WriteList(const std::vector<Record>& records) {
+    Write(static_cast<std::int32_t>(records.size()));
+    Write(std::as_bytes(std::span(records)));
+  }
+
+  void TellLevel();
+  void TellProcesses();
+  void TellMachines();
+  void TellMessages();
+  void TellTwins();
+  void TellVersion();
+  void Load();
+  void TellKeyFile();
+  void TellStart();
+  void TellPorts();
+  void TakeAction();
+
+  QJHandle& host;
+  QJGrid& grid;
+  LaunchTerms terms;
+  Status reached;  // the program that has started this one
+  std::vector<MachineName> machines;
+  StatusLevel highest = StatusLevel::Plain;  // of the messages that have been told
+  std::int32_t first = launch::leave;        // what the server was needed for
+  bool isStarted = false;
+  std::unique_ptr<QJSocket> channel;  // of the General
+  std::unique_ptr<ServerExtension> server;
+  Server* general = nullptr;  // the same, in its process
+  std::unique_ptr<QJThread> thread;
+};
+
+}  // namespace zolt

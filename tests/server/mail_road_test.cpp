@@ -1,0 +1,268 @@
+// A program that starts a server, and talks to it without a port.
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <fstream>
+#include <optional>
+
+#include "actions/files/wire.h"
+#include "client/administration.h"
+#include "client/files.h"
+#include "client/mail_road.h"
+#include "client/models.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "host/api/messages.h"
+#include "request/action_codes.h"
+#include "server/actions.h"
+#include "tables/columns/row_layout.h"
+#include "tests/await.h"
+#include "tests/failure.h"
+#include "tests/server/smallest_requests.h"
+#include "tests/server_program.h"
+
+namespace zolt {
+namespace {
+
+std::vector<pid_t> DescendantsOf(pid_t process) {
+  std::vector<pid_t> all;
+  std::error_code gone;
+  const std::string tasks = "/proc/" + std::to_string(process) + "/task";
+  for (const auto& thread : std::filesystem::directory_iterator(tasks, gone)) {
+    std::ifstream list(thread.path() / "children");
+    for (pid_t child; list >> child;) {
+      all.push_back(child);
+      const std::vector<pid_t> further = DescendantsOf(child);
+      all.insert(all.end(), further.begin(), further.end());
+    }
+  }
+  return all;
+}
+
+std::vector<std::string> ServerWords(int processes, const std::vector<std::string>& options) {
+  std::vector<std::string> words = CommandLine(processes, "zoltserver");
+  if (processes > 1) words.front() = "/usr/bin/env";
+  words.insert(words.end(), {"--memory", "100"});
+  words.insert(words.end(), options.begin(), options.end());
+  return words;
+}
+
+struct Started : LaunchedServer {
+  explicit Started(int processes, const std::vector<std::string>& options = {})
+      : LaunchedServer(ServerWords(processes, options)) {}
+};
+
+void ExpectNothingLeft(const std::vector<pid_t>& members) {
+  EXPECT_FALSE(members.empty());
+  EXPECT_THAT(FilesOf(members), testing::IsEmpty());  // once they have ended
+  for (const auto& file : std::filesystem::directory_iterator(std::filesystem::temp_directory_path())) {
+    EXPECT_FALSE(file.path().filename().string().starts_with("zolt_launch_")) << file.path();
+  }
+}
+
+// y = 2 x + 1, but for the last row.
+void AddLine(const ServerAddress& address, const std::string& name) {
+  RowLayout layout;
+  layout.AddChrVar(U"kind", 1);
+  layout.AddNumVar(U"x");
+  layout.AddNumVar(U"y");
+  TableUpload upload(address, name, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                      .withLevels = true,
+                      .partitionBy = {U"kind\0", 5}});
+  RowWriter rows(layout);
+  for (int x = 1; x <= 10; ++x) rows.Add(x % 2 == 0 ? "a" : "b").Add(x).Add(x < 10 ? 2 * x + 1 : 26);
+  upload.Send(rows.Take());
+  upload.Finish();
+}
+
+// All bytes that a server sends. Those who don't ask for it whole leave when they should prove their right.
+std::string Hear(const ServerAddress& address, std::int32_t action, const Smallest* question) {
+  QJPLIM_ACTION header = MakeHeader(action, "T");
+  const bool isAboutAll = action == action::columnInfo || action == action::classLevels;
+  FillField(header.firstColumn, isAboutAll ? U"" : U"x");
+  FillField(header.secondColumn, U"y");
+  if (action == action::exportTable) header.subAction = transfer::known;
+  std::string answer;
+  try {
+    Connection connection(address);
+    connection.Write(header);
+    if (question) {
+      connection.ProveRight();
+      connection.Write(std::as_bytes(std::span(question->parameters)));
+    } else {
+      connection.EndWriting();
+    }
+    for (;;) answer += connection.Read<char>();
+  } catch (const RequestFailed& failure) {
+    return std::string("refused: ") + failure.what();
+  } catch (const ConnectionLost&) {
+    return answer;
+  }
+}
+
+class MailRoadTest : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Processes, MailRoadTest, testing::Values(1, 3));
+
+TEST_P(MailRoadTest, AnswersTheProgramThatHasStartedTheServer) {
+  const Started server(GetParam());
+  EXPECT_EQ(server.Road().Ask(launch::processCount), GetParam());
+  server.Road().Tell(launch::threads, std::int32_t{2});
+  AddLine(server.Address(), "T");
+
+  const Selection rows{.table = "T"};
+  EXPECT_EQ(AskSummary(server.Address(), rows).at(0).mean, 5.5);
+  EXPECT_EQ(server.Road().LastStatus(), Status());
+  EXPECT_EQ(FailureOf([&] { AskRows(server.Address(), {.rows = {.table = "NOWHERE"}}); }),
+            ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(server.Road().LastStatus(), ZOLT_E_TABLE_NOT_FOUND);
+  const ModelAnswer fit = AskFitModel(server.Address(), {.table = "T", .where = U"x < 10"},
+                                      {.response = U"y", .effects = {{U"x"}}});
+  EXPECT_FALSE(fit.tables.empty());
+  EXPECT_EQ(server.Road().LastStatus(), Status());
+  EXPECT_EQ(AskSummary(server.Address(), rows).at(1).max, 26);
+  EXPECT_EQ(server.Road().LastStatus(), Status());
+}
+
+TEST_P(MailRoadTest, AnswersEveryActionAsAPortDoes) {
+  const std::string folder = testing::TempDir() + "mail_road_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  const Started server(GetParam(), {"--files", folder});
+  server.Road().Tell(launch::mode, std::int32_t{1});
+  const auto port = static_cast<std::uint16_t>(server.Road().AskList<std::int32_t>(launch::ports).back());
+  const ServerAddress roads[] = {server.Address(), {.port = port}};
+  AddLine(server.Address(), "T");
+  for (const Action& action : Actions()) {
+    const auto& known = SmallestRequests::Known();
+    const auto smallest = std::ranges::find(known, action.code, &Smallest::action);
+    const Smallest* const question = smallest == known.end() ? nullptr : &*smallest;
+    std::vector<std::string> answers;
+    for (const ServerAddress& road : roads) {
+      if (question) {  // which may change how rows are kept
+        AskDrop(road, "T");
+        AddLine(road, "T");
+      }
+      answers.push_back(Hear(road, action.code, question));
+    }
+    // New tables get names and times of their own.
+    const bool isOfItsTime = answers[0].find("_T_") != answers[0].npos || action.code == action::serverInfo;
+    const std::size_t same = isOfItsTime ? sizeof(Status) : answers[0].npos;
+    EXPECT_TRUE(answers[0].substr(0, same) == answers[1].substr(0, same))
+        << action.name << ' ' << answers[0].size() << ' ' << answers[1].size();
+    EXPECT_TRUE(!question || question->tellsStorage || answers[0].starts_with(Says(question->begin)))
+        << action.name;
+  }
+  std::filesystem::remove_all(folder);
+}
+
+// What was set holds for all processes; a setting that comes too late is told.
+TEST_P(MailRoadTest, TakesSettingsBeforeTheServerStarts) {
+  const std::string folder = testing::TempDir() + "mail_keys_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  {
+    const Started server(GetParam());
+    MailRoad& road = server.Road();
+    EXPECT_EQ(road.AskList<MachineName>(launch::machines).size(), static_cast<std::size_t>(GetParam()));
+    EXPECT_EQ((road.Ask<std::array<std::int32_t, 4>>(launch::version)), (std::array{1, 0, 9, 13}));
+    EXPECT_EQ(road.Ask(launch::journalLevel), 0);
+    road.Tell(launch::folder, std::string_view("!de_DE"));
+    road.Tell(launch::folder, std::string_view(folder));
+    road.Tell(launch::addresses, std::int64_t{1});
+    road.Tell(launch::memoryPercents, 0.0, 150.0);  // no percentages: nothing changes
+    EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view("/nowhere"))),
+              ZOLT_E_LOG_FOLDER);
+    EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view(folder))), Status());
+    road.Tell(17);  // means nothing
+
+    EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
+    EXPECT_FALSE(std::filesystem::is_empty(folder));
+    EXPECT_EQ(FailureOf([&] { AddLine(server.Address(), "T"); }), ZOLT_E_MEMORY_LIMIT);
+    road.Tell(launch::addresses, std::int64_t{0});
+    EXPECT_THAT(road.AskMessages(), testing::SizeIs(2));
+    EXPECT_THAT(road.AskMessages(), testing::IsEmpty());
+    EXPECT_EQ(road.Ask(launch::journalLevel), static_cast<std::int32_t>(StatusLevel::Error));
+  }
+  std::filesystem::remove_all(folder);
+}
+
+TEST_P(MailRoadTest, LoadsSavedTables) {
+  if (GetParam() == 1) return;  // they belong to grids
+  const std::string folder = testing::TempDir() + "mail_saved_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  const Started server(GetParam(), {"--files", folder});
+  AddLine(server.Address(), "T");
+  (void)AskSave(server.Address(), {.table = "T"}, {.path = "saved"});
+  MailRoad& road = server.Road();
+  road.Tell(launch::where, std::string_view("x > 4"));
+  road.Tell(launch::label, TextView(U"Saved"));
+  road.Tell(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view(), std::int32_t{kUtf8});
+  road.Tell(launch::mode, std::int32_t{2});
+  EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::load)), Status());
+  EXPECT_EQ(AskTable(server.Address(), "HADOOP.SAVED").label, U"Saved");
+  EXPECT_EQ(AskNumRows(server.Address(), {.table = "HADOOP.SAVED"}), 6);
+  EXPECT_FALSE(road.AskList<QJChar>(launch::keyFile).empty());
+  std::filesystem::remove_all(folder);
+}
+
+TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
+  for (const bool isTold : {false, true}) {
+    std::vector<pid_t> members;
+    {
+      const Started server(GetParam());
+      AddLine(server.Address(), "T");
+      members = DescendantsOf(getpid());
+      if (isTold) server.Road().Tell(launch::leave);
+    }
+    ExpectNothingLeft(members);
+  }
+  {
+    const Started unneeded(GetParam());
+    EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
+  }
+  EXPECT_THAT(DescendantsOf(getpid()), testing::IsEmpty());
+}
+
+TEST_P(MailRoadTest, LeavesAServerThatServes) {
+  ServerAddress address;
+  std::vector<pid_t> members;
+  {
+    Started server(GetParam());
+    AddLine(server.Address(), "T");
+    members = DescendantsOf(getpid());
+    address.port = server.LetServe();
+  }
+  EXPECT_EQ(AskNumRows(address, {.table = "T"}), 10);
+  StopServer(address);
+  while (waitpid(-1, nullptr, 0) > 0) {
+  }
+  ExpectNothingLeft(members);
+}
+
+// In the midst of a request, too.
+TEST_P(MailRoadTest, LeavesNothingWhenTheProgramCrashes) {
+  for (const bool isAsking : {false, true}) {
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t program = fork();
+    if (program == 0) {
+      const Started server(GetParam());
+      AddLine(server.Address(), "T");
+      std::optional<Connection> request;
+      if (isAsking) request.emplace(server.Address()).Write(MakeHeader(action::summary, "T"));
+      (void)!write(ready[1], "!", 1);
+      pause();
+    }
+    char word;
+    ASSERT_EQ(read(ready[0], &word, 1), 1);
+    const std::vector<pid_t> members = DescendantsOf(program);
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+    ExpectNothingLeft(members);
+    close(ready[0]);
+    close(ready[1]);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
