@@ -134,7 +134,7 @@ void RowReader::ComputeFresh() {
   source.fresh->StartRows(batch, freshValues.data());
   batch.computed = freshValues.data();
   batch.computedLength = source.fresh->RowLength();
-  const ProgramArea areas[] = {{const_cast<char*>(batch.first), batch.rowLength},
+  const ProgramArea areas[] = {{const_cast<char*>(batch.first), batch.rowLength, batch.beside},
                                {freshValues.data(), batch.computedLength}};
   (void)program->RunRows(areas, batch.count);  // plain programs don't fail
 }

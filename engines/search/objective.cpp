@@ -73,7 +73,7 @@ struct ObjectiveRows::Pass {
     char* const results = reinterpret_cast<char*>(runner->results.data());
     char* const parameters = reinterpret_cast<char*>(const_cast<double*>(point));
     if (its.isPlain && rows.Size() * 4 >= rows.count) {
-      const ProgramArea areas[] = {{const_cast<char*>(rows.first), rows.rowLength},
+      const ProgramArea areas[] = {{const_cast<char*>(rows.first), rows.rowLength, rows.beside},
                                    {const_cast<char*>(rows.computed), rows.computedLength},
                                    {parameters, 0},
                                    {results, step}};

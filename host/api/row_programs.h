@@ -70,10 +70,13 @@ struct LinkedTable {
   std::vector<Chunk> chunks;
 };
 
+class ColumnsBeside;
+
 // Where the values of one area lie for the first row, and how far from row to row.
 struct ProgramArea {
   char* first;
   std::size_t step;
+  ColumnsBeside* beside = nullptr;  // of an area that is only read: its rows are those of a batch
 };
 
 // The variables of one thread. Long runs call CheckInterruption, which may throw. Apart from `put` and
@@ -88,9 +91,11 @@ class RowProgram {
   virtual void StartPass() = 0;
   // `areas` holds an address for each declared area. Derivatives are worked out when asked for.
   virtual Result Run(std::span<char* const> areas, bool withDerivatives = false) = 0;
-  // The same as a run for each row, only faster. Stops at an error. Deleted rows don't matter here.
+  // The same as a run for each row, only faster. Stops at an error.
   virtual Result RunRows(std::span<const ProgramArea> areas, std::size_t count,
                          bool withDerivatives = false) = 0;
+  // The rows that it has deleted, from 0 on and ascending.
+  virtual std::span<const std::size_t> DeletedRows() const = 0;
 
   // The value of a variable that isn't bound, before a run or after it. The address stays.
   virtual double& Number(const ProgramSymbol& symbol) = 0;

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "host/extensions/row_language/lane_arithmetic.h"
 #include "host/extensions/row_language/lane_filter.h"
 
 namespace zolt::programs {
@@ -13,6 +14,7 @@ namespace {
 constexpr std::size_t kFewestLanes = 16;
 constexpr std::size_t kMostBytes = 4 << 20;
 constexpr std::int64_t kMostRounds = 1 << 16;  // of loops in a run
+constexpr std::size_t kMostConstants = 32;     // that stay in a near cache, in every lane
 constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
 
 std::size_t BytesOfLane(const Code& code) {
@@ -112,7 +114,7 @@ bool BatchMachine::CanRun(const Code& code) {
 
 BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mostJumps)
     : code(std::move(compiled)),
-      mostLanes(std::min(kMostLanes, kMostBytes / BytesOfLane(*code))),
+      mostLanes(std::min(kMostLanes, kMostBytes / BytesOfLane(*code) / kLaneGroup * kLaneGroup)),
       numbers(static_cast<std::size_t>(code->numberRegisters) * mostLanes),
       texts(static_cast<std::size_t>(code->textRegisters) * mostLanes),
       spreadNumbers(std::tuple_size_v<decltype(Instruction::operands)> * mostLanes),
@@ -127,18 +129,21 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mo
     total += size * mostLanes;
   }
   bytes.resize(total);
+  if (code->numbers.size() > kMostConstants) return;
+  for (const double constant : code->numbers) constants.insert(constants.end(), mostLanes, constant);
 }
 
 template <typename T>
 inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position) {
   constexpr OperandKind kKind = KindOf<T>();
   const auto index = static_cast<std::size_t>(operand);
-  const auto spread = [&](const auto& constants, auto& room) {
+  const auto spread = [&](const auto& all, auto& room) {
     const auto lanes = room.begin() + static_cast<std::ptrdiff_t>(position * mostLanes);
-    std::fill_n(lanes, laneCount, constants[~index]);
+    std::fill_n(lanes, laneCount, all[~index]);
     return &*lanes;
   };
   if constexpr (kKind == OperandKind::Number) {
+    if (operand < 0 && !constants.empty()) return &constants[~index * mostLanes];
     return operand < 0 ? spread(code->numbers, spreadNumbers) : &numbers[index * mostLanes];
   } else if constexpr (kKind == OperandKind::Text) {
     return operand < 0 ? spread(code->texts, spreadTexts) : &texts[index * mostLanes];
@@ -147,7 +152,12 @@ inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position) {
   } else if constexpr (kKind == OperandKind::Cell) {
     const Place& place = code->places[index];
     const Area& area = areas[place.area];
-    return CellLanes{area.Of(firstRow) + place.offset, area.step, static_cast<std::size_t>(place.length)};
+    const auto length = static_cast<std::size_t>(place.length);
+    const ValuePlace column{.offset = place.offset, .length = place.length};
+    if (const char* const dense = area.beside ? area.beside->Find(column) : nullptr) {
+      return CellLanes{const_cast<char*>(dense) + firstRow * length, length, length};
+    }
+    return CellLanes{area.Of(firstRow) + place.offset, area.step, length};
   } else {
     return SharedLanes<std::remove_cvref_t<T>>{code->Shared<T>(index)};
   }
@@ -174,6 +184,19 @@ inline void BatchMachine::SendLive(std::int32_t target) {
   ForEachLive([this, place = isEnd ? kNowhere : target](std::size_t lane) { places[lane] = place; });
 }
 
+template <auto Operation, typename Keep>
+inline void BatchMachine::Calculate(const Instruction& instruction, Keep keep) {
+  if constexpr (kOfAllLanes<Operation> != nullptr) {
+    if (liveCount == laneCount) {
+      effort.Spend(liveCount);
+      return kOfAllLanes<Operation>(Lanes<double>(instruction.operands[0], 0),
+                                    Lanes<double>(instruction.operands[1], 1), laneCount,
+                                    &numbers[static_cast<std::size_t>(instruction.result) * mostLanes]);
+    }
+  }
+  InvokeLanes<Operation>::On(*this, instruction, keep);
+}
+
 // Where all lanes are live, most tests of a loop send none away, and there is nothing to note.
 template <auto Test>
 inline void BatchMachine::Split(const Instruction& instruction, Opcode test) {
@@ -193,6 +216,14 @@ inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode tes
     lanes[staying] = static_cast<std::uint16_t>(lane);
     staying += holds != sense;
   };
+  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double, double)>) {  // the end of a loop
+    static_assert(Test == &operations::IsPast);
+    if (liveCount == laneCount && instruction.sense &&
+        !IsAnyPast(Lanes<double>(instruction.operands[0], 0), Lanes<double>(instruction.operands[1], 1),
+                   Lanes<double>(instruction.operands[2], 2), laneCount)) {
+      return;
+    }
+  }
   constexpr bool isOfNumbers = std::is_same_v<decltype(Test), bool (*)(double, double)>;
   if constexpr (isOfNumbers || std::is_same_v<decltype(Test), bool (*)(Cell, double)>) {
     if (instruction.operands[1] < 0) {
@@ -243,7 +274,11 @@ bool BatchMachine::JumpBack(std::int32_t target) {
   constexpr std::size_t kFew = 16;  // that cost as much as all would
   constexpr std::int64_t kRoundsOfFew = 64;
   effort.Spend(liveCount);  // which tests of numbers don't
-  ForEachLive([this](std::size_t lane) { ++jumps[lane]; });
+  if (liveCount == laneCount) {
+    ++jumpsOfAll;
+  } else {
+    ForEachLive([this](std::size_t lane) { ++jumps[lane]; });
+  }
   roundsLeft -= liveCount < kFew ? kMostRounds / kRoundsOfFew : 1;
   if (roundsLeft > 0 && liveCount == laneCount) return true;  // at once
   SendLive(target);
@@ -251,7 +286,7 @@ bool BatchMachine::JumpBack(std::int32_t target) {
   if (roundsLeft > 0) return true;
   for (std::size_t lane = 0; lane < laneCount; ++lane) {
     if (places[lane] != kNowhere)
-      rests.push_back({lane, static_cast<std::size_t>(places[lane]), jumps[lane]});
+      rests.push_back({lane, static_cast<std::size_t>(places[lane]), jumpsOfAll + jumps[lane]});
   }
   return false;
 }
@@ -265,6 +300,7 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
   roundsLeft = mostRounds;
   rests.clear();
   std::ranges::fill(jumps, 0);
+  jumpsOfAll = 0;
   std::fill_n(numbers.begin(), static_cast<std::size_t>(code->clearedNumbers) * mostLanes, kMissing);
   std::fill_n(texts.begin(), static_cast<std::size_t>(code->clearedTexts) * mostLanes, Slice());
 
@@ -281,7 +317,7 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
     if constexpr (SignatureOf(operations::name).result == OperandKind::Text) { \
       InvokeLanes<&operations::name>::On(*this, instruction, keep(texts));     \
     } else {                                                                   \
-      InvokeLanes<&operations::name>::On(*this, instruction, keep(numbers));   \
+      Calculate<&operations::name>(instruction, keep(numbers));                \
     }                                                                          \
     break;
 #define EFFECT(name)                                                            \

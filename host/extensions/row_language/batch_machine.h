@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/api/where.h"
 #include "host/extensions/row_language/code.h"
 #include "host/extensions/row_language/effort.h"
 
@@ -17,6 +18,7 @@ namespace zolt::programs {
 struct Area {
   char* first;
   std::size_t step;
+  ColumnsBeside* beside = nullptr;  // may have values of these rows, too
 
   char* Of(std::size_t row) const { return first + row * step; }
 };
@@ -53,6 +55,8 @@ class BatchMachine {
 
   template <typename Body>
   void ForEachLive(Body body) const;
+  template <auto Operation, typename Keep>
+  void Calculate(const Instruction& instruction, Keep keep);
   template <auto Test>
   void Split(const Instruction& instruction, Opcode test);
   template <auto Test>
@@ -67,7 +71,8 @@ class BatchMachine {
   std::size_t mostLanes;
   std::vector<double> numbers;  // mostLanes values a register
   std::vector<Slice> texts;
-  std::vector<double> spreadNumbers;  // constants, repeated for every lane
+  std::vector<double> constants;      // repeated for every lane, if there aren't many
+  std::vector<double> spreadNumbers;  // else those of the instruction in work
   std::vector<Slice> spreadTexts;
   std::vector<char> bytes;
   std::vector<std::size_t> bufferOffsets;
@@ -80,6 +85,7 @@ class BatchMachine {
   bool isAnyWaiting = false;
   std::vector<std::int32_t> places;  // where each lane goes on
   std::vector<std::int32_t> jumps;   // backwards, of each lane; none in code without loops
+  std::int32_t jumpsOfAll = 0;       // beside these
   const std::int64_t mostRounds;
   std::int64_t roundsLeft = 0;
   std::vector<Rest> rests;

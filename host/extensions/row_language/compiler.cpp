@@ -21,7 +21,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
       : code(compiled), services(std::move(outside)), machine(compiled, this, mostJumps) {
     if (BatchMachine::CanRun(*code)) {
       batchMachine = std::make_unique<BatchMachine>(code, mostJumps);
-      ignored.resize(batchMachine->MostLanes());
+      returned.resize(batchMachine->MostLanes());
     }
   }
 
@@ -37,17 +37,15 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   Result RunRows(std::span<const ProgramArea> areas, std::size_t count, bool withDerivatives) override {
     std::vector<Area> rows(areas.size());
     std::transform(areas.begin(), areas.end(), rows.begin(), [](const ProgramArea& area) {
-      return Area{area.first, area.step};
+      return Area{area.first, area.step, area.beside};
     });
+    deleted.clear();
     if (isStopped) return Result::Error;
     if (batchMachine != nullptr) {
       const std::size_t step = batchMachine->MostLanes();
       for (std::size_t row = 0; row < count; row += step) {
-        batchMachine->Run(rows.data(), row, std::min(step, count - row), ignored.data(),
-                          withDerivatives ? code->derivativesStart : 0);
-        for (const BatchMachine::Rest& rest : batchMachine->Rests()) {
-          if (RunRest(rows, row, rest) == Result::Error) return Result::Error;
-        }
+        if (RunBatch(rows, row, std::min(step, count - row), withDerivatives) == Result::Error)
+          return Result::Error;
       }
       return Result::Normal;
     }
@@ -55,10 +53,11 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     for (std::size_t row = 0; row < count; ++row) {
       std::transform(rows.begin(), rows.end(), addresses.begin(),
                      [row](const Area& area) { return area.Of(row); });
-      if (Run(addresses, withDerivatives) == Result::Error) return Result::Error;
+      if (!Note(row, Run(addresses, withDerivatives))) return Result::Error;
     }
     return Result::Normal;
   }
+  std::span<const std::size_t> DeletedRows() const override { return deleted; }
 
   double& Number(const ProgramSymbol& symbol) override {
     return machine.Number(static_cast<const Symbol&>(symbol).index);
@@ -80,6 +79,25 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     return Result::Error;
   }
 
+  bool Note(std::size_t row, Result result) {
+    if (result == Result::Delete) deleted.push_back(row);
+    return result != Result::Error;
+  }
+
+  Result RunBatch(const std::vector<Area>& rows, std::size_t first, std::size_t count, bool withDerivatives) {
+    const std::size_t before = deleted.size();
+    const std::uint16_t* const end = batchMachine->Run(rows.data(), first, count, returned.data(),
+                                                       withDerivatives ? code->derivativesStart : 0);
+    for (const std::uint16_t* row = returned.data(); row != end; ++row) {
+      deleted.push_back(first + static_cast<std::uint16_t>(*row - first));  // they count no further
+    }
+    for (const BatchMachine::Rest& rest : batchMachine->Rests()) {
+      if (!Note(first + rest.lane, RunRest(rows, first, rest))) return Result::Error;
+    }
+    std::sort(deleted.begin() + static_cast<std::ptrdiff_t>(before), deleted.end());
+    return Result::Normal;
+  }
+
   Result RunRest(const std::vector<Area>& rows, std::size_t firstRow, const BatchMachine::Rest& rest) {
     std::vector<char*> addresses;
     for (const Area& area : rows) addresses.push_back(area.Of(firstRow + rest.lane));
@@ -99,7 +117,8 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   ProgramServices services;
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
-  std::vector<std::uint16_t> ignored;
+  std::vector<std::uint16_t> returned;  // lanes with another result than Normal: those that are deleted
+  std::vector<std::size_t> deleted;     // rows
   bool isFirstRow = true;
   bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
   bool hasWarned = false;

@@ -1,0 +1,62 @@
+#include "host/extensions/row_language/lane_arithmetic.h"
+
+#include <cfloat>
+#include <cstring>
+
+#include "host/api/clones.h"
+
+namespace zolt::programs {
+namespace {
+
+// What fits into the widest registers.
+using Numbers [[gnu::vector_size(4 * sizeof(double))]] = double;
+static_assert(kLaneGroup % 4 == 0);
+
+template <typename Operation>
+inline void ForAll(const double* x, const double* y, std::size_t count, double* result, Operation operation) {
+  constexpr Numbers kLargest{DBL_MAX, DBL_MAX, DBL_MAX, DBL_MAX},
+      kNone{kMissing, kMissing, kMissing, kMissing};
+  for (std::size_t i = 0; i < count; i += 4) {
+    Numbers a, b, found;
+    std::memcpy(&a, x + i, sizeof a);
+    std::memcpy(&b, y + i, sizeof b);
+    operation(a, b, found);
+    found = found <= kLargest && found >= -kLargest ? found : kNone;  // as operations::Finite
+    std::memcpy(result + i, &found, sizeof found);
+  }
+}
+
+}  // namespace
+
+ZOLT_CLONES void AddLanes(const double* x, const double* y, std::size_t count, double* result) {
+  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& sum) { sum = a + b; });
+}
+ZOLT_CLONES void SubtractLanes(const double* x, const double* y, std::size_t count, double* result) {
+  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& rest) { rest = a - b; });
+}
+ZOLT_CLONES void MultiplyLanes(const double* x, const double* y, std::size_t count, double* result) {
+  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& product) { product = a * b; });
+}
+ZOLT_CLONES void DivideLanes(const double* x, const double* y, std::size_t count, double* result) {
+  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& ratio) { ratio = a / b; });
+}
+
+ZOLT_CLONES bool IsAnyPast(const double* counters, const double* last, const double* steps,
+                           std::size_t count) {
+  constexpr Numbers kZero{};
+  using Marks = decltype(kZero < kZero);
+  Marks areWithin = kZero <= kZero;
+  const std::size_t whole = count / 4 * 4;
+  for (std::size_t i = 0; i < whole; i += 4) {
+    Numbers counter, end, step;
+    std::memcpy(&counter, counters + i, sizeof counter);
+    std::memcpy(&end, last + i, sizeof end);
+    std::memcpy(&step, steps + i, sizeof step);
+    areWithin &= ((step >= kZero) & (counter <= end)) | ((step < kZero) & (counter >= end));
+  }
+  bool isAny = !(areWithin[0] & areWithin[1] & areWithin[2] & areWithin[3]);
+  for (std::size_t i = whole; i < count; ++i) isAny |= operations::IsPast(counters[i], last[i], steps[i]);
+  return isAny;
+}
+
+}  // namespace zolt::programs
