@@ -1,12 +1,14 @@
 #include "tables/partitions.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <numeric>
 #include <utility>
 
 #include "host/api/interruption.h"
 #include "runtime/process/heap.h"
+#include "runtime/util/run_merger.h"
 
 namespace zolt {
 namespace {
@@ -58,6 +60,7 @@ class PartitionMaker {
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     sections.clear();
     made.resize(memory.size());
+    if (order.IsNeeded()) RETURN_IF_FAILED(SortRows());
     RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) { Finish(partition); }));
     for (auto& block : made) table.file->ShareBlock(std::move(block));
     return {};
@@ -131,36 +134,90 @@ class PartitionMaker {
     }
   }
 
+  std::span<RowMemory> BlocksOf(const Partition& partition) {
+    return std::span(memory).subspan(partition.firstBlock, partition.blockCount);
+  }
+
+  // Of all partitions: each on one worker, but for those that others would wait for.
+  Status SortRows() {
+    constexpr std::int64_t kMany = 100'000;
+    std::int64_t rows = 0;
+    for (const Partition& partition : index.partitions) rows += partition.rows;
+    const std::int64_t most = std::max(rows / static_cast<std::int64_t>(pool.Size()), kMany);
+    RETURN_IF_FAILED(ForEach(index.partitions, [&](const Partition& partition) {
+      if (partition.rows <= most) (void)Sort(BlocksOf(partition), nullptr);
+    }));
+    for (const Partition& partition : index.partitions) {
+      if (partition.rows > most) RETURN_IF_FAILED(Sort(BlocksOf(partition), &pool));
+    }
+    return {};
+  }
+
+  struct OrderedRow {
+    std::array<std::uint64_t, 2> beginning;
+    std::size_t number;
+    const std::byte* row;
+  };
+
+  // Without workers on this thread alone.
+  Status Sort(std::span<RowMemory> blocks, WorkerPool* workers) const {
+    constexpr std::size_t kWorthACheck = std::size_t{1} << 20;
+    std::size_t count = 0;
+    for (const RowMemory& block : blocks) count += block.size() / rowLength;
+    if (count * sizeof(OrderedRow) >= kWorthACheck)
+      CheckInterruption(count * (sizeof(OrderedRow) + rowLength));
+    std::vector<OrderedRow> rows(count);
+    const auto isLess = [this](const OrderedRow& a, const OrderedRow& b) {
+      if (a.beginning != b.beginning) return a.beginning < b.beginning;
+      if (order(a.row, b.row)) return true;
+      return a.number < b.number && !order(b.row, a.row);
+    };
+
+    const std::size_t runs = workers ? 2 * workers->Size() : 1;
+    const auto ends = [&](std::size_t run) { return count * run / runs; };
+    const auto sortRun = [&](std::size_t run) {
+      Effort effort;
+      for (std::size_t i = ends(run); i < ends(run + 1); ++i) {
+        const std::byte* const row = blocks[i / mostRows].data() + i % mostRows * rowLength;
+        rows[i] = {order.BeginningOf(row), i, row};
+      }
+      std::ranges::sort(std::span(rows).subspan(ends(run), ends(run + 1) - ends(run)),
+                        [&](const OrderedRow& a, const OrderedRow& b) {
+                          effort.Spend(kEffort);
+                          return isLess(a, b);
+                        });
+      return Status();
+    };
+    std::vector<RowMemory> sorted;
+    for (const RowMemory& block : blocks) sorted.emplace_back(block.size());
+    const auto put = [&](std::size_t place, const OrderedRow& next) {
+      std::copy_n(next.row, rowLength, sorted[place / mostRows].data() + place % mostRows * rowLength);
+    };
+    if (!workers) {
+      (void)sortRun(0);
+      for (std::size_t i = 0; i < count; ++i) put(i, rows[i]);
+    } else {
+      RETURN_IF_FAILED(RunJobs(*workers, runs, runs, sortRun));
+      std::vector<std::span<const OrderedRow>> parts;
+      for (std::size_t run = 0; run < runs; ++run) {
+        parts.push_back(std::span(rows).subspan(ends(run), ends(run + 1) - ends(run)));
+      }
+      const RunMerger<OrderedRow, decltype(isLess)> merger(std::move(parts), 4 * runs, isLess);
+      RETURN_IF_FAILED(RunJobs(*workers, merger.Ranges(), runs, [&](std::size_t range) {
+        merger.Merge(range, count, put);
+        return Status();
+      }));
+    }
+    std::ranges::move(sorted, blocks.begin());
+    return {};
+  }
+
   void Finish(const Partition& partition) {
-    const auto blocks = std::span(memory).subspan(partition.firstBlock, partition.blockCount);
-    if (order.IsNeeded()) Sort(blocks);
+    const std::span<RowMemory> blocks = BlocksOf(partition);
     for (std::size_t i = 0; i < blocks.size(); ++i) {
       const std::size_t bytes = blocks[i].size();
       made[partition.firstBlock + i] = table.file->MakeBlock(std::move(blocks[i]), bytes);
     }
-  }
-
-  void Sort(std::span<RowMemory> blocks) const {
-    constexpr std::size_t kWorthACheck = std::size_t{1} << 20;
-    std::vector<const std::byte*> rows;
-    for (const RowMemory& block : blocks) {
-      if (block.size() >= kWorthACheck) CheckInterruption(block.size());
-      for (std::size_t at = 0; at < block.size(); at += rowLength) rows.push_back(block.data() + at);
-    }
-    Effort effort;
-    std::ranges::stable_sort(rows, [&](const std::byte* a, const std::byte* b) {
-      effort.Spend(kEffort);
-      return order(a, b);
-    });
-    std::vector<RowMemory> sorted;
-    auto row = rows.begin();
-    for (const RowMemory& block : blocks) {
-      std::byte* next = sorted.emplace_back(block.size()).data();
-      for (std::size_t left = block.size(); left > 0; left -= rowLength) {
-        next = std::copy_n(*row++, rowLength, next);
-      }
-    }
-    std::ranges::move(sorted, blocks.begin());
   }
 
   WorkerPool& pool;

@@ -1,5 +1,6 @@
 #include "tables/row_order.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -46,6 +47,15 @@ bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
     if (order != 0) return (order < 0) != column.isDescending;
   }
   return false;
+}
+
+std::array<std::uint64_t, 2> RowOrder::BeginningOf(const std::byte* row) const {
+  std::array<std::uint64_t, 2> words{};
+  for (std::size_t i = 0; i < std::min(columns.size(), words.size()) && columns[i].isNumeric; ++i) {
+    const std::uint64_t word = OrderWord(NumberAt(row + columns[i].offset));
+    words[i] = columns[i].isDescending ? ~word : word;
+  }
+  return words;
 }
 
 }  // namespace zolt

@@ -1,7 +1,9 @@
 // An order of rows by some of their columns.
 #pragma once
 
+#include <array>
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -26,6 +28,8 @@ class RowOrder {
 
   bool IsNeeded() const { return !columns.empty(); }  // without columns all rows are equal
   bool operator()(const std::byte* a, const std::byte* b) const;
+  // Numbers that follow each other as the rows do, as far as they tell: texts have none.
+  std::array<std::uint64_t, 2> BeginningOf(const std::byte* row) const;
 
  private:
   struct Criterion {

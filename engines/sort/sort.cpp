@@ -1,12 +1,14 @@
 #include "engines/sort/sort.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <memory_resource>
 #include <string>
 #include <utility>
 
+#include "runtime/util/run_merger.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -30,16 +32,24 @@ struct ShortEntry {
   void Keep(std::pmr::memory_resource&) {}
 };
 
-// One with 16 at most, as those of two numbers.
-struct PairEntry {
-  PairEntry(std::string_view key, std::int64_t number)
-      : beginning(BeginningOf(key)), rest(BeginningOf(key, sizeof beginning)), row(number) {}
+// One with some words more, as those of a few numbers.
+template <std::size_t kMore>
+struct WordsEntry {
+  WordsEntry(std::string_view key, std::int64_t number) : beginning(BeginningOf(key)), row(number) {
+    for (std::size_t i = 0; i < kMore; ++i) rest[i] = BeginningOf(key, (i + 1) * sizeof beginning);
+  }
 
   std::uint64_t beginning;
-  std::uint64_t rest;
+  std::array<std::uint64_t, kMore> rest;
   std::int64_t row;
 
-  auto operator<=>(const PairEntry&) const = default;
+  bool operator<(const WordsEntry& other) const {
+    if (beginning != other.beginning) return beginning < other.beginning;
+    for (std::size_t i = 0; i < kMore; ++i) {
+      if (rest[i] != other.rest[i]) return rest[i] < other.rest[i];
+    }
+    return row < other.row;
+  }
   void Keep(std::pmr::memory_resource&) {}
 };
 
@@ -131,56 +141,6 @@ class Found {
       std::make_unique<std::pmr::monotonic_buffer_resource>();
 };
 
-// Merges sorted runs: workers take ranges of the result, which end at the same entries in all runs.
-template <typename Entry>
-class RunMerger {
- public:
-  RunMerger(std::vector<std::span<const Entry>> sorted, std::size_t ranges) : runs(std::move(sorted)) {
-    std::vector<Entry> samples;
-    constexpr std::size_t kSamples = 32;  // of a run for each range
-    for (const auto& run : runs) {
-      const std::size_t step = run.size() / (ranges * kSamples) + 1;
-      for (std::size_t i = step / 2; i < run.size(); i += step) samples.push_back(run[i]);
-    }
-    std::ranges::sort(samples, std::less<>());
-    ends.emplace_back(runs.size(), 0);
-    for (std::size_t range = 1; range < ranges && !samples.empty(); ++range) {
-      const Entry& end = samples[samples.size() * range / ranges];
-      std::vector<std::size_t>& places = ends.emplace_back();
-      for (const auto& run : runs) {
-        places.push_back(
-            static_cast<std::size_t>(std::lower_bound(run.begin(), run.end(), end) - run.begin()));
-      }
-    }
-    std::vector<std::size_t>& last = ends.emplace_back();
-    for (const auto& run : runs) last.push_back(run.size());
-  }
-
-  std::size_t Ranges() const { return ends.size() - 1; }
-
-  // Stops at the end of `rows`, which has room for the first of all runs together.
-  void Merge(std::size_t range, RowNumbers& rows) const {
-    std::vector<std::span<const Entry>> left;
-    std::size_t place = 0;
-    for (std::size_t run = 0; run < runs.size(); ++run) {
-      const std::size_t begin = ends[range][run], end = ends[range + 1][run];
-      place += begin;
-      if (begin < end) left.push_back(runs[run].subspan(begin, end - begin));
-    }
-    const auto isFirst = [](const auto& a, const auto& b) { return a.front() < b.front(); };
-    for (; !left.empty() && place < rows.size(); ++place) {
-      const auto first = std::min_element(left.begin(), left.end(), isFirst);
-      rows[place] = first->front().row;
-      *first = first->subspan(1);
-      if (first->empty()) left.erase(first);
-    }
-  }
-
- private:
-  const std::vector<std::span<const Entry>> runs;
-  std::vector<std::vector<std::size_t>> ends;  // of each range in each run, after the beginnings of the first
-};
-
 template <typename Entry>
 Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
             const MemoryLimit& limit, RowNumbers& rows) {
@@ -206,10 +166,9 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   found.ForEach([&](Found<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
   RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count * sizeof(std::int64_t))));
   rows.resize(std::min(count, static_cast<std::size_t>(most)));
-  constexpr std::size_t kWorthARange = 16 * 1024;
-  const RunMerger<Entry> merger(std::move(runs), std::min(count / kWorthARange + 1, 4 * workers));
+  const RunMerger<Entry> merger(std::move(runs), 4 * workers);
   return RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
-    merger.Merge(range, rows);
+    merger.Merge(range, rows.size(), [&](std::size_t place, const Entry& entry) { rows[place] = entry.row; });
     return Status();
   });
 }
@@ -222,7 +181,8 @@ Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, s
   if (!source.file || most <= 0) return {};
   const auto fits = [&](std::size_t bytes) { return key.Length() > 0 && key.Length() <= bytes; };
   if (fits(sizeof(std::uint64_t))) return Sort<ShortEntry>(pool, source, key, most, limit, rows);
-  if (fits(2 * sizeof(std::uint64_t))) return Sort<PairEntry>(pool, source, key, most, limit, rows);
+  if (fits(2 * sizeof(std::uint64_t))) return Sort<WordsEntry<1>>(pool, source, key, most, limit, rows);
+  if (fits(4 * sizeof(std::uint64_t))) return Sort<WordsEntry<3>>(pool, source, key, most, limit, rows);
   return Sort<LongEntry>(pool, source, key, most, limit, rows);
 }
 
