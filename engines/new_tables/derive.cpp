@@ -26,6 +26,8 @@ class DerivedRows final : public RowMaker {
         writesRow(Find(U"__zolt_output")),
         isFirst(Find(U"__first_in_partition")),
         isLast(Find(U"__last_in_partition")),
+        canRunTogether(derived.clearsRows && !writesRow && !isFirst && !isLast &&
+                       !derived.program->HasOutputStatement() && !derived.program->HasOrder()),
         newRow(map.RowLength(), '\0') {}
 
   Status Begin(const RowSource& source, const Share& rows) override {
@@ -37,7 +39,11 @@ class DerivedRows final : public RowMaker {
 
   Status Make(const SelectedRows& rows, NewRows& made) override {
     target = &made;
-    for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
+    if (canRunTogether) {
+      RETURN_IF_FAILED(RunTogether(rows));
+    } else {
+      for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
+    }
     dumpLogToTempTable(ccx, *journal, worker.Index());
     return {};
   }
@@ -58,6 +64,51 @@ class DerivedRows final : public RowMaker {
     return found;
   }
 
+  // Where each row gives one of its own, or none.
+  Status RunTogether(const SelectedRows& rows) {
+    std::byte* first;
+    RETURN_IF_FAILED(target->Add(rows.Size(), first));
+    char* const made = reinterpret_cast<char*>(first);
+    const std::size_t length = map.RowLength(), ofComputed = rows.computed ? rows.computedLength : 0;
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      map.MakeRow(rows.Row(i), ofComputed > 0 ? rows.Computed(i) : nullptr, made + i * length);
+    }
+    ProgramArea areas[] = {{const_cast<char*>(rows.first), rows.rowLength, rows.beside},
+                           {const_cast<char*>(rows.computed), ofComputed},
+                           {made, length}};
+    if (rows.Size() < rows.count) {
+      chosen.resize(rows.Size() * (rows.rowLength + ofComputed));
+      char* const computed = chosen.data() + rows.Size() * rows.rowLength;
+      rows.Copy(reinterpret_cast<std::byte*>(chosen.data()));
+      for (std::size_t i = 0; ofComputed > 0 && i < rows.Size(); ++i) {
+        std::memcpy(computed + i * ofComputed, rows.Computed(i), ofComputed);
+      }
+      areas[0] = {chosen.data(), rows.rowLength};
+      areas[1] = {computed, ofComputed};
+    }
+    if (program->RunRows(areas, rows.Size()) == RowProgram::Result::Error) return Fail();
+    DropDeleted(made, rows.Size());
+    return {};
+  }
+
+  void DropDeleted(char* made, std::size_t count) {
+    const std::span<const std::size_t> deleted = program->DeletedRows();
+    if (deleted.empty()) return;
+    const std::size_t length = map.RowLength();
+    char* next = made + deleted[0] * length;
+    for (std::size_t i = 0; i < deleted.size(); ++i) {
+      const std::size_t begin = deleted[i] + 1, end = i + 1 < deleted.size() ? deleted[i + 1] : count;
+      std::memmove(next, made + begin * length, (end - begin) * length);
+      next += (end - begin) * length;
+    }
+    target->Drop(deleted.size());
+  }
+
+  Status Fail() {
+    PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
+    return ZOLT_E_INVALID_OPTION;
+  }
+
   Status Run(const SelectedRows& rows, std::size_t i) {
     char* const row = const_cast<char*>(rows.Row(i));  // programs leave inputs alone
     char* const computed = rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr;
@@ -74,10 +125,7 @@ class DerivedRows final : public RowMaker {
     char* const areas[] = {row, computed, newRow.data()};
     const RowProgram::Result result = program->Run(areas);
     RETURN_IF_FAILED(failure);
-    if (result == RowProgram::Result::Error) {
-      PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
-      return ZOLT_E_INVALID_OPTION;
-    }
+    if (result == RowProgram::Result::Error) return Fail();
     if (result == RowProgram::Result::Normal && IsWanted()) (void)Write();
     return failure;
   }
@@ -105,6 +153,8 @@ class DerivedRows final : public RowMaker {
   double* const writesRow;  // automatic variables; null when the program doesn't use them
   double* const isFirst;
   double* const isLast;
+  const bool canRunTogether;  // many rows
+  std::vector<char> chosen;   // rows, and behind them their computed values
   std::string newRow;
   NewRows* target = nullptr;
   Status failure;
