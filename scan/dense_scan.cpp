@@ -99,6 +99,7 @@ void DenseReader::DropIncomplete(std::size_t begin) {
     const std::uint32_t* const values = batch.Levels(i) + begin;
     for (std::size_t row = 0; row < count; ++row) lacks[row] |= values[row] == DenseColumns::kNoLevel;
   }
+  if (std::find(lacks, lacks + count, true) == lacks + count) return;
   const auto close = [&](auto* values) {
     std::size_t left = 0;
     for (std::size_t row = 0; row < count; ++row) {

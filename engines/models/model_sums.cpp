@@ -1,9 +1,12 @@
 #include "engines/models/model_sums.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <string_view>
 
 #include "groups/bytes.h"
@@ -54,16 +57,38 @@ Observation ObservationOf(const RowValues& values, std::size_t row) {
   return {values.response[row], values.trials[row], values.weight[row], values.offset[row]};
 }
 
-// With the weight of the row itself. Weighs nothing where a search can't start from.
-WorkingResponse StartOf(const Family& family, const RowValues& values, std::size_t row) {
-  WorkingResponse working{0, 0};
-  const Observation its = ObservationOf(values, row);
-  if (!CheckResponseValue(family.kind, its.response).Ok() || !GetPseudoData(family, its, working))
-    return {0, 0};
-  return {working.response, working.weight * its.weight * values.frequency[row]};
-}
-
 }  // namespace
+
+// What the start of a search takes from an observation.
+struct StartTerms {
+  StartTerms(const Family& family, const Observation& its)
+      : isPossible(CheckResponseValue(family.kind, its.response).Ok()),
+        constant(isPossible ? LikelihoodConstant(family, its) : 0) {
+    if (!isPossible || !GetPseudoData(family, its, working)) working = {0, 0};
+    working.weight *= its.weight;
+  }
+
+  bool isPossible;
+  double constant;
+  WorkingResponse working{0, 0};  // weighs nothing where a search can't start from
+};
+
+// Responses of few values come again and again.
+class KnownStarts {
+ public:
+  const StartTerms& Of(const Family& family, const Observation& its) {
+    std::optional<Known>& known = all[its.response != 0];
+    if (!known || std::memcmp(&known->of, &its, sizeof its) != 0) known.emplace(Known{its, {family, its}});
+    return known->terms;
+  }
+
+ private:
+  struct Known {
+    Observation of;
+    StartTerms terms;
+  };
+  std::array<std::optional<Known>, 2> all;
+};
 
 // Reads rows for one thread and adds them to groups.
 class ModelSums::Reader {
@@ -102,6 +127,7 @@ class ModelSums::Reader {
   std::vector<DesignRows::Places> places;
   DesignRows::Numbers weights;
   std::vector<double> line;
+  KnownStarts known;
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
@@ -214,12 +240,11 @@ void ModelSums::Reader::FindStart(ModelSums& sums) {
     const Observation its = ObservationOf(values, row);
     const double frequency = values.frequency[row], weight = its.weight * frequency;
     LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
-    const bool isPossible = CheckResponseValue(start->family.kind, its.response).Ok();
-    if (!isPossible) ++totals.impossible;
-    const WorkingResponse working = StartOf(start->family, values, row);
-    columns[0][i] = working.response;
-    weights[i] = std::min(working.weight, start->mostWeight);
-    totals.Merge({.constant = isPossible ? LikelihoodConstant(start->family, its) * frequency : 0,
+    const StartTerms& terms = known.Of(start->family, its);
+    if (!terms.isPossible) ++totals.impossible;
+    columns[0][i] = terms.working.response;
+    weights[i] = std::min(terms.working.weight * frequency, start->mostWeight);
+    totals.Merge({.constant = terms.constant * frequency,
                   .weights = weight,
                   .responses = its.response * weight,
                   .events = its.response * frequency,
@@ -301,6 +326,7 @@ struct Mean {
 struct FirstRows {
   DesignRows rows;
   const SearchStart* start;
+  KnownStarts known{};
   Mean logWeight{};
   std::vector<Mean> means{1 + rows.Plain().size() + rows.Classes().size()};  // the response comes first
 
@@ -308,8 +334,10 @@ struct FirstRows {
     rows.Read(some);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (rows.values.flags[i] != 0) continue;
-      const double weight = start ? StartOf(start->family, rows.values, i).weight
-                                  : rows.values.weight[i] * rows.values.frequency[i];
+      const double frequency = rows.values.frequency[i];
+      const double weight =
+          frequency * (start ? known.Of(start->family, ObservationOf(rows.values, i)).working.weight
+                             : rows.values.weight[i]);
       if (!(weight > 0)) continue;
       logWeight.Merge({std::log(weight), 1});
       auto mean = means.begin();
