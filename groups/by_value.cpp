@@ -14,6 +14,12 @@ std::vector<KeyColumn> KeysByValue(const GroupBy& groupBy) {
   return isAny ? keys : std::vector<KeyColumn>();
 }
 
+bool KnowAllValues(const GroupBy& groupBy) {
+  const bool mayBeDivided = groupBy.mergeLimit > 0 || groupBy.IsTooMany(kNoGroup);  // then texts may decide
+  const std::vector<KeyColumn> keys = KeysByValue(groupBy);
+  return !mayBeDivided && !keys.empty() && std::ranges::all_of(keys, &KeyColumn::ShowsRaw);
+}
+
 PartitionLists::PartitionLists(std::span<const std::uint16_t> ofGroups, std::size_t partitions)
     : groups(ofGroups.size()), ends(partitions + 1) {
   for (const std::uint16_t partition : ofGroups) ++ends[partition + 1u];

@@ -15,6 +15,10 @@ namespace zolt {
 // The keys of groups by value. None where texts are as good.
 std::vector<KeyColumn> KeysByValue(const GroupBy& groupBy);
 
+// Whether the keys of such groups, found for parts that take any order, know the smallest value of each text:
+// every value of a row that belongs to a group has come to them.
+bool KnowAllValues(const GroupBy& groupBy);
+
 // Groups by the partitions to which they go.
 struct PartitionLists {
   std::vector<std::uint32_t> groups;  // those of one partition after the other

@@ -44,7 +44,7 @@ Status GroupBy::Add(RequestContext& ccx, const Work& work, const FormattedColumn
   KeyColumn key{.place = PlaceOf(*column),
                 .width = static_cast<std::size_t>(std::max(record.width, 1)),
                 .keepsMissing = options.keepsMissing};
-  const bool isPlain = record.name.empty() || (!isNumeric && record.name == U"$");
+  const bool isPlain = record.name.empty() || record.name == (isNumeric ? U"BEST" : U"$");
   if (!isPlain) RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
   columns.push_back(added);
   keys.push_back(std::move(key));
@@ -63,7 +63,7 @@ Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const Formatted
   RETURN_IF_FAILED(Add(ccx, work, column));
   KeyColumn& key = keys.back();
   const bool isCut = key.place.isText && key.width < key.RawLength() && !column.format.raw;
-  const bool byValue = !key.format && !isCut;
+  const bool byValue = !key.format && !isCut && (key.place.isText || column.format.name.empty());
   key.byValue = byValue;
   orders.back() = {byValue, false, collator.get()};
   return {};

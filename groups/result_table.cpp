@@ -145,25 +145,66 @@ Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValu
   return {};
 }
 
+// What the keys of all partitions know of the columns whose texts many values have: the smallest of them.
+class KnownValues {
+ public:
+  // Collective.
+  Status Find(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions) {
+    for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
+      Levels& levels = columns.emplace_back(groupBy.keys[i]);
+      if (!HidesValue(groupBy.keys[i])) continue;
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        for (const GroupKeys* const keys : partitions) {
+          const Levels& its = keys->Column(i);
+          for (std::uint32_t level = 0; level < its.Size(); ++level) (void)levels.Take(its, level);
+        }
+        return Status();
+      }));
+      RETURN_IF_FAILED(MergeObjects(ccx.Grid(), levels));
+      RETURN_IF_FAILED(ShareObject(ccx.Grid(), levels));
+    }
+    return {};
+  }
+  bool AreNeeded() const { return !columns.empty(); }
+  // As GroupRows takes them.
+  void Write(const GroupKeys& keys, std::uint32_t group, std::string& values) const {
+    values.clear();
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const std::uint32_t level = keys.Level(group, i);
+      values += HidesValue(columns[i].Key()) ? columns[i].Raw(columns[i].Find(keys.Column(i).Identity(level)))
+                                             : keys.Column(i).Raw(level);
+    }
+  }
+
+ private:
+  std::vector<Levels> columns;
+};
+
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
-                 Groups<SmallestValues>& smallest, const RowLayout& layout, const WriteGroup& write,
-                 TableFile& file) {
-  constexpr std::size_t kGroupsOfAPiece = 1024, kAhead = 8;
+                 Groups<SmallestValues>& smallest, const KnownValues& known, const RowLayout& layout,
+                 const WriteGroup& write, TableFile& file) {
+  constexpr std::size_t kFewest = 1024, kMost = 8192, kUsualPieces = 256, kAhead = 8;  // groups
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders);
   std::vector<GroupPlace> places;  // among the smallest values
   for (std::size_t i = 0; !smallest.partitions.empty() && i < order.size(); ++i) {
     places.push_back(smallest.Take(*partitions[order[i].partition], order[i].number));
   }
-  const std::size_t pieces = (order.size() + kGroupsOfAPiece - 1) / kGroupsOfAPiece;
+  const std::size_t ofPiece = std::clamp(order.size() / kUsualPieces, kFewest, kMost);
+  const std::size_t pieces = (order.size() + ofPiece - 1) / ofPiece;
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
   const auto writePiece = [&](std::size_t piece) -> Status {
     GroupRows rows(groupBy, layout);
-    const std::size_t begin = piece * kGroupsOfAPiece;
-    for (std::size_t i = begin; i < std::min(begin + kGroupsOfAPiece, order.size()); ++i) {
-      const GroupPlace next = order[std::min(i + kAhead, order.size() - 1)];
-      partitions[next.partition]->Fetch(next.number);
-      rows.Begin(*partitions[order[i].partition], order[i].number,
-                 places.empty() ? nullptr : smallest[places[i]]);
+    std::string values;
+    const std::size_t begin = piece * ofPiece;
+    for (std::size_t i = begin; i < std::min(begin + ofPiece, order.size()); ++i) {
+      const GroupKeys& keys = *partitions[order[i].partition];
+      rows.soon = order[std::min(i + kAhead, order.size() - 1)];
+      partitions[rows.soon.partition]->Fetch(rows.soon.number);
+      if (known.AreNeeded()) known.Write(keys, order[i].number, values);
+      rows.Begin(keys, order[i].number,
+                 known.AreNeeded() ? values.data()
+                 : places.empty()  ? nullptr
+                                   : smallest[places[i]]);
       write(order[i], rows);
     }
     const std::vector<std::byte> bytes = rows.Take();
@@ -252,13 +293,17 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
   RETURN_IF_FAILED(
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
   Groups<SmallestValues> smallest;
-  if (groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, HidesValue)) {
+  KnownValues known;
+  const bool isAnyHidden = groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, HidesValue);
+  if (isAnyHidden && values == KeyValues::KnownOfText) {
+    RETURN_IF_FAILED(known.Find(ccx, groupBy, partitions));
+  } else if (isAnyHidden) {
     RETURN_IF_FAILED(FindSmallest(ccx, groupBy, smallest));
     if (values == KeyValues::OfText) RETURN_IF_FAILED(LevelOut(ccx, groupBy, smallest));
   }
   return Agreed(ccx, [&] {
     ServerTable& table = *made.table;
-    RETURN_IF_FAILED(WriteRows(ccx, groupBy, partitions, smallest, layout, write, *table.file));
+    RETURN_IF_FAILED(WriteRows(ccx, groupBy, partitions, smallest, known, layout, write, *table.file));
     if (!isPartitioned) return Status();
     const std::vector<TextView> catalogs = FormatCatalogs(ccx);  // those that the keys were written with
     table.formatCatalogs.assign(catalogs.begin(), catalogs.end());

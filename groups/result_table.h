@@ -43,6 +43,8 @@ class GroupRows {
     number = itsNumber;
     values = itsValues;
   }
+  // A group that comes soon. As it lies anywhere, writers may fetch what they know of it.
+  GroupPlace soon{};
   // A row that has the key of the group; the other columns are still to come. Where groups are steps of an
   // axis, rows may have places of their own there.
   RowWriter& Add(double place = kMissing);
@@ -60,8 +62,8 @@ class GroupRows {
 using WriteGroup = std::function<void(GroupPlace group, GroupRows& rows)>;
 
 // Where many values have one text, the smallest of them stands in the table: that of all groups with the
-// text, or that of the group.
-enum class KeyValues { OfText, OfGroup };
+// text, which the keys may know already, or that of the group.
+enum class KeyValues { OfText, KnownOfText, OfGroup };
 
 // Makes a table whose columns are those of the keys and then the action's own, partitioned by the keys unless
 // the client doesn't want that. Collective.

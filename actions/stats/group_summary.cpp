@@ -81,13 +81,15 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
     AddStatistics(layout, isWide ? TextView(columns[i]->name) : TextView());
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
+    __builtin_prefetch(groups[rows.soon].data());
     RowWriter* row = isWide ? &rows.Add() : nullptr;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (!isWide) row = &rows.Add().Add(names[i]);
       WriteStatistics(*columns[i], groups[group][i], *row);
     }
   };
-  return MakeGroupTable(ccx, summary.groupBy, groups.AllKeys(), layout, write, made);
+  const KeyValues values = KnowAllValues(summary.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
+  return MakeGroupTable(ccx, summary.groupBy, groups.AllKeys(), layout, write, made, values);
 }
 
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary) {

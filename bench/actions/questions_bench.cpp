@@ -13,6 +13,7 @@
 
 #include "bench/memory_peak.h"
 #include "bench/own_server.h"
+#include "client/changes.h"
 #include "client/derived.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"
@@ -196,6 +197,36 @@ const Selection& LoadDifferent(const ServerAddress& server) {
   return kDifferent;
 }
 
+// Keys of 100,000 numbers, of 5 million, and of 5 million texts.
+const std::string kKeys = "KEYS";
+Selection ByKey(const ServerAddress& server, TextView key) {
+  [[maybe_unused]] static const bool isThere = [&] {
+    if (HasTable(server, kKeys)) return true;
+    constexpr std::int64_t kPrime = 10'000'019, kStep = 6'180'341;
+    RowLayout layout;
+    layout.AddNumVar(U"few");
+    layout.AddNumVar(U"many");
+    layout.AddChrVar(U"texts", 8);
+    layout.AddNumVar(U"v3");
+    TableUpload upload(server, kKeys, *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    for (std::int64_t row = 0; row < kRows;) {
+      RowWriter block(layout);
+      for (const std::int64_t end = row + kBlockRows; row < end; ++row) {
+        const std::int64_t number = row * kStep % kPrime;
+        char text[16];
+        std::snprintf(text, sizeof text, "t%07d", static_cast<int>(number % 5'000'000));
+        block.Add(static_cast<double>(number % 100'000)).Add(static_cast<double>(number % 5'000'000));
+        block.Add(text).Add(static_cast<double>(row % 1000));
+      }
+      upload.Send(block.Take());
+    }
+    upload.Finish();
+    return true;
+  }();
+  return {.table = kKeys, .by = {.columns = {Text(key)}}};
+}
+
 Selection InList() {
   Text list;
   for (int i = 0; i < 50; ++i) list += (i > 0 ? U"," : U"") + FromAscii(std::to_string(i));
@@ -203,6 +234,14 @@ Selection InList() {
 }
 
 const Selection kLoop{"T", {}, {U"p"}, U"p = v3; do i = 1 to 10; p = p * 0.9 + v1; end;"};
+
+// A copy in order: all of its rows are one partition.
+std::int64_t KeepSorted(const ServerAddress& server) {
+  Selection rows{"T", {}, {U"one"}, U"one = 1"};
+  rows.by = {.columns = {U"one"}, .order = {{U"v6"}, {U"v5"}}};
+  AskDrop(server, AskPartition(server, rows));
+  return 0;
+}
 
 // Only the rows that come count.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
@@ -255,6 +294,13 @@ QUESTION(summary_by_100, SumUp(server, kBy100));
 QUESTION(summary_by_100000, SumUp(server, kBy100000));
 QUESTION(summary_by_number, SumUp(server, By(U"v6")));
 QUESTION(summary_by_number_kept, KeepSummary(server, By(U"v6")));
+QUESTION(summary_by_few_numbers, SumUp(server, ByKey(server, U"few")));
+QUESTION(summary_by_many_numbers, SumUp(server, ByKey(server, U"many")));
+QUESTION(summary_by_many_texts, SumUp(server, ByKey(server, U"texts")));
+QUESTION(summary_by_many_numbers_kept, KeepSummary(server, ByKey(server, U"many")));
+QUESTION(summary_by_many_texts_kept, KeepSummary(server, ByKey(server, U"texts")));
+QUESTION(summary_by_2_keys_kept, KeepSummary(server, {.table = "T", .by = {.columns = {U"v2", U"k2"}}}));
+QUESTION(sorted_kept, KeepSorted(server));
 QUESTION(distinct, AskDistinct(server, kAll, kK2AndV6));
 QUESTION(distinct_by_100, AskDistinct(server, kBy100, kK2AndV6));
 QUESTION(top_10_by_value, AskTop(server, kAll, {.columns = {U"v6"}}));
@@ -300,6 +346,7 @@ QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
 QUESTION(join, Join(server, false));
 QUESTION(join_as_view, Join(server, true));
 QUESTION(join_sum, SumUpView(server));
+QUESTION(update_many, AskUpdate(server, {"T", U"v1 > 2"}, U"v3 = v3 + 1"));  // the rows are others then
 
 }  // namespace
 }  // namespace zolt
