@@ -1,0 +1,122 @@
+// Answers don't depend on whether values are read from rows or from the columns beside them.
+#include <cmath>
+
+#include "actions/stats/wire.h"
+#include "client/changes.h"
+#include "client/distributions.h"
+#include "client/frequencies.h"
+#include "client/groups.h"
+#include "client/pairs.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "request/action_codes.h"
+#include "request/signature.h"
+#include "tables/columns/block_columns.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/grid_fixture.h"
+
+namespace zolt {
+namespace {
+
+class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
+ protected:
+  static constexpr std::uint64_t kSigningKey = 4711;
+
+  ColumnsBeside() {
+    Start({.threads = 3, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
+    layout.AddChrVar(U"kind", 8);
+    for (const TextView name : {U"x", U"y", U"z"}) layout.AddNumVar(name);
+    TableUpload upload(address, "T", *layout.Columns(), {.recordLength = Length()});
+    for (int row = 0; row < 60'000; row += 20'000) upload.Send(Rows(row, 20'000));
+    upload.Finish();
+  }
+
+  std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
+  // With sums that depend on the order in which they are added up.
+  std::vector<std::byte> Rows(int first, int count) const {
+    static constexpr std::string_view kKinds[] = {"red", "green", "", "blue"};
+    RowWriter rows(layout);
+    for (int row = first; row < first + count; ++row) {
+      rows.Add(kKinds[row / 7 % 4]).Add(row % 17 == 3 ? kMissing : std::sqrt(row) / 3);
+      rows.Add(row % 90 / 7.).Add(std::cos(row) * 1e6);
+    }
+    return rows.Take();
+  }
+
+  // The summary of who may only see the rows of the filter.
+  std::vector<QJPLIM_VARINFO> AskFiltered(const Text& filter) const {
+    QJPLIM_ACTION header = MakeHeader(action::summary, "T");
+    header.flags |= flag::isSigned;
+    Connection connection(address);
+    connection.Write(header);
+    const std::string token = MakeToken(kSigningKey, {.action = action::summary, .rowFilter = filter});
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    connection.ProveRight();
+    WriteWithNames(connection, QJPLIM_SUMMARY_PARMS(), {});
+    connection.Expect();
+    return connection.Read<std::vector<QJPLIM_VARINFO>>(connection.Read<std::int32_t>());
+  }
+
+  // All of them, bit by bit.
+  std::string Answers() const {
+    std::string all;
+    const auto add = [&](const auto& records) {
+      all.append(reinterpret_cast<const char*>(records.data()), records.size() * sizeof(*records.data()));
+    };
+    const auto addGroups = [&](const std::vector<GroupStatistics>& groups) {
+      for (const GroupStatistics& group : groups) {
+        for (const std::string& key : group.keys) all += key + '\n';
+        add(group.columns);
+      }
+    };
+    const Selection rows{"T"}, some{"T", U"y > 3.5 and kind ~= 'red'"};
+    const Selection made{"T", U"x < 70", {U"r"}, U"r = x * y; do while (r > 100); r = r / 3; end;"};
+    for (const Selection& each : {rows, some}) add(AskSummary(address, each));
+    add(AskSummary(address, made, std::array{Text(U"r"), Text(U"z")}));
+    add(AskFiltered(U"y < 7 and kind in ('red' 'blue')"));
+    add(AskCorrelations(address, some));
+    for (const TextView key : {U"kind", U"y"}) {
+      Selection groups = some;
+      groups.by.columns = {Text(key)};
+      addGroups(AskGroupSummary(address, groups, std::array{Text(U"x"), Text(U"z")}));
+    }
+    for (const ColumnLevels& column : AskFrequencies(address, rows, std::array{Text(U"kind"), Text(U"y")})) {
+      for (const Level& level : column.levels) (all += level.text) += std::to_string(level.rows);
+    }
+    for (const PercentileInGroup& found :
+         AskPercentiles(address, some, std::array{Text(U"z")}, std::array{5.0, 50.0, 99.0})) {
+      add(std::array{found.value});
+    }
+    return all;
+  }
+
+  void ExpectTheSame() const {
+    (void)BlockColumns::GiveBack();
+    const std::string fromRows = Answers();
+    for (int again = 0; again < 3; ++again) EXPECT_TRUE(Answers() == fromRows);
+    EXPECT_GT(BlockColumns::AllBytes(), 0u);
+  }
+
+  RowLayout layout;
+};
+
+TEST_P(ColumnsBeside, GiveTheSameAnswersToTheLastBitWhateverHappensToTheRows) {
+  ExpectTheSame();
+  TableAppend more(address, "T", {Length()});
+  more.Send(Rows(100'000, 9'000));
+  more.Finish();
+  ExpectTheSame();
+  AskUpdate(address, {"T", U"y > 9"}, U"x = x / 7; kind = 'grey';");
+  ExpectTheSame();
+  AskDeleteRows(address, {"T", U"z > 500000"});
+  ExpectTheSame();
+  AskAddColumn(address, "T", U"ratio", U"ratio = x / (y + 1); if kind = 'grey' then ratio = .;");
+  ExpectTheSame();
+  AskDeleteRows(address, {"T"}, DeleteMode::Restore);
+  ExpectTheSame();
+}
+INSTANTIATE_TEST_SUITE_P(, ColumnsBeside, testing::Values(1, 3));
+
+}  // namespace
+}  // namespace zolt
