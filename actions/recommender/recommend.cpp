@@ -119,13 +119,18 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
   });
 }
 
-// What the table of the items tells of one of them.
+// What the table of the items tells of one of them, with texts as the ratings have them.
 template <typename Row>
-void AddDescription(const Descriptions& all, std::string_view item, Row& row) {
-  const char* const its = all.Find(item);
-  for (const qjVar& column : *all.Table()->columns) {
+void AddDescription(const Recommendations& found, std::string_view item, Row& row) {
+  const ServerTable& table = *found.described->Table();
+  const Transcoder& encoding = *found.Of().encoding;
+  const char* const its = found.described->Find(item);
+  for (const qjVar& column : *table.columns) {
     if (column.type != qjVar::kNumeric) {
-      row.Add(its ? std::string_view(its + column.offset, static_cast<std::size_t>(column.length)) : "");
+      const std::string_view text(its ? its + column.offset : "",
+                                  its ? static_cast<std::size_t>(column.length) : 0);
+      const bool isSame = encoding.Id() == table.encoding->Id() || IsAscii(text);
+      isSame ? row.Add(text) : row.Add(std::string_view(encoding.Encode(table.encoding->Decode(text))));
       continue;
     }
     double value = kMissing;
@@ -154,7 +159,7 @@ QJTable RecommendationTable(const FoundRecommender& recommender, const Recommend
     table.Add(item);
     table.Add(rank);
     table.Add(rating);
-    if (found.described) AddDescription(*found.described, item, table);
+    if (found.described) AddDescription(found, item, table);
     table.EndRow();
   });
   return table;
@@ -184,7 +189,7 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
       writer.Add(recommender.recommender->identity.name).Add(user);
       if (!found.described) writer.Add(item);
       writer.Add(rank).Add(rating);
-      if (found.described) AddDescription(*found.described, item, writer);
+      if (found.described) AddDescription(found, item, writer);
       if (++count % kAtOnce == 0 && status.Ok()) status = dealer.Add(writer.Take());
     });
     RETURN_IF_FAILED(status);

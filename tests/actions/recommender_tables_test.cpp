@@ -89,6 +89,20 @@ TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
   }
 }
 
+TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
+  Learn(kKnown);
+  UploadItems("ijkl");
+  Teach("ITEMS", TaughtBy::Items);
+  const QJTable answer = AskRecommendations(address, "R", means, {.userTable = "T", .asTable = true});
+  const std::string name(answer.Columns()[2].TextAt(1));
+  const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"User", U"title"}, .order = {U"User"}});
+  ASSERT_EQ(rows.Rows(), 2u);  // the others know everything
+  EXPECT_EQ(rows.Columns()[1].TextAt(0), "Film l");
+  EXPECT_EQ(rows.Columns()[1].TextAt(1), "Film k");
+  EXPECT_EQ(AskPartitions(address, name), 2);
+  AskDrop(address, name);
+}
+
 TEST_P(RecommenderTablesTest, KnowsAllUsersOfItsTable) {
   Learn(kKnown);
   Upload("FEW", {{U"user", {}, {"a", "b"}}});

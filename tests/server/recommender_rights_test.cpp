@@ -1,0 +1,111 @@
+// Who may use recommenders, and how long what they know is kept.
+#include <gmock/gmock.h>
+
+#include "actions/recommender/kept.h"
+#include "client/recommender.h"
+#include "client/tables.h"
+#include "request/action_codes.h"
+#include "request/signature.h"
+#include "tests/await.h"
+#include "tests/failure.h"
+#include "tests/server/grid_fixture.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+class RecommenderRights : public GridTest, public testing::WithParamInterface<int> {
+ protected:
+  static constexpr std::uint64_t kSigningKey = 4711;
+
+  RecommenderRights() {
+    Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
+    const TestRows rows(
+        {{U"user", {}, {"a", "a", "b"}}, {U"item", {}, {"i", "k", "i"}}, {U"rate", {1, 2, 3}}});
+    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+    TableUpload upload(address, "T", *rows.Layout().Columns(), {.recordLength = length});
+    upload.Send(rows.Bytes(0, 3));
+    upload.Finish();
+    MakeRecommender(address, "R", {});
+  }
+
+  Connection Ask(std::int32_t wanted, const std::string& name, const GrantTerms* grant) {
+    Connection connection(address);
+    QJPLIM_ACTION header = MakeHeader(action::recommender, name);
+    header.subAction = wanted;
+    if (grant) header.flags |= flag::isSigned;
+    connection.Write(header);
+    if (!grant) return connection;
+    const std::string token = MakeToken(kSigningKey, *grant);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    return connection;
+  }
+
+  std::vector<std::shared_ptr<KeptRecommender>> Kept(std::size_t process) {
+    return Process(process).Kept<KeptRecommenders>().All();
+  }
+};
+
+TEST_P(RecommenderRights, AsksForTheKeyOfTheRight) {
+  const SharedRecommender kept = Kept(static_cast<std::size_t>(GetParam()) - 1).at(0);
+  const auto ask = [&](std::int32_t wanted, std::size_t right) {
+    Connection connection = Ask(wanted, "R", nullptr);
+    connection.AnswerChallenge(kept->identity.Right(right).key);
+    return connection.ReadStatus().status;
+  };
+  for (const std::int32_t wanted : {recommender::recommend, recommender::build, recommender::buildAgain}) {
+    EXPECT_EQ(ask(wanted, 0), Status());
+    EXPECT_EQ(ask(wanted, 1), ZOLT_E_NOT_AUTHORIZED);
+  }
+  for (const std::int32_t wanted : {recommender::dropMethod, recommender::createAgain, recommender::drop}) {
+    EXPECT_EQ(ask(wanted, 0), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(ask(wanted, 1), Status());
+  }
+}
+
+TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
+  const GrantTerms ofRecommender{.action = action::recommender, .tableName = "R"};
+  const GrantTerms ofTable{.action = action::recommender, .tableName = "T"};
+  const GrantTerms ofAll{.action = action::recommender};
+  const auto ask = [&](const GrantTerms& grant) {
+    return FailureOf([&] { Ask(recommender::recommend, "R", &grant).AnswerChallenge(17); });
+  };
+  EXPECT_EQ(ask(ofRecommender), Status());
+  EXPECT_NE(ask(ofTable), Status());
+
+  const auto teach = [&](const GrantTerms& grant) {
+    return FailureOf([&] {
+      Connection connection = Ask(recommender::addTable, "T", &grant);
+      connection.Expect();
+      RecommenderCreate record{};
+      record.recNameLength = FillField(record.recName, "R");
+      connection.Write(record);
+      connection.ProveRight();
+      connection.ProveRight();
+      connection.Expect();
+    });
+  };
+  EXPECT_EQ(teach(ofTable), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(teach(ofAll), Status());
+}
+
+TEST_P(RecommenderRights, FreesWhatNobodyReadsAnyMore) {
+  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  const auto processes = static_cast<std::size_t>(GetParam());
+  std::vector<std::weak_ptr<const void>> known;
+  for (std::size_t i = 0; i < processes; ++i) known.push_back(Kept(i).at(0)->Now()->tables.at(0).work.file);
+  const SharedRatings reader = Kept(processes - 1).at(0)->Now()->ratings;
+  AskDrop(address, "T");
+  DropRecommender(address, "R");
+  EXPECT_EQ(reader->users.Size(), 2u);
+  for (std::size_t i = 0; i < processes; ++i) {
+    EXPECT_TRUE(Kept(i).empty());
+    Await([&] { return known[i].expired(); });  // the last request ends behind its answer
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, RecommenderRights, testing::Values(1, 3));
+
+}  // namespace
+}  // namespace zolt
