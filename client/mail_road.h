@@ -1,62 +1,58 @@
 // The road between a program and the server that it has started. All that clients may ask goes this way, too,
-// without ports, one request after the other:
+// without a port:
 //
 //   const LaunchedServer server({"/usr/bin/mpiexec", "-n", "4", "zoltserver"});
-//   server.Road().Tell(launch::threads, std::int32_t{2});
+//   server.Road().SendMail(launch::threads, std::int32_t{2});
 //   LoadCsv(server.Address(), "sales.csv", "SALES");
 //
 // The server ends with this object, or when the program ends in any other way.
 #pragma once
 
 #include <memory>
-#include <optional>
+#include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "client/connection.h"
 #include "client/launch.h"
+#include "host/api/folder.h"
 #include "host/api/kernel.h"
 #include "host/api/programs.h"
 
 namespace zolt {
 
+// From any thread.
 class MailRoad {
  public:
-  explicit MailRoad(std::unique_ptr<QJSocket> toServer) : channel(std::move(toServer)) {}
-  ~MailRoad();
-  MailRoad(const MailRoad&) = delete;
-  MailRoad& operator=(const MailRoad&) = delete;
+  explicit MailRoad(Descriptor toServer);
 
   // Texts go behind their lengths, other words as they are.
   template <typename... Words>
-  void Tell(std::int32_t code, const Words&... words) {
-    Begin();
+  void SendMail(std::int32_t code, const Words&... words) {
+    const std::lock_guard guard(lock);
     Write(code);
     (Write(words), ...);
   }
   template <typename Answer = std::int32_t, typename... Words>
   Answer Ask(std::int32_t code, const Words&... words) {
-    Tell(code, words...);
+    const std::lock_guard guard(lock);
+    SendMail(code, words...);
     return Read<Answer>();
   }
   // Records behind their number.
   template <typename Record>
   std::vector<Record> AskList(std::int32_t code) {
-    Tell(code);
+    const std::lock_guard guard(lock);
+    SendMail(code);
     return ReadList<Record>();
   }
-  template <typename Record>
-  std::vector<Record> ReadList();          // that follow another answer
   std::vector<JournalLine> AskMessages();  // that nobody has asked for yet
+  void Start();                            // throws what keeps the server from it
 
-  // A connection for one request; the one before it must be closed.
+  // A connection for one request, whose answer is followed by the status with which it has ended.
   std::unique_ptr<QJSocket> Connect();
-  // How the latest request ended, once its connection is closed.
-  Status LastStatus();
 
  private:
-  void Begin();  // when the channel is free
   void Write(std::span<const std::byte> words);
   template <WireRecord Word>
   void Write(const Word& word) {
@@ -74,11 +70,12 @@ class MailRoad {
     Read(std::as_writable_bytes(std::span(&word, 1)));
     return word;
   }
+  template <typename Record>
+  std::vector<Record> ReadList();
 
-  const std::unique_ptr<QJSocket> channel;
-  std::unique_ptr<QJSocket> party;  // on whose behalf the request speaks
-  Status last;
-  std::jthread request;
+  std::recursive_mutex lock;  // so that nobody speaks before another one has his answer
+  const Descriptor line;
+  const std::unique_ptr<QJSocket> channel;  // the same
 };
 
 class LaunchedServer {

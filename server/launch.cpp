@@ -1,14 +1,12 @@
 #include "server/launch.h"
 
-#include <fcntl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
 #include <fstream>
-#include <thread>
 
-#include "client/conversation.h"
 #include "client/files.h"
 #include "host/api/descriptors.h"
 #include "request/tables.h"
@@ -55,10 +53,10 @@ Launch::~Launch() {
 }
 
 Status Launch::Connect(const std::string& socket) {
-  const Descriptor connected = fd_client_connect(socket);
+  line = fd_client_connect(socket);
   unlink(socket.c_str());  // nobody else is expected there, whatever becomes of the other program
-  if (!connected || UserBehind(connected) != geteuid()) return ZOLT_E_CONNECT_FAILED;
-  channel = std::make_unique<QJSocket>(fcntl(connected.Number(), F_DUPFD_CLOEXEC, 0));
+  if (!line || UserBehind(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
+  channel = SpeakOver(line);
   return {};
 }
 
@@ -176,7 +174,7 @@ bool Launch::Answer(std::int32_t code) {
 }
 
 void Launch::TellLevel() {
-  for (const JournalLine& line : host.Journal().Lines()) highest = std::max(highest, line.level);
+  for (const JournalLine& message : host.Journal().Lines()) highest = std::max(highest, message.level);
   Write(static_cast<std::int32_t>(highest));
 }
 
@@ -185,12 +183,12 @@ void Launch::TellProcesses() { Write(static_cast<std::int32_t>(machines.size()))
 void Launch::TellMachines() { WriteList(machines); }
 
 void Launch::TellMessages() {
-  for (const JournalLine& line : host.Journal().Drain()) {
-    highest = std::max(highest, line.level);
-    if (line.text.empty()) continue;
-    Write(static_cast<std::int32_t>(line.text.size()));
-    Write(static_cast<std::int32_t>(line.level));
-    Write(std::as_bytes(std::span(line.text)));
+  for (const JournalLine& message : host.Journal().Drain()) {
+    highest = std::max(highest, message.level);
+    if (message.text.empty()) continue;
+    Write(static_cast<std::int32_t>(message.text.size()));
+    Write(static_cast<std::int32_t>(message.level));
+    Write(std::as_bytes(std::span(message.text)));
   }
   Write(std::int32_t{0});
 }
@@ -248,16 +246,13 @@ void Launch::TellPorts() {
   WriteList(ports);
 }
 
+// It comes over a connection of its own, which the other program gets.
 void Launch::TakeAction() {
-  auto [mine, its] = MakeConnection();
-  Status status = ZOLT_E_CLIENT_IO;
-  if (!mine) return channel->Shutdown();
-  {
-    const std::jthread serving(
-        [&, client = std::move(its)]() mutable { status = general->ServeGuest(std::move(client)); });
-    (void)Converse(*channel, *mine);
-  }
-  Write(status.Code());
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return channel->Shutdown();
+  const Descriptor client(ends[0]);
+  auto guest = std::make_shared<QJSocket>(ends[1]);
+  if (!general->Welcome(std::move(guest)) || !send_fd(line, client)) channel->Shutdown();
 }
 
 }  // namespace zolt

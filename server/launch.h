@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "client/launch.h"
+#include "host/api/folder.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "server/launch_terms.h"
@@ -82,7 +83,8 @@ class Launch final : public ServerExtension {
   StatusLevel highest = StatusLevel::Plain;  // of the messages that have been told
   std::int32_t first = launch::leave;        // what the server was needed for
   bool isStarted = false;
-  std::unique_ptr<QJSocket> channel;  // of the General
+  Descriptor line;                    // of the General to the program that has started it
+  std::unique_ptr<QJSocket> channel;  // the same
   std::unique_ptr<ServerExtension> server;
   Server* general = nullptr;  // the same, in its process
   std::unique_ptr<QJThread> thread;

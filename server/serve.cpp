@@ -141,24 +141,23 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
 
 std::uint32_t checkSocketCallback() { return served && !served->answered ? CheckClient(*served).Code() : 0; }
 
-Status Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket) {
+void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
   ClientLink client(std::move(socket), instance.end);
   client.JoinStrangers(instance.strangers);
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
-  Status status;
   {
     Admission::Place place;
     RequestContext ccx(instance, client);
     client.ObserveLimit(TablesOf(ccx).Limit());
-    status = Perform(ccx, [&] { return Run(ccx, admission, place); });
+    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place); });
+    if (isGuest) client.Write(status.Code());
     if (instance.log) instance.log(ccx, status);
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.JoinStrangers(instance.strangers);
   client.Finish(kClientPatience);
-  return status;
 }
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

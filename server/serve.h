@@ -10,8 +10,9 @@
 
 namespace zolt {
 
-// Returns how the request has ended.
-Status Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket);
+// Guests are the clients who come another way than through the port. They hear last how the request has
+// ended.
+void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest);
 
 // Takes part in a request whose client the General talks to.
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

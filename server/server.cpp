@@ -108,14 +108,16 @@ bool Server::HasOutlivedItsUse() const {
          now - instance.lastConnection > static_cast<double>(options.idleTime);
 }
 
-Status Server::ServeClients() {
-  while (std::shared_ptr<QJSocket> client = NextClient()) {
+Status Server::ServeClients(std::shared_ptr<QJSocket> guest) {
+  bool isGuest = guest != nullptr;
+  for (auto client = std::move(guest); client || (client = NextClient()); isGuest = false) {
     // A client for whom there is no memory finds its connection closed; the others needn't know.
     (void)Attempt([&] {
-      if (HasSuccessor()) return Serve(instance, admission, std::move(client));
-      Refuse(instance, std::move(client));
+      HasSuccessor() ? Serve(instance, admission, std::move(client), isGuest)
+                     : Refuse(instance, std::move(client));
       return Status();
     });
+    client = nullptr;
     figures.Count(&RuntimeStatusBlock::completed);
     const std::lock_guard guard(threadLock);
     --serving;
@@ -152,11 +154,10 @@ void Server::NoteConnection() {
   figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
 }
 
-Status Server::ServeGuest(std::shared_ptr<QJSocket> client) {
+bool Server::Welcome(std::shared_ptr<QJSocket> guest) {
   NoteConnection();
-  const Status status = Attempt([&] { return Serve(instance, admission, std::move(client)); });
-  figures.Count(&RuntimeStatusBlock::completed);
-  return status;
+  const std::lock_guard guard(threadLock);
+  return AddThread(std::move(guest));
 }
 
 // Whether a thread that waits for its turn may end.
@@ -175,10 +176,10 @@ bool Server::HasSuccessor() {
   return (--idle > 0 || AddThread()) && hasRoom;
 }
 
-bool Server::AddThread() {
+bool Server::AddThread(std::shared_ptr<QJSocket> guest) {
   if (instance.end.reading.stop_requested()) return false;
   std::list<std::unique_ptr<QJThread>> added(1);  // memory may run out only before the thread runs
-  added.front() = instance.host.CreateThread("socketThread", [this] { return ServeClients(); });
+  added.front() = instance.host.CreateThread("socketThread", [this, guest] { return ServeClients(guest); });
   if (!added.front()) return false;
   threads.splice(threads.end(), added);
   ++idle;

@@ -29,20 +29,20 @@ class Server final : public ServerExtension {
   void Stop() override { instance.end.reading.request_stop(); }
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }
-  // The request of a client who has come another way than through the port.
-  Status ServeGuest(std::shared_ptr<QJSocket> client);
+  // Serves a client who has come another way than through the port.
+  bool Welcome(std::shared_ptr<QJSocket> guest);
 
  private:
   Status Open();
   void StartLog();
   Status SocketServer();
   bool HasOutlivedItsUse() const;
-  Status ServeClients();
+  Status ServeClients(std::shared_ptr<QJSocket> guest);
   std::shared_ptr<QJSocket> NextClient();
   void NoteConnection();
   bool IsUnneeded();
   bool HasSuccessor();
-  bool AddThread();
+  bool AddThread(std::shared_ptr<QJSocket> guest = nullptr);
   void ForgetEndedThreads();
   void RemoveNames();
   void EndThreads();

@@ -11,9 +11,11 @@
 
 #include <sys/types.h>
 
+#include <memory>
 #include <string>
 
 #include "host/api/folder.h"
+#include "host/api/sockets.h"
 
 namespace zolt {
 
@@ -23,6 +25,9 @@ Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
 
 Descriptor fd_client_connect(const std::string& path);
 bool send_fd(const Descriptor& receiver, const Descriptor& file);
+
+// The same connection, for words.
+std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection);
 
 // The user for whom the other side runs; -1 when the system doesn't tell.
 uid_t UserBehind(const Descriptor& connection);

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <fstream>
 #include <optional>
+#include <thread>
 
 #include "actions/files/wire.h"
 #include "client/administration.h"
@@ -108,28 +109,55 @@ INSTANTIATE_TEST_SUITE_P(Processes, MailRoadTest, testing::Values(1, 3));
 TEST_P(MailRoadTest, AnswersTheProgramThatHasStartedTheServer) {
   const Started server(GetParam());
   EXPECT_EQ(server.Road().Ask(launch::processCount), GetParam());
-  server.Road().Tell(launch::threads, std::int32_t{2});
+  server.Road().SendMail(launch::threads, std::int32_t{2});
   AddLine(server.Address(), "T");
 
   const Selection rows{.table = "T"};
   EXPECT_EQ(AskSummary(server.Address(), rows).at(0).mean, 5.5);
-  EXPECT_EQ(server.Road().LastStatus(), Status());
   EXPECT_EQ(FailureOf([&] { AskRows(server.Address(), {.rows = {.table = "NOWHERE"}}); }),
             ZOLT_E_TABLE_NOT_FOUND);
-  EXPECT_EQ(server.Road().LastStatus(), ZOLT_E_TABLE_NOT_FOUND);
   const ModelAnswer fit = AskFitModel(server.Address(), {.table = "T", .where = U"x < 10"},
                                       {.response = U"y", .effects = {{U"x"}}});
   EXPECT_FALSE(fit.tables.empty());
-  EXPECT_EQ(server.Road().LastStatus(), Status());
   EXPECT_EQ(AskSummary(server.Address(), rows).at(1).max, 26);
-  EXPECT_EQ(server.Road().LastStatus(), Status());
+}
+
+TEST_P(MailRoadTest, TellsLastHowARequestHasEnded) {
+  const Started server(GetParam());
+  AddLine(server.Address(), "T");
+  for (const bool isThere : {false, true}) {
+    Connection connection(server.Address());
+    connection.Write(MakeHeader(action::numRows, isThere ? "T" : "NOWHERE"));
+    if (isThere) connection.ProveRight();
+    const Status first = connection.ReadStatus().status;
+    if (isThere) {
+      EXPECT_EQ(connection.Read<std::int64_t>(), 10);
+    }
+    EXPECT_EQ(first, isThere ? Status() : ZOLT_E_TABLE_NOT_FOUND);
+    EXPECT_EQ(Status(connection.Read<std::uint32_t>()), first);
+  }
+}
+
+// As through a port.
+TEST_P(MailRoadTest, CarriesSeveralRequestsAtOnce) {
+  const Started server(GetParam());
+  AddLine(server.Address(), "T");
+  const auto rows = OpenRows(server.Address(), {.rows = {.table = "T"}});
+  std::vector<std::jthread> clients;
+  for (int client = 0; client < 8; ++client) {
+    clients.emplace_back([&] {
+      for (int i = 0; i < 20; ++i) EXPECT_EQ(AskNumRows(server.Address(), {.table = "T"}), 10);
+    });
+  }
+  clients.clear();
+  EXPECT_NE(rows->Next(), nullptr);
 }
 
 TEST_P(MailRoadTest, AnswersEveryActionAsAPortDoes) {
   const std::string folder = testing::TempDir() + "mail_road_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const Started server(GetParam(), {"--files", folder});
-  server.Road().Tell(launch::mode, std::int32_t{1});
+  server.Road().SendMail(launch::mode, std::int32_t{1});
   const auto port = static_cast<std::uint16_t>(server.Road().AskList<std::int32_t>(launch::ports).back());
   const ServerAddress roads[] = {server.Address(), {.port = port}};
   AddLine(server.Address(), "T");
@@ -147,9 +175,13 @@ TEST_P(MailRoadTest, AnswersEveryActionAsAPortDoes) {
     }
     // New tables get names and times of their own.
     const bool isOfItsTime = answers[0].find("_T_") != answers[0].npos || action.code == action::serverInfo;
-    const std::size_t same = isOfItsTime ? sizeof(Status) : answers[0].npos;
+    const std::size_t same = isOfItsTime ? sizeof(Status) : answers[1].size();
     EXPECT_TRUE(answers[0].substr(0, same) == answers[1].substr(0, same))
         << action.name << ' ' << answers[0].size() << ' ' << answers[1].size();
+    const bool isDone = question && question->begin == 0 && answers[0].starts_with(Says(0));
+    EXPECT_TRUE(!isDone || answers[0].ends_with(Says(0))) << action.name;
+    const bool isWhole = isOfItsTime || answers[0].starts_with("refused");
+    EXPECT_TRUE(isWhole || answers[0].size() == same + sizeof(Status)) << action.name;
     EXPECT_TRUE(!question || question->tellsStorage || answers[0].starts_with(Says(question->begin)))
         << action.name;
   }
@@ -166,19 +198,19 @@ TEST_P(MailRoadTest, TakesSettingsBeforeTheServerStarts) {
     EXPECT_EQ(road.AskList<MachineName>(launch::machines).size(), static_cast<std::size_t>(GetParam()));
     EXPECT_EQ((road.Ask<std::array<std::int32_t, 4>>(launch::version)), (std::array{1, 0, 9, 13}));
     EXPECT_EQ(road.Ask(launch::journalLevel), 0);
-    road.Tell(launch::folder, std::string_view("!de_DE"));
-    road.Tell(launch::folder, std::string_view(folder));
-    road.Tell(launch::addresses, std::int64_t{1});
-    road.Tell(launch::memoryPercents, 0.0, 150.0);  // no percentages: nothing changes
+    road.SendMail(launch::folder, std::string_view("!de_DE"));
+    road.SendMail(launch::folder, std::string_view(folder));
+    road.SendMail(launch::addresses, std::int64_t{1});
+    road.SendMail(launch::memoryPercents, 0.0, 150.0);  // no percentages: nothing changes
     EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view("/nowhere"))),
               ZOLT_E_LOG_FOLDER);
     EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view(folder))), Status());
-    road.Tell(17);  // means nothing
+    road.SendMail(17);  // means nothing
 
     EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
     EXPECT_FALSE(std::filesystem::is_empty(folder));
     EXPECT_EQ(FailureOf([&] { AddLine(server.Address(), "T"); }), ZOLT_E_MEMORY_LIMIT);
-    road.Tell(launch::addresses, std::int64_t{0});
+    road.SendMail(launch::addresses, std::int64_t{0});
     EXPECT_THAT(road.AskMessages(), testing::SizeIs(2));
     EXPECT_THAT(road.AskMessages(), testing::IsEmpty());
     EXPECT_EQ(road.Ask(launch::journalLevel), static_cast<std::int32_t>(StatusLevel::Error));
@@ -194,10 +226,11 @@ TEST_P(MailRoadTest, LoadsSavedTables) {
   AddLine(server.Address(), "T");
   (void)AskSave(server.Address(), {.table = "T"}, {.path = "saved"});
   MailRoad& road = server.Road();
-  road.Tell(launch::where, std::string_view("x > 4"));
-  road.Tell(launch::label, TextView(U"Saved"));
-  road.Tell(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view(), std::int32_t{kUtf8});
-  road.Tell(launch::mode, std::int32_t{2});
+  road.SendMail(launch::where, std::string_view("x > 4"));
+  road.SendMail(launch::label, TextView(U"Saved"));
+  road.SendMail(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view(),
+                std::int32_t{kUtf8});
+  road.SendMail(launch::mode, std::int32_t{2});
   EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::load)), Status());
   EXPECT_EQ(AskTable(server.Address(), "HADOOP.SAVED").label, U"Saved");
   EXPECT_EQ(AskNumRows(server.Address(), {.table = "HADOOP.SAVED"}), 6);
@@ -212,7 +245,7 @@ TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
       const Started server(GetParam());
       AddLine(server.Address(), "T");
       members = DescendantsOf(getpid());
-      if (isTold) server.Road().Tell(launch::leave);
+      if (isTold) server.Road().SendMail(launch::leave);
     }
     ExpectNothingLeft(members);
   }

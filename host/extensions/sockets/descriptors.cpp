@@ -1,5 +1,6 @@
 #include "host/api/descriptors.h"
 
+#include <fcntl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -105,6 +106,10 @@ bool send_fd(const Descriptor& receiver, const Descriptor& file) {
   std::memcpy(CMSG_DATA(head), &number, sizeof number);
   const auto send = [&] { return sendmsg(receiver.Number(), &sent.message, MSG_NOSIGNAL); };
   return Insist(send) == sizeof sent.bytes;
+}
+
+std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection) {
+  return std::make_unique<QJSocket>(fcntl(connection.Number(), F_DUPFD_CLOEXEC, 0));
 }
 
 uid_t UserBehind(const Descriptor& connection) {
