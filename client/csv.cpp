@@ -604,7 +604,9 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];
     if (columns[column].isNumeric) {
-      const std::optional<double> value = ReadValue(columns[column], field.text);
+      const bool isUsual = columns[column].dates == DateKind::None && decimalMark == '.';
+      std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
+      if (!value) value = ReadValue(columns[column], field.text);
       if (!value && columns[column].dates != DateKind::None) {
         throw std::runtime_error("\"" + std::string(field.text.substr(0, 40)) + "\" in column \"" +
                                  columns[column].name + "\" is no date such as 2015-01-31.");

@@ -17,23 +17,6 @@ bool IsDigit(char each) { return each >= '0' && each <= '9'; }
 
 char ToLower(char each) { return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each; }
 
-// The number that eight digits make.
-constexpr Word EightDigits(Word digits) {
-  digits -= Repeat('0');
-  digits = digits * 10 + (digits >> 8);  // pairs, in every second byte
-  constexpr Word kPairs = 0x000000FF000000FF;
-  return ((digits & kPairs) * (100 + (Word{1'000'000} << 32)) +
-          (digits >> 16 & kPairs) * (1 + (Word{10'000} << 32))) >>
-         32;
-}
-
-std::optional<double> ReadUnusualNumber(std::string_view text) {
-  constexpr double kLargestWhole = 9007199254740992;  // 2^53
-  const std::optional<double> value = TextToNumber(text);
-  if (!value || !(std::abs(*value) > kLargestWhole)) return value;
-  return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
-}
-
 // Takes digits off a text.
 struct Digits {
   std::int32_t number = 0;
@@ -140,34 +123,47 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order) {
   return DayOf(CalendarDate{year, month, day});
 }
 
-// 2015-01-31, as most files have it.
-std::optional<std::int32_t> ReadUsualDay(std::string_view text) {
-  constexpr std::size_t kLength = 10;
-  if (text.size() != kLength || text[4] != '-' || text[7] != '-') return {};
-  const auto digits = [&](std::size_t at, std::size_t count) {
-    std::int32_t number = 0;
-    for (std::size_t i = at; i < at + count; ++i) {
-      const int digit = text[i] - '0';
-      number = digit < 0 || digit > 9 ? -100'000 : 10 * number + digit;
-    }
-    return number;
-  };
-  const std::int32_t year = digits(0, 4), month = digits(5, 2), day = digits(8, 2);
+// The number that eight characters make with two marks read as zeros, or nothing.
+std::optional<std::int32_t> ReadMarked(const char* at, char mark, int first, int second) {
+  const Word places = Word{0xFF} << (8 * first) | Word{0xFF} << (8 * second), word = ReadWord(at);
+  if ((word & places) != (Repeat(mark) & places)) return {};
+  const Word digits = (word & ~places) | (Repeat('0') & places);
+  if (!AreDigits(digits)) return {};
+  return static_cast<std::int32_t>(EightDigits(digits));
+}
+
+// 2015-01-31 or 2015-01-31 12:30:00, as most files have it.
+struct UsualDate {
+  std::int32_t day;
+  std::optional<std::int32_t> second{};  // of the day
+};
+
+std::optional<UsualDate> ReadUsualDate(std::string_view text) {
+  constexpr std::size_t kDate = 10, kWithTime = 19;
+  if (text.size() != kDate && text.size() != kWithTime) return {};
+  const auto yearAndMonth = ReadMarked(text.data(), '-', 4, 7);
+  const int tens = text[8] - '0', ones = text[9] - '0';
+  if (!yearAndMonth || tens < 0 || tens > 3 || ones < 0 || ones > 9) return {};
+  const std::int32_t year = *yearAndMonth / 10'000, month = *yearAndMonth / 10 % 100, day = 10 * tens + ones;
   if (year <= 1582 || month < 1 || month > 12 || day < 1 || day > DaysInMonth(year, month)) return {};
-  return DayOf(CalendarDate{year, month, day});
+  UsualDate date{DayOf(CalendarDate{year, month, day})};
+  if (text.size() == kDate) return date;
+  const auto time = text[kDate] == ' ' || text[kDate] == 'T' ? ReadMarked(text.data() + kDate + 1, ':', 2, 5)
+                                                             : std::nullopt;
+  if (!time) return {};
+  const std::int32_t hour = *time / 1'000'000, minute = *time / 1000 % 100, second = *time % 100;
+  if (hour > 23 || minute > 59 || second > 59) return {};
+  date.second = hour * 3600 + minute * 60 + second;
+  return date;
 }
 
 }  // namespace
 
-// Both the digits and the power of ten are exact in short numbers, so that the quotient is rounded as it
-// should be.
-std::optional<double> ReadNumber(std::string_view text) {
-  static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
-  const bool isNegative = text.starts_with('-');
-  const auto number = ReadShortNumber(text.substr(isNegative));
-  if (!number) return ReadUnusualNumber(text);
-  const double value = static_cast<double>(EightDigits(number->digits)) / kPowers[number->decimals];
-  return isNegative ? -value : value;
+std::optional<double> ReadLongNumber(std::string_view text) {
+  constexpr double kLargestWhole = 9007199254740992;  // 2^53
+  const std::optional<double> value = TextToNumber(text);
+  if (!value || !(std::abs(*value) > kLargestWhole)) return value;
+  return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
 }
 
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) {
@@ -191,7 +187,7 @@ std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) 
   if (rest.find(groupMark) != rest.npos) return {};
   plain += rest;
   std::ranges::replace(plain, ',', '.');
-  return ReadUnusualNumber(plain);
+  return ReadLongNumber(plain);
 }
 
 bool IsMissingNumber(std::string_view text) {
@@ -205,7 +201,7 @@ bool IsMissingNumber(std::string_view text) {
 }
 
 DateOrders OrdersOfDate(std::string_view text) {
-  if (ReadUsualDay(text)) return {kYearFirst, false};
+  if (const auto usual = ReadUsualDate(text)) return {kYearFirst, usual->second.has_value()};
   const auto parts = SplitDate(text);
   if (!parts) return {};
   DateOrders orders{0, parts->time.has_value()};
@@ -216,14 +212,13 @@ DateOrders OrdersOfDate(std::string_view text) {
 }
 
 std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds) {
-  std::optional<std::int32_t> day = ReadUsualDay(text);
-  double time = 0;
-  if (!day) {
-    const auto parts = SplitDate(text);
-    if (!parts || !(day = DayOf(*parts, order))) return {};
-    time = parts->time.value_or(0);
+  if (const auto usual = ReadUsualDate(text)) {
+    return asSeconds ? usual->day * kDayLength + usual->second.value_or(0) : usual->day;
   }
-  return asSeconds ? *day * kDayLength + time : *day;
+  const auto parts = SplitDate(text);
+  const auto day = parts ? DayOf(*parts, order) : std::nullopt;
+  if (!day) return {};
+  return asSeconds ? *day * kDayLength + parts->time.value_or(0) : *day;
 }
 
 }  // namespace zolt

@@ -57,9 +57,29 @@ inline std::optional<ShortNumber> ReadShortNumber(std::string_view text) {
   return ShortNumber{word, decimals};
 }
 
-// With a point before its decimals. Whole numbers that a double can't hold exactly are no numbers here but
-// names for something.
-std::optional<double> ReadNumber(std::string_view text);
+// The number that eight digits make.
+constexpr Word EightDigits(Word digits) {
+  digits -= Repeat('0');
+  digits = digits * 10 + (digits >> 8);  // pairs, in every second byte
+  constexpr Word kPairs = 0x000000FF000000FF;
+  return ((digits & kPairs) * (100 + (Word{1'000'000} << 32)) +
+          (digits >> 16 & kPairs) * (1 + (Word{10'000} << 32))) >>
+         32;
+}
+
+// Whole numbers that a double can't hold exactly are no numbers here but names for something.
+std::optional<double> ReadLongNumber(std::string_view text);
+
+// With a point before its decimals. Both the digits and the power of ten are exact in short numbers, so that
+// the quotient is rounded as it should be.
+inline std::optional<double> ReadNumber(std::string_view text) {
+  static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
+  const bool isNegative = text.starts_with('-');
+  const auto number = ReadShortNumber(text.substr(isNegative));
+  if (!number) return ReadLongNumber(text);
+  const double value = static_cast<double>(EightDigits(number->digits)) / kPowers[number->decimals];
+  return isNegative ? -value : value;
+}
 
 // The same with a point or a comma before the decimals; the other one may stand between groups of three
 // digits: 1.234,5.
