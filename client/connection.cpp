@@ -14,7 +14,8 @@ std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
   if (server.road) return server.road->Connect();
   auto socket = QJSocket::Connect(server.host, server.port);
   if (socket) return socket;
-  throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) + ".");
+  throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) +
+                       ". Does zoltserver run there?");
 }
 
 std::string Explain(const StatusReply& reply) {

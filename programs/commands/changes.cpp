@@ -5,6 +5,7 @@
 #include "client/changes.h"
 #include "client/load.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/mistakes.h"
 
 namespace zolt {
@@ -74,9 +75,10 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.add_option("program", *program, "price = price * 2")->required();
   command.callback([&server, rows, program] {
     // The server cuts texts that are too long, and what rows had before is gone.
-    const std::vector<std::string> mistakes = AskMistakes(server, rows->table, Decode(*program));
+    const Text read = DateColumns(server, rows->table).WithNumbers(Decode(*program));
+    const std::vector<std::string> mistakes = AskMistakes(server, rows->table, read);
     if (!mistakes.empty()) throw std::runtime_error(mistakes.front() + " Nothing was changed.");
-    PrintCount(AskUpdate(server, rows->Selected(), Decode(*program)), "updated");
+    PrintCount(AskUpdate(server, rows->Selected(), read), "updated");
   });
 }
 const Command kUpdate("update", "Give columns of rows new values", AddUpdate, Topic::Rows);

@@ -5,6 +5,7 @@
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
+#include "programs/commands/mistakes.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -36,7 +37,7 @@ void AddColumn(CLI::App& command, const ServerAddress& server) {
     if (!question->removed.empty()) {
       return AskRemoveColumn(server, question->table, Decode(question->removed));
     }
-    const Text formula = Decode(question->formula);
+    const Text formula = ReadProgram(server, question->table, question->formula);
     const Text name = question->name.empty() ? NameIn(formula) : Decode(question->name);
     AskAddColumn(server, question->table, name, formula);
   });

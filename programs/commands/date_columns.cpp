@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/dates.h"
+#include "client/csv_values.h"
 #include "client/statistics.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
@@ -51,6 +51,61 @@ class DatedRows final : public RowStream {
   std::vector<Date> dates;
 };
 
+// What matters of a program for its dates: names, dates in quotes or without them, and words and marks that
+// end a comparison. All else is taken as it is.
+struct WordOfProgram {
+  enum class Kind { Name, Date, End, Other };
+  Kind kind;
+  Text text;
+  Text value{};  // without quotes
+};
+
+bool IsDate(const Text& text) {
+  const DateOrders orders = OrdersOfDate(Encode(text));
+  return orders.possible & kYearFirst;
+}
+
+std::vector<WordOfProgram> SplitProgram(TextView program) {
+  using Kind = WordOfProgram::Kind;
+  constexpr TextView kEnds[] = {U"and", U"or", U"not", U"if", U"then", U"else", U"when"};
+  const auto isNamePart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
+  const auto isDatePart = [](QJChar each) {
+    return (each >= U'0' && each <= U'9') || each == U'-' || each == U'/';
+  };
+  std::vector<WordOfProgram> words;
+  while (!program.empty()) {
+    const QJChar first = program[0];
+    std::size_t end = 1;
+    Kind kind = first == U';' || first == U'&' || first == U'|' ? Kind::End : Kind::Other;
+    Text value;
+    if (first == U'\'' || first == U'"') {
+      end = std::min(program.find(first, 1), program.size() - 1) + 1;
+      value = program.substr(1, std::max<std::size_t>(end, 2) - 2);
+      const bool isName = end < program.size() && (program[end] == U'n' || program[end] == U'N');
+      kind = isName ? Kind::Name : IsDate(value) ? Kind::Date : Kind::Other;
+      end += isName;
+    } else if (first >= U'0' && first <= U'9') {
+      while (end < program.size() && isDatePart(program[end])) ++end;
+      value = program.substr(0, end);
+      if (IsDate(value)) kind = Kind::Date;
+      while (kind == Kind::Other && end < program.size() && isNamePart(program[end])) ++end;
+    } else if (isNamePart(first)) {
+      while (end < program.size() && isNamePart(program[end])) ++end;
+      value = program.substr(0, end);
+      const auto isIt = [&](TextView word) { return IsSameName(word, value); };
+      kind = std::ranges::any_of(kEnds, isIt) ? Kind::End : Kind::Name;
+    }
+    words.push_back({kind, Text(program.substr(0, end)), value});
+    program.remove_prefix(end);
+  }
+  return words;
+}
+
+Text TrimQuotes(const Text& text) {
+  const bool isQuoted = text.size() > 1 && (text[0] == U'\'' || text[0] == U'"');
+  return isQuoted ? text.substr(1, text.size() - 2) : text;
+}
+
 }  // namespace
 
 // Missing dates are empty for programs.
@@ -76,10 +131,10 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
     if (kind == DateKind::None) continue;
-    Form form{formatter.GetFormat(name), static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
+    Form form{kind, formatter.GetFormat(name), static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
     if (!TextTable::IsForPeople()) {
       const bool isDate = kind == DateKind::Dates;
-      form = {formatter.GetFormat(isDate ? U"E8601DA" : U"E8601DT"), isDate ? kDay : kSecond};
+      form = {kind, formatter.GetFormat(isDate ? U"E8601DA" : U"E8601DT"), isDate ? kDay : kSecond};
     }
     if (form.format) forms.emplace(FieldText(record.name), form);
   }
@@ -91,6 +146,47 @@ std::string DateColumns::Show(TextView column, double value) const {
   std::string text(form->second.width, ' ');
   form->second.Write(value, text);
   return Trimmed(text);
+}
+
+Text DateColumns::WithNumbers(TextView program) const {
+  if (forms.empty()) return Text(program);
+  Text result;
+  DateKind kind = DateKind::None;                   // of the column in this part of the program
+  std::vector<std::pair<std::size_t, Text>> early;  // dates before it, with their places in the result
+  bool isShown = false;                             // as a text, which is compared with texts
+  const auto add = [&](const Text& date) {
+    const double number = *ReadDate(Encode(date), kYearFirst, kind == DateKind::DateTimes);
+    result += Decode(NumberToText(number, 24));
+  };
+  for (const WordOfProgram& word : SplitProgram(program)) {
+    if (word.kind == WordOfProgram::Kind::Name) {
+      const auto form = forms.find(word.value);
+      isShown |= IsSameName(word.value, U"put");
+      if (form != forms.end() && kind == DateKind::None && !isShown) {
+        kind = form->second.kind;
+        for (auto date = early.rbegin(); date != early.rend(); ++date) {
+          const Text behind = result.substr(date->first + date->second.size());
+          result.resize(date->first);
+          add(TrimQuotes(date->second));
+          result += behind;
+        }
+        early.clear();
+      }
+    }
+    if (word.kind == WordOfProgram::Kind::End) {
+      kind = DateKind::None;
+      isShown = false;
+      early.clear();
+    }
+    const bool isDate = word.kind == WordOfProgram::Kind::Date && !isShown;
+    if (isDate && kind != DateKind::None) {
+      add(word.value);
+      continue;
+    }
+    if (isDate) early.emplace_back(result.size(), word.text);
+    result += word.text;
+  }
+  return result;
 }
 
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {

@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "client/dates.h"
 #include "client/rows.h"
 #include "host/api/formats.h"
 #include "runtime/text/strings.h"
@@ -21,11 +22,16 @@ class DateColumns {
   // A date, or the number as NumberText writes it.
   std::string Show(TextView column, double value) const;
 
+  // The same clause or program, but dates that stand beside such columns, as in day > '2015-01-31', are
+  // numbers.
+  Text WithNumbers(TextView program) const;
+
   // The same rows with dates as texts.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
 
  private:
   struct Form {
+    DateKind kind;
     std::shared_ptr<const Format> format;
     std::size_t width;
 

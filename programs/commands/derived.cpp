@@ -5,6 +5,7 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/mistakes.h"
 
 namespace zolt {
 namespace {
@@ -66,7 +67,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, question] {
     Derivation derivation{.rows = question->Selected(),
                           .columns = Decode(question->columns),
-                          .program = Decode(question->program)};
+                          .program = ReadProgram(server, question->table, question->program)};
     derivation.rows.furtherTables = question->lookups;
     question->Keep(server, AskDerive(server, derivation));
   });

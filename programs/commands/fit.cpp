@@ -20,7 +20,8 @@ namespace zolt {
 namespace {
 
 struct FitQuestion : TableRows {
-  std::string formula, weight, frequency, offset, trials;
+  std::vector<std::string> formula;
+  std::string weight, frequency, offset, trials;
   std::int32_t distribution = Family::kNone, link = Link::kDefault;
   std::vector<std::string> by, classes;
   std::string residuals, results;  // tables to make

@@ -6,6 +6,7 @@
 
 #include "client/statistics.h"
 #include "host/api/mistakes.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
@@ -36,14 +37,27 @@ void WarnOfProgram(const ServerAddress& server, const std::string& table, TextVi
   }
 }
 
-void CheckWords(const ServerAddress& server, const CLI::App& command) {
+Text ReadProgram(const ServerAddress& server, const std::string& table, const std::string& program) {
+  const Text read = DateColumns(server, table).WithNumbers(Decode(program));
+  WarnOfProgram(server, table, read);
+  return read;
+}
+
+void CheckWords(const ServerAddress& server, CLI::App& command) {
   const auto words = [&](const char* option) {
     const CLI::Option* const found = command.get_option_no_throw(option);
     return found ? found->results() : std::vector<std::string>();
   };
   const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep");
   if (table.empty()) return;
-  if (!clause.empty()) WarnOfProgram(server, table.front(), U"_where_ = (" + Decode(clause.front()) + U")");
+  if (!clause.empty()) {
+    const Text read = DateColumns(server, table.front()).WithNumbers(Decode(clause.front()));
+    WarnOfProgram(server, table.front(), U"_where_ = (" + read + U")");
+    CLI::Option& where = *command.get_option("--where");
+    where.clear();
+    where.add_result(Encode(read));
+    where.run_callback();
+  }
   if (columns.empty()) return;
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table.front());
   for (const std::string& name : SplitList(columns.front())) {

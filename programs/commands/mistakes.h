@@ -15,7 +15,9 @@ std::vector<std::string> AskMistakes(const ServerAddress& server, const std::str
 
 // On the error output, which leaves the answer as it is.
 void WarnOfProgram(const ServerAddress& server, const std::string& table, TextView program);
+// A program as people have written it, with its dates as the numbers that columns have. Warns, too.
+Text ReadProgram(const ServerAddress& server, const std::string& table, const std::string& program);
 // The same for the clause of a command. Throws for columns that are to come along, but aren't there.
-void CheckWords(const ServerAddress& server, const CLI::App& command);
+void CheckWords(const ServerAddress& server, CLI::App& command);
 
 }  // namespace zolt

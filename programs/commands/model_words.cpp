@@ -6,24 +6,37 @@
 #include "programs/commands/words.h"
 
 namespace zolt {
+namespace {
 
-ModelWords ReadModel(const std::string& model) {
+std::string Join(const std::vector<std::string>& words) {
+  std::string model;
+  for (const std::string& word : words) {
+    const bool isName = words.size() > 1 && word.find('=') == word.npos && word.find(' ') != word.npos;
+    model += isName ? " '" + word + '\'' : ' ' + word;
+  }
+  return model;
+}
+
+}  // namespace
+
+ModelWords ReadModel(const std::vector<std::string>& given) {
+  const std::string model = Join(given);
   const auto fail = [] {
     throw std::runtime_error("A model looks like this: price = size region size*region");
   };
   std::vector<std::string> words;
   for (std::size_t i = 0; i < model.size();) {
     const char first = model[i];
-    if (first == ' ') {
+    if (first == ' ' || first == '+') {
       ++i;
-    } else if (first == '=' || first == '*') {
-      words.emplace_back(1, first);
+    } else if (first == '=' || first == '~' || first == '*') {
+      words.emplace_back(1, first == '~' ? '=' : first);
       ++i;
     } else {
       const bool isQuoted = first == '\'' || first == '"';
       const std::size_t begin = i + (isQuoted ? 1 : 0);
       const std::size_t end =
-          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(" =*", begin), model.size());
+          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(" =~*+", begin), model.size());
       words.push_back('\'' + model.substr(begin, end - begin));
       i = end + (isQuoted ? 1 : 0);
     }

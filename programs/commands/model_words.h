@@ -1,5 +1,5 @@
-// Models as people write them: price = size region size*region. Names that aren't plain words stand in
-// quotes.
+// Models as people write them: price = size region size*region, or price ~ size + region. Names that aren't
+// plain words stand in quotes.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ struct ModelWords {
   std::vector<std::vector<Text>> effects;  // each the columns that are multiplied
 };
 
-// Throws what a model looks like when this is none.
-ModelWords ReadModel(const std::string& model);
+// Words may stand alone or all in one. Throws what a model looks like when this is none.
+ModelWords ReadModel(const std::vector<std::string>& words);
 
 }  // namespace zolt

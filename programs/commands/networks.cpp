@@ -25,18 +25,8 @@ struct NetworkOptions : TableRows {
   NetworkWish Wish() const;
 };
 
-// Words may stand alone or all in one.
-std::string Join(const std::vector<std::string>& words) {
-  std::string model;
-  for (const std::string& word : words) {
-    const bool isName = words.size() > 1 && word.find('=') == word.npos && word.find(' ') != word.npos;
-    model += isName ? " '" + word + '\'' : ' ' + word;
-  }
-  return model;
-}
-
 NetworkWish NetworkOptions::Wish() const {
-  const ModelWords words = ReadModel(Join(model));
+  const ModelWords words = ReadModel(model);
   NetworkWish wish{.target = words.target,
                    .nominal = Decode(nominal),
                    .weight = Decode(weight),

@@ -24,7 +24,7 @@ class Progress {
     }
   }
   ~Progress() {
-    if (shown >= 0) Write("\r      \r");
+    if (shown >= 0) Write("\r%6s\r", "");
   }
 
  private:

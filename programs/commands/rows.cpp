@@ -17,11 +17,11 @@
 namespace zolt {
 namespace {
 
-Text ReadProgram(const std::string& path) {
+std::string ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   const std::string text(std::istreambuf_iterator<char>(file), {});
   if (!file) throw std::runtime_error(path + " can't be read.");
-  return Decode(text);
+  return text;
 }
 
 void AddHead(CLI::App& command, const ServerAddress& server) {
@@ -90,10 +90,9 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
       if (!names->copy.empty()) return KeepTable(server, scored.Release(), names->copy);
       return ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
     }
-    const ScoreQuestion question{names->Selected(),
-                                 names->file.empty() ? Decode(names->program) : ReadProgram(names->file),
+    const std::string program = names->file.empty() ? names->program : ReadFile(names->file);
+    const ScoreQuestion question{names->Selected(), ReadProgram(server, names->table, program),
                                  Decode(names->columns), Decode(names->variables)};
-    WarnOfProgram(server, names->table, question.program);
     if (!names->copy.empty()) return KeepTable(server, AskScoredTable(server, question), names->copy);
     Show(*DateColumns(server, names->table).Dated(OpenScores(server, question)), names->output.Most());
   });

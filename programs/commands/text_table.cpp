@@ -285,11 +285,11 @@ std::string WithoutControls(const std::string& text) {
 
 std::string NumberText(double value) {
   constexpr int kExact = 24;
-  if (TextTable::IsForPeople()) return ShortNumber(value);
+  if (TextTable::IsForPeople()) return ReadableNumber(value);
   return IsMissing(value) ? "" : NumberToText(value, kExact);
 }
 
-std::string ShortNumber(double value) {
+std::string ReadableNumber(double value) {
   if (IsMissing(value)) return NumberToText(value, 2);
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
   const bool isWhole = value == std::trunc(value);
@@ -297,7 +297,8 @@ std::string ShortNumber(double value) {
   char text[64];
   const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, !isWhole)
                            : std::to_chars(text, std::end(text), value, std::chars_format::general, 6);
-  return {text, end.ptr};
+  const std::string_view written(text, static_cast<std::size_t>(end.ptr - text));
+  return std::string(written.ends_with(".0") ? written.substr(0, written.size() - 2) : written);
 }
 
 }  // namespace zolt

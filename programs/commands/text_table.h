@@ -87,7 +87,7 @@ void PrintGap();
 std::string WithoutControls(const std::string& text);
 
 // With six digits, or all of a whole number; a missing value as it is written elsewhere.
-std::string ShortNumber(double value);
+std::string ReadableNumber(double value);
 // The same for people; for programs all digits, and nothing for a missing value.
 std::string NumberText(double value);
 

@@ -89,7 +89,7 @@ std::string Condition(const ReceivedNode& node, const ReceivedNode& parent, cons
     return name + " in (" + values + ')';
   }
   const auto text = [&](double value) {
-    return dates.Has(column) ? dates.Show(column, value) : ShortNumber(value);
+    return dates.Has(column) ? dates.Show(column, value) : ReadableNumber(value);
   };
   std::string ranges;
   for (std::size_t i = 0; i < node.lower.size(); ++i) {
@@ -195,12 +195,21 @@ class Waiting {
 // The server says nothing before all trees have grown: a few of them tell how long that takes.
 ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish, bool keeps) {
   constexpr std::int32_t kPart = 20;
-  if (!isatty(fileno(stderr)) || wish.forest.nTree < kPart) return AskForest(server, rows, wish, keeps);
-  const auto start = std::chrono::steady_clock::now();
-  TreeWish few = wish;
-  few.forest.nTree = wish.forest.nTree / kPart;
-  (void)AskForest(server, rows, few);
-  const Waiting waiting((std::chrono::steady_clock::now() - start) * kPart);
+  constexpr std::chrono::duration<double> kShort{2};
+  const auto measure = [&](std::int32_t trees) {
+    const auto start = std::chrono::steady_clock::now();
+    TreeWish few = wish;
+    few.forest.nTree = trees;
+    (void)AskForest(server, rows, few);
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start);
+  };
+  const std::int32_t all = wish.forest.nTree, some = 1 + all / kPart;
+  if (!isatty(fileno(stderr)) || all < kPart) return AskForest(server, rows, wish, keeps);
+  const auto first = measure(1);
+  if (first * all < kShort) return AskForest(server, rows, wish, keeps);
+  // Rows are prepared once, however many trees there are.
+  const auto each = std::max(measure(some) - first, first / kPart) / (some - 1);
+  const Waiting waiting(first + each * (all - 1));
   return AskForest(server, rows, wish, keeps);
 }
 

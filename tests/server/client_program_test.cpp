@@ -164,6 +164,25 @@ TEST_F(ClientProgram, GroupsByMonths) {
             "u has 1 row of 1 column.\nday\n2015-02-01\n");
 }
 
+TEST_F(ClientProgram, ComparesDates) {
+  Run("printf 'day,at,n\\n2015-01-31,2015-01-31 12:00,1\\n2015-02-01,2015-02-01 00:00:00,2\\n' > " + file +
+      "; zolt load " + file + " t");
+  const std::pair<const char*, const char*> cases[] = {
+      {"day > '2015-01-31'", "2\n"},
+      {"'2015-02-01' > day", "1\n"},
+      {"day > 2015-01-31", "2\n"},
+      {"day in ('2015-01-31', '2016-01-01') or n = 5", "1\n"},
+      {"at >= '2015-02-01'", "2\n"},
+      {"at = '2015-01-31T12:00:00' and n = 1", "1\n"},
+      {"put(day, E8601DA10.) = '2015-02-01'", "2\n"},
+      {"n = 2015-2-2012", "1\n"}};
+  for (const auto& [clause, answer] : cases) {
+    EXPECT_EQ(Run("zolt fetch t n --csv --where \"" + std::string(clause) + "\" | tail -n +2").text, answer)
+        << clause;
+  }
+  EXPECT_EQ(Run("zolt score t \"isLate = day > '2015-01-31'\" --csv").text, "isLate\n0\n1\n");
+}
+
 TEST_F(ClientProgram, WritesListsOneWay) {
   Run("printf 'a,b,\"c, d\"\\n1,2,3\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const columns : {"b a", "b,a"}) {
@@ -181,7 +200,7 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
       file + "; zolt load " + file + " t");
   Run("printf 'id,x,kind\\n1,0,k1\\n2,9,k2\\n' > " + file + "; zolt load " + file + " new");
   const std::pair<const char*, const char*> models[] = {
-      {"tree t", ""}, {"forest t", ""}, {"fit t", " = "}, {"network t", " = "}};
+      {"tree t", ""}, {"forest t", ""}, {"fit t", " ~ "}, {"network t", " = "}};
   for (const auto& [command, is] : models) {
     const std::string start = "zolt " + std::string(command), end = std::string(is) + " x kind' ";
     const auto model = [&](const char* target) {
