@@ -336,7 +336,7 @@ class Job {
     auto own = std::make_shared<Asker>(std::move(socket));
     RETURN_IF_FAILED(own->line.Write(home.secret));
     threads.emplace_back([this, order, own] { (void)Attempt([&] { return RunIn(*own, order); }); });
-    return Answer<RunReply>(server.line, {});
+    return server.line.Write(RunReply());  // messages go with the last word of a thread
   }
 
   Status RunIn(Asker& own, const RunThread& order) {

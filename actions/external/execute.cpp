@@ -18,7 +18,7 @@ struct Described : ExternalQuestion {
     constexpr std::size_t kShown = 256;  // characters
     list.Record<QJPLIM_EXTERNAL_PARMS>(*this);
     if (moduleChars <= 0) return;
-    list.Columns(columns, nameChars, nameCount);
+    if (nameChars != 0) list.Columns(columns, nameChars, nameCount);
     list.Elements("fileName=", module, moduleChars);
     list.Elements(options, optionChars);
     list.Item("parameter=", options.substr(0, kShown));

@@ -167,11 +167,12 @@ class ModuleInProcess final : public RemoteModule {
     order.threadCount = static_cast<std::int32_t>(worker.Count());
     Message last;
     RETURN_IF_FAILED(Order(order, last));
-    // Another thread may have failed meanwhile: this one has begun all the same.
+    const Status judged = Judge<RunReply>(last);
+    // It has begun though another one has failed meanwhile.
     RunReply reply;
     const bool hasBegun =
-        last.Read(reply) && last.head.code == message::runThread + message::answer && reply.status == 0;
-    if (!hasBegun || reply.textChars != 0) return Judge<RunReply>(last);
+        isSound && last.head.code == reply.head.code && last.Read(reply) && reply.status == 0;
+    if (!hasBegun) return judged;
     return Converse([&] { return Accept(own); });
   }
 

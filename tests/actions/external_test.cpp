@@ -221,11 +221,12 @@ class ExternalLies : public ActionsTest {
 };
 
 TEST_F(ExternalLies, AreNotBelieved) {
-  for (const Text lie : {U"short message", U"odd message", U"other message", U"missing text",
-                         U"small batches", U"negative columns"}) {
+  for (const Text lie :
+       {U"short message", U"other message", U"missing text", U"small batches", U"negative columns"}) {
     EXPECT_EQ(Ask(lie), QJ_E_SERVICE_REFUSED) << std::string(lie.begin(), lie.end());
   }
-  for (const Text lie : {U"endless columns", U"endless texts"}) EXPECT_EQ(Ask(lie, 1), ZOLT_E_TIMEOUT);
+  for (const Text lie : {U"half a message", U"endless columns", U"endless texts"})
+    EXPECT_EQ(Ask(lie, 1), ZOLT_E_TIMEOUT);
   EXPECT_EQ(Ask(U"short question"), QJ_E_SERVICE_REFUSED);
   EXPECT_EQ(Ask(U"wrapped length"), ZOLT_E_EXTACTION_MESSAGE);
   EXPECT_EQ(Ask(U"silence", 1), ZOLT_E_TIMEOUT);

@@ -14,7 +14,7 @@ namespace {
 // Instead of a sound declaration.
 const std::map<std::string, InitReply> kDeclarations{
     {"short message", {.head = {4, 1100}}},
-    {"odd message", {.head = {41, 1100}}},
+    {"half a message", {.head = {80, 1100}}},
     {"other message", {.head = {40, 4711}}},
     {"missing text", {.batchSize = 4096, .textChars = 9}},
     {"small batches", {.batchSize = 32}},
@@ -102,9 +102,10 @@ void Serve(MessageLine& server) {
   (void)server.Read(columns, init.columnCount);
   (void)server.Read(texts, init.columnTextBytes / std::int64_t{sizeof(QJChar)});
   const std::string lie(word.begin(), word.end());
-  if (lie == "silence") pause();
   const auto declaration = kDeclarations.find(lie);
-  (void)server.Write(declaration == kDeclarations.end() ? InitReply{.batchSize = 4096} : declaration->second);
+  const InitReply reply =
+      declaration == kDeclarations.end() ? InitReply{.batchSize = 4096} : declaration->second;
+  if (lie != "silence") (void)server.Write(reply);
   while (server.Read(order).Ok() && order.head.code == message::runThread) {
     RunThread run;
     (void)order.Read(run);

@@ -77,14 +77,14 @@ int32_t Copy(ExtThreadCtx* thread) {
   });
 }
 
-// The sum of all values that a thread gets.
+// The sum of all values that a thread gets, if there are any.
 int32_t Sum(ExtThreadCtx* thread) {
   double sum = 0;
   const int32_t status = ForEachRow(thread, [&](const ExtRow* row) {
     for (int32_t i = 0; i < thread->extCtx->variableCount; ++i) sum += thread->GetNumericValue(row, i);
     return 0;
   });
-  return status ? status : AddNumber(thread, sum);
+  return status || sum == 0 ? status : AddNumber(thread, sum);
 }
 
 // The first variable as a format shows it, in 12 bytes.
@@ -181,7 +181,7 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
     return ForEachRow(thread, [&](const ExtRow* row) {
       constexpr std::u32string_view kText = U"%.*s has %d rows too many, which is %.1f%%.";
       return ctx->LogErrorMessage(ctx, kText.data(), kText.size(), Size(ctx->tableNameLength), ctx->tableName,
-                                  Size(thread->GetNumericValue(row, 0)), 12.5);
+                                  Size(thread->GetNumericValue(row, ctx->variableCount - 1)), 12.5);
     });
   }
   return 0;
