@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <numeric>
 
@@ -48,6 +49,24 @@ class External : public ServiceTest {
         [&] { AskExternal(address, {"T"}, {.module = module, .options = options, .isBeside = isBeside}); });
     EXPECT_EQ(AskTables(address).size(), 1u) << "Something is left of the new table.";
     return reply;
+  }
+  // How many processes the server has for modules.
+  static int CountProcesses() {
+    int count = 0;
+    for (const pid_t member : Members()) count += CountBelow(std::to_string(member));
+    return count;
+  }
+  static int CountBelow(const std::string& process) {
+    std::string name;
+    std::ifstream("/proc/" + process + "/comm") >> name;
+    if (name == "zoltexternal") return 1;
+    int count = 0;
+    std::error_code gone;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/" + process + "/task", gone)) {
+      std::ifstream children(thread.path() / "children");
+      for (std::string child; children >> child;) count += CountBelow(child);
+    }
+    return count;
   }
   static std::string Said(const StatusReply& reply) { return CreateTranscoder(kUtf8)->Encode(reply.message); }
 };
@@ -181,6 +200,7 @@ TEST_P(External, SurvivesProcessesThatCrashOrHang) {
   }
   EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .isBeside = true}),
               UnorderedElementsAre("3", "4", "5"));
+  EXPECT_EQ(CountProcesses(), 0);
 }
 
 TEST_P(External, ProcessesWaitForTheirClient) {
@@ -202,8 +222,14 @@ TEST_P(External, ProcessesWaitForTheirClient) {
   const auto [other, again] = ask(process + 2);
   EXPECT_NE(other, process);
   EXPECT_EQ(again, most);
+  EXPECT_EQ(CountProcesses(), 2 * GetParam());
   EndExternal(address, process);
+  EXPECT_EQ(CountProcesses(), GetParam());
+  EndExternal(address, other);
+  wish.patience = 1;
   EXPECT_NE(ask(process).first, process);
+  EXPECT_EQ(CountProcesses(), GetParam());
+  Await([] { return CountProcesses() == 0; });
 }
 
 // A process that says what no module would.
@@ -238,6 +264,17 @@ TEST_F(ExternalLies, GetNothingButTheirOwnRecords) {
   for (const Text lie : {U"", U"unknown records", U"released records", U"locations", U"wrong secret"}) {
     EXPECT_EQ(Ask(lie), Status()) << std::string(lie.begin(), lie.end());
   }
+}
+
+TEST_F(ActionsTest, LogTellsModulesAndTheBeginningOfTheirOptions) {
+  Text received;
+  instance->log = [&](const RequestContext& ccx, Status) { received = ccx.logRecord.received; };
+  AddTable("T", {{U"x", {3}}});
+  const ExternalWish wish{.module = U"none.so", .columns = {U"x"}, .options = Text(1000, U'o')};
+  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MODULE_NOT_LOADED);
+  Stop();
+  EXPECT_THAT(std::string(received.begin(), received.end()),
+              HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
 }
 
 // A module gets no more memory than others.
