@@ -39,7 +39,7 @@ void WriteCounted(ClientLink& client, std::string_view bytes) {
   client.WriteBytes(bytes);
 }
 
-struct Setting : QJPLIM_SETPARM {
+struct WantedSetting : QJPLIM_SETPARM {
   Text string;
 
   void Describe(ParameterList& list) {
@@ -57,7 +57,7 @@ bool IsForGrids(std::int32_t kind) {
 }
 
 // Numbers that aren't any, or too small, change nothing.
-Status Apply(const Setting& parameters, InstanceState& instance) {
+Status Apply(const WantedSetting& parameters, InstanceState& instance) {
   if (instance.role == Role::Soloist && IsForGrids(parameters.kind)) return ZOLT_E_INVALID_OPTION;
   switch (parameters.kind) {
     case QJPLIM_SETPARM::kMaxConcurrent:
@@ -139,7 +139,7 @@ Status AskToSetParm(RequestContext& ccx) {
 
 Status SetParm(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ProveRight(ccx, ZOLT_E_SETTINGS_PROTECTION); }));
-  Parameters<Setting> setting(ccx);
+  Parameters<WantedSetting> setting(ccx);
   RETURN_IF_FAILED(setting.Read());
   return Apply(setting, ccx.instance);
 }
