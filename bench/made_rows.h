@@ -11,7 +11,7 @@ inline std::uint64_t Made(std::uint64_t row, std::uint64_t column) {
   x = (x ^ x >> 27) * 0x94D049BB133111EB;
   return x ^ x >> 31;
 }
-inline double Share(std::uint64_t row, std::uint64_t column) {  // from 0 to 1
+inline double Fraction(std::uint64_t row, std::uint64_t column) {  // from 0 to 1
   return static_cast<double>(Made(row, column) >> 11) * 0x1p-53;
 }
 inline std::uint64_t Pick(std::uint64_t row, std::uint64_t column, std::uint64_t choices) {

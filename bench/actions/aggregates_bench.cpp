@@ -39,13 +39,14 @@ const ServerAddress& Server() {
     Load(server.address, "SALES", sales, 10'000'000, [](std::uint64_t row, RowWriter& to) {
       char key[16];
       std::snprintf(key, sizeof key, "id%03d", static_cast<int>(Pick(row, 1, kGroups)));
-      to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays))).Add(key).Add(Share(row, 3) * 100);
+      to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays))).Add(key).Add(Fraction(row, 3) * 100);
     });
     RowLayout series;
     series.AddNumVar(U"t");
     series.AddNumVar(U"x");
-    Load(server.address, "SERIES", series, 1'000'000,
-         [](std::uint64_t row, RowWriter& to) { to.Add(static_cast<double>(row)).Add(Share(row, 3) * 100); });
+    Load(server.address, "SERIES", series, 1'000'000, [](std::uint64_t row, RowWriter& to) {
+      to.Add(static_cast<double>(row)).Add(Fraction(row, 3) * 100);
+    });
     return true;
   }();
   return server.address;

@@ -44,7 +44,7 @@ void k_means_iteration(benchmark::State& state) {
   ClusterWish wish{.columns = Load(server.address, rows, kColumns, [](std::uint64_t row, double* values) {
                      const std::uint64_t group = Pick(row, 63, kClusters);
                      for (std::uint64_t i = 0; i < kColumns; ++i) {
-                       values[i] = 2 * Share(group, 32 + i) + Share(row, i);
+                       values[i] = 2 * Fraction(group, 32 + i) + Fraction(row, i);
                      }
                    })};
   wish.parameters.numClusters = kClusters;
@@ -74,11 +74,11 @@ void density(benchmark::State& state) {
   const OwnServer server;
   const auto points = static_cast<std::uint64_t>(state.range(0));
   ClusterWish wish{.columns = Load(server.address, points, 2, [](std::uint64_t row, double* values) {
-                     const double t = 2 * Share(row, 0) - 1;
-                     double x = (1 - t * t) / (1 + t * t) + Share(row, 1) / 5,
-                            y = 2 * t / (1 + t * t) + Share(row, 2) / 5;
+                     const double t = 2 * Fraction(row, 0) - 1;
+                     double x = (1 - t * t) / (1 + t * t) + Fraction(row, 1) / 5,
+                            y = 2 * t / (1 + t * t) + Fraction(row, 2) / 5;
                      if (row % 2 != 0) x = 0.5 - x, y = 1 - y;
-                     if (row % 10 == 0) x = 4 * Share(row, 3) - 2, y = 4 * Share(row, 4) - 1.5;
+                     if (row % 10 == 0) x = 4 * Fraction(row, 3) - 2, y = 4 * Fraction(row, 4) - 1.5;
                      values[0] = x, values[1] = y;
                    })};
   wish.parameters.method = ClusterParms::kDensity;

@@ -38,7 +38,7 @@ const ServerAddress& ServerOf(int threads) {
     std::vector<double> values;
     for (std::uint64_t row = begin; row < begin + kTogether; ++row) {
       for (std::uint64_t column = 0; column < std::size(kNames); ++column)
-        values.push_back(Share(row, column));
+        values.push_back(Fraction(row, column));
     }
     upload.Send(std::as_bytes(std::span(values)));
   }

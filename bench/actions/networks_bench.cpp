@@ -17,7 +17,7 @@ namespace {
 constexpr std::int32_t kRows = 1'000'000, kInputs = 20, kHidden = 50;
 
 // Between 0 and 1, the same in other programs.
-double Share(std::uint64_t row, std::uint64_t column) {
+double Fraction(std::uint64_t row, std::uint64_t column) {
   std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
   x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
   x = (x ^ x >> 27) * 0x94D049BB133111EB;
@@ -34,7 +34,7 @@ struct NetworkServer : OwnServer {
     std::vector<double> rows;
     for (std::uint64_t row = 0; row < kRows; ++row) {
       double x[kInputs];
-      for (std::uint64_t i = 0; i < kInputs; ++i) rows.push_back(x[i] = 2 * Share(row, i) - 1);
+      for (std::uint64_t i = 0; i < kInputs; ++i) rows.push_back(x[i] = 2 * Fraction(row, i) - 1);
       rows.push_back(x[0] * x[1] + x[2]);
       if (rows.size() < std::size_t{1} << 20 && row + 1 < kRows) continue;
       upload.Send(std::as_bytes(std::span(rows)));

@@ -65,8 +65,8 @@ const SharedRatings& Many() {
     return Make(kUsers, kItems, std::move(cells), [](std::uint64_t user, std::uint64_t item) {
       double liking = 0;
       for (std::uint64_t c = 0; c < 5; ++c)
-        liking += (Share(user, 8 + c) - 0.5) * (Share(item, 16 + c) - 0.5);
-      return 3 + 4 * liking + Share(user * kItems + item, 2) - 0.5;
+        liking += (Fraction(user, 8 + c) - 0.5) * (Fraction(item, 16 + c) - 0.5);
+      return 3 + 4 * liking + Fraction(user * kItems + item, 2) - 0.5;
     });
   }();
   return ratings;
@@ -144,7 +144,7 @@ void held_out_errors(benchmark::State& state) {
     cells.push_back(Skewed(row, 0, 8, 14) % kUsers * kFilms + Skewed(row, 1, 5, 13) % kFilms);
   }
   const auto bell = [](std::uint64_t row, std::uint64_t column) {  // of deviation 1
-    return 2 * (Share(row, column) + Share(row, column + 1) + Share(row, column + 2) - 1.5);
+    return 2 * (Fraction(row, column) + Fraction(row, column + 1) + Fraction(row, column + 2) - 1.5);
   };
   const SharedRatings ratings = Make(kUsers, kFilms, cells, [&](std::uint64_t user, std::uint64_t film) {
     double stars = 3.6 + 0.4 * bell(user, 0) + 0.55 * bell(film, 3) + 0.8 * bell(user * kFilms + film, 6);
@@ -153,7 +153,8 @@ void held_out_errors(benchmark::State& state) {
     }
     return std::clamp(std::round(stars), 1.0, 5.0);
   });
-  HeldOut heldOut{.rules = {.proportion = 0.9, .perUser = 10, .seed = 1}};
+  HeldOut heldOut;
+  heldOut.rules = {.proportion = 0.9, .perUser = 10, .seed = 1};
   Check(heldOut.Draw(ratings->rows));
   RatingRows known;
   Check(ratings->rows.Without(All().pool, heldOut.ratings, known));
