@@ -3,11 +3,9 @@
 #include <memory>
 
 #include "engines/recommender/method.h"
-#include "host/api/clones.h"
 #include "host/api/formats.h"
 #include "host/api/interruption.h"
-#include "numeric/linear/solvers.h"
-#include "numeric/linear/sums.h"
+#include "numeric/linear/small_fit.h"
 #include "numeric/linear/vectors.h"
 #include "numeric/optimize/lbfgs.h"
 #include "numeric/random/stream.h"
@@ -19,71 +17,6 @@ FitHistory::Errors MeansOf(double squares, double absolutes, double count) {
   if (count == 0) return {};
   return {std::sqrt(squares / count), absolutes / count};
 }
-
-// Adds the products of each two of some values, row by row, to the lower triangle of a square matrix. Rows
-// end with whole registers there, and so do the values.
-constexpr std::size_t kLanes = 4, kRowsTogether = 8;
-ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_t stride, double* sums) {
-  for (std::size_t i = 0; i < width; ++i, sums += stride) {
-    double own[kRowsTogether];
-    for (std::size_t row = 0; row < kRowsTogether; ++row) own[row] = values[row * stride + i];
-    for (std::size_t j = 0; j <= i; j += kLanes) {
-      double lanes[kLanes];
-      for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] = sums[j + lane];
-      for (std::size_t row = 0; row < kRowsTogether; ++row) {
-        const double* const others = values + row * stride + j;
-        for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] += own[row] * others[lane];
-      }
-      for (std::size_t lane = 0; lane < kLanes; ++lane) sums[j + lane] = lanes[lane];
-    }
-  }
-}
-
-// The factors that are best for some ratings: least squares with a penalty on each rating's. Serves one
-// thread.
-class SmallFit {
- public:
-  explicit SmallFit(std::size_t itsWidth)
-      : width(itsWidth),
-        stride((width + kLanes) / kLanes * kLanes),
-        waiting(kRowsTogether * stride),
-        sums((width + 1) * stride),
-        packed(PackedPlace(width, 0)) {}
-
-  // The rating stands behind the factors, as if it were one.
-  void Add(const double* factors, double rating) {
-    double* const row = &waiting[count++ % kRowsTogether * stride];
-    std::copy_n(factors, width, row);
-    row[width] = rating;
-    if (count % kRowsTogether == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
-  }
-  // Where there is no solution, factors stay. Begins anew afterwards.
-  void Solve(double penalty, double* solution) {
-    if (count % kRowsTogether != 0) {
-      std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kRowsTogether * stride), waiting.end(),
-                0.0);
-      AddProducts(waiting.data(), width + 1, stride, sums.data());
-    }
-    for (std::size_t i = 0; i < width; ++i) {
-      std::copy_n(&sums[i * stride], i + 1, &packed[PackedPlace(i, 0)]);
-      packed[PackedPlace(i, i)] += penalty * static_cast<double>(count);
-    }
-    double* const products = &sums[width * stride];
-    if (count == 0) {
-      std::fill_n(solution, width, 0.0);
-    } else if (CholDec(packed.data(), static_cast<std::int64_t>(width), 1e-12) == 0) {
-      CholSol(packed.data(), static_cast<std::int32_t>(width), products, 3);
-      std::copy_n(products, width, solution);
-    }
-    count = 0;
-    std::ranges::fill(sums, 0.0);
-  }
-
- private:
-  const std::size_t width, stride;
-  std::size_t count = 0;
-  std::vector<double> waiting, sums, packed;
-};
 
 // Follows the gradient of the loss in all factors at once.
 class FactorSearch {
@@ -315,8 +248,11 @@ class Factors final : public RecommenderMethod {
 
       void Begin(Worker& worker) { fit = &fits.Of(worker, factors.width); }
       void Add(std::uint32_t number, const SparseRow<double>& row) {
+        constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
         const std::size_t length = factors.width;
         for (std::size_t i = 0; i < row.columns.size(); ++i) {
+          const std::size_t next = row.columns[std::min(i + kAhead, row.columns.size() - 1)];
+          for (std::size_t f = 0; f < length; f += kLine) __builtin_prefetch(others + next * length + f);
           if (!std::isnan(row.values[i])) fit->Add(others + row.columns[i] * length, row.values[i]);
         }
         fit->Solve(factors.rules.penalty, own + number * length);
@@ -330,12 +266,13 @@ class Factors final : public RecommenderMethod {
 
   struct Errors {
     const Factors& factors;
+    const std::vector<double>& ofItem;  // the squares of its factors
     double count = 0, squares = 0, absolutes = 0, penalties = 0;
 
     void Add(std::uint32_t user, const SparseRow<double>& row) {
       const std::size_t length = factors.width;
       const double* const his = &factors.ofUsers[user * length];
-      const double ofUser = hzvdot11(his, his, factors.width);
+      const double before = count;
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
         const double* const its = &factors.ofItems[row.columns[i] * length];
@@ -343,8 +280,9 @@ class Factors final : public RecommenderMethod {
         ++count;
         squares += error * error;
         absolutes += std::abs(error);
-        penalties += ofUser + hzvdot11(its, its, factors.width);
+        penalties += ofItem[row.columns[i]];
       }
+      penalties += (count - before) * hzvdot11(his, his, factors.width);
     }
     void Merge(const Errors& other) {
       count += other.count;
@@ -356,7 +294,11 @@ class Factors final : public RecommenderMethod {
   };
 
   Status Evaluate(WorkerPool& pool, const RatingRows& known, FitHistory& history) const {
-    Errors errors{*this}, ofHeldOut{*this};
+    std::vector<double> ofItem;
+    for (std::size_t i = 0; i < ofItems.size(); i += width) {
+      ofItem.push_back(hzvdot11(&ofItems[i], &ofItems[i], width));
+    }
+    Errors errors{*this, ofItem}, ofHeldOut{*this, ofItem};
     RETURN_IF_FAILED(known.byUser.Run(pool, errors));
     RETURN_IF_FAILED(known.heldOut.Run(pool, ofHeldOut));
     const FitHistory::Errors means = errors.Means();

@@ -58,13 +58,83 @@ void RecommenderMethod::PredictAny(const Profile& user, std::span<const std::uin
 }
 
 void BestItems::Offer(std::uint32_t item, double rating) {
-  if (std::isnan(rating) || most == 0) return;
-  if (entries.size() == most) {
-    if (!(rating > entries.back().rating)) return;
-    entries.pop_back();
-  }
+  if (!(rating > least) || most == 0) return;
+  if (entries.size() == most) entries.pop_back();
   entries.insert(std::ranges::upper_bound(entries, rating, std::greater(), &Entry::rating), {item, rating});
+  if (entries.size() == most) least = entries.back().rating;
 }
+
+// Few of many items are good enough to be looked at one by one.
+void BestItems::Offer(std::uint32_t first, std::span<const double> ratings) {
+  constexpr std::size_t kTogether = 32;
+  while (!ratings.empty()) {
+    const std::size_t count = std::min(ratings.size(), kTogether);
+    int good = 0;
+    for (std::size_t i = 0; i < count; ++i) good += ratings[i] > least;
+    for (std::size_t i = 0; good > 0 && i < count; ++i)
+      Offer(first + static_cast<std::uint32_t>(i), ratings[i]);
+    ratings = ratings.subspan(count);
+    first += static_cast<std::uint32_t>(count);
+  }
+}
+
+namespace {
+
+// Picks from what a method says of all items to a user.
+class Picker {
+ public:
+  Picker(const RecommenderMethod& itsMethod, std::size_t itsMost, const std::vector<bool>& itsWanted)
+      : method(itsMethod), most(itsMost), isWanted(itsWanted) {}
+
+  std::vector<BestItems::Entry> Pick(const Profile& user, std::span<double> predicted) const {
+    if (user.items.size() < method.FewestRatings()) {
+      for (std::uint32_t item = 0; item < predicted.size(); ++item) predicted[item] = user.Guess(item);
+    }
+    HideKnown(user, predicted);
+    std::vector<BestItems::Entry> found = Pick(predicted);
+    for (const bool isHidden : {true, false}) {
+      if (!found.empty() || method.Popularity().empty()) break;
+      std::ranges::copy(method.Popularity(), predicted.begin());
+      if (isHidden) HideKnown(user, predicted);
+      found = Pick(predicted);
+    }
+    return found;
+  }
+
+ private:
+  void HideKnown(const Profile& user, std::span<double> predicted) const {
+    if (user.user == TextKeys::kNone) return;
+    for (const std::uint32_t item : user.ratings.rows.byUser[user.user].columns) predicted[item] = kMissing;
+  }
+  std::vector<BestItems::Entry> Pick(std::span<double> predicted) const {
+    for (std::uint32_t item = 0; item < isWanted.size(); ++item) {
+      if (!isWanted[item]) predicted[item] = kMissing;
+    }
+    BestItems best(most);
+    best.Offer(0, predicted);
+    return best.Take();
+  }
+
+  const RecommenderMethod& method;
+  const std::size_t most;
+  const std::vector<bool>& isWanted;
+};
+
+// All workers for one user, each with some of the items.
+Status PredictTogether(WorkerPool& pool, const RecommenderMethod& method, const Profile& user,
+                       std::span<double> predicted) {
+  constexpr std::size_t kItems = 2560;
+  std::vector<std::uint32_t> items(predicted.size());
+  std::iota(items.begin(), items.end(), 0);
+  const std::size_t pieces = (items.size() + kItems - 1) / kItems;
+  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    const std::size_t first = piece * kItems, count = std::min(kItems, items.size() - first);
+    method.Predict(user, std::span(items).subspan(first, count), predicted.subspan(first, count));
+    return Status();
+  });
+}
+
+}  // namespace
 
 Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<const std::uint32_t> users,
                  std::size_t most, const std::vector<bool>& isWanted,
@@ -72,10 +142,22 @@ Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<co
   constexpr std::size_t kTogether = 16;
   const Ratings& ratings = *method.ratings;
   const std::size_t items = ratings.ItemCount();
+  const Picker picker(method, most, isWanted);
   found.resize(users.size());
+  if (users.size() < pool.Size()) {
+    Profile profile(ratings);
+    std::vector<double> predicted(items);
+    for (std::size_t i = 0; i < users.size(); ++i) {
+      profile.Show(users[i], ratings.rows.byUser);
+      const bool isKnown = profile.items.size() >= method.FewestRatings();
+      if (isKnown) RETURN_IF_FAILED(PredictTogether(pool, method, profile, predicted));
+      found[i] = picker.Pick(profile, predicted);
+    }
+    return {};
+  }
   const std::size_t pieces = (users.size() + kTogether - 1) / kTogether;
   std::atomic<std::size_t> next = 0;
-  return pool.Run(std::clamp(pieces, std::size_t{1}, pool.Size()), [&](Worker& worker) -> Status {
+  return pool.Run(std::min(pieces, pool.Size()), [&](Worker& worker) -> Status {
     std::vector<Profile> profiles(std::min(users.size(), kTogether), Profile(ratings));
     std::vector<double> predicted(profiles.size() * items);
     for (std::size_t piece; (piece = next++) < pieces && !worker.MustStop();) {
@@ -83,29 +165,7 @@ Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<co
       for (std::size_t i = 0; i < count; ++i) profiles[i].Show(users[first + i], ratings.rows.byUser);
       method.PredictAll(std::span(profiles).first(count), predicted);
       for (std::size_t i = 0; i < count; ++i) {
-        const std::span<double> its = std::span(predicted).subspan(i * items, items);
-        if (profiles[i].items.size() < method.FewestRatings()) {
-          for (std::uint32_t item = 0; item < items; ++item) its[item] = profiles[i].Guess(item);
-        }
-        const auto hideKnown = [&] {
-          if (profiles[i].user == TextKeys::kNone) return;
-          for (const std::uint32_t item : ratings.rows.byUser[profiles[i].user].columns) its[item] = kMissing;
-        };
-        const auto choose = [&] {
-          BestItems best(most);
-          for (std::uint32_t item = 0; item < items; ++item) {
-            if (isWanted.empty() || isWanted[item]) best.Offer(item, its[item]);
-          }
-          found[first + i] = best.Take();
-        };
-        hideKnown();
-        choose();
-        for (const bool isHidden : {true, false}) {
-          if (!found[first + i].empty() || method.Popularity().empty()) break;
-          std::ranges::copy(method.Popularity(), its.begin());
-          if (isHidden) hideKnown();
-          choose();
-        }
+        found[first + i] = picker.Pick(profiles[i], std::span(predicted).subspan(i * items, items));
       }
     }
     return {};

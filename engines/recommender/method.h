@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <span>
 #include <string>
@@ -54,7 +55,8 @@ class RecommenderMethod {
   explicit RecommenderMethod(std::shared_ptr<const Ratings> itsRatings) : ratings(std::move(itsRatings)) {}
   virtual ~RecommenderMethod() = default;
 
-  // Of some items; missing where that can't be told. What the user has said of an item doesn't count for it.
+  // Of some items in their order; missing where that can't be told. What the user has said of an item doesn't
+  // count for it.
   virtual void Predict(const Profile& user, std::span<const std::uint32_t> items,
                        std::span<double> predicted) const = 0;
   // Of all items for each of some users, one after the other.
@@ -180,10 +182,13 @@ class BestItems {
   explicit BestItems(std::size_t itsMost) : most(itsMost) {}
 
   void Offer(std::uint32_t item, double rating);
+  // The same for a range of items from `first` on.
+  void Offer(std::uint32_t first, std::span<const double> ratings);
   std::vector<Entry> Take() { return std::move(entries); }
 
  private:
   const std::size_t most;
+  double least = -std::numeric_limits<double>::infinity();  // that is of no interest any more
   std::vector<Entry> entries;
 };
 

@@ -1,3 +1,8 @@
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <numeric>
+
 #include "engines/recommender/item_pairs.h"
 #include "engines/recommender/method.h"
 #include "host/api/formats.h"
@@ -7,7 +12,7 @@ namespace zolt {
 namespace {
 
 // Of 20,000 items they take 640 MB. Nobody rates so much that farther ones would count.
-constexpr std::ptrdiff_t kMostNeighbours = 4000;
+constexpr std::size_t kMostNeighbours = 4000;
 
 struct Neighbour {
   std::uint32_t item;
@@ -17,7 +22,7 @@ struct Neighbour {
 class Neighbours final : public RecommenderMethod {
  public:
   Neighbours(SharedRatings all, const NeighbourRules& itsRules)
-      : RecommenderMethod(std::move(all)), rules(itsRules), ofItems(ratings->ItemCount()) {}
+      : RecommenderMethod(std::move(all)), rules(itsRules), hasAny(ratings->ItemCount()) {}
 
   Status Build(WorkerPool& pool, const RatingRows& known) {
     struct Sums {
@@ -35,20 +40,41 @@ class Neighbours final : public RecommenderMethod {
         if (other != item && xx * yy > 0)
           found.push_back({other, static_cast<float>(xy / std::sqrt(xx * yy))});
       }
-      Keep(found, ofItems[item]);
+      hasAny[item] = !found.empty();
+      Choose(found);
+      ofItems[item].assign(found.begin(), found.end());
     };
     RatingRows centred;
     RETURN_IF_FAILED(Centre(pool, known, centred));
-    return SumItemPairs<Sums>(pool, rules.measure == rules.kCosine ? known : centred, add, use);
+    ofItems.resize(hasAny.size());
+    RETURN_IF_FAILED(SumItemPairs<Sums>(pool, rules.measure == rules.kCosine ? known : centred, add, use));
+    return TurnRound(pool);
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
+    constexpr std::size_t kMany = 256;
+    if (items.size() >= kMany && items.back() - items.front() == items.size() - 1) {
+      return PredictRange(user, items.front(), predicted);
+    }
+    std::vector<Voice> voices;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      if (!ofItems[item].hasAny) return kMissing;
-      const double change = ChangeBy(user, ofItems[item].nearest);
-      return std::isnan(change) ? user.Guess(item) : ratings->ofItems[item].mean + change;
+      voices.clear();
+      ForEachRated(user, [&](std::uint32_t rated, double change) {
+        const std::vector<Neighbour>& its = near[rated];
+        const auto place = std::ranges::lower_bound(its, item, {}, &Neighbour::item);
+        if (place != its.end() && place->item == item) voices.push_back({place->similarity, change});
+      });
+      return Join(user, item, voices);
     });
+  }
+
+  // Goes through the items in pieces, so that what is said of them stays at hand.
+  void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
+    for (const Profile& user : users) {
+      PredictRange(user, 0, predicted.first(near.size()));
+      predicted = predicted.subspan(near.size());
+    }
   }
 
   void Describe(const Tell& tell) const override {
@@ -61,9 +87,10 @@ class Neighbours final : public RecommenderMethod {
   }
 
  private:
-  struct Found {
-    std::vector<Neighbour> nearest;  // the most similar one first
-    bool hasAny = false;
+  // What a rated item says of one that is similar to it.
+  struct Voice {
+    float similarity;
+    double change;  // how much more than others the user has given
   };
 
   // Ratings less the mean of their item or user.
@@ -78,41 +105,109 @@ class Neighbours final : public RecommenderMethod {
         centred);
   }
 
-  void Keep(std::vector<Neighbour>& found, Found& kept) const {
-    kept.hasAny = !found.empty();
+  void Choose(std::vector<Neighbour>& found) const {
     if (rules.byThreshold) {
       std::erase_if(found, [&](const Neighbour& each) { return !(each.similarity > rules.threshold); });
     }
-    const auto end = found.begin() + std::min(std::ssize(found), kMostNeighbours);
-    std::ranges::partial_sort(found, end, [](const Neighbour& a, const Neighbour& b) {
-      return a.similarity != b.similarity ? a.similarity > b.similarity : a.item < b.item;
-    });
-    kept.nearest.assign(found.begin(), end);
+    if (found.size() <= kMostNeighbours) return;
+    std::ranges::nth_element(
+        found, found.begin() + kMostNeighbours, [](const Neighbour& a, const Neighbour& b) {
+          return a.similarity != b.similarity ? a.similarity > b.similarity : a.item < b.item;
+        });
+    found.resize(kMostNeighbours);
   }
 
-  // How much more than their means the user gives to similar items; missing where there are none. Those as
-  // similar as the last one that counts do, too.
-  double ChangeBy(const Profile& user, const std::vector<Neighbour>& nearest) const {
-    double sum = 0, weights = 0;
-    float last = 0;
-    int used = 0;
-    for (const auto& [item, similarity] : nearest) {
-      const double rating = user.ofItems[item];
-      if (std::isnan(rating)) continue;
-      if (!rules.byThreshold) {
-        if (used >= rules.most && similarity != last) break;
-        if (rules.withoutNegative && similarity < 0) break;
-      }
-      ++used;
-      last = similarity;
-      weights += std::abs(similarity);
-      sum += (rating - ratings->ofItems[item].mean) * similarity;
+  // From the neighbours of each item to the items that each one is a neighbour of: a user has rated few.
+  Status TurnRound(WorkerPool& pool) {
+    std::vector<std::uint32_t> counts(ofItems.size());
+    for (const std::vector<Neighbour>& its : ofItems) {
+      for (const Neighbour& each : its) ++counts[each.item];
     }
-    return weights > 0.0001 ? sum / weights : kMissing;
+    near.resize(ofItems.size());
+    RETURN_IF_FAILED(RunJobs(pool, near.size(), near.size() / 64 + 1, [&](std::size_t item) {
+      near[item].reserve(counts[item]);
+      return Status();
+    }));
+    for (std::uint32_t item = 0; item < ofItems.size(); ++item) {
+      for (const auto& [neighbour, similarity] : std::exchange(ofItems[item], {})) {
+        near[neighbour].push_back({item, similarity});
+      }
+    }
+    ofItems = {};
+    return {};
+  }
+
+  // The first rating of each counts.
+  template <typename Use>
+  void ForEachRated(const Profile& user, Use use) const {
+    for (std::size_t i = 0; i < user.items.size(); ++i) {
+      const std::uint32_t item = user.items[i];
+      if (i == 0 || item != user.items[i - 1]) use(item, user.ofItems[item] - ratings->ofItems[item].mean);
+    }
+  }
+
+  void PredictRange(const Profile& user, std::uint32_t begin, std::span<double> predicted) const {
+    constexpr std::uint32_t kTogether = 1024;
+    struct Rated {
+      std::span<const Neighbour> near;  // the rest
+      double change;
+    };
+    std::vector<Rated> all;
+    ForEachRated(user, [&](std::uint32_t item, double change) {
+      const auto place = std::ranges::lower_bound(near[item], begin, {}, &Neighbour::item);
+      all.push_back({{place, near[item].end()}, change});
+    });
+    std::vector<Voice> voices;
+    const std::uint32_t last = begin + static_cast<std::uint32_t>(predicted.size());
+    for (std::uint32_t first = begin; first < last; first += kTogether) {
+      const std::uint32_t end = std::min(first + kTogether, last);
+      std::array<std::uint32_t, kTogether + 1> ends{};
+      for (const Rated& rated : all) {
+        for (const Neighbour& each : rated.near) {
+          if (each.item >= end) break;
+          ++ends[each.item - first + 1];
+        }
+      }
+      std::partial_sum(ends.begin(), ends.end(), ends.begin());
+      voices.resize(ends.back());
+      for (Rated& rated : all) {
+        std::size_t count = 0;
+        for (; count < rated.near.size() && rated.near[count].item < end; ++count) {
+          voices[ends[rated.near[count].item - first]++] = {rated.near[count].similarity, rated.change};
+        }
+        rated.near = rated.near.subspan(count);
+      }
+      std::uint32_t from = 0;
+      for (std::uint32_t item = first; item < end; from = ends[item++ - first]) {
+        predicted[item - begin] =
+            Join(user, item, std::span(voices).subspan(from, ends[item - first] - from));
+      }
+    }
+  }
+
+  // The most similar ones have a say, and those as similar as the last of them.
+  double Join(const Profile& user, std::uint32_t item, std::span<Voice> voices) const {
+    if (!hasAny[item]) return kMissing;
+    float least = -std::numeric_limits<float>::infinity();
+    if (!rules.byThreshold && std::cmp_greater(voices.size(), rules.most)) {
+      const auto last = voices.begin() + (rules.most - 1);
+      std::ranges::nth_element(voices, last, std::greater(), &Voice::similarity);
+      least = last->similarity;
+    }
+    if (!rules.byThreshold && rules.withoutNegative) least = std::max(least, 0.0f);
+    double sum = 0, weights = 0;
+    for (const auto& [similarity, change] : voices) {
+      if (similarity < least) continue;
+      weights += std::abs(similarity);
+      sum += change * similarity;
+    }
+    return weights > 0.0001 ? ratings->ofItems[item].mean + sum / weights : user.Guess(item);
   }
 
   const NeighbourRules rules;
-  std::vector<Found> ofItems;
+  std::vector<char> hasAny;                     // whether an item has any similar ones
+  std::vector<std::vector<Neighbour>> ofItems;  // while the method is built
+  std::vector<std::vector<Neighbour>> near;     // by what is rated, in the order of the items
 };
 
 }  // namespace

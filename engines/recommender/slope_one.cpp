@@ -34,21 +34,16 @@ class SlopeOne final : public RecommenderMethod {
     });
   }
 
-  // 0 for an item that nobody has rated together with one of the user's.
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
-    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      double sum = 0, count = 0;
-      for (std::size_t i = 0; i < user.items.size(); ++i) {
-        const std::uint32_t rated = user.items[i];
-        if (rated == item) continue;
-        const bool isEarlier = item < rated;
-        const Difference& its = differences[isEarlier ? Place(rated, item) : Place(item, rated)];
-        sum += its.count * user.values[i] + (isEarlier ? its.sum : -its.sum);
-        count += its.count;
-      }
-      return count > 0 ? sum / count : 0;
-    });
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return Predict(user, item); });
+  }
+  // Item by item, so that what is known of one serves all users.
+  void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
+    const std::uint32_t items = ratings->ItemCount();
+    for (std::uint32_t item = 0; item < items; ++item) {
+      for (std::size_t i = 0; i < users.size(); ++i) predicted[i * items + item] = Predict(users[i], item);
+    }
   }
 
   void Describe(const Tell& tell) const override {
@@ -56,6 +51,20 @@ class SlopeOne final : public RecommenderMethod {
   }
 
  private:
+  // 0 for an item that nobody has rated together with one of the user's.
+  double Predict(const Profile& user, std::uint32_t item) const {
+    double sum = 0, count = 0;
+    for (std::size_t i = 0; i < user.items.size(); ++i) {
+      const std::uint32_t rated = user.items[i];
+      if (rated == item) continue;
+      const bool isEarlier = item < rated;
+      const Difference& its = differences[isEarlier ? Place(rated, item) : Place(item, rated)];
+      sum += its.count * user.values[i] + (isEarlier ? its.sum : -its.sum);
+      count += its.count;
+    }
+    return count > 0 ? sum / count : 0;
+  }
+
   static std::size_t Place(std::size_t later, std::size_t earlier) {
     return later * (later + 1) / 2 + earlier;
   }

@@ -1,0 +1,70 @@
+#include "numeric/linear/small_fit.h"
+
+#include <algorithm>
+
+#include "host/api/clones.h"
+#include "numeric/linear/solvers.h"
+#include "numeric/linear/sums.h"
+
+namespace zolt {
+namespace {
+
+// Observations wait until there are some, so that the sums are touched once for all of them. Rows end with
+// whole registers.
+constexpr std::size_t kLanes = 4, kTogether = 8;
+
+// Adds the products of each two values, row by row, to the lower triangle of a square matrix.
+ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_t stride, double* sums) {
+  for (std::size_t i = 0; i < width; ++i, sums += stride) {
+    double own[kTogether];
+    for (std::size_t row = 0; row < kTogether; ++row) own[row] = values[row * stride + i];
+    for (std::size_t j = 0; j <= i; j += kLanes) {
+      double lanes[kLanes];
+      for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] = sums[j + lane];
+      for (std::size_t row = 0; row < kTogether; ++row) {
+        const double* const others = values + row * stride + j;
+        for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] += own[row] * others[lane];
+      }
+      for (std::size_t lane = 0; lane < kLanes; ++lane) sums[j + lane] = lanes[lane];
+    }
+  }
+}
+
+}  // namespace
+
+// What is to come out stands behind the others, as if it were one of them.
+SmallFit::SmallFit(std::size_t unknowns)
+    : width(unknowns),
+      stride((width + kLanes) / kLanes * kLanes),
+      waiting(kTogether * stride),
+      sums((width + 1) * stride),
+      packed(PackedPlace(width, 0)) {}
+
+void SmallFit::Add(const double* x, double y) {
+  double* const row = &waiting[count++ % kTogether * stride];
+  std::copy_n(x, width, row);
+  row[width] = y;
+  if (count % kTogether == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
+}
+
+void SmallFit::Solve(double penalty, double* solution) {
+  if (count % kTogether != 0) {
+    std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kTogether * stride), waiting.end(), 0.0);
+    AddProducts(waiting.data(), width + 1, stride, sums.data());
+  }
+  for (std::size_t i = 0; i < width; ++i) {
+    std::copy_n(&sums[i * stride], i + 1, &packed[PackedPlace(i, 0)]);
+    packed[PackedPlace(i, i)] += penalty * static_cast<double>(count);
+  }
+  double* const products = &sums[width * stride];
+  if (count == 0) {
+    std::fill_n(solution, width, 0.0);
+  } else if (CholDec(packed.data(), static_cast<std::int64_t>(width), 1e-12) == 0) {
+    CholSol(packed.data(), static_cast<std::int32_t>(width), products, 3);
+    std::copy_n(products, width, solution);
+  }
+  count = 0;
+  std::ranges::fill(sums, 0.0);
+}
+
+}  // namespace zolt
