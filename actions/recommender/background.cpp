@@ -114,10 +114,10 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
   const Text& key = ofUsers ? found.recommender->columns.user : found.recommender->columns.item;
   const KeptTable* table = nullptr;
   switch (question.clusterSide) {
-    case question.kItems: table = found.known->Find(KeptTable::Items); break;
-    case question.kUsers: table = found.known->Find(KeptTable::Users); break;
-    case question.kRatingsOfUsers:
-    case question.kRatingsOfItems: table = found.known->Find(KeptTable::Ratings); break;
+    case RecommendParms::kItems: table = found.known->Find(KeptTable::Items); break;
+    case RecommendParms::kUsers: table = found.known->Find(KeptTable::Users); break;
+    case RecommendParms::kRatingsOfUsers:
+    case RecommendParms::kRatingsOfItems: table = found.known->Find(KeptTable::Ratings); break;
     default: return ZOLT_E_INVALID_OPTION;
   }
   if (!table)

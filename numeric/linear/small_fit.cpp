@@ -11,21 +11,21 @@ namespace {
 
 // Observations wait until there are some, so that the sums are touched once for all of them. Rows end with
 // whole registers.
-constexpr std::size_t kLanes = 4, kTogether = 8;
+constexpr std::size_t kRegister = 4, kAtOnce = 8;
 
 // Adds the products of each two values, row by row, to the lower triangle of a square matrix.
 ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_t stride, double* sums) {
   for (std::size_t i = 0; i < width; ++i, sums += stride) {
-    double own[kTogether];
-    for (std::size_t row = 0; row < kTogether; ++row) own[row] = values[row * stride + i];
-    for (std::size_t j = 0; j <= i; j += kLanes) {
-      double lanes[kLanes];
-      for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] = sums[j + lane];
-      for (std::size_t row = 0; row < kTogether; ++row) {
+    double own[kAtOnce];
+    for (std::size_t row = 0; row < kAtOnce; ++row) own[row] = values[row * stride + i];
+    for (std::size_t j = 0; j <= i; j += kRegister) {
+      double lanes[kRegister];
+      for (std::size_t lane = 0; lane < kRegister; ++lane) lanes[lane] = sums[j + lane];
+      for (std::size_t row = 0; row < kAtOnce; ++row) {
         const double* const others = values + row * stride + j;
-        for (std::size_t lane = 0; lane < kLanes; ++lane) lanes[lane] += own[row] * others[lane];
+        for (std::size_t lane = 0; lane < kRegister; ++lane) lanes[lane] += own[row] * others[lane];
       }
-      for (std::size_t lane = 0; lane < kLanes; ++lane) sums[j + lane] = lanes[lane];
+      for (std::size_t lane = 0; lane < kRegister; ++lane) sums[j + lane] = lanes[lane];
     }
   }
 }
@@ -35,21 +35,21 @@ ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_
 // What is to come out stands behind the others, as if it were one of them.
 SmallFit::SmallFit(std::size_t unknowns)
     : width(unknowns),
-      stride((width + kLanes) / kLanes * kLanes),
-      waiting(kTogether * stride),
+      stride((width + kRegister) / kRegister * kRegister),
+      waiting(kAtOnce * stride),
       sums((width + 1) * stride),
       packed(PackedPlace(width, 0)) {}
 
 void SmallFit::Add(const double* x, double y) {
-  double* const row = &waiting[count++ % kTogether * stride];
+  double* const row = &waiting[count++ % kAtOnce * stride];
   std::copy_n(x, width, row);
   row[width] = y;
-  if (count % kTogether == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
+  if (count % kAtOnce == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
 }
 
 void SmallFit::Solve(double penalty, double* solution) {
-  if (count % kTogether != 0) {
-    std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kTogether * stride), waiting.end(), 0.0);
+  if (count % kAtOnce != 0) {
+    std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kAtOnce * stride), waiting.end(), 0.0);
     AddProducts(waiting.data(), width + 1, stride, sums.data());
   }
   for (std::size_t i = 0; i < width; ++i) {
