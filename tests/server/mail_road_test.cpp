@@ -54,7 +54,7 @@ struct Started : LaunchedServer {
       : LaunchedServer(ServerWords(processes, options)) {}
 };
 
-void ExpectNothingLeft(const std::vector<pid_t>& members) {
+void ExpectNoTraces(const std::vector<pid_t>& members) {
   EXPECT_FALSE(members.empty());
   EXPECT_THAT(FilesOf(members), testing::IsEmpty());  // once they have ended
   for (const auto& file : std::filesystem::directory_iterator(std::filesystem::temp_directory_path())) {
@@ -247,7 +247,7 @@ TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
       members = DescendantsOf(getpid());
       if (isTold) server.Road().SendMail(launch::leave);
     }
-    ExpectNothingLeft(members);
+    ExpectNoTraces(members);
   }
   {
     const Started unneeded(GetParam());
@@ -269,7 +269,7 @@ TEST_P(MailRoadTest, LeavesAServerThatServes) {
   StopServer(address);
   while (waitpid(-1, nullptr, 0) > 0) {
   }
-  ExpectNothingLeft(members);
+  ExpectNoTraces(members);
 }
 
 // In the midst of a request, too.
@@ -291,7 +291,7 @@ TEST_P(MailRoadTest, LeavesNothingWhenTheProgramCrashes) {
     const std::vector<pid_t> members = DescendantsOf(program);
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
-    ExpectNothingLeft(members);
+    ExpectNoTraces(members);
     close(ready[0]);
     close(ready[1]);
   }
