@@ -178,4 +178,18 @@ QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {
   return Collect(*OpenRows(server, question));
 }
 
+std::map<std::string, int> AskCopies(const ServerAddress& server) {
+  const QJTable processes = AskRows(server, {.rows = {"_T_TABLEMEMORY"}});
+  const auto find = [&](TextView name) {
+    return std::ranges::find(processes.Columns(), name, &QJTabColumn::Name);
+  };
+  const auto table = find(U"Tablename"), bytes = find(U"ChildSMPTableMemory");
+  std::map<std::string, int> copies;
+  if (bytes == processes.Columns().end()) return copies;  // a server of one process
+  for (std::size_t i = 0; i < processes.Rows(); ++i) {
+    if (bytes->Numbers()[i] > 0) ++copies[std::string(table->TextAt(i))];
+  }
+  return copies;
+}
+
 }  // namespace zolt

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -56,6 +57,9 @@ QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::in
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
 
 QJTable AskRows(const ServerAddress& server, const RowQuestion& question);
+
+// How many small servers beside a grid answer about each table. Those without a copy are left out.
+std::map<std::string, int> AskCopies(const ServerAddress& server);
 
 // Rows that a program makes of those of a table.
 struct ScoreQuestion {

@@ -149,9 +149,9 @@ void DescribeTable(Connection& connection, const qjVarList& columns, const Uploa
   connection.Write(options.recordLength);
   connection.Write((options.compress ? upload::compress : 0u) |
                    (options.partitionBy.empty() ? 0u : upload::partitioned) |
-                   (options.orderBy.empty() ? 0u : upload::ordered));
+                   (options.orderBy.empty() ? 0u : upload::ordered) | options.flags);
   WriteText(connection, options.label);
-  WriteText(connection, {});  // no formats
+  WriteText(connection, options.formatCatalog);
   if (!options.partitionBy.empty()) WriteText(connection, options.partitionBy);
   if (!options.orderBy.empty()) WriteText(connection, options.orderBy);
 }

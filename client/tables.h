@@ -61,6 +61,8 @@ struct UploadOptions {
   Text orderBy{};      // the same, of rows in a partition; "-" in front of a name turns it round
   Text where{};        // which rows the table takes
   unsigned access = 0;
+  Text formatCatalog{};
+  std::uint32_t flags = 0;  // further ones of `upload`
 };
 
 UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength);

@@ -1,19 +1,9 @@
 // Hosts a server until it is asked to end. Under mpiexec it is a process of a grid.
-#include <malloc.h>
-#include <pthread.h>
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include <CLI/CLI.hpp>
-#include <algorithm>
-#include <csignal>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <map>
-#include <memory>
-#include <thread>
 #include <vector>
 
 #include "client/files.h"
@@ -21,47 +11,13 @@
 #include "host/api/launch.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
+#include "programs/hosting.h"
 #include "programs/usual_port.h"
 #include "tables/saved/names.h"
 
 namespace {
 
 using namespace zolt;
-
-// The module stands beside the folder of this program.
-Text ModulePath() {
-  const auto program = std::filesystem::read_symlink("/proc/self/exe");
-  return (program.parent_path().parent_path() / "lib" / "zolt.so").u32string();
-}
-
-template <typename Entry>
-Entry* Find(const QJLibrary& module, const char* name) {
-  return reinterpret_cast<Entry*>(module.FindEntry(name));
-}
-
-// Every client takes one. The usual limit is meant for programs that use select, and a few strangers would
-// reach it.
-void AllowManyDescriptors() {
-  rlimit descriptors;
-  if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return;
-  descriptors.rlim_cur = descriptors.rlim_max;
-  (void)setrlimit(RLIMIT_NOFILE, &descriptors);
-}
-
-// Limits of memory count addresses, and usually a thread gets 8 MB of them for its stack and more for what it
-// allocates: a few hundred idle clients would leave no room for rows.
-void UseFewAddresses() {
-  mallopt(M_ARENA_MAX, static_cast<int>(2 * std::max(std::thread::hardware_concurrency(), 1u)));
-  mallopt(M_TOP_PAD, 2 << 20);  // which buffers of a pass use again and again
-#ifndef __SANITIZE_ADDRESS__    // which makes frames several times larger
-  constexpr std::size_t kStack = std::size_t{1} << 20;
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, kStack);
-  pthread_setattr_default_np(&attributes);
-  pthread_attr_destroy(&attributes);
-#endif
-}
 
 Text ToText(const std::string& word) { return CreateTranscoder(kUtf8)->Decode(word); }
 
@@ -103,35 +59,14 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
 }
 
 int Run(const ServerOptions& options, const std::vector<std::string>& files, const std::string& launcher) {
-  // Blocked here and so in all threads: they wait for sigwait.
-  sigset_t endings;
-  sigemptyset(&endings);
-  sigaddset(&endings, SIGTERM);
-  sigaddset(&endings, SIGINT);
-  sigaddset(&endings, SIGHUP);
-  pthread_sigmask(SIG_BLOCK, &endings, nullptr);
-  std::signal(SIGPIPE, SIG_IGN);  // nobody has to read our messages
-  std::signal(SIGXFSZ, SIG_IGN);  // a log that may not grow is no reason to end
-  AllowManyDescriptors();
-  UseFewAddresses();
-
+  const Endings endings;
+  PrepareProcess();
   const auto host = CreateHostHandle();
-  host->Journal().Attach([](const JournalLine& line) {
-    std::fprintf(stderr, "%s\n", CreateTranscoder(kUtf8)->Encode(line.text).c_str());
-  });
+  ShowMessages(*host);
   const auto grid = JoinGrid(*host);
   if (!grid) return 1;
-  setenv("OPENBLAS_NUM_THREADS", "1", 1);  // else the module's library starts threads that never get work
-  const auto module = host->LoadLibrary(ModulePath());
-  if (!module) {
-    std::fprintf(stderr, "%s can't be loaded.\n", CreateTranscoder(kUtf8)->Encode(ModulePath()).c_str());
-    return 1;
-  }
-  Find<HostEntry>(*module, "qjextent")(host.get());
-  const std::unique_ptr<ServerExtension> server(
-      launcher.empty() ? Find<ServerEntry>(*module, "zolt")(grid.get(), &options)
-                       : Find<LaunchEntry>(*module, "gridinit")(grid.get(), &options, launcher.c_str()));
-  if (!server) return 0;
+  const HostedServer server(*host, *grid, options, launcher);
+  if (!server) return server.HasFailed();
   if (server->Start().Failed()) return 1;
   if (server->Port() != 0) {
     LoadTables(files, server->Port(), options.access);
@@ -139,14 +74,7 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files, con
   }
   std::fflush(stdout);
 
-  // A client may stop the server too.
-  const std::jthread watcher([&] {
-    (void)server->Ended().Wait();
-    kill(getpid(), SIGTERM);
-  });
-  int signal;
-  sigwait(&endings, &signal);
-  server->Stop();
+  endings.Await(*server);
   return 0;
 }
 
@@ -181,6 +109,10 @@ int main(int argc, char** argv) {
                  "Clients that are connected at once; then new ones take the places of silent strangers")
       ->capture_default_str()
       ->check(CLI::Range(1, 100'000).description(""));
+  app.add_option("--children", options.children,
+                 "Copies of each table that a grid hands to small servers beside it, which answer for it")
+      ->capture_default_str()
+      ->check(CLI::Range(0, 10'000).description(""));
   app.add_option("--access", options.access,
                  "Who may read, add tables (w) and administer (x), as for a file: 750, for example")
       ->transform(CLI::Validator(CheckMode, ""))

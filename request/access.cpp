@@ -4,6 +4,7 @@
 #include <array>
 
 #include "request/action_codes.h"
+#include "request/children.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/protection.h"
@@ -47,8 +48,22 @@ bool IsPlainLook(const RequestContext& ccx, TableUse use) {
   return !wantsMore && std::ranges::find(kPlain, ccx.header.action) != std::end(kPlain);
 }
 
+// Who drops a table or says how long it may stay needs no rows for that.
+bool NeedsRows(const RequestContext& ccx) {
+  switch (ccx.header.action) {
+    case action::dropTable:
+    case action::setTableLifetime:
+    case action::checkWritePerm: return false;
+    case action::removeTable: return ccx.header.subAction == action::computedColumn;
+    default: return true;
+  }
+}
+
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
+  // What the servers of a family ask each other nobody else may, whatever he knows of the table.
+  if (ccx.header.flags & flag::fromChild) return KeyOfChild(ccx);
+  if (ccx.header.action == action::pullTable) return ccx.instance.protection[InstanceState::kAdministration];
   if (IsStatistics(ccx.header.TableName(), use)) {
     return IsPlainLook(ccx, use) ? open : ccx.instance.protection[InstanceState::kAddTables];
   }
@@ -111,7 +126,7 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   if (IsStatistics(name, use)) {
     work.table = MakeStatisticsTable(ccx, name);
   } else {
-    RETURN_IF_FAILED(FindTable(ccx, name, work.table));
+    RETURN_IF_FAILED((NeedsRows(ccx) ? FindWithRows : FindTable)(ccx, name, work.table));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
@@ -150,7 +165,7 @@ Status ReadGrant(RequestContext& ccx, Work& work) {
 
 Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work) {
   const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
-  const Status found = FindTable(ccx, name, work.table);
+  const Status found = FindWithRows(ccx, name, work.table);
   if (found.Failed() || !work.table->isTemporary) {
     ccx.client.Write(
         (isSigned ? ZOLT_E_SIGNATURE_WANTED : ZOLT_E_TABLE_RIGHT_WANTED).Code());  // a question follows
@@ -255,7 +270,7 @@ Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {
 }
 
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {
-  const Status found = FindTable(ccx, name, work.table);
+  const Status found = FindWithRows(ccx, name, work.table);
   if (found.Failed()) return ccx.journal->Report(found, {name});
   work.file = work.table->file;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToRead(ccx, name, work); }));

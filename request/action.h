@@ -12,8 +12,9 @@
 namespace zolt {
 
 struct Action {
-  // How many requests may run at once is limited, but not for those that only look at the server.
-  enum class Admission { Counted, FreeWithoutBody, Free };
+  // How many requests may run at once is limited, but not for those that only look at the server, nor for
+  // prompt ones: all processes carry them out at once, as others wait for them that may have a place.
+  enum class Admission { Counted, FreeWithoutBody, Free, Prompt };
   // Some clients are connected to the workers too, which then say whether the request may use its table. What
   // follows comes from all processes or from the General alone.
   enum class Reply { FromAll, FromGeneral };

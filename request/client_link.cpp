@@ -1,8 +1,10 @@
 #include "request/client_link.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <array>
+#include <cerrno>
 #include <chrono>
 
 namespace zolt {
@@ -166,6 +168,31 @@ Status ClientLink::Flush() {
 void ClientLink::Send(std::span<const std::byte> data) {
   if (data.empty() || writeFailure.Failed()) return;
   writeFailure = Exchange(data, [this](auto rest, auto limit) { return socket->WriteAll(rest, limit); });
+}
+
+std::size_t ClientLink::Relay(QJSocket& other) {
+  std::vector<std::byte> piece(kFirstPiece);
+  std::size_t told = 0;
+  pollfd ends[] = {{socket->Descriptor(), POLLIN, 0}, {other.Descriptor(), POLLIN, 0}};
+  while (Flush().Ok() && !IsAbandoned()) {
+    if (poll(ends, std::size(ends), -1) < 0 && errno != EINTR) break;
+    if (ends[1].revents != 0) {
+      const Transfer answer = other.Read(piece);
+      if (answer.status.Failed() || answer.moved == 0) break;
+      Send(std::span(piece).first(answer.moved));
+      told += answer.moved;
+    }
+    if (ends[0].revents != 0) {
+      const Transfer words = socket->Read(piece);
+      const bool isOver = words.status.Failed() || words.moved == 0;
+      // Who has nothing more to say may still want the answer: the other server knows.
+      if (isOver) ends[0].fd = -1;
+      const Status passed =
+          isOver ? other.ShutdownWrite() : other.WriteAll(std::span(piece).first(words.moved)).status;
+      if (passed.Failed()) break;
+    }
+  }
+  return told;
 }
 
 void ClientLink::Finish(Milliseconds limit) {

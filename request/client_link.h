@@ -93,6 +93,11 @@ class ClientLink {
     return std::exchange(heard, {});
   }
   void Repeat(std::vector<std::byte> record) { heard = std::move(record); }
+  std::span<const std::byte> Heard() const { return heard; }  // so far
+
+  // Passes on what the client and another server say to each other, until that has said all. Tells how many
+  // bytes the client got.
+  std::size_t Relay(QJSocket& other);
 
   // Tells that the request waits for a client's words, or for room for the server's, and that it goes on.
   void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }

@@ -72,6 +72,11 @@ class InstanceState {
   Strangers strangers;
   // Runs a request of the server's own, in all processes. Set before the server starts.
   std::function<void(const QJPLIM_ACTION& header)> request;
+  // In a grid: brings the rows of a table back that only a small server beside it has. Collective.
+  std::function<Status(RequestContext& ccx, std::string_view name)> bringBack;
+  // In such a server: asks the grid for the name of a new temporary table, made of the rows of another one,
+  // so that clients find it there. Set before the server starts, like the one above.
+  std::function<Status(std::string_view source, std::string& name)> nameTemporary;
   // Told of every request once it has been answered; empty when there is no action log.
   std::function<void(const RequestContext& ccx, Status status)> log;
 

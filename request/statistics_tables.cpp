@@ -5,9 +5,12 @@
 
 #include <fstream>
 #include <initializer_list>
+#include <map>
+#include <string>
 #include <vector>
 
 #include "host/api/missing.h"
+#include "request/children.h"
 #include "tables/columns/computed.h"
 
 namespace zolt {
@@ -18,9 +21,10 @@ struct ProcessMemory {
   double resident = 0;
 };
 
-ProcessMemory ReadProcessMemory() {
+// Nothing for one that has ended.
+ProcessMemory ReadProcessMemory(const std::string& process = "self") {
   ProcessMemory pages;
-  std::ifstream("/proc/self/statm") >> pages.all >> pages.resident;
+  std::ifstream("/proc/" + process + "/statm") >> pages.all >> pages.resident;
   const auto pageSize = static_cast<double>(sysconf(_SC_PAGESIZE));
   return {pages.all * pageSize, pages.resident * pageSize};
 }
@@ -42,7 +46,21 @@ double AllocatedBytes(const ServerTable& table) {
   return static_cast<double>(bytes + (values ? values->StoredBytes() : 0));
 }
 
-void AddProcess(RequestContext& ccx, RowWriter& rows) {
+// The bytes that the child beside this process has of each table. Collective.
+std::map<std::string, double> SharesOfChild(RequestContext& ccx) {
+  std::vector<Children::Share> all;
+  if (ccx.instance.TalksToClients()) all = ccx.instance.Kept<Children>().Shares();
+  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, all);
+  std::map<std::string, double> own;
+  for (const Children::Share& share : all) {
+    if (share.rank == ccx.Grid().Rank()) {
+      own.emplace(FieldText(share.table), static_cast<double>(share.bytes));
+    }
+  }
+  return own;
+}
+
+void AddProcess(RequestContext& ccx, const std::map<std::string, double>& shares, RowWriter& rows) {
   double ofTables = 0;
   for (const SharedTable& table : TablesOf(ccx).list.All()) ofTables += AllocatedBytes(*table);
   const ProcessMemory memory = ReadProcessMemory();
@@ -52,9 +70,15 @@ void AddProcess(RequestContext& ccx, RowWriter& rows) {
       .Add(memory.resident)
       .Add(static_cast<double>(heap.uordblks + heap.hblkhd) + ofTables)
       .Add(ofTables);
+  if (ccx.instance.role == Role::Soloist) return;
+  double ofChild = 0;
+  for (const auto& [name, bytes] : shares) ofChild += bytes;
+  const ProcessMemory child = ReadProcessMemory(std::to_string(ccx.instance.Kept<Children>().ownProcess));
+  rows.Add(ofChild).Add(child.all).Add(child.resident);
 }
 
-void AddTable(RequestContext& ccx, const SharedTable& table, RowWriter& rows) {
+void AddTable(RequestContext& ccx, const SharedTable& table, const std::map<std::string, double>& shares,
+              RowWriter& rows) {
   const TableFile& file = *table->file;
   const auto stored = static_cast<double>(file.StoredBytes());
   rows.Add(ccx.instance.grid.ProcessorName())
@@ -68,15 +92,19 @@ void AddTable(RequestContext& ccx, const SharedTable& table, RowWriter& rows) {
       .Add(static_cast<double>(file.RowLength()))
       .Add(table->computed ? static_cast<double>(table->computed->RowLength()) : 0.0)
       .Add(static_cast<double>(MappedBytes(file)));
+  if (ccx.instance.role == Role::Soloist) return;
+  const auto share = shares.find(table->name);
+  rows.Add(share == shares.end() ? 0.0 : share->second);
 }
 
 std::vector<std::byte> MakeRows(RequestContext& ccx, std::string_view name, const RowLayout& layout) {
   RowWriter rows(layout);
+  const std::map<std::string, double> shares = SharesOfChild(ccx);
   if (name == kMemoryStatistics) {
-    AddProcess(ccx, rows);
+    AddProcess(ccx, shares, rows);
   } else {
     for (const SharedTable& table : TablesOf(ccx).list.All()) {
-      if (!table->isTemporary) AddTable(ccx, table, rows);
+      if (!table->isTemporary) AddTable(ccx, table, shares, rows);
     }
   }
   return rows.Take();
@@ -84,7 +112,7 @@ std::vector<std::byte> MakeRows(RequestContext& ccx, std::string_view name, cons
 
 }  // namespace
 
-RowLayout LayOutStatistics(std::string_view name) {
+RowLayout LayOutStatistics(const InstanceState& instance, std::string_view name) {
   constexpr std::int64_t kHostWidth = 64;
   constexpr std::int64_t kNameWidth = 256;
   const auto addNumbers = [](RowLayout& layout, std::initializer_list<TextView> names) {
@@ -100,11 +128,14 @@ RowLayout LayOutStatistics(std::string_view name) {
                {U"InMemorySize", U"UncompressedSize", U"CompressedSize", U"TableAllocatedMemory",
                 U"NumberRecords", U"UseCount", U"RecordLength", U"ComputedColLength", U"InMemoryMappedSize"});
   }
+  if (instance.role == Role::Soloist) return layout;
+  layout.AddNumVar(U"ChildSMPTableMemory");
+  if (name == kMemoryStatistics) addNumbers(layout, {U"ChildSMPVirtualMemory", U"ChildSMPResidentMemory"});
   return layout;
 }
 
 SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name) {
-  const RowLayout layout = LayOutStatistics(name);
+  const RowLayout layout = LayOutStatistics(ccx.instance, name);
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   table->isTemporary = true;
   table->columns = layout.Columns();

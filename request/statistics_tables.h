@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-RowLayout LayOutStatistics(std::string_view name);
+RowLayout LayOutStatistics(const InstanceState& instance, std::string_view name);
 
 // Collective.
 SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name);

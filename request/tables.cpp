@@ -75,6 +75,13 @@ Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table)
   return Agreed(ccx, [&] { return tables->Find(name, table); });
 }
 
+Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table) {
+  RETURN_IF_FAILED(FindTable(ccx, name, table));
+  if (!table->isElsewhere) return {};
+  RETURN_IF_FAILED(ccx.instance.bringBack(ccx, name));
+  return FindTable(ccx, name, table);
+}
+
 ServerTable NewTable(const InstanceState& instance, std::string_view name) {
   ServerTable table;
   table.name = name;

@@ -64,6 +64,9 @@ inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, c
 // The same table in all processes, though others may drop it and load another one of the name. Collective.
 Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table);
 
+// The same for whoever needs the rows, which may be elsewhere.
+Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table);
+
 // All rows of a table that the request has made itself: nobody else has a say in it.
 inline Work WholeTable(const SharedTable& table) {
   Work work;

@@ -12,29 +12,36 @@ namespace zolt {
 namespace {
 
 // The same in all processes.
-std::string MakeName(RequestContext& ccx) {
+Status MakeName(RequestContext& ccx, std::string& name) {
+  if (ccx.instance.nameTemporary) {
+    return ccx.instance.nameTemporary(ccx.work.table ? ccx.work.table->name : "", name);
+  }
   std::array<std::uint64_t, 2> random{NewKey(ccx.instance.host), NewKey(ccx.instance.host)};
   ccx.Grid().Broadcast(random, ccx.Grid().Size() - 1);
-  const Text name = qjzFormat(
+  const Text text = qjzFormat(
       "_T_%X_%lX", {static_cast<std::int64_t>(random[0] >> 32), static_cast<std::int64_t>(random[1] >> 1)});
-  return {name.begin(), name.end()};
+  name.assign(text.begin(), text.end());
+  return {};
 }
 
 std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::string& name) {
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   table->isTemporary = true;
-  if (const ServerTable* const source = ccx.work.table.get()) {
-    table->encoding = source->encoding;
-    table->owner = source->owner;  // of the rows, which may be saved where his are
-    table->formatCatalogs = source->formatCatalogs;
-  }
+  if (ccx.work.table) TakeAfter(*table, *ccx.work.table);
   return table;
 }
 
 }  // namespace
 
+void TakeAfter(ServerTable& table, const ServerTable& source) {
+  table.encoding = source.encoding;
+  table.owner = source.owner;  // of the rows, which may be saved where his are
+  table.formatCatalogs = source.formatCatalogs;
+}
+
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made, Rows rows) {
-  const std::string name = MakeName(ccx);
+  std::string name;
+  RETURN_IF_FAILED(MakeName(ccx, name));
   return Agreed(ccx, [&] {
     if (layout.RowLength() > layout.kLongestRow) return ZOLT_E_NO_MEMORY;
     RETURN_IF_FAILED(TablesOf(ccx).list.Reserve(name, made.name));

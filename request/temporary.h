@@ -21,6 +21,9 @@ struct TemporaryTable {
   std::shared_ptr<ServerTable> table;
 };
 
+// A table that is made of the rows of another one keeps what these are.
+void TakeAfter(ServerTable& table, const ServerTable& source);
+
 enum class Rows { Plain, Compressed };
 
 // Makes an empty table of these columns in all processes, in the encoding and with the formats of the

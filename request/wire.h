@@ -128,6 +128,7 @@ inline constexpr std::uint32_t isSigned = 0x1000000;
 inline constexpr std::uint32_t asFound = 0x4000000;  // results come as soon as they are known, in any order
 inline constexpr std::uint32_t keepLogFiles = 0x10000000;
 inline constexpr std::uint32_t byPartition = 0x20000000;
+inline constexpr std::uint32_t fromChild = 0x80000000;  // of the grid; actionCount says of which process
 }  // namespace flag
 
 namespace flag2 {                                // QJPLIM_ACTION::flags2

@@ -5,6 +5,7 @@
 
 #include "request/action_codes.h"
 #include "server/administration.h"
+#include "server/children/actions.h"
 
 namespace zolt {
 
@@ -31,6 +32,10 @@ constexpr Action kOfServer[] = {
     {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
     {action::setParm, "SetParm", Counted, SetParm, TableUse::None, FromAll, GivesTable::Never, AskToSetParm},
     {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
+    {action::addRankTempTable, "AddRankTempTable", Prompt, AddRankTempTable, TableUse::None, FromAll,
+     GivesTable::Never, AskIfChild},
+    {action::pullTable, "PullTable", Free, PullTable, TableUse::Read},
+    {action::tableSize, "TableSize", Free, TableSize},
     // Of older servers. The log still knows their names.
     {action::loadTable, "LoadTable", Counted, Unknown},
     {action::addDimension, "AddDimension", Counted, Unknown},

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "runtime/process/heap.h"
+#include "server/children/return.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -92,6 +93,7 @@ void Captain::Stop() {
 }
 
 Status Captain::Start() {
+  instance.bringBack = BringBack;
   RETURN_IF_FAILED(Assemble(instance, {}));
   thread = instance.host.CreateThread("mpiThread", [this] {
     const Status status = Attempt([this] { return Listen(); });

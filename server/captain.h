@@ -19,7 +19,8 @@ class Captain final : public ServerExtension {
 
   Status Start() override;
   std::uint16_t Port() const override { return 0; }  // clients talk to the General
-  void Stop() override;                              // only the General can end a grid in peace
+  std::vector<Key> Keys() const override { return {}; }
+  void Stop() override;  // only the General can end a grid in peace
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }
 

@@ -27,6 +27,7 @@ class Launch final : public ServerExtension {
 
   Status Start() override;
   std::uint16_t Port() const override { return server->Port(); }
+  std::vector<Key> Keys() const override { return server->Keys(); }
   void Stop() override { server->Stop(); }
   QJEvent& Ended() override { return server->Ended(); }
 

@@ -139,7 +139,8 @@ constexpr Setting kSettings[] = {
        terms.options.virtualBytes = std::max(static_cast<double>(words.Long()), 0.0) * 1024 * 1024;
      }},
     {51, "it", false, Forget},
-    {52, "i", false, Forget},
+    {launch::children, "i", false,
+     [](LaunchTerms& terms, Words& words) { terms.options.children = std::max(words.Int(), 0); }},
     {53, "t", false, Forget},
 };
 

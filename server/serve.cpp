@@ -7,6 +7,8 @@
 #include "request/tables.h"
 #include "request/terms.h"
 #include "server/actions.h"
+#include "server/children/answer.h"
+#include "server/children/share.h"
 #include "server/direct_connections.h"
 #include "server/lines.h"
 #include "server/receive.h"
@@ -27,6 +29,11 @@ bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
                        header.flags & (flag::whereLengthFollows | flag::computedColumns | flag::orderBy);
   return action.admission == Action::Admission::Counted ||
          (action.admission == Action::Admission::FreeWithoutBody && hasBody);
+}
+
+// Whether all processes of the server take part.
+bool IsForProcesses(const Action& action, const QJPLIM_ACTION& header) {
+  return action.admission == Action::Admission::Prompt || IsCounted(action, header);
 }
 
 // The names of tables are known in upper case; DirectZolt gives the path of a file instead.
@@ -79,13 +86,16 @@ Status RunAction(RequestContext& ccx, const Action& action) {
   ccx.hasServerRight = action.ask;
   if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
-  return action.run(ccx);
+  const Status status = action.run(ccx);
+  ShareTables(ccx, action);
+  return status;
 }
 
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const Action& action = FindAction(ccx.header.action);
   const bool isCounted = IsCounted(action, ccx.header);
+  const bool isForProcesses = IsForProcesses(action, ccx.header);
   if (ccx.header.flags & flag::isSigned) {
     RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(),
                                      TermsOf(ccx).work.grant));
@@ -93,16 +103,19 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   NormalizeTableName(ccx);
   if (!IsProtected(ccx, action)) ccx.client.ExpectLittle();
   const QJPLIM_ACTION header = ccx.header;
-  ccx.isHeard = !isCounted || !FeedsWorkers(ccx);
+  ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx, action));
     if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
+    if (const auto answered = AnswerByChild(ccx, action, header)) return *answered;
   }
   if (isCounted) {
     place = admission.Enter(ccx.client.Over());
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
+  }
+  if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
     // Who has nothing more to say may still want the answer, but not feed anybody.
     if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;

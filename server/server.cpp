@@ -8,6 +8,9 @@
 #include "runtime/process/clock.h"
 #include "runtime/process/heap.h"
 #include "server/actions.h"
+#include "server/children/parent.h"
+#include "server/children/return.h"
+#include "server/children/share.h"
 #include "server/leftovers.h"
 #include "server/serve.h"
 
@@ -40,6 +43,12 @@ Server::~Server() {
 
 Status Server::Start() {
   instance.request = [this](const QJPLIM_ACTION& header) { ServeItself(instance, header); };
+  instance.bringBack = BringBack;
+  if (instance.options.parent.port != 0) {
+    instance.nameTemporary = [&parent = instance.Kept<Parent>()](std::string_view source, std::string& name) {
+      return parent.NameTable(source, name);
+    };
+  }
   const Status status = Open();
   if (status.Failed()) {
     const std::int64_t port = instance.options.port;
@@ -68,6 +77,12 @@ Status Server::Open() {
   return {};
 }
 
+std::vector<Server::Key> Server::Keys() const {
+  std::vector<Key> all;
+  for (const ProtectionEntry& right : keys.Entries()) all.push_back({right.name, right.key});
+  return all;
+}
+
 void Server::StartLog() {
   if (instance.options.log.form == ActionLogOptions::Form::None) return;
   log = std::make_unique<ZoltSysLog>(instance, keys.Entries().front().name, Port());
@@ -86,6 +101,7 @@ Status Server::SocketServer() {
     if (HasOutlivedItsUse()) Stop();
     ForgetEndedThreads();
     instance.Housekeep();
+    KeepChildrenInStep(instance);
   }
   RemoveNames();
   EndThreads();

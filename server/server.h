@@ -26,6 +26,7 @@ class Server final : public ServerExtension {
 
   Status Start() override;
   std::uint16_t Port() const override { return listener->Port(); }
+  std::vector<Key> Keys() const override;
   void Stop() override { instance.end.reading.request_stop(); }
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }

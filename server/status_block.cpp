@@ -36,6 +36,7 @@ StatusBlock::~StatusBlock() {
 bool StatusBlock::Map(int mode) {
   const int shared = shm_open(name.c_str(), mode, 0644);
   if (shared < 0) return false;
+  if (mode & O_CREAT) (void)fchmod(shared, 0644);  // whatever this process gives its other files
   struct stat found {};
   void* address = MAP_FAILED;
   // With memory behind it that no stranger can take away: a write without any would end the process.

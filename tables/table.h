@@ -53,6 +53,9 @@ struct TableLife {
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
 
+  // How many small servers beside a grid are to have copies, if its client has said so. Less than 0: none.
+  std::atomic<std::int32_t> copies = 0;
+
   KeptOrders orders;
   std::int32_t lastOrder = 0;  // its number; whoever gives the next one holds the list of the tables
 
@@ -76,8 +79,9 @@ struct ServerTable {
   std::shared_ptr<const PublishedKeys> keys;  // none: whoever knows the name may use the table
   std::string owner;
   bool isTemporary = false;
-  bool isOfGroups = false;  // its rows are groups of another table, which requests can choose
-  bool isView = false;      // its rows are those of other tables, joined for each reader
+  bool isOfGroups = false;   // its rows are groups of another table, which requests can choose
+  bool isView = false;       // its rows are those of other tables, joined for each reader
+  bool isElsewhere = false;  // its rows are in a small server beside the grid; see request/children.h
 
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;

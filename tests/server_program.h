@@ -55,12 +55,16 @@ class ServerProgram {
   pid_t Process() const { return process; }
   // The server itself, or what mpiexec has started for it.
   std::vector<pid_t> Members() const {
+    const std::vector<pid_t> children = ChildrenOf(process);
+    return children.empty() ? std::vector{process} : children;
+  }
+  static std::vector<pid_t> ChildrenOf(pid_t parent) {
     std::vector<pid_t> children;
-    for (const auto& thread : std::filesystem::directory_iterator(Folder(process) + "task")) {
+    for (const auto& thread : std::filesystem::directory_iterator(Folder(parent) + "task")) {
       std::ifstream list(thread.path() / "children");
       for (pid_t child; list >> child;) children.push_back(child);
     }
-    return children.empty() ? std::vector{process} : children;
+    return children;
   }
   const ServerAddress& Address() const { return address; }
 

@@ -9,15 +9,12 @@
 #include "request/reply.h"
 #include "runtime/varlist/blob.h"
 #include "scan/computed.h"
-#include "scan/row_reader.h"
+#include "scan/pass_rows.h"
 #include "tables/columns/computed.h"
 #include "tables/table.h"
 
 namespace zolt {
 namespace {
-
-// Bytes. Rows of smaller blocks are sent together: who imports them waits for an answer to each piece.
-constexpr std::size_t kPiece = std::size_t{256} << 10;
 
 struct SentFormula {
   std::int32_t column;
@@ -78,7 +75,7 @@ ExportHeader HeaderOf(const Work& work, const SentTable& description) {
     largest = std::max(largest, place.block->bytes);
     all += place.block->bytes;
   }
-  header.largestBlock = static_cast<std::int64_t>(std::max(largest, std::min(all, kPiece)));
+  header.largestBlock = static_cast<std::int64_t>(std::max(largest, std::min(all, kPassedPiece)));
   for (const SentFormula& formula : description.formulas) {
     header.longestFormula = std::max(header.longestFormula, Length(formula.program));
   }
@@ -115,34 +112,11 @@ std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
 }
 
 Status SendRows(RequestContext& ccx, const RowSource& source) {
-  const MemoryLimit& limit = source.file->Limit();
-  RowReader reader(source);
-  BlockReader blocks;
-  RowMemory buffer;
-  std::size_t waiting = 0;  // bytes in it
-  const auto send = [&ccx](std::span<const std::byte> rows) {
-    if (rows.empty()) return Status();
+  return PassRows(source, [&ccx](std::span<const std::byte> rows) {
     ccx.client.Write(static_cast<std::int64_t>(rows.size()));
     ccx.client.Write(rows);
     return ccx.client.Flush();
-  };
-  for (const TableFile::Place& place : source.file->Blocks()) {
-    const std::size_t bytes = place.block->bytes;
-    if (waiting + bytes > buffer.size()) {
-      RETURN_IF_FAILED(send({buffer.data(), std::exchange(waiting, 0)}));
-      if (bytes >= kPiece && !source.where && !place.marks) {
-        const std::byte* const rows = blocks.ResolveView(*place.block, limit);
-        RETURN_IF_FAILED(rows ? send({rows, bytes}) : ZOLT_E_NO_MEMORY);
-        continue;
-      }
-      RETURN_IF_FAILED(limit.Enlarge(buffer, std::max(bytes, kPiece)));
-    }
-    std::byte* end = buffer.data() + waiting;
-    RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
-    while (const SelectedRows* some = reader.Next()) end = some->Copy(end);
-    waiting = static_cast<std::size_t>(end - buffer.data());
-  }
-  return send({buffer.data(), waiting});
+  });
 }
 
 // A client that talks to the General alone would get a table without its rows.

@@ -9,10 +9,10 @@
 namespace zolt {
 namespace {
 
-QJPLIM_TABLEINFO PseudoTable(std::string_view name) {
+QJPLIM_TABLEINFO PseudoTable(const RequestContext& ccx, std::string_view name) {
   QJPLIM_TABLEINFO info{};
   info.nameLength = FillField(info.name, name);
-  info.columns = static_cast<std::int32_t>(LayOutStatistics(name).Columns()->size());
+  info.columns = static_cast<std::int32_t>(LayOutStatistics(ccx.instance, name).Columns()->size());
   return info;
 }
 
@@ -21,8 +21,8 @@ void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool 
   ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
   for (const SharedTable& table : tables) WriteTableInfo(ccx.client, *table);
   if (!withPseudoTables) return;
-  ccx.client.Write(PseudoTable(kMemoryStatistics));
-  ccx.client.Write(PseudoTable(kTableStatistics));
+  ccx.client.Write(PseudoTable(ccx, kMemoryStatistics));
+  ccx.client.Write(PseudoTable(ccx, kTableStatistics));
 }
 
 }  // namespace

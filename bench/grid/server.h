@@ -23,11 +23,12 @@ inline constexpr int kThreads = 4;  // of all processes together
 // Of each process that works on rows.
 inline int ThreadsEach() { return std::max(kThreads / std::max(ownGrid->World().Size() - 1, 1), 1); }
 
-// Runs `client` in the General while the others serve it, each with so many threads.
+// Runs `client` in the General while the others serve it, each with so many threads, and so many children get
+// a copy of each table.
 template <typename Client>
-void WithServer(Client client, int threads = ThreadsEach()) {
+void WithServer(Client client, int threads = ThreadsEach(), int children = 0) {
   Communicator& world = ownGrid->World();
-  const ServerOptions options{.threads = threads, .memoryPercent = 100};
+  const ServerOptions options{.threads = threads, .memoryPercent = 100, .children = children};
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();

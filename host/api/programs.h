@@ -15,8 +15,10 @@ namespace zolt {
 class QJProgram {
  public:
   // The first word is the file of the program, which gets the others as they are: no shell looks at them.
-  // Null when the system can't start it.
-  static std::unique_ptr<QJProgram> Start(const std::vector<std::string>& words);
+  // Null when the system can't start it. It has the environment of this process, with these variables, each
+  // as NAME=VALUE, in the place of others of their names.
+  static std::unique_ptr<QJProgram> Start(const std::vector<std::string>& words,
+                                          const std::vector<std::string>& variables = {});
 
   QJProgram(pid_t started, int stream) : process(started), socket(stream) {}
   // Lets it read the end and waits for it. One that doesn't end by itself within seconds is killed.
@@ -25,6 +27,7 @@ class QJProgram {
   QJProgram& operator=(const QJProgram&) = delete;
 
   QJSocket& Stream() { return socket; }
+  pid_t Process() const { return process; }
 
  private:
   const pid_t process;

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "host/api/grid.h"
 #include "host/api/kernel.h"
@@ -47,6 +49,15 @@ struct ServerOptions {
   std::int64_t lifetime = 0;
   std::int64_t idleTime = 0;
   ActionLogOptions log{};
+  // How many small servers beside the processes of a grid get a copy of each new table, to answer about it
+  // while the grid does other things.
+  int children = 0;
+  // Of such a server: where its grid listens, and beside which process it stands.
+  struct Parent {
+    std::string host;
+    std::uint16_t port = 0;  // 0: it is on its own
+    int rank = 0;
+  } parent{};
 };
 
 class ServerExtension {
@@ -57,6 +68,12 @@ class ServerExtension {
   // The server listens and answers when this returns. The host's journal is told of a failure.
   virtual Status Start() = 0;
   virtual std::uint16_t Port() const = 0;  // 0 when clients don't talk to this process
+  // The rights to the server: where their keys lie, and what these are.
+  struct Key {
+    Text store;
+    std::uint64_t value;
+  };
+  virtual std::vector<Key> Keys() const = 0;
   // From any thread. Requests that wait for their client end at once.
   virtual void Stop() = 0;
   // Posted when the server has ended, whoever stopped it.

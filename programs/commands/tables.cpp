@@ -1,9 +1,11 @@
 // What the server holds, and the way in and out.
 #include <cstdio>
 #include <filesystem>
+#include <map>
 
 #include "client/files.h"
 #include "client/load.h"
+#include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/progress.h"
@@ -24,12 +26,17 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
   PrintLoaded(table, loaded);
 }
 
-void PrintTables(const std::vector<TableDescription>& tables) {
+void PrintTables(const std::vector<TableDescription>& tables, const std::map<std::string, int>& copies) {
   if (tables.empty()) return static_cast<void>(std::puts("The server holds no tables."));
-  TextTable lines({{"Table"}, {"Rows", kNumbers}, {"Columns", kNumbers}, {"Modified"}});
+  std::vector<Heading> headings = {{"Table"}, {"Rows", kNumbers}, {"Columns", kNumbers}, {"Modified"}};
+  if (!copies.empty()) headings.push_back({"Copies", kNumbers});
+  TextTable lines(headings);
   for (const TableDescription& table : tables) {
-    lines.AddRow({table.name, std::to_string(table.info.rows), std::to_string(table.info.columns),
-                  DateTimeText(table.info.modified)});
+    std::vector<std::string> cells = {table.name, std::to_string(table.info.rows),
+                                      std::to_string(table.info.columns), DateTimeText(table.info.modified)};
+    const auto found = copies.find(table.name);
+    if (!copies.empty()) cells.push_back(std::to_string(found == copies.end() ? 0 : found->second));
+    lines.AddRow(cells);
   }
   lines.Print();
 }
@@ -68,9 +75,10 @@ const Command kLoad("load", "Load a CSV file into a new table, or a table that w
                     Topic::Tables);
 
 void AddTables(CLI::App& command, const ServerAddress& server) {
-  command.callback([&server] { PrintTables(AskTables(server)); });
+  command.callback([&server] { PrintTables(AskTables(server), AskCopies(server)); });
 }
-const Command kTables("tables", "List the tables", AddTables, Topic::Tables);
+const Command kTables("tables", "List the tables, and how many children of a grid have a copy", AddTables,
+                      Topic::Tables);
 
 void AddDrop(CLI::App& command, const ServerAddress& server) {
   const auto table = std::make_shared<std::string>();

@@ -199,7 +199,8 @@ TEST(Actions, HaveCodesOfTheirOwn) {
 TEST_P(EveryActionTest, IsAskedHere) {
   for (const Action& known : Actions()) {
     const bool isAsked = std::ranges::count(AllSmallest(), known.code, &Smallest::action) == 1;
-    EXPECT_EQ(isAsked, known.use == TableUse::Read)
+    const bool isForClients = known.code != action::pullTable;
+    EXPECT_EQ(isAsked, known.use == TableUse::Read && isForClients)
         << "Say in tests/server/smallest_FOLDER.cpp what the smallest request for " << known.name << " is.";
   }
 }

@@ -7,8 +7,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <string_view>
 
 #include "host/api/folder.h"
 #include "host/extensions/sockets/deadline.h"
@@ -59,17 +61,26 @@ void Wait(pid_t process) {
 
 }  // namespace
 
-std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& words) {
-  std::vector<char*> arguments;
+std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& words,
+                                            const std::vector<std::string>& variables) {
+  std::vector<char*> arguments, environment;
   for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
   arguments.push_back(nullptr);
+  for (char** variable = environ; *variable; ++variable) {
+    const std::string_view present(*variable);
+    const std::string_view name = present.substr(0, present.find('=') + 1);
+    const auto isNew = [name](const std::string& other) { return other.starts_with(name); };
+    if (std::ranges::none_of(variables, isNew)) environment.push_back(*variable);
+  }
+  for (const std::string& variable : variables) environment.push_back(const_cast<char*>(variable.c_str()));
+  environment.push_back(nullptr);
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return nullptr;
   const Streams streams(ends[1]);
   const FreshSignals signals;
   pid_t process;
   const bool isStarted = posix_spawn(&process, arguments[0], &streams.actions, &signals.attributes,
-                                     arguments.data(), environ) == 0;
+                                     arguments.data(), environment.data()) == 0;
   close(ends[1]);
   if (isStarted) return std::make_unique<QJProgram>(process, ends[0]);
   close(ends[0]);

@@ -1,0 +1,145 @@
+// A server beside a process of a grid, which starts it, tells it what it has to know, and ends it.
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <CLI/CLI.hpp>
+#include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+#include "programs/hosting.h"
+#include "request/wire.h"
+#include "server/children/set_up.h"
+#include "server/leftovers.h"
+
+namespace {
+
+using namespace zolt;
+
+constexpr unsigned kForOwner = 0700;
+
+// The pipes to the process that has started this one.
+class Grid {
+ public:
+  // What others print mustn't get into the answer.
+  Grid() : input(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3)), output(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3)) {
+    const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    dup2(nothing, STDIN_FILENO);
+    dup2(STDERR_FILENO, STDOUT_FILENO);
+    close(nothing);
+  }
+
+  bool Read(std::span<std::byte> target) const {
+    while (!target.empty()) {
+      const ssize_t count = read(input, target.data(), target.size());
+      if (count == 0 || (count < 0 && errno != EINTR)) return false;
+      if (count > 0) target = target.subspan(static_cast<std::size_t>(count));
+    }
+    return true;
+  }
+  void Write(std::span<const std::byte> data) const {
+    while (!data.empty()) {
+      const ssize_t count = write(output, data.data(), data.size());
+      if (count < 0 && errno != EINTR) return;  // nobody is there any more, which the next read tells
+      if (count > 0) data = data.subspan(static_cast<std::size_t>(count));
+    }
+  }
+  template <typename Value>
+  void Write(const Value& value) const {
+    Write(std::as_bytes(std::span(&value, 1)));
+  }
+
+  // Whether the other process has died without a word. Returns then, or when this server is to end.
+  bool AwaitEnd(const std::stop_token& isOver) const {
+    constexpr int kLook = 250;  // milliseconds
+    pollfd word{input, POLLIN, 0};
+    while (!isOver.stop_requested()) {
+      if (poll(&word, 1, kLook) <= 0) continue;
+      std::byte farewell;
+      return !Read({&farewell, 1});
+    }
+    return false;
+  }
+
+ private:
+  const int input, output;
+};
+
+bool ReadSetUp(const Grid& grid, ServerOptions& options) {
+  constexpr std::int32_t kLongestLocale = 64;
+  SetUpOfChild setUp;
+  if (!grid.Read(std::as_writable_bytes(std::span(&setUp, 1)))) return false;
+  if (setUp.localeLength < 0 || setUp.localeLength > kLongestLocale) return false;
+  Text locale(static_cast<std::size_t>(setUp.localeLength), QJChar());
+  if (!grid.Read(std::as_writable_bytes(std::span(locale)))) return false;
+  if (!locale.empty()) options.locale = locale;
+  options.encoding = setUp.sessionEncoding;
+  std::memcpy(&options.signingKey, setUp.signingKey.data(), sizeof options.signingKey);
+  options.parent.port = static_cast<std::uint16_t>(setUp.port);
+  options.parent.host = CreateTranscoder(kUtf8)->Encode(FieldText(setUp.host));
+  const char* const rank = std::getenv("PMI_RANK");
+  options.parent.rank = rank ? std::atoi(rank) : 0;
+  return true;
+}
+
+void Introduce(const Grid& grid, const ServerExtension& server) {
+  grid.Write(server.Port());
+  for (const ServerExtension::Key& key : server.Keys()) {
+    grid.Write(static_cast<std::int32_t>(key.store.size()));
+    grid.Write(std::as_bytes(std::span(key.store)));
+    grid.Write(key.value);
+  }
+}
+
+// A process that has been killed leaves its files to its child.
+void ClearAfter(pid_t parent) {
+  constexpr int kLooks = 100;
+  for (int i = 0; i < kLooks && kill(parent, 0) == 0; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until somebody has taken note of its end
+  }
+  ClearLeftovers(U"/tmp");
+}
+
+int Run(ServerOptions& options) {
+  const pid_t parent = getppid();
+  (void)setpgid(0,
+                0);  // who kills the grid with all that belongs to its processes leaves this one to clear up
+  const Endings endings;
+  umask(077);
+  const Grid grid;
+  if (!ReadSetUp(grid, options)) return 1;
+  PrepareProcess();
+  const auto host = CreateHostHandle();
+  ShowMessages(*host);
+  const auto alone = CreateLocalGrid();
+  bool isOrphan = false;
+  {
+    const HostedServer server(*host, *alone, options);
+    if (!server || server->Start().Failed()) return 1;
+    Introduce(grid, *server);
+    const std::jthread watcher([&](const std::stop_token& isOver) {
+      isOrphan = grid.AwaitEnd(isOver);
+      server->Stop();
+    });
+    endings.Await(*server);
+  }
+  if (isOrphan) ClearAfter(parent);
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  CLI::App app("Answers questions about tables of a grid, whose processes start it.", "smpzolt");
+  ServerOptions options;
+  options.access = kForOwner;
+  app.add_option("port", options.parent.port, "Where the grid listens")->required();
+  app.add_option("--memory", options.memoryPercent, "As for zoltserver");
+  app.add_option("--threads", options.threads, "As for zoltserver");
+  CLI11_PARSE(app, argc, argv);
+  return Run(options);
+}

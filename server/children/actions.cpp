@@ -1,0 +1,105 @@
+#include "server/children/actions.h"
+
+#include "request/children.h"
+#include "request/protection.h"
+#include "request/temporary.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+void WriteNames(ClientLink& client, const Text& names) {
+  client.Write(static_cast<std::int32_t>(names.size()));
+  client.WriteText(names);
+}
+
+// Blocks are numbered, or those of a partition have its number.
+std::int64_t NumberOf(std::size_t block, const ServerTable& table) {
+  if (!table.partitions) return static_cast<std::int64_t>(block);
+  std::int64_t number = -1;
+  for (const Partition& partition : table.partitions->partitions) number += partition.firstBlock <= block;
+  return number;
+}
+
+Status WriteBlocks(ClientLink& client, const ServerTable& table) {
+  const std::span<const TableFile::Place> blocks = table.file->Blocks();
+  BlockReader reader;
+  for (std::size_t i = 0; i < blocks.size(); ++i) {
+    const FileBlock& block = *blocks[i].block;
+    if (block.bytes == 0) continue;
+    const std::byte* const rows = reader.ResolveView(block, table.file->Limit());
+    if (!rows) return ZOLT_E_NO_MEMORY;
+    client.Write(NumberOf(i, table));
+    client.Write(static_cast<std::int64_t>(block.bytes));
+    client.Write(std::span(rows, block.bytes));
+    const std::vector<RowMark> marks = blocks[i].marks ? blocks[i].CopyMarks() : std::vector<RowMark>();
+    client.Write(static_cast<std::int64_t>(marks.size()));
+    client.Write(std::as_bytes(std::span(marks)));
+    RETURN_IF_FAILED(client.Flush());
+  }
+  client.Write(std::array<std::int64_t, 2>{});
+  return {};
+}
+
+}  // namespace
+
+Status AskIfChild(RequestContext& ccx) { return Challenge(ccx, KeyOfChild(ccx), ZOLT_E_PERMISSION_VALUE); }
+
+// The rows stay in the child. The table takes the place of one here, so that clients find it. It is named
+// like any temporary one, and is like the table that its rows come from.
+Status AddRankTempTable(RequestContext& ccx) {
+  const std::int32_t rank = ccx.header.actionCount;
+  if (rank < 0 || rank >= ccx.Grid().Size()) return ZOLT_E_INVALID_OPTION;
+  TemporaryTable made;
+  RETURN_IF_FAILED(AddTempTable(ccx, {}, made));
+  made.table->isElsewhere = true;
+  SharedTable source;
+  if (TablesOf(ccx).list.Find(ccx.header.TableName(), source).Ok()) TakeAfter(*made.table, *source);
+  if (ccx.instance.TalksToClients()) {
+    std::vector<Children::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));
+    keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);  // who knows the name may use it
+    ccx.instance.Kept<Children>().Add(made.table, Children::kNotMeasured, std::move(keys));
+  }
+  ShowTable(ccx, std::move(made.name), made.table);
+  ccx.answered = true;  // the length of the name stands in the place of a status
+  ccx.client.Write(static_cast<std::int32_t>(made.table->name.size()));
+  ccx.client.WriteBytes(made.table->name);
+  ccx.client.Write(made.table->created);
+  ccx.client.Write(made.table->modified);
+  return {};
+}
+
+Status PullTable(RequestContext& ccx) {
+  ccx.answered = true;
+  if (ccx.instance.role != Role::Soloist) return {};
+  const ServerTable& table = *ccx.work.table;
+  const std::uint32_t ordered = table.orderBy.empty() ? 0 : upload::ordered;
+  ccx.client.Write(table.partitionBy.empty() ? 0 : upload::partitioned | ordered);
+  if (!table.partitionBy.empty()) WriteNames(ccx.client, table.partitionBy);
+  if (!table.partitionBy.empty() && ordered) WriteNames(ccx.client, table.orderBy);
+  RETURN_IF_FAILED(WriteBlocks(ccx.client, table));  // who doesn't see the end knows that it has failed
+  ccx.client.Write(table.created);
+  ccx.client.Write(table.modified);
+  ccx.client.Write(table.file->liveRows);
+  return {};
+}
+
+Status TableSize(RequestContext& ccx) {
+  if (ccx.instance.role != Role::Soloist) {
+    ccx.answered = true;
+    return {};
+  }
+  SharedTable table;
+  RETURN_IF_FAILED(TablesOf(ccx).list.Find(ccx.header.TableName(), table));
+  std::int64_t bytes = 0;
+  for (const TableFile::Place& place : table->file->Blocks()) {
+    bytes += static_cast<std::int64_t>(place.block->bytes);
+  }
+  ccx.answered = true;
+  ccx.client.Write(std::int32_t{0});
+  ccx.client.Write(table->file->globalRows);
+  ccx.client.Write(bytes);
+  return {};
+}
+
+}  // namespace zolt

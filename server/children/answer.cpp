@@ -1,0 +1,139 @@
+#include "server/children/answer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "request/action_codes.h"
+#include "request/children.h"
+#include "server/children/table_size.h"
+
+namespace zolt {
+namespace {
+
+// Those that ask how the grid keeps a table, that want all of its processes, or that name other tables.
+constexpr std::int32_t kForGrid[] = {action::executeExternal, action::addSortOrder,  action::sortOrderInfo,
+                                     action::saveTable,       action::partitionInfo, action::distributionInfo,
+                                     action::partitionTable,  action::exportTable,   action::deriveTable,
+                                     action::defineSchema,    action::streamScore};
+
+bool IsForChild(const RequestContext& ccx, const Action& action) {
+  const ServerTable* const table = ccx.work.table.get();
+  if (!table || (action.use != TableUse::Read && action.use != TableUse::Look)) return false;
+  if (action.use == TableUse::Look) return table->isElsewhere;  // the grid knows its own tables best
+  constexpr std::uint32_t kOthers = flag2::multiTable | flag2::groupBySpecification;
+  if (ccx.header.flags2 & kOthers || std::ranges::count(kForGrid, ccx.header.action) > 0) return false;
+  const bool isFetch = ccx.header.action == action::fetchRows || ccx.header.action == action::fetchRowsOBY;
+  return !isFetch || !table->life->orders.HasUnused(HUGE_VAL);  // which the client may ask for
+}
+
+// All that the client has said, with the grid's own proof in the place of the client's.
+class Message {
+ public:
+  Message(const RequestContext& ccx, const QJPLIM_ACTION& header, std::uint64_t key) {
+    Add(header);
+    if (header.flags2 & flag2::representationFollows) Add(ccx.body.representation);
+    if (header.flags2 & flag2::comment) AddCounted(ccx.body.comment);
+    if (header.flags & flag::isSigned) AddCounted(ccx.body.signature);
+    const std::span heard = ccx.client.Heard();
+    AddBytes(heard.first(heard.size() - sizeof key));
+    Add(key);
+  }
+
+  std::span<const std::byte> Bytes() const { return bytes; }
+
+ private:
+  template <typename Record>
+  void Add(const Record& record) {
+    AddBytes(std::as_bytes(std::span(&record, 1)));
+  }
+  void AddCounted(const std::string& text) {
+    Add(static_cast<std::int32_t>(text.size()));
+    AddBytes(std::as_bytes(std::span(text)));
+  }
+  void AddBytes(std::span<const std::byte> some) { bytes.insert(bytes.end(), some.begin(), some.end()); }
+
+  std::vector<std::byte> bytes;
+};
+
+struct Verdict {
+  std::int32_t status;
+  std::int32_t length;  // characters of what follows
+};
+
+// Up to the child's word that the request may go on, or a refusal.
+class Conversation {
+ public:
+  bool Begin(const Children::Child& child, const Message& message) {
+    constexpr Milliseconds kPatience{5000};
+    socket = QJSocket::Connect(child.host, child.port, kPatience);
+    return socket && socket->WriteAll(message.Bytes()).status.Ok() && Read(welcome);
+  }
+
+  bool HearVerdict(Verdict& verdict) {
+    verdict = welcome.question;
+    if (verdict.status != 0) return true;
+    constexpr std::int32_t kLongestName = 1023;  // of an item store
+    if (verdict.length < 0 || verdict.length > kLongestName) return false;
+    QJChar name[kLongestName];  // the answer has gone already
+    const std::span room = std::as_writable_bytes(std::span(name, static_cast<std::size_t>(verdict.length)));
+    if (socket->ReadExactly(room).status.Failed() || !Read(verdict.status)) return false;
+    return verdict.status == 0 || Read(verdict.length);
+  }
+
+  QJSocket& Socket() { return *socket; }
+
+ private:
+  template <typename Record>
+  bool Read(Record& record) {
+    return socket->ReadExactly(std::as_writable_bytes(std::span(&record, 1))).status.Ok();
+  }
+
+  struct {
+    ServerHello hello;
+    Verdict question;
+  } welcome;
+  std::unique_ptr<QJSocket> socket;
+};
+
+Status Relay(RequestContext& ccx, QJSocket& child, const Verdict& verdict) {
+  ccx.answered = true;
+  ccx.client.Write(verdict.status);
+  if (verdict.status != 0) ccx.client.Write(verdict.length);
+  const std::size_t told = ccx.client.Relay(child);
+  if (told > 0 || verdict.status != 0 || ccx.client.HasGivenUp()) return {};
+  ccx.answered = false;  // it has ended before it could say anything
+  return ReportLost(ccx);
+}
+
+// The client has its answer already.
+void MeasureNewTables(const Children::Visit& visit) {
+  const ServerAddress child{.host = visit.At().host, .port = visit.At().port};
+  for (const std::string& table : visit.NotMeasured()) {
+    (void)Attempt([&] { return visit.Measure(table, AskTableSize(child, table).bytes), Status(); });
+  }
+}
+
+}  // namespace
+
+std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header) {
+  if (ccx.instance.role != Role::General || !IsForChild(ccx, action)) return {};
+  const ServerTable& table = *ccx.work.table;
+  while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
+    Conversation conversation;
+    Verdict verdict;
+    if (!conversation.Begin(visit->At(), Message(ccx, header, visit->keys[0]))) {
+      visit->Lose();
+      continue;
+    }
+    if (!conversation.HearVerdict(verdict)) continue;
+    // What it refuses the grid may still do: the copy may just have gone.
+    if (verdict.status != 0 && !table.isElsewhere) return {};
+    const Status status = Relay(ccx, conversation.Socket(), verdict);
+    MeasureNewTables(*visit);
+    return status;
+  }
+  return table.isElsewhere ? std::optional(ReportLost(ccx)) : std::nullopt;
+}
+
+}  // namespace zolt

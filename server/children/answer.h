@@ -1,0 +1,15 @@
+// Questions that a child answers in the place of the grid.
+#pragma once
+
+#include <optional>
+
+#include "request/action.h"
+#include "request/request.h"
+
+namespace zolt {
+
+// The client has said what it wants, by this header, and proved its right to the table. Nothing is returned
+// when the grid has to answer: the question is none for a child, or no child that answers has the table.
+std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header);
+
+}  // namespace zolt

@@ -1,0 +1,81 @@
+#include "server/children/copy.h"
+
+#include <algorithm>
+
+#include "request/action_codes.h"
+#include "request/columns.h"
+#include "tables/columns/computed.h"
+
+namespace zolt {
+namespace {
+
+constexpr unsigned kForOwner = 0700;
+
+UploadOptions Describe(const ServerTable& table) {
+  UploadOptions options{.recordLength = static_cast<std::int32_t>(table.file->RowLength()),
+                        .encoding = table.encoding->Id(),
+                        .compress = table.file->IsCompressed(),
+                        .label = table.label,
+                        .partitionBy = table.partitionBy,
+                        .orderBy = table.orderBy};
+  options.flags = upload::timesGiven | (table.isOfGroups ? upload::ofGroups : 0u);
+  if (!table.formatCatalogs.empty()) options.formatCatalog = table.formatCatalogs.front();
+  return options;
+}
+
+qjVarList StoredColumns(const ServerTable& table) {
+  qjVarList stored(qjVarList::Namesakes::Keep);
+  for (const qjVar& column : *table.columns) {
+    if (column.offset >= 0) stored.AddVar(column);
+  }
+  return stored;
+}
+
+}  // namespace
+
+Copy::Copy(const ServerAddress& child, const ProtectionEntry& right, const ServerTable& original)
+    : server(child), table(original), connection(child) {
+  QJPLIM_ACTION header = MakeHeader(action::addTable, table.name);
+  if (!HasLevels(table)) header.flags |= upload::plainTexts;
+  header.value1 = table.created;
+  header.value2 = table.modified;
+  connection.Write(header);
+  connection.AnswerChallenge(right.key);
+  connection.Expect();
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    ProtectionEntry entry;
+    entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
+    entry.key = keys[i] = connection.Read<std::uint64_t>();
+    (void)WriteKey(entry, static_cast<int>(i), kForOwner);  // the grid needs no file
+  }
+  connection.Write(std::int32_t{0});
+  DescribeTable(connection, StoredColumns(table), Describe(table));
+  if (!table.partitionBy.empty()) connection.Expect();
+}
+
+void Copy::Write(std::span<const std::byte> rows) {
+  if (connection.HasAnswer()) connection.Expect();  // the child wants no more of it
+  connection.Write(static_cast<std::int64_t>(rows.size()));
+  connection.Write(rows);
+}
+
+Children::Keys Copy::Finish() {
+  connection.Write(std::int64_t{0});
+  connection.Write(std::int32_t{0});  // all is well here too
+  connection.Expect();
+  if (table.computed) {
+    for (const Formula& formula : table.computed->formulas) {
+      AskAddColumn(server, table.name, formula.names.front(), formula.program);
+    }
+  }
+  return keys;
+}
+
+bool CanBeCopied(const ServerTable& table) {
+  const auto isOfOne = [](const Formula& formula) { return formula.names.size() == 1; };
+  const bool isPlain = !table.isTemporary && !table.isView && !table.isElsewhere && !table.attachments;
+  return isPlain && table.formatCatalogs.size() <= 1 &&
+         (!table.computed || std::ranges::all_of(table.computed->formulas, isOfOne));
+}
+
+}  // namespace zolt

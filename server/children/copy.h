@@ -1,0 +1,28 @@
+// A copy of a table on its way to the child beside this process. Failures are thrown, as by a connection.
+#pragma once
+
+#include "client/tables.h"
+#include "request/children.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+class Copy {
+ public:
+  // The right is that to add tables there.
+  Copy(const ServerAddress& child, const ProtectionEntry& right, const ServerTable& original);
+
+  void Write(std::span<const std::byte> rows);
+  Children::Keys Finish();  // by which others prove their rights to it
+
+ private:
+  const ServerAddress server;
+  const ServerTable& table;
+  Connection connection;
+  Children::Keys keys{};
+};
+
+// Whether all that a table is can be told to another server.
+bool CanBeCopied(const ServerTable& table);
+
+}  // namespace zolt

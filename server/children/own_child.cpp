@@ -1,0 +1,165 @@
+#include "server/children/own_child.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <utility>
+
+#include "host/api/files.h"
+#include "request/request.h"
+#include "runtime/process/named_values.h"
+#include "server/leftovers.h"
+
+namespace zolt {
+namespace {
+
+constexpr TextView kFolderOfFiles = U"/tmp";  // where a child keeps its keys
+
+// In the installation, or else beside this program.
+std::string ProgramPath(const QJHandle& host) {
+  const std::filesystem::path installed =
+      std::filesystem::path(ToSystemPath(Option(host, U"OSENV.QJMPI_DIR"))) / "bin" / "smpzolt";
+  std::error_code ignored;
+  if (installed.is_absolute() && std::filesystem::exists(installed, ignored)) return installed;
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "smpzolt";
+}
+
+template <typename Value>
+bool Write(QJSocket& stream, const Value& value) {
+  return stream.WriteAll(std::as_bytes(std::span(&value, 1))).status.Ok();
+}
+
+template <typename Value>
+bool Read(QJSocket& stream, Value& value) {
+  constexpr Milliseconds kPatience{60'000};  // it may have to wait for memory and processors
+  return stream.ReadExactly(std::as_writable_bytes(std::span(&value, 1)), kPatience).status.Ok();
+}
+
+bool ReadRight(QJSocket& stream, ProtectionEntry& right) {
+  constexpr std::int32_t kLongestName = 1023;
+  std::int32_t length;
+  if (!Read(stream, length) || length < 0 || length > kLongestName) return false;
+  right.name.resize(static_cast<std::size_t>(length));
+  const bool isRead = stream.ReadExactly(std::as_writable_bytes(std::span(right.name))).status.Ok();
+  return isRead && Read(stream, right.key);
+}
+
+}  // namespace
+
+Status OwnChild::Start(const SetUpOfChild& setUp) {
+  End();
+  const ServerOptions& options = server.options;
+  const std::vector<std::string> words = {ProgramPath(server.host),
+                                          std::to_string(setUp.port),
+                                          "--memory",
+                                          std::to_string(options.memoryPercent),
+                                          "--threads",
+                                          std::to_string(options.threads)};
+  program = QJProgram::Start(words, {"PMI_RANK=" + std::to_string(server.grid.World().Rank())});
+  if (!program) return ZOLT_E_CONNECT_FAILED;
+  const Status status = Greet(setUp);
+  if (status.Ok()) {
+    children.ownProcess = program->Process();
+    watcher = server.host.CreateThread("childThread", [this] { return Watch(); });
+  }
+  if (watcher) return {};
+  program.reset();
+  return status.Failed() ? status : ZOLT_E_THREAD_START;
+}
+
+Status OwnChild::Greet(const SetUpOfChild& setUp) {
+  QJSocket& stream = program->Stream();
+  const Text locale(server.locale.Name());
+  SetUpOfChild own = setUp;
+  own.localeLength = static_cast<std::int32_t>(locale.size());
+  if (FieldText(own.host) == FromAscii(server.grid.ProcessorName())) {  // which may not know its own name
+    std::ranges::fill(own.host, QJChar());
+    FillField(own.host, U"127.0.0.1");
+  }
+  const bool isSaid = Write(stream, own) && stream.WriteAll(std::as_bytes(std::span(locale))).status.Ok();
+  if (!isSaid || !Read(stream, port)) return ZOLT_E_CONNECT_FAILED;
+  for (ProtectionEntry& right : rights) {
+    if (!ReadRight(stream, right)) return ZOLT_E_CONNECT_FAILED;
+  }
+  return {};
+}
+
+// The child says nothing more before it ends. One that was killed has left its files.
+Status OwnChild::Watch() {
+  (void)program->Stream().WaitReadable();
+  std::unique_ptr<QJProgram> ending;
+  {
+    const std::lock_guard guard(lock);
+    ending = std::move(program);
+  }
+  children.ownProcess = 0;
+  ending.reset();
+  return Attempt([] { return ClearLeftovers(kFolderOfFiles), Status(); });
+}
+
+void OwnChild::End() {
+  {
+    const std::lock_guard guard(lock);
+    if (program) {
+      (void)Write(program->Stream(), std::byte{1});
+      program->Stream().Shutdown();
+    }
+  }
+  watcher.reset();
+}
+
+namespace {
+
+struct Introduction {
+  char host[128];
+  std::uint64_t key;
+  std::uint16_t port;
+};
+
+SetUpOfChild DescribeGrid(const InstanceState& general) {
+  SetUpOfChild setUp{};
+  setUp.sessionEncoding = setUp.defaultEncoding = general.options.encoding;
+  std::memcpy(setUp.signingKey.data(), &general.options.signingKey, setUp.signingKey.size());
+  setUp.port = general.port;
+  FillField(setUp.host, FromAscii(general.grid.ProcessorName()));
+  return setUp;
+}
+
+}  // namespace
+
+Status StartChildren(RequestContext& ccx) {
+  Communicator& grid = ccx.Grid();
+  const int general = grid.Size() - 1;
+  Children& children = ccx.instance.Kept<Children>();
+  const GridLock lock(children.starting, grid);
+  bool areThere = children.AreThere();
+  grid.Broadcast(areThere, general);
+  if (areThere) return {};
+
+  SetUpOfChild setUp{};
+  if (ccx.instance.TalksToClients()) setUp = DescribeGrid(ccx.instance);
+  grid.Broadcast(setUp, general);
+  OwnChild& own = ccx.instance.Kept<OwnChild>();
+  const Status status = Agreed(grid, [&] { return own.Start(setUp); });
+  if (status.Failed()) {
+    own.End();
+    return status;
+  }
+  Introduction mine{};
+  FillField(mine.host, ccx.instance.grid.ProcessorName());
+  mine.key = own.Rights()[InstanceState::kAdministration].key;
+  mine.port = own.Port();
+  std::vector<Children::Child> all;
+  for (const Introduction& one : GatherOverGrid(grid, mine)) {
+    const std::string_view host = FieldText(one.host);
+    const bool isHere = host == FieldText(mine.host);  // a machine may not know its own name
+    all.push_back({.host = isHere ? "127.0.0.1" : std::string(host),
+                   .port = one.port,
+                   .right = {.name = {}, .key = one.key}});
+  }
+  children.Meet(std::move(all));
+  return {};
+}
+
+}  // namespace zolt

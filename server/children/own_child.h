@@ -1,0 +1,41 @@
+// The child beside this process.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "host/api/programs.h"
+#include "request/children.h"
+#include "server/children/set_up.h"
+
+namespace zolt {
+
+class OwnChild final : public KeptState {
+ public:
+  explicit OwnChild(InstanceState& instance) : server(instance), children(instance.Kept<Children>()) {}
+  ~OwnChild() override { End(); }
+
+  // Returns when it serves.
+  Status Start(const SetUpOfChild& setUp);
+  void End();
+
+  std::uint16_t Port() const { return port; }
+  const std::array<ProtectionEntry, 3>& Rights() const { return rights; }
+
+ private:
+  Status Greet(const SetUpOfChild& setUp);
+  Status Watch();
+
+  InstanceState& server;
+  Children& children;
+  std::uint16_t port = 0;
+  std::array<ProtectionEntry, 3> rights;
+  std::mutex lock;
+  std::unique_ptr<QJProgram> program;  // null when it has ended
+  std::unique_ptr<QJThread> watcher;
+};
+
+// Starts the children of all processes, if they haven't been before. Collective.
+Status StartChildren(RequestContext& ccx);
+
+}  // namespace zolt

@@ -1,0 +1,181 @@
+#include "server/children/return.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "actions/stats/wire.h"
+#include "client/tables.h"
+#include "engines/spread/dealer.h"
+#include "request/action_codes.h"
+#include "request/children.h"
+#include "request/tables.h"
+#include "runtime/varlist/blob.h"
+#include "server/children/table_size.h"
+#include "tables/columns/row_layout.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kSmall = std::size_t{1} << 20;  // bytes of rows that may stay together, in their order
+
+// What the others have to know before the rows come.
+struct Description {
+  std::vector<std::byte> columns;
+  std::int64_t bytes = 0;
+  std::int64_t rowLength = 0;
+  Text partitionBy, orderBy;
+};
+
+qjVar ColumnOf(Connection& connection) {
+  const auto info = connection.Read<QJPLIM_COLINFO>();
+  qjVar column;
+  column.type = info.type == QJPLIM_COLINFO::kNumeric ? qjVar::kNumeric : qjVar::kCharacter;
+  column.name = FieldText(info.name);
+  column.label = connection.Read<Text>(info.labelLength);
+  column.length = info.length;
+  column.offset = info.offset;
+  column.format = FieldText(info.formatName);
+  column.formatWidth = info.formattedWidth;
+  column.formatW = info.formatWidth;
+  column.formatD = info.formatDecimals;
+  column.attrA = info.attributeA;
+  column.attrC = info.attributeC;
+  return column;
+}
+
+// The conversation of the General with the child that has the table. Failures are thrown.
+class Source {
+ public:
+  Source(const Children::Visit& itsVisit, std::string_view itsName)
+      : visit(itsVisit), name(itsName), rows(Address()) {}
+
+  Description Describe() {
+    Description description;
+    const TableExtent extent = AskTableSize(Address(), name);
+    description.bytes = extent.bytes;
+    description.rowLength = extent.rows > 0 ? extent.bytes / extent.rows : 0;
+    description.columns = zqjvCreateBlobFromVarList(Columns(description.rowLength));
+    rows.Write(MakeHeader(action::pullTable, name));
+    rows.AnswerChallenge(visit.At().right.key);
+    rows.Expect();
+    const auto flags = rows.Read<std::uint32_t>();
+    if (flags & upload::partitioned) description.partitionBy = rows.Read<Text>(rows.Read<std::int32_t>());
+    if (flags & upload::ordered) description.orderBy = rows.Read<Text>(rows.Read<std::int32_t>());
+    return description;
+  }
+
+  void PassRows(RowDealer& dealer, std::size_t rowLength) {
+    for (;;) {
+      (void)rows.Read<std::int64_t>();  // the number of the block
+      const auto bytes = rows.Read<std::int64_t>();
+      if (bytes == 0) return;
+      auto block = rows.Read<std::vector<std::byte>>(bytes);
+      const auto marks = rows.Read<std::string>(rows.Read<std::int64_t>());
+      std::size_t kept = 0;
+      for (std::size_t row = 0; row < marks.size(); ++row) {
+        if (marks[row] != static_cast<char>(RowMark::Live)) continue;
+        std::copy_n(block.begin() + static_cast<std::ptrdiff_t>(row * rowLength), rowLength,
+                    block.begin() + static_cast<std::ptrdiff_t>(kept++ * rowLength));
+      }
+      if (!marks.empty()) block.resize(kept * rowLength);
+      if (const Status status = dealer.Add(block); status.Failed())
+        throw RequestFailed({.status = status, .message = {}});
+    }
+  }
+
+ private:
+  ServerAddress Address() const { return {.host = visit.At().host, .port = visit.At().port}; }
+
+  qjVarList Columns(std::int64_t& rowLength) {
+    Connection connection(Address());
+    connection.Write(MakeHeader(action::columnInfo, name));
+    connection.AnswerChallenge(visit.keys[0]);
+    connection.Expect();
+    connection.Expect();
+    qjVarList columns(qjVarList::Namesakes::Keep);
+    for (auto count = connection.Read<std::int32_t>(); count > 0; --count) {
+      qjVar column = ColumnOf(connection);
+      if (column.offset < 0) continue;  // worked out there
+      rowLength = std::max(rowLength, column.offset + column.length);
+      columns.AddVar(std::move(column));
+    }
+    return columns;
+  }
+
+  const Children::Visit& visit;
+  const std::string name;
+  Connection rows;
+};
+
+void Tell(Communicator& grid, Description& description) {
+  const int general = grid.Size() - 1;
+  BroadcastWhole(grid, general, description.columns);
+  BroadcastWhole(grid, general, description.partitionBy);
+  BroadcastWhole(grid, general, description.orderBy);
+  grid.Broadcast(description.bytes, general);
+  grid.Broadcast(description.rowLength, general);
+}
+
+Status Define(RequestContext& ccx, const Description& description, ServerTable& table) {
+  const auto columns = zqjvCreateVarListFromBlob(description.columns);
+  if (!columns || !FitInto(*columns, description.rowLength)) return ZOLT_E_INVALID_OPTION;
+  const auto rowLength = static_cast<std::int32_t>(description.rowLength);
+  table.columns = std::make_shared<const qjVarList>(SettleColumns(*columns, rowLength, true));
+  table.file =
+      std::make_shared<TableFile>(static_cast<std::size_t>(description.rowLength), TablesOf(ccx).Limit());
+  table.partitionBy = description.partitionBy;
+  table.orderBy = description.orderBy;
+  table.isElsewhere = false;
+  return table.partitionBy.empty() ? Status() : PartitionKey(table).Check(ccx.journal.get());
+}
+
+Status TakeRows(RequestContext& ccx, Source* source, const Description& description, ServerTable& table) {
+  if (!source) return TakeDealtRows(ccx.Grid(), *table.file);
+  const bool isSmall = description.bytes <= std::int64_t{kSmall};
+  RowDealer dealer(ccx.Grid(), table, {}, isSmall ? RowDealer::Order::Kept : RowDealer::Order::Any);
+  return Attempt([&] { return source->PassRows(dealer, table.file->RowLength()), Status(); });
+}
+
+Status Replace(RequestContext& ccx, const SharedTable& old, const SharedTable& next) {
+  const auto tables = LockTables(ccx);
+  return Agreed(ccx, [&] { return tables->Replace(*old, next); });
+}
+
+}  // namespace
+
+Status BringBack(RequestContext& ccx, std::string_view name) {
+  SharedTable old;
+  RETURN_IF_FAILED(FindTable(ccx, name, old));
+  const HeldTable held(old->life, ccx.Grid());
+  RETURN_IF_FAILED(FindTable(ccx, name, old));
+  if (!old->isElsewhere) return {};  // another request has been here
+
+  Children& children = ccx.instance.Kept<Children>();
+  std::unique_ptr<Children::Visit> visit;
+  std::optional<Source> source;
+  Description description;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
+    visit = children.Find(*old);
+    const Status status = Attempt([&] {
+      if (!visit) return ZOLT_E_CONNECT_FAILED;
+      description = source.emplace(*visit, name).Describe();
+      return Status();
+    });
+    return status.Ok() ? Status() : ReportLost(ccx);
+  }));
+  Tell(ccx.Grid(), description);
+  const auto next = std::make_shared<ServerTable>(*old);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, description, *next); }));
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return TakeRows(ccx, source ? &*source : nullptr, description, *next); }));
+  if (!next->partitionBy.empty())
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, *next, false); }));
+  FinishFile(ccx, *next->file);
+  RETURN_IF_FAILED(Replace(ccx, old, next));
+  children.Move(*old, next);
+  return {};
+}
+
+}  // namespace zolt

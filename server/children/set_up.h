@@ -1,0 +1,26 @@
+// What a child hears from the process that has started it, on its standard input, and answers on its standard
+// output when it serves. The name of a locale follows the record, and in the answer a key the port for each
+// right to the server: the length and text of the store's name, and the key. Another byte on the input is a
+// farewell; an end without one means that the process has died.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "host/api/text.h"
+
+namespace zolt {
+
+struct SetUpOfChild {
+  std::int32_t sessionEncoding;
+  std::int32_t defaultEncoding;
+  std::array<std::byte, 8> signingKey;
+  std::int32_t port;  // of the grid
+  QJChar host[128];
+  std::int32_t localeLength;  // characters
+};
+static_assert(sizeof(SetUpOfChild) == 536);
+static_assert(offsetof(SetUpOfChild, port) == 16);
+
+}  // namespace zolt

@@ -1,0 +1,200 @@
+#include "server/children/share.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "request/action_codes.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
+#include "scan/pass_rows.h"
+#include "server/children/copy.h"
+#include "server/children/own_child.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kSmallTable = 64e6;  // bytes; such a one is copied again at once when it has changed
+constexpr double kQuiet = 5;          // seconds without a change after which a larger one is
+constexpr int kTag = 1;
+
+double BytesOf(const ServerTable& table) {
+  return static_cast<double>(table.file->liveRows) * static_cast<double>(table.file->RowLength());
+}
+
+std::int32_t CopiesWanted(const InstanceState& instance, const ServerTable& table) {
+  const std::int32_t own = table.life->copies;
+  return own != 0 ? own : instance.options.children;
+}
+
+bool IsDue(InstanceState& instance, const ServerTable& table) {
+  const bool isWanted = CopiesWanted(instance, table) > 0 && table.file->liveRows > 0 && CanBeCopied(table);
+  if (!isWanted) return false;
+  switch (instance.Kept<Children>().Knows(table)) {
+    case Children::Known::Never: return true;
+    case Children::Known::Earlier:
+      return BytesOf(table) <= kSmallTable || qjzdttme() - table.modified > kQuiet;
+    case Children::Known::Now: return false;
+  }
+  return false;
+}
+
+void DropOldCopies(Children& children) {
+  for (const Children::OldCopy& copy : children.TakeOld()) {
+    try {
+      Connection connection({.host = copy.host, .port = copy.port});
+      connection.Write(MakeHeader(action::dropTable, copy.table));
+      connection.AnswerChallenge(copy.key);
+      connection.Expect();
+      connection.Expect();
+    } catch (const std::exception&) {  // nobody will ask for it there
+    }
+  }
+}
+
+// The names of those to be copied, each ended by a NUL. From now on they count as known, so that no other
+// request takes them.
+std::string TakeDue(InstanceState& instance) {
+  std::string names;
+  for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
+    if (!IsDue(instance, *table)) continue;
+    instance.Kept<Children>().Add(table, 0, {});
+    (names += table->name) += '\0';
+  }
+  return names;
+}
+
+// What the process passes on to its own child, if that gets a copy at all. When the child has failed the
+// others go on.
+class OwnCopy {
+ public:
+  OwnCopy(RequestContext& ccx, const ServerTable& table) {
+    const OwnChild& child = ccx.instance.Kept<OwnChild>();
+    Try([&] {
+      copy.emplace(ServerAddress{.port = child.Port()}, child.Rights()[InstanceState::kAddTables], table);
+    });
+  }
+
+  void Write(std::span<const std::byte> rows) {
+    if (copy) Try([&] { copy->Write(rows); });
+  }
+  Children::Keys Finish() {
+    Children::Keys keys{};
+    if (copy) Try([&] { keys = copy->Finish(); });
+    return keys;
+  }
+  void Abandon() { copy.reset(); }
+
+ private:
+  template <typename Step>
+  void Try(Step step) {
+    if (Attempt([&] { return step(), Status(); }).Failed()) copy.reset();
+  }
+
+  std::optional<Copy> copy;
+};
+
+// Brings the rows of all processes, one after the other, to those whose children get a copy.
+Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const char> holders,
+                     std::optional<OwnCopy>& copy) {
+  Status status;
+  for (int origin = 0; origin < grid.Size(); ++origin) {
+    const auto send = [&](std::span<const std::byte> rows) {
+      for (int holder = 0; holder < grid.Size(); ++holder) {
+        if (holder != origin && holders[static_cast<std::size_t>(holder)])
+          SendWhole(grid, rows, holder, kTag);
+      }
+    };
+    if (grid.Rank() == origin) {
+      status = Attempt([&] {
+        return PassRows({.file = &file}, [&](std::span<const std::byte> rows) {
+          send(rows);
+          if (copy) copy->Write(rows);
+          return Status();
+        });
+      });
+      send({});
+    } else if (copy) {
+      std::vector<std::byte> rows;
+      do {
+        if (ReceiveWhole(grid, rows, origin, kTag).Failed()) {
+          copy->Abandon();
+          rows.resize(1);  // others may follow
+        } else if (!rows.empty()) {
+          copy->Write(rows);
+        }
+      } while (!rows.empty());
+    }
+  }
+  return status;
+}
+
+void HandOver(RequestContext& ccx, std::string_view name) {
+  SharedTable table;
+  if (FindTable(ccx, name, table).Failed()) return;
+  Communicator& grid = ccx.Grid();
+  Children& children = ccx.instance.Kept<Children>();
+  std::vector<char> holders(static_cast<std::size_t>(grid.Size()));
+  if (ccx.instance.TalksToClients()) holders = children.Choose(CopiesWanted(ccx.instance, *table));
+  grid.Broadcast(std::as_writable_bytes(std::span(holders)), grid.Size() - 1);
+
+  std::optional<OwnCopy> copy;
+  if (holders[static_cast<std::size_t>(grid.Rank())]) copy.emplace(ccx, *table);
+  const Status status = ReconcileStatus(grid, PassToHolders(grid, *table->file, holders, copy));
+  const Children::Keys mine = copy && status.Ok() ? copy->Finish() : Children::Keys{};
+  std::vector<Children::Keys> keys = GatherOverGrid(grid, mine);
+  if (!ccx.instance.TalksToClients()) return;
+  children.Add(table, static_cast<std::int64_t>(BytesOf(*table)), std::move(keys));
+}
+
+// The same in all processes.
+bool MayShare(const RequestContext& ccx, const Action& action) {
+  if (ccx.instance.role == Role::Soloist || ccx.header.flags & flag::fromChild) return false;
+  if (ccx.instance.options.children == 0) {
+    return ccx.header.action == action::addTable && ccx.header.importFlags > 0;
+  }
+  const bool onlyReads =
+      action.use == TableUse::Look || action.use == TableUse::Read || action.use == TableUse::Test;
+  return !onlyReads && action.admission == Action::Admission::Counted;
+}
+
+void NoteWish(RequestContext& ccx) {
+  SharedTable table;
+  const QJPLIM_ACTION& header = ccx.header;
+  if (header.action != action::addTable || header.importFlags == 0) return;
+  if (TablesOf(ccx).list.Find(header.TableName(), table).Ok()) table->life->copies = header.importFlags;
+}
+
+}  // namespace
+
+void ShareTables(RequestContext& ccx, const Action& action) {
+  if (!MayShare(ccx, action)) return;
+  ccx.changing.reset();  // others may go on changing the table
+  std::string names;
+  if (ccx.instance.TalksToClients()) {
+    NoteWish(ccx);
+    DropOldCopies(ccx.instance.Kept<Children>());
+    names = TakeDue(ccx.instance);
+  }
+  BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
+  if (names.empty() || StartChildren(ccx).Failed()) return;
+  for (std::string_view rest = names; !rest.empty(); rest.remove_prefix(rest.find('\0') + 1)) {
+    HandOver(ccx, rest.substr(0, rest.find('\0')));
+  }
+}
+
+void KeepChildrenInStep(InstanceState& instance) {
+  if (instance.role != Role::General) return;
+  DropOldCopies(instance.Kept<Children>());
+  const std::vector<SharedTable> tables = instance.Kept<LoadedTables>().list.All();
+  const bool isWaiting = std::ranges::any_of(tables, [&](const SharedTable& table) {
+    return instance.options.children > 0 && IsDue(instance, *table);
+  });
+  if (!isWaiting) return;
+  QJPLIM_ACTION header{};
+  header.action = action::setTableLifetime;
+  header.flags = flag::readByGeneral;
+  header.subAction = LoadedTables::kDropExpired;
+  instance.request(header);
+}
+
+}  // namespace zolt

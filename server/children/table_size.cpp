@@ -1,0 +1,14 @@
+#include "server/children/table_size.h"
+
+#include "request/action_codes.h"
+
+namespace zolt {
+
+TableExtent AskTableSize(const ServerAddress& child, std::string_view name) {
+  Connection connection(child);
+  connection.Write(MakeHeader(action::tableSize, name));
+  connection.Expect();
+  return connection.Read<TableExtent>();
+}
+
+}  // namespace zolt

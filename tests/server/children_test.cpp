@@ -1,0 +1,223 @@
+// Small servers beside a grid, which answer for it.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "client/changes.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "request/action_codes.h"
+#include "tables/columns/row_layout.h"
+#include "tests/failure.h"
+#include "tests/server_program.h"
+
+namespace zolt {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ChildrenTest : public testing::Test {
+ protected:
+  static constexpr int kProcesses = 3;
+
+  explicit ChildrenTest(const std::string& copies = "2") : grid(kProcesses, {"--children", copies}) {}
+
+  // One column `x` with the numbers from `first` on.
+  static std::vector<std::byte> Rows(double first, int count) {
+    RowWriter rows(Layout());
+    for (int i = 0; i < count; ++i) rows.Add(first + i);
+    return rows.Take();
+  }
+  void AddTable(const std::string& name, int count, std::int32_t copies = 0) const {
+    QJPLIM_ACTION header = MakeHeader(action::addTable, name);
+    header.flags |= upload::plainTexts;
+    header.importFlags = copies;
+    Connection connection(server);
+    connection.Write(header);
+    connection.ProveRight();
+    connection.Write(ReceiveKeys(connection).Code());
+    DescribeTable(connection, *Layout().Columns(), {.recordLength = 8});
+    if (count > 0) {
+      connection.Write(std::int64_t{8} * count);
+      connection.Write(std::span<const std::byte>(Rows(1, count)));
+    }
+    connection.Write(std::int64_t{0});
+    connection.Write(std::int32_t{0});
+    connection.Expect();
+  }
+  void Append(const std::string& name, double first, int count) const {
+    TableAppend append(server, name, {.rowLength = 8});
+    append.Send(Rows(first, count));
+    append.Finish();
+  }
+  double Sum(const std::string& table) const { return AskSummary(server, {table})[0].sum; }
+
+  // How many bytes of the table each child holds, by the processes beside which they stand.
+  std::vector<double> Copies(const std::string& table) const {
+    const QJTable rows = AskRows(
+        server, {{"_T_TABLEMEMORY", U"Tablename = '" + FromAscii(table) + U"'"}, {U"ChildSMPTableMemory"}});
+    const auto numbers = rows.Columns()[0].Numbers();
+    return {numbers.begin(), numbers.end()};
+  }
+  int CountCopies(const std::string& table) const {
+    return static_cast<int>(std::ranges::count_if(Copies(table), [](double bytes) { return bytes > 0; }));
+  }
+
+  std::vector<pid_t> Children() const {
+    std::vector<pid_t> all;
+    for (const pid_t member : grid.Members()) {
+      for (const pid_t child : ServerProgram::ChildrenOf(member)) all.push_back(child);
+    }
+    return all;
+  }
+  // How many requests they have answered so far.
+  int Answers() const {
+    int sum = 0;
+    for (const pid_t child : Children()) {
+      for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
+        if (!file.path().filename().string().ends_with("_" + std::to_string(child))) continue;
+        std::int32_t figures[11];
+        std::ifstream(file.path(), std::ios::binary).read(reinterpret_cast<char*>(figures), sizeof figures);
+        sum += figures[10];
+      }
+    }
+    return sum;
+  }
+
+  ServerProgram grid;
+  const ServerAddress server = grid.Address();
+
+ private:
+  static RowLayout Layout() {
+    RowLayout layout;
+    layout.AddNumVar(U"x");
+    return layout;
+  }
+};
+
+TEST_F(ChildrenTest, AnswerAboutTablesAsTheyAre) {
+  EXPECT_THAT(Children(), IsEmpty());  // before there is a table
+  AddTable("T", 1000);
+  EXPECT_EQ(Children().size(), kProcesses);
+  EXPECT_EQ(CountCopies("T"), 2);
+  const int before = Answers();
+  EXPECT_EQ(Sum("T"), 500'500);
+  EXPECT_EQ(AskNumRows(server, {"T", U"x > 990"}), 10);
+  EXPECT_FALSE(Failure([&] { (void)AskNumRows(server, {"T", U"y > 990"}); }).message.empty());
+  Await([&] { return Answers() >= before + 3; });
+
+  // The order of the rows is that of the grid.
+  const RowQuestion ten{.rows = {"T"}, .first = 500, .count = 10};
+  const auto ofChild = AskRows(server, ten);
+  (void)AskSortOrder(server, {"T"}, {U"x"});  // from now on the grid gives rows itself
+  const auto ofGrid = AskRows(server, ten);
+  EXPECT_THAT(ofChild.Columns()[0].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[0].Numbers()));
+
+  Append("T", 1001, 10);
+  EXPECT_EQ(Sum("T"), 510'555);
+  EXPECT_EQ(CountCopies("T"), 2);
+  AskAddColumn(server, "T", U"twice", U"twice = 2 * x");
+  EXPECT_EQ(AskSummary(server, {"T"})[1].sum, 2 * 510'555);
+  EXPECT_EQ(AskDeleteRows(server, {"T", U"x > 1000"}).deleted, 10);
+  EXPECT_EQ(Sum("T"), 500'500);
+  EXPECT_EQ(AskUpdate(server, {"T", U"x = 1"}, U"x = 2"), 1);
+  EXPECT_EQ(Sum("T"), 500'501);
+  EXPECT_EQ(CountCopies("T"), 2);
+
+  AskDrop(server, "T");
+  AddTable("T", 10);  // the children have room for another one of the name
+  EXPECT_EQ(CountCopies("T"), 2);
+  EXPECT_EQ(Sum("T"), 55);
+}
+
+TEST_F(ChildrenTest, HoldAsManyCopiesAsTheClientWants) {
+  AddTable("NONE", 10, -1);
+  AddTable("ONE", 10, 1);
+  AddTable("ALL", 10, 100);
+  AddTable("EMPTY", 0);
+  EXPECT_EQ(CountCopies("NONE"), 0);
+  EXPECT_EQ(CountCopies("ONE"), 1);
+  EXPECT_EQ(CountCopies("ALL"), kProcesses);
+  EXPECT_EQ(CountCopies("EMPTY"), 0);
+  Append("EMPTY", 1, 4);  // its first rows
+  EXPECT_EQ(CountCopies("EMPTY"), 2);
+  EXPECT_EQ(Sum("EMPTY"), 10);
+}
+
+TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
+  AddTable("T", 1000);
+  const auto make = [&] { return AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"}); };
+  const int before = Answers();
+  const std::string kept = make(), source = make(), dropped = make();
+  EXPECT_GE(Answers(), before + 2);
+  EXPECT_EQ(Sum(kept), 1'001'000);  // while only a child has it
+
+  AskPromote(server, kept, "KEPT");
+  EXPECT_EQ(Sum("KEPT"), 1'001'000);
+  EXPECT_EQ(CountCopies("KEPT"), 2);
+  EXPECT_EQ(FailureOf([&] { (void)Sum(kept); }), ZOLT_E_TABLE_NOT_FOUND);
+
+  const std::vector<std::string> sources = {source};
+  EXPECT_EQ(AskAppendTables(server, {"KEPT"}, sources), 2000);
+  EXPECT_EQ(Sum("KEPT"), 2'002'000);
+  EXPECT_EQ(Sum(source), 1'001'000);
+
+  AskDrop(server, dropped);
+  EXPECT_EQ(FailureOf([&] { (void)Sum(dropped); }), ZOLT_E_TABLE_NOT_FOUND);
+}
+
+TEST_F(ChildrenTest, TrustNobodyElse) {
+  AddTable("T", 10);
+  const std::string table = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
+  QJPLIM_ACTION name = MakeHeader(action::addRankTempTable);
+  QJPLIM_ACTION drop = MakeHeader(action::dropTable, table);
+  drop.flags |= flag::fromChild;
+  for (const QJPLIM_ACTION& header : {name, drop}) {
+    Connection connection(server);
+    connection.Write(header);
+    connection.AnswerChallenge(ProtectionEntry::kNoKey);
+    EXPECT_TRUE(connection.ReadStatus().status.Failed());
+  }
+  EXPECT_EQ(Sum(table), 110);
+}
+
+TEST_F(ChildrenTest, LeaveNothingBehind) {
+  AddTable("T", 10);
+  std::vector<pid_t> all = grid.Members();
+  for (const pid_t child : Children()) all.push_back(child);
+  EXPECT_EQ(all.size(), 2 * kProcesses);
+  grid.Stop();
+  EXPECT_THAT(FilesOf(all), IsEmpty());
+}
+
+TEST_F(ChildrenTest, EndWhenTheGridIsKilled) {
+  AddTable("T", 10);
+  std::vector<pid_t> all = grid.Members();
+  for (const pid_t child : Children()) all.push_back(child);
+  for (const pid_t member : grid.Members()) kill(member, SIGKILL);
+  (void)grid.Wait();
+  EXPECT_THAT(FilesOf(all), IsEmpty());
+}
+
+TEST_F(ChildrenTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
+  AddTable("T", 1000);
+  const std::string lost = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
+  const std::vector<pid_t> children = Children();
+  for (const pid_t child : children) {
+    kill(child, SIGKILL);
+    Await([child] { return FilesOf({child}).empty(); });
+    EXPECT_EQ(Sum("T"), 500'500);
+  }
+  EXPECT_THAT(Children(), IsEmpty());
+  EXPECT_EQ(FailureOf([&] { (void)Sum(lost); }), ZOLT_E_CONNECT_FAILED);
+  EXPECT_EQ(FailureOf([&] { AskPromote(server, lost, "KEPT"); }), ZOLT_E_CONNECT_FAILED);
+  AskDrop(server, lost);
+  AddTable("LATER", 10);
+  EXPECT_EQ(Sum("LATER"), 55);
+  grid.Stop();
+}
+
+}  // namespace
+}  // namespace zolt
