@@ -51,7 +51,9 @@ Status FindRecommender(RequestContext& ccx, std::string_view name, Right right, 
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
                          const std::function<void(KeptRecommender::Knowledge& known)>& change) {
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
-  if (!RecommendersOf(ccx).Has(found.recommender)) return ZOLT_E_RECOM_NOT_FOUND;
+  if (!RecommendersOf(ccx).Has(found.recommender)) {
+    return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {found.Name()});
+  }
   found.recommender->Update([&](KeptRecommender::Knowledge& known) {
     change(known);
     known.modified = qjzdttme();

@@ -40,8 +40,8 @@ inline Status FindRecommender(RequestContext& ccx, Right right, FoundRecommender
   return FindRecommender(ccx, ccx.header.TableName(), right, found);
 }
 
-// Changes what a recommender knows, in all processes. Fails when somebody has dropped it meanwhile, which
-// isn't journaled: whoever only reads may go on. Collective.
+// Changes what a recommender knows, in all processes. Fails when somebody has dropped it meanwhile: whoever
+// only reads may go on. Collective.
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
                          const std::function<void(KeptRecommender::Knowledge& known)>& change);
 

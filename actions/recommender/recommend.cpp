@@ -104,6 +104,9 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
     if (!table.empty()) return {};
     if (question.users.empty()) return HearUsers(ccx, found.Of().userWidth, found.users);
     found.users = SplitTexts(question.users);
+    if (std::cmp_less(question.nUsers, found.users.size())) {
+      found.users.resize(static_cast<std::size_t>(std::max(question.nUsers, 0)));
+    }
     return {};
   });
   RETURN_IF_FAILED(heard);

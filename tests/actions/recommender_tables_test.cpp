@@ -99,7 +99,15 @@ TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
   ASSERT_EQ(rows.Rows(), 2u);  // the others know everything
   EXPECT_EQ(rows.Columns()[1].TextAt(0), "Film l");
   EXPECT_EQ(rows.Columns()[1].TextAt(1), "Film k");
-  EXPECT_EQ(AskPartitions(address, name), 2);
+
+  QJPLIM_ACTION header = MakeHeader(action::numRows, name);
+  header.flags2 |= flag2::partitionKey;
+  Connection ofOne = Ask(header);
+  ofOne.Write(std::int32_t{1});
+  ofOne.Write('a');
+  ofOne.ProveRight();
+  ofOne.Expect();
+  EXPECT_EQ(ofOne.Read<std::int64_t>(), 1);
   AskDrop(address, name);
 }
 
