@@ -44,7 +44,7 @@ inline constexpr std::int32_t version = 46;
 inline constexpr std::int32_t memoryPercents = 48;  // for rows that are added, and for streams
 inline constexpr std::int32_t tableOptions = 49;    // of upload, for tables that are loaded
 inline constexpr std::int32_t addresses = 50;       // MiB of virtual memory
-inline constexpr std::int32_t children = 52;       // copies of each table in small servers beside the processes
+inline constexpr std::int32_t children = 52;  // copies of each table in small servers beside the processes
 inline constexpr std::int32_t leave = 10000;
 }  // namespace launch
 

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <filesystem>
 
@@ -11,6 +13,20 @@ namespace zolt {
 namespace {
 
 [[noreturn]] void Lose() { throw ConnectionLost("The server that this program has started is gone."); }
+
+// Waits for the server. False when its program has ended or takes too long.
+bool IsComing(const Descriptor& listener, QJSocket& program) {
+  constexpr Milliseconds kPatience{60'000};
+  QJSelector both;
+  if (both.Add(listener.Number()).Failed() || both.Add(program.Descriptor()).Failed()) return false;
+  for (;;) {
+    const std::vector<int> ready = both.Wait(kPatience);
+    if (ready.empty()) return false;
+    if (std::ranges::count(ready, listener.Number()) > 0) return true;
+    std::array<std::byte, 1024> words;  // what it prints is for nobody
+    if (program.Read(words).moved == 0) return false;
+  }
+}
 
 }  // namespace
 
@@ -58,9 +74,10 @@ LaunchedServer::LaunchedServer(std::vector<std::string> words) {
   words.insert(words.end(), {"--launcher", path});
   program = QJProgram::Start(words);
   Descriptor server;
-  do {
-    server = program ? fd_server_accept(listener) : Descriptor();
-  } while (server && UserBehind(server) != geteuid());  // others may know the path, too
+  while (program && !server && IsComing(listener, program->Stream())) {
+    server = fd_server_accept(listener);
+    if (UserBehind(server) != geteuid()) server = Descriptor();  // others may know the path, too
+  }
   unlink(path.c_str());
   if (!server) throw ConnectionLost(words.front() + " starts no server.");
   road = std::make_unique<MailRoad>(std::move(server));

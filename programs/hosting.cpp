@@ -50,6 +50,22 @@ void UseFewAddresses() {
 #endif
 }
 
+// While this lives signals end the process at once.
+class OpenToSignals {
+ public:
+  OpenToSignals() {
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, &before);
+  }
+  ~OpenToSignals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
+  OpenToSignals(const OpenToSignals&) = delete;
+  OpenToSignals& operator=(const OpenToSignals&) = delete;
+
+ private:
+  sigset_t before;
+};
+
 }  // namespace
 
 Endings::Endings() {
@@ -93,8 +109,13 @@ HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& op
     return;
   }
   Find<HostEntry>(*module, "qjextent")(&host);
-  server.reset(launcher.empty() ? Find<ServerEntry>(*module, "zolt")(&grid, &options)
-                                : Find<LaunchEntry>(*module, "gridinit")(&grid, &options, launcher.c_str()));
+  if (launcher.empty()) {
+    server.reset(Find<ServerEntry>(*module, "zolt")(&grid, &options));
+    return;
+  }
+  // The launcher may take its time, and before it needs the server there is nothing to leave behind.
+  const OpenToSignals waiting;
+  server.reset(Find<LaunchEntry>(*module, "gridinit")(&grid, &options, launcher.c_str()));
 }
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <utility>
 
 #include "client/files.h"
 #include "host/api/descriptors.h"
@@ -25,6 +26,11 @@ Name Named(std::basic_string_view<Character> text) {
   return record;
 }
 
+// Whether nothing follows: the server ends, or serves without the program that has started it.
+bool IsLast(std::int32_t code) {
+  return code == launch::leave || code == launch::serve || code == launch::stop;
+}
+
 }  // namespace
 
 const Launch::Question Launch::kQuestions[] = {
@@ -34,11 +40,12 @@ const Launch::Question Launch::kQuestions[] = {
     {launch::messages, &Launch::TellMessages, false},
     {launch::hasTwinProcessors, &Launch::TellTwins, false},
     {launch::version, &Launch::TellVersion, false},
+    {launch::serve, &Launch::Confirm, false},
+    {launch::stop, &Launch::Confirm, false},
     {launch::load, &Launch::Load, true},
     {launch::keyFile, &Launch::TellKeyFile, true},
     {launch::start, &Launch::TellStart, true},
     {launch::ports, &Launch::TellPorts, true},
-    {launch::action, &Launch::TakeAction, true},
 };
 
 const Launch::Question* Launch::FindQuestion(std::int32_t code) {
@@ -46,11 +53,10 @@ const Launch::Question* Launch::FindQuestion(std::int32_t code) {
   return found == std::end(kQuestions) ? nullptr : found;
 }
 
-Launch::~Launch() {
-  if (channel) channel->Shutdown();
-  if (server) server->Stop();
-  thread.reset();
-}
+// The server's threads use the rest.
+Launch::~Launch() { server.reset(); }
+
+void Launch::HangUp::operator()() const noexcept { ::shutdown(descriptor, SHUT_RD); }
 
 Status Launch::Connect(const std::string& socket) {
   line = fd_client_connect(socket);
@@ -81,15 +87,16 @@ bool Launch::ManageInformation(const std::string& socket) {
 // What concerns all processes: a setting with its words, or the code of what needs the server. Empty when it
 // isn't needed any more.
 std::string Launch::HearOrder() {
-  while (Read(first) && first != launch::leave && first != launch::serve && first != launch::stop) {
-    std::string order(reinterpret_cast<const char*>(&first), sizeof first);
-    if (const Setting* const setting = FindSetting(terms, first))
+  while (Read(pending)) {
+    std::string order(reinterpret_cast<const char*>(&pending), sizeof pending);
+    if (const Setting* const setting = FindSetting(terms, pending)) {
       return ReadWords(*setting, order) ? order : "";
-    const Question* const question = FindQuestion(first);
-    if (question && question->isForServer) return order;
+    }
+    const Question* const question = FindQuestion(pending);
+    if (pending == launch::action || (question && question->isForServer)) return order;
     if (question) (this->*question->answer)();
+    if (IsLast(pending)) break;
   }
-  if (first == launch::serve || first == launch::stop) Write(Status().Code());
   return "";
 }
 
@@ -137,30 +144,35 @@ Status Launch::Start() {
   auto mine = std::make_unique<Server>(host, grid, terms.options);
   general = mine.get();
   server = std::move(mine);
-  RETURN_IF_FAILED(server->Start());
-  thread = host.CreateThread("launchThread", [this] {
-    if (!Attend()) Stop();
-    channel->Shutdown();
-    return Status();
-  });
-  return thread ? Status() : host.Journal().Report(ZOLT_E_THREAD_START);
+  if (const Status status = server->Start(); status.Failed()) {
+    Write(status.Code());  // in the place of the answer for which it was needed
+    return status;
+  }
+  hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{line.Number()});
+  return general->OpenSideDoor([this] { return NextGuest(); }) ? Status()
+                                                               : host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
-// Until the other program has said what is to become of the server, or has gone: whether that is to serve.
-bool Launch::Attend() {
-  for (std::int32_t code = first; code != launch::leave;) {
-    const bool isLast = code == launch::serve || code == launch::stop;
-    if (isLast) Write(Status().Code());
-    if (isLast) return code == launch::serve && isStarted;
-    if (!Answer(code) || !Read(code)) return false;
+// Answers the other program until it has a request. Once it has gone, or has said what is to become of the
+// server, nobody comes any more.
+std::shared_ptr<QJSocket> Launch::NextGuest() {
+  bool isToServe = false;
+  for (std::int32_t code = std::exchange(pending, 0); code != 0 || Read(code); code = 0) {
+    if (code == launch::action) {
+      if (auto guest = TakeAction()) return guest;
+      break;
+    }
+    isToServe = code == launch::serve && isStarted;
+    if (!Answer(code) || IsLast(code)) break;
   }
-  return false;
+  if (!isToServe) Stop();
+  general->CloseSideDoor();
+  channel->Shutdown();
+  return nullptr;
 }
 
 bool Launch::Answer(std::int32_t code) {
-  if (const Question* const question = FindQuestion(code)) {
-    (this->*question->answer)();
-  } else if (const Setting* const setting = FindSetting(terms, code)) {
+  if (const Setting* const setting = FindSetting(terms, code)) {
     std::string said;
     if (!ReadWords(*setting, said)) return false;
     Apply(*setting, said, terms);
@@ -169,6 +181,8 @@ bool Launch::Answer(std::int32_t code) {
                              U"What the server should be like comes too late: it has started.");
     }
     Acknowledge(code);
+  } else if (const Question* const question = FindQuestion(code)) {
+    (this->*question->answer)();
   }
   return true;
 }
@@ -198,6 +212,8 @@ void Launch::TellTwins() {
   std::ifstream("/sys/devices/system/cpu/smt/active") >> areTwins;
   Write(areTwins);
 }
+
+void Launch::Confirm() { Write(Status().Code()); }
 
 void Launch::TellVersion() { Write(kServerVersion); }
 
@@ -247,12 +263,12 @@ void Launch::TellPorts() {
 }
 
 // It comes over a connection of its own, which the other program gets.
-void Launch::TakeAction() {
+std::shared_ptr<QJSocket> Launch::TakeAction() {
   int ends[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return channel->Shutdown();
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return nullptr;
   const Descriptor client(ends[0]);
   auto guest = std::make_shared<QJSocket>(ends[1]);
-  if (!general->Welcome(std::move(guest)) || !send_fd(line, client)) channel->Shutdown();
+  return send_fd(line, client) ? std::move(guest) : nullptr;
 }
 
 }  // namespace zolt

@@ -3,6 +3,8 @@
 
 #include <array>
 #include <memory>
+#include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -37,13 +39,18 @@ class Launch final : public ServerExtension {
     void (Launch::*answer)();
     bool isForServer;
   };
+  // So that nobody waits for the other program's words when the server ends.
+  struct HangUp {
+    int descriptor;
+    void operator()() const noexcept;
+  };
   static const Question kQuestions[];
   static const Question* FindQuestion(std::int32_t code);
 
   bool IsGeneral() const { return grid.World().Rank() == grid.World().Size() - 1; }
   Status Connect(const std::string& socket);
   std::string HearOrder();
-  bool Attend();
+  std::shared_ptr<QJSocket> NextGuest();
   bool Answer(std::int32_t code);
   void Acknowledge(std::int32_t code);
 
@@ -70,11 +77,12 @@ class Launch final : public ServerExtension {
   void TellMessages();
   void TellTwins();
   void TellVersion();
+  void Confirm();
   void Load();
   void TellKeyFile();
   void TellStart();
   void TellPorts();
-  void TakeAction();
+  std::shared_ptr<QJSocket> TakeAction();
 
   QJHandle& host;
   QJGrid& grid;
@@ -82,13 +90,13 @@ class Launch final : public ServerExtension {
   Status reached;  // the program that has started this one
   std::vector<MachineName> machines;
   StatusLevel highest = StatusLevel::Plain;  // of the messages that have been told
-  std::int32_t first = launch::leave;        // what the server was needed for
+  std::int32_t pending = 0;                  // the code for which the server was needed
   bool isStarted = false;
   Descriptor line;                    // of the General to the program that has started it
   std::unique_ptr<QJSocket> channel;  // the same
   std::unique_ptr<ServerExtension> server;
   Server* general = nullptr;  // the same, in its process
-  std::unique_ptr<QJThread> thread;
+  std::optional<std::stop_callback<HangUp>> hangUp;
 };
 
 }  // namespace zolt

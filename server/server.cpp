@@ -59,7 +59,7 @@ Status Server::Start() {
   announcement.emplace(instance.host, *this);
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
   const std::lock_guard guard(threadLock);
-  return thread && AddThread() ? Status() : instance.host.Journal().Report(ZOLT_E_THREAD_START);
+  return thread && AddThread(frontDoor) ? Status() : instance.host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
 Status Server::Open() {
@@ -124,81 +124,80 @@ bool Server::HasOutlivedItsUse() const {
          now - instance.lastConnection > static_cast<double>(options.idleTime);
 }
 
-Status Server::ServeClients(std::shared_ptr<QJSocket> guest) {
-  bool isGuest = guest != nullptr;
-  for (auto client = std::move(guest); client || (client = NextClient()); isGuest = false) {
+Status Server::ServeClients(Door& door) {
+  while (std::shared_ptr<QJSocket> client = WaitForClient(door)) {
     // A client for whom there is no memory finds its connection closed; the others needn't know.
     (void)Attempt([&] {
-      HasSuccessor() ? Serve(instance, admission, std::move(client), isGuest)
-                     : Refuse(instance, std::move(client));
+      HasSuccessor(door) ? Serve(instance, admission, std::move(client), &door == &sideDoor)
+                         : Refuse(instance, std::move(client));
       return Status();
     });
-    client = nullptr;
     figures.Count(&RuntimeStatusBlock::completed);
     const std::lock_guard guard(threadLock);
     --serving;
-    if (idle >= kMostIdle) return {};
-    ++idle;
+    if (door.idle >= kMostIdle) return {};
+    ++door.idle;
   }
   return {};
 }
 
-std::shared_ptr<QJSocket> Server::NextClient() {
-  std::unique_lock guard(turn, std::defer_lock);
+std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
+  std::unique_lock guard(door.turn, std::defer_lock);
   while (!guard.try_lock_for(kLongWait)) {
     GiveBackMemoryOfThread();
-    if (IsUnneeded()) return nullptr;
+    if (IsUnneeded(door)) return nullptr;
   }
   std::shared_ptr<QJSocket> client;
-  while (!client && !instance.end.reading.stop_requested()) {
+  while (!client && !door.isClosed && !instance.end.reading.stop_requested()) {
     // Whatever fails: a thread that ended here would be the last to wait for clients.
     (void)Attempt([&] {
-      client = listener->Accept(kLongWait);
+      client = door.next();
       if (!client) GiveBackMemoryOfThread();
       return Status();
     });
   }
   if (client) {
-    if (keepsAlive) client->KeepAlive();
-    NoteConnection();
+    instance.lastConnection = qjzdttme();
+    figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
   }
   return client;
 }
 
-void Server::NoteConnection() {
-  instance.lastConnection = qjzdttme();
-  figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
+std::shared_ptr<QJSocket> Server::AcceptClient() {
+  std::shared_ptr<QJSocket> client = listener->Accept(kLongWait);
+  if (client && keepsAlive) client->KeepAlive();
+  return client;
 }
 
-bool Server::Welcome(std::shared_ptr<QJSocket> guest) {
-  NoteConnection();
+bool Server::OpenSideDoor(NextClient next) {
+  sideDoor.next = std::move(next);
   const std::lock_guard guard(threadLock);
-  return AddThread(std::move(guest));
+  return AddThread(sideDoor);
 }
 
 // Whether a thread that waits for its turn may end.
-bool Server::IsUnneeded() {
+bool Server::IsUnneeded(Door& door) {
   const std::lock_guard guard(threadLock);
-  if (idle <= kFewestIdle) return false;
-  --idle;
+  if (door.idle <= kFewestIdle) return false;
+  --door.idle;
   return true;
 }
 
 // A thread that has got a client sees to it that another one waits for the next, and that there is room for
 // this one.
-bool Server::HasSuccessor() {
+bool Server::HasSuccessor(Door& door) {
   const std::lock_guard guard(threadLock);
   const bool hasRoom = ++serving <= instance.options.maxConnections || instance.strangers.SendFirstAway();
-  return (--idle > 0 || AddThread()) && hasRoom;
+  return (--door.idle > 0 || AddThread(door)) && hasRoom;
 }
 
-bool Server::AddThread(std::shared_ptr<QJSocket> guest) {
+bool Server::AddThread(Door& door) {
   if (instance.end.reading.stop_requested()) return false;
   std::list<std::unique_ptr<QJThread>> added(1);  // memory may run out only before the thread runs
-  added.front() = instance.host.CreateThread("socketThread", [this, guest] { return ServeClients(guest); });
+  added.front() = instance.host.CreateThread("socketThread", [this, &door] { return ServeClients(door); });
   if (!added.front()) return false;
   threads.splice(threads.end(), added);
-  ++idle;
+  ++door.idle;
   return true;
 }
 

@@ -3,6 +3,8 @@
 // is awake, and there are as many as there were clients at once.
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -30,20 +32,31 @@ class Server final : public ServerExtension {
   void Stop() override { instance.end.reading.request_stop(); }
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }
-  // Serves a client who has come another way than through the port.
-  bool Welcome(std::shared_ptr<QJSocket> guest);
+  // Where clients come from. Null when nobody has come for long, or comes any more.
+  using NextClient = std::function<std::shared_ptr<QJSocket>()>;
+  // Serves clients who don't come through the port. Until somebody ends the server or closes the door.
+  bool OpenSideDoor(NextClient next);
+  void CloseSideDoor() { sideDoor.isClosed = true; }
 
  private:
   Status Open();
   void StartLog();
   Status SocketServer();
   bool HasOutlivedItsUse() const;
-  Status ServeClients(std::shared_ptr<QJSocket> guest);
-  std::shared_ptr<QJSocket> NextClient();
-  void NoteConnection();
-  bool IsUnneeded();
-  bool HasSuccessor();
-  bool AddThread(std::shared_ptr<QJSocket> guest = nullptr);
+  // Each has threads of its own, of which one waits for the next client.
+  struct Door {
+    NextClient next;
+    std::timed_mutex turn{};  // held by the thread that waits
+    std::atomic<bool> isClosed = false;
+    int idle = 0;  // threads without a client, the waiting one included
+  };
+
+  std::shared_ptr<QJSocket> AcceptClient();
+  Status ServeClients(Door& door);
+  std::shared_ptr<QJSocket> WaitForClient(Door& door);
+  bool IsUnneeded(Door& door);
+  bool HasSuccessor(Door& door);
+  bool AddThread(Door& door);
   void ForgetEndedThreads();
   void RemoveNames();
   void EndThreads();
@@ -56,11 +69,11 @@ class Server final : public ServerExtension {
   std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;
-  std::timed_mutex turn;  // held by the thread that waits for the next client
+  Door frontDoor{[this] { return AcceptClient(); }};
+  Door sideDoor{};
 
   std::mutex threadLock;
-  int idle = 0;     // threads without a client, the waiting one included
-  int serving = 0;  // the others
+  int serving = 0;  // threads with a client
   std::list<std::unique_ptr<QJThread>> threads;
 
   std::unique_ptr<QJThread> thread;

@@ -218,6 +218,14 @@ TEST_P(MailRoadTest, TakesSettingsBeforeTheServerStarts) {
   std::filesystem::remove_all(folder);
 }
 
+TEST_P(MailRoadTest, TellsWhyTheServerCannotStart) {
+  std::unique_ptr<QJListener> other;
+  ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::Everywhere, other).Ok());
+  const Started server(GetParam());
+  server.Road().SendMail(launch::port, std::int32_t{other->Port()});
+  EXPECT_EQ(FailureOf([&] { server.Road().Start(); }), ZOLT_E_PORT_IN_USE);
+}
+
 TEST_P(MailRoadTest, LoadsSavedTables) {
   if (GetParam() == 1) return;  // they belong to grids
   const std::string folder = testing::TempDir() + "mail_saved_" + std::to_string(getpid());
@@ -254,6 +262,21 @@ TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
     EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
   }
   EXPECT_THAT(DescendantsOf(getpid()), testing::IsEmpty());
+}
+
+TEST_P(MailRoadTest, EndsAtASignalBeforeItIsNeeded) {
+  const Started unneeded(GetParam());
+  EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
+  for (const pid_t member : DescendantsOf(getpid())) kill(member, SIGTERM);
+  EXPECT_THROW((void)unneeded.Road().Ask(launch::processCount), ConnectionLost);
+}
+
+TEST_P(MailRoadTest, TellsWhenTheOtherSideIsMissing) {
+  const std::string path = testing::TempDir() + "nobody_" + std::to_string(getpid());
+  const Outcome alone = RunProgram(GetParam(), "zoltserver", "--launcher " + path);
+  EXPECT_FALSE(alone.isDone);
+  EXPECT_THAT(alone.said, testing::HasSubstr(std::string(GetMessageText(ZOLT_E_CONNECT_FAILED))));
+  EXPECT_THROW(LaunchedServer({"/bin/false"}), ConnectionLost);
 }
 
 TEST_P(MailRoadTest, LeavesAServerThatServes) {
