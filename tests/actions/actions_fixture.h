@@ -35,7 +35,7 @@ class ActionsTest : public testing::Test {
     address.port = listener->Port();
     serving = std::thread([this] {
       while (std::shared_ptr<QJSocket> client = listener->Accept()) {
-        (void)Serve(*instance, admission, std::move(client));
+        Serve(*instance, admission, std::move(client), false);
       }
     });
   }

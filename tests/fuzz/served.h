@@ -37,7 +37,7 @@ struct FuzzedServer {
     for (const auto piece : pieces) (void)client.WriteAll(piece);
     (void)client.WriteAll(std::array<std::byte, 2048>{});
     (void)client.ShutdownWrite();
-    Serve(instance, admission, std::make_shared<QJSocket>(ends[1]));
+    Serve(instance, admission, std::make_shared<QJSocket>(ends[1]), false);
   }
 
   std::unique_ptr<QJHandle> host = CreateHostHandle();
