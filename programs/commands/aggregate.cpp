@@ -9,6 +9,7 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/interval_formats.h"
@@ -150,6 +151,7 @@ class RunningLine {
 struct Found {
   std::vector<std::string> headings;
   std::vector<const QJTabColumn*> columns;
+  std::vector<Text> values;  // whose values they have, such as the largest one; none for counts and sums
 };
 
 Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& question,
@@ -160,6 +162,7 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     const QJTabColumn& key = tables.front().Columns()[1 + i];
     found.headings.push_back(Encode(key.Name()));
     found.columns.push_back(&key);
+    found.values.emplace_back();
   }
   if (tables.front().Rows() == 0) return found;
   std::vector<const QJTabColumn*> taken;
@@ -189,11 +192,14 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     taken.push_back(&*column);
     found.headings.push_back(heading);
     found.columns.push_back(&*column);
+    const bool isValue = aggregator && (aggregator->givesValue || code == zolt::aggregator::mean);
+    found.values.push_back(isValue ? name : Text());
   }
   return found;
 }
 
-void Print(const Found& found, std::size_t rows, std::size_t groupColumns, bool withLines) {
+void Print(const Found& found, const DateColumns& dates, std::size_t rows, std::size_t groupColumns,
+           bool withLines) {
   std::vector<Heading> headings;
   std::vector<RunningLine> lines;
   for (std::size_t i = 0; i < found.columns.size(); ++i) {
@@ -217,7 +223,7 @@ void Print(const Found& found, std::size_t rows, std::size_t groupColumns, bool 
         isNewGroup |= i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
         continue;
       }
-      cells.push_back(NumberText(column.Numbers()[row]));
+      cells.push_back(dates.Show(found.values[i], column.Numbers()[row]));
       if (!withLines) continue;
       if (isNewGroup) line->Begin();
       cells.push_back(line++->Draw(column.Numbers()[row]));
@@ -258,7 +264,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);
     const Found found = ChooseColumns(*asked, question, tables);
-    Print(found, tables.front().Rows(), asked->by.size(), !asked->time.empty() && TextTable::IsForPeople());
+    Print(found, DateColumns(server, asked->table), tables.front().Rows(), asked->by.size(),
+          !asked->time.empty() && TextTable::IsForPeople());
   });
 }
 const Command kAggregate("aggregate", "Statistics of groups over time, in moving windows and so far",

@@ -26,6 +26,9 @@ class DateColumns {
   // numbers.
   Text WithNumbers(TextView program) const;
 
+  // day:month with the format that shows the months of such a column; others as they are.
+  std::string WithFormat(const std::string& group) const;
+
   // The same rows with dates as texts.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
 

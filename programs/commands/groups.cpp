@@ -7,6 +7,7 @@
 #include "client/tables.h"
 #include "groups/group_scores.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -66,7 +67,7 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
 const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns);
 
 // The server lists the smallest ones last.
-void PrintSmallest(const QJTable& list) {
+void PrintSmallest(const QJTable& list, const DateColumns& dates) {
   constexpr std::size_t kValue = 2, kScore = 3;
   const auto columns = list.Columns();
   TextTable table({{"Rank", kNumbers},
@@ -74,9 +75,10 @@ void PrintSmallest(const QJTable& list) {
                    {"Score", kNumbers}});
   for (std::size_t row = list.Rows(); row-- > 0;) {
     const QJTabColumn& value = columns[kValue];
-    table.AddRow({std::to_string(list.Rows() - row),
-                  value.IsNumeric() ? NumberText(value.Numbers()[row]) : Trimmed(value.TextAt(row)),
-                  NumberText(columns[kScore].Numbers()[row])});
+    table.AddRow(
+        {std::to_string(list.Rows() - row),
+         value.IsNumeric() ? dates.Show(value.Name(), value.Numbers()[row]) : Trimmed(value.TextAt(row)),
+         NumberText(columns[kScore].Numbers()[row])});
   }
   table.Print();
 }
@@ -89,6 +91,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, question] {
     TopQuestion wanted{.largest = question->count, .ranking = question->Scores()};
     if (question->areSmallest) std::swap(wanted.largest, wanted.smallest);
+    const DateColumns dates(server, question->table);
     for (const Text& column : Decode(question->columns)) {
       wanted.columns = {column};
       // Missing values are no smallest ones, though they are often few.
@@ -96,7 +99,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
       const std::vector<TopValues> found = AskTop(server, rows, wanted);
       if (column != Decode(question->columns.front())) PrintGap();
       const QJTable& list = found.at(0).tables.front();
-      question->areSmallest&& list.Name() == U"BTMK" ? PrintSmallest(list) : Print(list, 1);
+      question->areSmallest&& list.Name() == U"BTMK" ? PrintSmallest(list, dates) : Print(list, 1);
     }
   });
 }

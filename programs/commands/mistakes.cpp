@@ -43,20 +43,33 @@ Text ReadProgram(const ServerAddress& server, const std::string& table, const st
   return read;
 }
 
+// As if people had written that.
+void Replace(CLI::Option& option, const std::string& words) {
+  option.clear();
+  option.add_result(words);
+  option.run_callback();
+}
+
 void CheckWords(const ServerAddress& server, CLI::App& command) {
   const auto words = [&](const char* option) {
     const CLI::Option* const found = command.get_option_no_throw(option);
     return found ? found->results() : std::vector<std::string>();
   };
-  const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep");
+  const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep"),
+                                 by = words("--by");
   if (table.empty()) return;
   if (!clause.empty()) {
     const Text read = DateColumns(server, table.front()).WithNumbers(Decode(clause.front()));
     WarnOfProgram(server, table.front(), U"_where_ = (" + read + U")");
-    CLI::Option& where = *command.get_option("--where");
-    where.clear();
-    where.add_result(Encode(read));
-    where.run_callback();
+    Replace(*command.get_option("--where"), Encode(read));
+  }
+  if (!by.empty() && by.front().find(':') != std::string::npos) {
+    const DateColumns dates(server, table.front());
+    std::string groups;
+    for (const std::string& group : SplitList(by.front())) {
+      groups += (groups.empty() ? "'" : ",'") + dates.WithFormat(group) + '\'';
+    }
+    Replace(*command.get_option("--by"), groups);
   }
   if (columns.empty()) return;
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table.front());

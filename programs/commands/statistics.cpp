@@ -190,16 +190,17 @@ TextTable TableOfGroups(const std::vector<std::string>& by, bool isSingle) {
 void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question,
                  const std::vector<Text>& names) {
   std::optional<TextTable> table;
+  const DateColumns dates(server, question.table);
   bool isSingle = true;
   AskGroupSummary(server, question.Selected(question.by), names, [&](const GroupStatistics& group) {
     if (!table) table = TableOfGroups(question.by, isSingle = group.columns.size() == 1);
     for (const QJPLIM_VARINFO& record : group.columns) {
       std::vector<std::string> cells = KeyCells(group.keys);
       if (!isSingle) cells.push_back(Name(record));
-      for (const double value :
-           {record.n, record.nMiss, record.sum, record.mean, record.std, record.min, record.max}) {
-        cells.push_back(NumberText(value));
-      }
+      const TextView name = FieldText(record.name);
+      cells.insert(cells.end(), {NumberText(record.n), NumberText(record.nMiss), NumberText(record.sum),
+                                 dates.Show(name, record.mean), NumberText(record.std),
+                                 dates.Show(name, record.min), dates.Show(name, record.max)});
       table->AddRow(cells);
     }
   });

@@ -149,9 +149,11 @@ TEST_F(ClientProgram, GroupsByMonths) {
   Run("printf 'day,n\\n2015-01-31,1\\n2015/1/2,2\\n2016-2-29,3\\nNA,4\\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_EQ(Run("zolt fetch t day --csv").text, "day\n2015-01-31\n2015-01-02\n2016-02-29\n\"\"\n");
-  EXPECT_EQ(Run("zolt summary t n --by day:YYMMD7. --csv | cut -d, -f 1,2,4").text,
+  EXPECT_EQ(Run("zolt summary t n --by day:month --csv | cut -d, -f 1,2,4").text,
             "day,Values,Sum\n2015-01,2,3\n2016-02,1,3\n");
   EXPECT_THAT(Run("zolt summary t day").text, testing::HasSubstr("2015-01-02"));
+  EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
+            "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
   // What a table has learnt holds for rows that come later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt fetch t day --csv --rows 5 | tail -1").text,
             "4 rows added.\n2015-01-31\n");
