@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "programs/commands/command.h"
+#include "programs/commands/help.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
 #include "programs/usual_port.h"
@@ -27,6 +28,7 @@ void CheckCommandLine(const CLI::App& app) {
 // Ends with 1 when a command has failed and with 2 when it was wrongly written.
 int main(int argc, char** argv) {
   CLI::App app("Talks to a zolt server.", "zolt");
+  app.formatter(std::make_shared<zolt::HelpText>());
   zolt::ServerAddress server{.port = zolt::kUsualPort};
   app.add_option("--host", server.host, "Machine of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")

@@ -25,6 +25,9 @@ void Command::AddAll(CLI::App& app, const ServerAddress& server) {
     CLI::App& command = *app.add_subcommand(each->name, each->help);
     command.group(kHeadings[static_cast<std::size_t>(each->topic)]);
     each->add(command, server);
+    for (CLI::App* const part : command.get_subcommands({})) {
+      if (!part->get_name().empty()) part->group("Commands");
+    }
   }
 }
 

@@ -155,10 +155,15 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
                      "Column that tells how many observations a row stands for");
   command.add_option("--offset", arguments->offset, "Column that is added to the linear predictor");
   command.add_option("--trials", arguments->trials, "Column that tells out of how many the response counts");
-  command.add_option("--distribution", arguments->distribution, "Of the response, in place of least squares")
-      ->transform(CLI::CheckedTransformer(kDistributions, CLI::ignore_case));
-  command.add_option("--link", arguments->link, "Between the mean and the linear predictor")
-      ->transform(CLI::CheckedTransformer(kLinks, CLI::ignore_case));
+  command
+      .add_option("--distribution", arguments->distribution,
+                  "Of the response, in place of least squares: " + Choices(kDistributions))
+      ->transform(CLI::CheckedTransformer(kDistributions, CLI::ignore_case).description(""))
+      ->type_name("WORD");
+  command
+      .add_option("--link", arguments->link, "Between the mean and the linear predictor: " + Choices(kLinks))
+      ->transform(CLI::CheckedTransformer(kLinks, CLI::ignore_case).description(""))
+      ->type_name("WORD");
   command.add_option("--select", arguments->stayLevel, "Drop what isn't significant at this level")
       ->check(CLI::Range(0.0, 1.0));
   command.add_flag(

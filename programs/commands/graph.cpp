@@ -19,7 +19,7 @@ constexpr const char* kHelp =
     "Betweenness: how many of the shortest paths between two others of its part lead through a value.\n"
     "Closeness: 1 by the mean length of the shortest paths to all others.\n"
     "Communities have more links within them than to others.\n\n"
-    "--into NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its\n"
+    "--into NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its "
     "place in a drawing and its measures, NAME_EDGES the same for both ends of each link.";
 
 struct GraphArguments : TableRows {

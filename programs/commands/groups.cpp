@@ -34,8 +34,8 @@ struct GroupsArguments : TableRows {
 
 void AddRanking(CLI::App& command, GroupsArguments& arguments) {
   command.add_option("--rank", arguments.score, "Rank by this column instead of the number of rows");
-  command.add_option("--statistic", arguments.statistic, "Of that column")
-      ->check(CLI::IsMember(kRankingStatistics))
+  command.add_option("--statistic", arguments.statistic, "Of that column: " + Choices(kRankingStatistics))
+      ->check(CLI::IsMember(kRankingStatistics).description(""))
       ->capture_default_str();
   command.add_option("--count", arguments.count, "How many to show")
       ->check(CLI::Range(1, 1'000'000).description(""))

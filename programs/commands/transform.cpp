@@ -38,13 +38,6 @@ const Words<Binning> kBinnings{{"equal", Binning::Bucket},      {"quantile", Bin
                                {"chisplit", Binning::ChiSplit}, {"chimerge", Binning::ChiMerge}};
 
 template <typename Method>
-std::string Choices(const Words<Method>& words) {
-  std::string list;
-  for (const auto& [word, method] : words) (list += list.empty() ? "" : ", ") += word;
-  return list;
-}
-
-template <typename Method>
 void Choose(const Words<Method>& words, const std::string& word, std::int32_t& code) {
   if (!word.empty()) code = static_cast<std::int32_t>(words.at(word));
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -46,6 +47,14 @@ inline std::vector<std::string> SplitList(std::string_view words) {
     if (!word.empty()) list.emplace_back(word);
     words.remove_prefix(std::min(end + 1, words.size()));
   }
+  return list;
+}
+
+// The words that an option takes, for its help.
+template <typename Value>
+std::string Choices(const std::map<std::string, Value>& words) {
+  std::string list;
+  for (const auto& [word, value] : words) (list += list.empty() ? "" : ", ") += word;
   return list;
 }
 

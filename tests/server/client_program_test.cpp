@@ -298,6 +298,14 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
   }
 }
 
+TEST_F(ClientProgram, HelpsWithinTheTerminal) {
+  EXPECT_EQ(
+      Run("for command in '' $(zolt --help | awk '/^  [a-z]/ {print $1}'); do zolt $command --help; done "
+          "| awk 'length > 80'")
+          .text,
+      "");
+}
+
 TEST_F(ClientProgram, KnowsWhoAnswers) {
   std::unique_ptr<QJListener> listener;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());

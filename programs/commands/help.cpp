@@ -1,0 +1,75 @@
+#include "programs/commands/help.h"
+
+#include <algorithm>
+
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+namespace {
+
+// Lines that are as long as people like to read them, or as the terminal allows.
+std::string Wrap(const std::string& text, std::size_t indentation) {
+  constexpr std::size_t kUsual = 80, kLeast = 40;
+  const std::size_t width = std::clamp(OutputWidth(), kLeast, kUsual) - indentation;
+  std::string lines;
+  for (std::string_view left = text; !left.empty();) {
+    std::size_t end = std::min(left.find('\n'), left.size());
+    if (end > width) {
+      end = left.rfind(' ', width);
+      if (end == left.npos) end = std::min(left.find(' '), left.size());
+    }
+    if (!lines.empty()) lines.append(1, '\n').append(indentation, ' ');
+    lines += left.substr(0, end);
+    left.remove_prefix(std::min(end + 1, left.size()));
+  }
+  return lines + '\n';
+}
+
+std::string Describe(const std::string& name, const std::string& text) {
+  constexpr std::size_t kColumn = 24;
+  std::string line = "  " + name;
+  if (text.empty()) return line + '\n';
+  if (line.size() + 2 > kColumn) line += '\n', line.append(kColumn, ' ');
+  line.resize(std::max(line.size(), kColumn), ' ');
+  return line + Wrap(text, kColumn);
+}
+
+}  // namespace
+
+std::string HelpText::make_option(const CLI::Option* option, bool isPositional) const {
+  std::string name = make_option_name(option, isPositional);
+  const bool isList = option->get_expected_max() == CLI::detail::expected_max_vector_size;
+  if (isPositional) {
+    if (isList) name += "...";
+    if (!option->get_required()) name = '[' + name + ']';
+  } else if (option->get_type_size() != 0) {
+    const std::string type = option->get_type_name(), usual = option->get_default_str();
+    name += ' ' + type.substr(0, type.find_first_of(":("));  // what follows tells of checks
+    if (!usual.empty()) name += '=' + usual;
+  }
+  return Describe(name, option->get_description());
+}
+
+std::string HelpText::make_subcommand(const CLI::App* command) const {
+  return Describe(command->get_name(), command->get_description());
+}
+
+// Of a group of options only one is taken.
+std::string HelpText::make_expanded(const CLI::App* group) const {
+  if (!group->get_name().empty()) return Formatter::make_expanded(group);
+  std::string lines = "\nOne of these:\n";
+  for (const CLI::Option* const option : group->get_options()) {
+    if (option != group->get_help_ptr()) lines += make_option(option, option->get_positional());
+  }
+  return lines;
+}
+
+std::string HelpText::make_footer(const CLI::App* command) const {
+  return command->get_footer().empty() ? "" : Wrap(command->get_footer(), 0);
+}
+
+std::string HelpText::make_description(const CLI::App* command) const {
+  return Wrap(command->get_description(), 0);
+}
+
+}  // namespace zolt
