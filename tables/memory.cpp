@@ -60,10 +60,14 @@ class Promises {
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
   if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
+  if (pages == RowMemory::Pages::Large) {
+    void* const area = TakeArea(bytes);
+    if (!area) throw std::bad_alloc();
+    return static_cast<std::byte*>(area);
+  }
   void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (area == MAP_FAILED) throw std::bad_alloc();
-  // A wish: the rows work without.
-  madvise(area, bytes, pages == RowMemory::Pages::Large ? MADV_HUGEPAGE : MADV_NOHUGEPAGE);
+  madvise(area, bytes, MADV_NOHUGEPAGE);
   return static_cast<std::byte*>(area);
 }
 
@@ -104,7 +108,7 @@ RowMemory::Area::~Area() {
   if (bytes < kMapFrom) {
     ::operator delete(address);
   } else {
-    munmap(address, bytes);
+    FreeArea(address, bytes);
   }
 }
 

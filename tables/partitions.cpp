@@ -167,8 +167,9 @@ class PartitionMaker {
     if (count * sizeof(OrderedRow) >= kWorthACheck)
       CheckInterruption(count * (sizeof(OrderedRow) + rowLength));
     std::vector<OrderedRow> rows(count);
-    const auto isLess = [this](const OrderedRow& a, const OrderedRow& b) {
+    const auto isLess = [this, isTold = order.TellsAll()](const OrderedRow& a, const OrderedRow& b) {
       if (a.beginning != b.beginning) return a.beginning < b.beginning;
+      if (isTold) return a.number < b.number;
       if (order(a.row, b.row)) return true;
       return a.number < b.number && !order(b.row, a.row);
     };

@@ -58,4 +58,8 @@ std::array<std::uint64_t, 2> RowOrder::BeginningOf(const std::byte* row) const {
   return words;
 }
 
+bool RowOrder::TellsAll() const {
+  return columns.size() <= 2 && std::ranges::all_of(columns, &Criterion::isNumeric);
+}
+
 }  // namespace zolt

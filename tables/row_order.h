@@ -30,6 +30,7 @@ class RowOrder {
   bool operator()(const std::byte* a, const std::byte* b) const;
   // Numbers that follow each other as the rows do, as far as they tell: texts have none.
   std::array<std::uint64_t, 2> BeginningOf(const std::byte* row) const;
+  bool TellsAll() const;  // whether rows with the same numbers are equal
 
  private:
   struct Criterion {

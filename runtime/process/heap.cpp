@@ -1,8 +1,11 @@
 #include "runtime/process/heap.h"
 
 #include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <map>
 #include <mutex>
 
 namespace zolt {
@@ -14,15 +17,83 @@ constexpr int kMostAtHand = 256 << 20;  // bytes
 // first to ask it for something, at the same moment, would break it.
 [[maybe_unused]] const int isPrepared = malloc_trim(0);
 
+// Those that were freed lately. The system clears what it gives, which takes as long as to fill it.
+class SpareAreas {
+ public:
+  void Begin() {
+    constexpr std::size_t kPart = 16;  // of the machine's memory
+    const std::lock_guard guard(lock);
+    most =
+        static_cast<std::size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<std::size_t>(getpagesize()) / kPart;
+  }
+
+  // Null when none is about as large.
+  void* Take(std::size_t bytes) {
+    const std::lock_guard guard(lock);
+    const auto found = spare.lower_bound(bytes);
+    if (found == spare.end() || found->first > bytes + bytes / 4) return nullptr;
+    const auto [size, area] = *found;
+    spare.erase(found);
+    atHand -= size;
+    if (size > bytes) larger.emplace(area, size);
+    return area;
+  }
+  void Free(void* area, std::size_t bytes) {
+    {
+      const std::lock_guard guard(lock);
+      if (const auto known = larger.extract(area)) bytes = known.mapped();
+      if (atHand + bytes <= most) {
+        spare.emplace(bytes, area);
+        atHand += bytes;
+        return;
+      }
+    }
+    munmap(area, bytes);
+  }
+  void GiveBack() {
+    std::multimap<std::size_t, void*> all;
+    {
+      const std::lock_guard guard(lock);
+      all.swap(spare);
+      atHand = 0;
+    }
+    for (const auto& [bytes, area] : all) munmap(area, bytes);
+  }
+
+ private:
+  std::mutex lock;
+  std::size_t most = 0, atHand = 0;         // bytes
+  std::multimap<std::size_t, void*> spare;  // by their sizes
+  std::map<void*, std::size_t> larger;  // sizes of areas that are in use, where these are more than asked for
+};
+SpareAreas& Spare() {
+  static SpareAreas* const all = new SpareAreas;  // areas may be freed after everything else
+  return *all;
+}
+
 }  // namespace
 
+void* TakeArea(std::size_t bytes) {
+  if (void* const area = Spare().Take(bytes)) return area;
+  void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (area == MAP_FAILED) return nullptr;
+  madvise(area, bytes, MADV_HUGEPAGE);  // a wish: it works without
+  return area;
+}
+
+void FreeArea(void* area, std::size_t bytes) { Spare().Free(area, bytes); }
+
 void KeepMemoryAtHand() {
+  Spare().Begin();
   constexpr int kLargestPiece = 32 << 20;
   mallopt(M_MMAP_THRESHOLD, kLargestPiece);
   mallopt(M_TRIM_THRESHOLD, kMostAtHand);
 }
 
-void GiveBackMemory() { malloc_trim(0); }
+void GiveBackMemory() {
+  Spare().GiveBack();
+  malloc_trim(0);
+}
 
 void GiveBackPieces(std::size_t count) {
   constexpr std::size_t kWorthIt = 10'000;

@@ -7,6 +7,11 @@
 
 namespace zolt {
 
+// Large areas of memory, in huge pages where there are some. Null when the system has none.
+void* TakeArea(std::size_t bytes);
+// Also for one that comes from the system itself.
+void FreeArea(void* area, std::size_t bytes);
+
 // From now on the process keeps what is freed until somebody gives it back.
 void KeepMemoryAtHand();
 void GiveBackMemory();
