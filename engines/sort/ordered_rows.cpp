@@ -9,7 +9,6 @@ namespace zolt {
 namespace {
 
 constexpr int kOrderTag = 0;
-constexpr std::size_t kWindowBytes = std::size_t{4} << 20;
 
 // What has come from one process, and how much of it has found its place.
 struct Source {
@@ -79,7 +78,8 @@ void OrderedRows::Join(Communicator& processes, std::int64_t mine) {
 // While the client takes one window, the workers read the next.
 Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
                 const RecordLayout& records) {
-  const auto step = static_cast<std::int64_t>(std::max(kWindowBytes / records.Length(), std::size_t{1}));
+  const auto step =
+      static_cast<std::int64_t>(std::max(rows.WindowBytes() / records.Length(), std::size_t{1}));
   std::vector<Source> sources(static_cast<std::size_t>(ccx.Grid().Size()), Source{{}, records.Length()});
   std::vector<char> merged;
   if (begin >= end) return {};

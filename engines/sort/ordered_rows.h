@@ -31,12 +31,15 @@ class OrderedRows {
   // This process's rows from one place to another.
   virtual Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                       RecordBatch& batch) = 0;
+  // How much of them is worth reading at once; the same in all processes.
+  std::size_t WindowBytes() const { return windowBytes; }
 
  protected:
   // Tells the others how many rows this process has. Collective.
   void Join(Communicator& processes, std::int64_t mine);
 
   std::vector<std::int64_t> counts;  // of rows, by process
+  std::size_t windowBytes = std::size_t{4} << 20;
 
  private:
   std::int64_t total = 0;

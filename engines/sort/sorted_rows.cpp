@@ -25,12 +25,20 @@ class SortedRows final : public OrderedRows {
         lookups(pool),
         known(static_cast<std::size_t>(grid.Size())) {
     Join(grid, std::ssize(*rows));
+    // The next rows may lie in any block, so each window unpacks all of them.
+    constexpr std::size_t kWorthUnpacking = std::size_t{32} << 20;
+    if (grid.Maximum(HasPacked()) != 0) windowBytes = kWorthUnpacking;
   }
 
   std::int64_t CountAmong(std::int64_t count) override;
   Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
 
  private:
+  bool HasPacked() const {
+    const auto isPacked = [](const TableFile::Place& place) { return place.block->compressed; };
+    return source.file && std::ranges::any_of(source.file->Blocks(), isPacked);
+  }
+
   using Counts = std::vector<std::int64_t>;  // a number of rows for each process
 
   std::string KeyAt(std::int64_t place);
@@ -119,7 +127,7 @@ std::vector<std::size_t> SortedRows::CutPlaces(std::span<const std::int64_t> wan
   std::vector<std::size_t> ends;
   if (places.empty()) return ends;
   const std::span blocks = source.file->Blocks();
-  if (std::ranges::none_of(blocks, [](const TableFile::Place& place) { return place.block->compressed; })) {
+  if (!HasPacked()) {
     for (std::size_t end = kStep; end < places.size(); end += kStep) ends.push_back(end);
   } else {
     const auto number = [&](std::uint32_t place) { return wanted[place]; };
