@@ -55,6 +55,9 @@ Status GroupByTexts(WorkerPool& pool, const Groups<Parts>& byValue, Groups<Parts
   }));
   return RunJobs(pool, count, workers, [&](std::size_t partition) {
     auto& [keys, parts] = found.partitions[partition];
+    std::size_t most = 0;  // groups: hardly any share their texts
+    for (const PartitionLists& list : lists) most += list.Of(partition).size();
+    if constexpr (requires { parts.Reserve(most); }) parts.Reserve(most);
     Effort effort;
     for (std::size_t i = 0; i < count; ++i) {
       const auto& values = byValue.partitions[i].keys;

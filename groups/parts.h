@@ -136,6 +136,11 @@ class ColumnsPerGroup {
     AskForRoom(statistics, groups * columns.size());
     statistics.resize(groups * columns.size());
   }
+  // For those who know how many will come: else there is soon room for twice as many.
+  void Reserve(std::size_t groups) {
+    AskForRoom(statistics, groups * columns.size());
+    statistics.reserve(groups * columns.size());
+  }
   ColumnsPerGroup Fresh() const { return {columns}; }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
