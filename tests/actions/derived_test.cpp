@@ -128,6 +128,24 @@ TEST_P(Derived, ProgramsLookThingsUp) {
   EXPECT_THAT(Rows(made, {U"item", U"paid"}), UnorderedElementsAre("1 50", "2 120", "2 180", "3 .", "9 ."));
 }
 
+TEST_P(Derived, ProgramsDeleteSomeOfManyRows) {
+  std::vector<double> x(2000);
+  std::iota(x.begin(), x.end(), 0);
+  AddTable("T", {{U"x", x}});
+  for (const Text& where : {Text(), Text(U"mod(x, 3) ~= 1")}) {
+    const std::string made =
+        AskDerive(address, {.rows = {"T", where},
+                            .columns = {U"x"},
+                            .program = U"if mod(x, 7) = 2 or x > 1990 then delete; y = x * 2;"});
+    std::vector<std::string> expected;
+    for (int i = 0; i <= 1990; ++i) {
+      if (i % 7 != 2 && (where.empty() || i % 3 != 1))
+        expected.push_back(std::to_string(i) + " " + std::to_string(2 * i));
+    }
+    EXPECT_THAT(Rows(made, {U"x", U"y"}), testing::UnorderedElementsAreArray(expected));
+  }
+}
+
 TEST_P(Derived, TotalsRunWithinPartitions) {
   AddTable("T", {{U"key", {1, 2, 1, 2, 1}}, {U"x", {1, 2, 3, 4, 5}}});
   Selection rows{"T"};

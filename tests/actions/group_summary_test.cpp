@@ -287,6 +287,17 @@ TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
   EXPECT_THAT(groups.Columns()[2].Numbers(), testing::Each(0));
 }
 
+// Twelve characters don't tell these apart.
+TEST_P(GroupSummaryTest, ShowsTheSmallestNumberOfEachTextBesideOtherKeys) {
+  const double least = 1 + 1e-13;
+  Upload("T", {{"a", 1, 0, 1 + 3e-13}, {"a", 1, 0, 1 + 2e-13}, {"b", 1, 0, least}, {"b", 1, 0, 2}});
+  const std::string made =
+      AskSummaryTable(address, {.table = "T", .by = {{U"region", U"units"}}}, kUnits, SummaryRows::OfGroups);
+  const QJTable groups = AskRows(address, {{made}});
+  EXPECT_EQ(groups.Columns()[2].Name(), U"units");
+  EXPECT_THAT(groups.Columns()[2].Numbers(), testing::UnorderedElementsAre(least, least, 2));
+}
+
 TEST_P(GroupSummaryTest, FailsAtTheLimitOfGroups) {
   Upload("T", {{"a", 1, 0, 5}, {"b", 1, 0, 1}, {"c", 1, 0, 2}});
   for (const auto& [limit, message] : {std::pair{4, U""}, {3, U"The limit of 3 groups has been reached."}}) {

@@ -373,18 +373,26 @@ TEST(Programs, LoopsGiveTheSameForManyRowsAsForEach) {
       "n = 0; do while (x > 1); if mod(x, 2) = 0 then x = x / 2; else x = 3 * x + 1; n = n + 1; end; x = n;",
       "s = 0; do i = 1 to mod(x, 5); do j = i to mod(x, 7); s = s + i * j; end; end; if s > 9 then x = s;",
       "if x = 300 then do i = 1 to 90000; x = x + 1; end; else do i = 1 to 3; x = x * 2; end; x = x + 0.5;",
-      "do i = 1 to 70000 + x; k = k + 1; end; x = i;"};
+      "do i = 1 to 70000 + x; k = k + 1; end; x = i;",
+      "do i = x to 5 by -2; s = sum(s, 1 / i); end; x = s;",
+      "if mod(x, 5) = 1 then x = .; do i = 1 to x; n = sum(n, 1); end; x = n;",
+      "y = x - 300; do i = 1 to 12; y = y * 1e30 - x; end; x = y;",
+      "if mod(x, 3) = 1 then delete; do while (x > 100); x = x / 3; end; if x > 50 then delete; x = x + 1;"};
   for (const std::string_view text : kPrograms) {
     std::vector<double> expected, values;
     for (int i = 0; i < 600; ++i) values.push_back(i);
     Rows single(text, {U"x"}), many(text, {U"x"});
     ASSERT_TRUE(single.status.Ok()) << LinesOf(single.journal);
-    for (const double value : values) {
-      ASSERT_EQ(single.Run({value}), Rows::Result::Normal);
+    std::vector<std::size_t> deleted;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const auto result = single.Run({values[i]});
+      ASSERT_NE(result, Rows::Result::Error);
+      if (result == Rows::Result::Delete) deleted.push_back(i);
       expected.push_back(single.row[0]);
     }
     const ProgramArea area{reinterpret_cast<char*>(values.data()), sizeof(double)};
     EXPECT_EQ(many.program->RunRows({&area, 1}, values.size()), Rows::Result::Normal);
+    EXPECT_THAT(many.program->DeletedRows(), testing::ElementsAreArray(deleted)) << text;
     EXPECT_EQ(std::memcmp(values.data(), expected.data(), values.size() * sizeof(double)), 0) << text;
   }
   for (const double rounds : {1000, 1001}) {

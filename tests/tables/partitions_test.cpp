@@ -99,6 +99,27 @@ TEST_F(Partitions, OrderTheirRows) {
   EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
 }
 
+// All workers take part, and rows that are equal keep their order.
+TEST_F(Partitions, OrderManyRows) {
+  constexpr int kRows = 250'000;
+  const auto monthOf = [](double row) { return static_cast<int>(row) * 7919LL % 1009; };
+  for (const TextView order : {TextView(U"-month\0", 7), TextView(U"-month\0region\0", 14)}) {
+    table.file = std::make_shared<TableFile>(layout.RowLength(), unlimited);
+    for (int begin = 0; begin < kRows; begin += 50'000) {
+      RowWriter rows(layout);
+      for (int row = begin; row < begin + 50'000; ++row)
+        rows.Add("x").Add(static_cast<double>(monthOf(row))).Add(row);
+      ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
+    }
+    ASSERT_TRUE(Group({U"region\0", 7}, order).Ok());
+    const Values rows = Sales("x");
+    ASSERT_EQ(rows.size(), std::size_t{kRows});
+    EXPECT_TRUE(std::ranges::is_sorted(rows, [&](double a, double b) {
+      return monthOf(a) != monthOf(b) ? monthOf(a) > monthOf(b) : a < b;
+    }));
+  }
+}
+
 TEST_F(Partitions, AreNotMadeForNobody) {
   for (int row = 0; row < 10'000; ++row) Add("x", row, row);
   const Interruption interruption([](std::size_t) { return ZOLT_E_TIMEOUT; });
