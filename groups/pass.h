@@ -58,9 +58,11 @@ class GroupPass {
   // Tells `finish` of each partition as soon as it has all its rows. Many workers call it.
   template <typename GoesOn, typename Finish>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn, Finish finish) {
-    if constexpr (CanKeepRows<Parts> && !KeepsAllRows<Parts>) {
+    if constexpr (!KeepsAllRows<Parts>) {
       mayKeep = MayKeepRows(fresh);
-      if (mayKeep) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return FindOutWhatToKeep(); }));
+      const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
+      if (looksAhead)
+        RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh.BytesPerGroup()); }));
     }
     for (next = 0; next < pieces.size();) {
       found.clear();
@@ -88,6 +90,7 @@ class GroupPass {
   static constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
+  static constexpr std::size_t kLargeGroup = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
 
   struct FinishedPiece {
@@ -135,21 +138,25 @@ class GroupPass {
     }
   };
 
-  // Where some rows from all over the table have many groups, hardly any piece could do with few.
-  Status FindOutWhatToKeep() {
+  // Some rows from all over the table tell whether there is room for their groups, which is too late to ask
+  // once many workers fill large ones. Where they have many groups, hardly any piece could do with few.
+  Status LookAhead(std::size_t bytesPerGroup) {
     constexpr std::size_t kSamples = 16;
     GroupKeys keys(keyColumns);
-    if (chosen || !keys.CanWait() || pieces.size() < kSamples) return {};
+    const bool isLarge = bytesPerGroup >= kLargeGroup, canKeep = mayKeep && keys.CanWait();
+    if (!isLarge && (!canKeep || pieces.size() < kSamples)) return {};
     RowReader reader(source);
-    for (std::size_t i = 0; i < kSamples; ++i) {
-      const Share& piece = pieces[i * pieces.size() / kSamples];
+    const std::size_t samples = std::min(kSamples, pieces.size());
+    for (std::size_t i = 0; i < samples; ++i) {
+      const Share& piece = pieces[i * pieces.size() / samples];
       if (piece.empty() || piece.front().place->block->compressed) return {};
       RETURN_IF_FAILED(reader.Open(piece.front()));
       const SelectedRows* const rows = reader.Next();
       std::uint32_t groups[SelectedRows::kMost];
       if (rows) keys.Find(*rows, groups);
     }
-    keepsAll = keys.Size() >= kMostInPiece;
+    if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
+    keepsAll = canKeep && samples == kSamples && keys.Size() >= kMostInPiece;
     return {};
   }
 

@@ -216,6 +216,23 @@ TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
   EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
 }
 
+// Large groups are counted before workers fill them.
+TEST_P(StrangersTest, CannotRepeatNamesForEachGroup) {
+  std::vector<std::array<double, 2>> rows(200'000);
+  for (std::size_t row = 0; row < rows.size(); ++row) rows[row] = {static_cast<double>(row), 0};
+  TableUpload upload = Begin("T");
+  upload.Send(std::as_bytes(std::span(rows)));
+  upload.Finish();
+  std::vector<MemoryPeak> peaks;
+  for (const pid_t member : Members()) peaks.emplace_back(member);
+  const std::vector<Text> names(100'000, U"id");
+  EXPECT_EQ(FailureOf([&] {
+              AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}}, names);
+            }),
+            ZOLT_E_MEMORY_LIMIT);
+  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 300 * kMebibyte);
+}
+
 // A grid can be told how many addresses its processes may have.
 TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
   if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
