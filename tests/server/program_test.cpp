@@ -23,7 +23,7 @@
 namespace zolt {
 namespace {
 
-void ExpectNothingLeft(const std::vector<pid_t>& members) {
+void ExpectNoFilesOf(const std::vector<pid_t>& members) {
   EXPECT_THAT(FilesOf(members), testing::IsEmpty());
 }
 
@@ -35,7 +35,7 @@ TEST(ProgramTest, EndsAtASignalThoughAClientIsSilent) {
   const auto members = server.Members();
   kill(server.Process(), SIGTERM);
   EXPECT_TRUE(IsSuccess(server.Wait()));
-  ExpectNothingLeft(members);
+  ExpectNoFilesOf(members);
 }
 
 TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
@@ -45,7 +45,7 @@ TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
     const auto members = server.Members();
     EXPECT_EQ(std::ssize(members), processes);
     server.Stop();
-    ExpectNothingLeft(members);
+    ExpectNoFilesOf(members);
   }
 }
 
@@ -170,7 +170,7 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
     const TableUpload upload(server.Address(), "T", *layout.Columns(), {.recordLength = 8});
     kill(members.at(killed), SIGKILL);
     EXPECT_FALSE(IsSuccess(server.Wait()));
-    if (killed != 0) ExpectNothingLeft(members);
+    if (killed != 0) ExpectNoFilesOf(members);
     RemoveFilesOf(members);
   }
 }
