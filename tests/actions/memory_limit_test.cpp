@@ -5,8 +5,10 @@
 #include "client/distributions.h"
 #include "client/graphs.h"
 #include "client/pairs.h"
+#include "client/statistics.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
+#include "tests/memory_peak.h"
 #include "tests/record_stream.h"
 
 namespace zolt {
@@ -42,6 +44,21 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
     EXPECT_EQ(FailureOf(graph), expected);
     EXPECT_EQ(FailureOf(clusters), expected);
   }
+}
+
+// Large groups are counted before workers fill them.
+TEST_F(MemoryLimitTest, CountsLargeGroupsAhead) {
+  std::vector<double> id(200'000);
+  std::iota(id.begin(), id.end(), 0);
+  AddTable("T", {{U"id", id}});
+  instance->memoryPercent = 95;
+  const std::vector<Text> names(400'000, U"id");
+  const MemoryPeak peak(getpid());
+  EXPECT_EQ(FailureOf([&] {
+              AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}}, names);
+            }),
+            ZOLT_E_MEMORY_LIMIT);
+  EXPECT_LT(peak.Growth(), 300'000'000);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "request/action_codes.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
+#include "tests/memory_peak.h"
 #include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
@@ -13,35 +14,6 @@ namespace zolt {
 namespace {
 
 constexpr std::int64_t kMebibyte = std::int64_t{1} << 20;
-
-// A number in the report of the system about a process.
-std::int64_t Look(pid_t process, std::string_view label) {
-  std::ifstream report("/proc/" + std::to_string(process) + "/status");
-  for (std::string line; std::getline(report, line);) {
-    if (line.starts_with(label)) return std::stoll(line.substr(label.size()));
-  }
-  return 0;
-}
-
-// The most memory that a process has had since this object was made, beyond what it had then.
-class MemoryPeak {
- public:
-  explicit MemoryPeak(pid_t member) : process(member) {
-    std::ofstream("/proc/" + std::to_string(process) + "/clear_refs") << 5;
-    before = Look(process, "VmRSS:");
-  }
-  std::int64_t Growth() const {
-#ifdef __SANITIZE_ADDRESS__
-    return 0;  // the sanitizer keeps what has been freed
-#else
-    return (Look(process, "VmHWM:") - before) * 1024;
-#endif
-  }
-
- private:
-  const pid_t process;
-  std::int64_t before;
-};
 
 // By a status, or by the end of the connection when there is more to read for the server.
 bool IsRefused(Connection& client) {
@@ -214,23 +186,6 @@ TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
   EXPECT_THROW(AskNumRows(address, {"T", clause}), RequestFailed);
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
   EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
-}
-
-// Large groups are counted before workers fill them.
-TEST_P(StrangersTest, CannotRepeatNamesForEachGroup) {
-  std::vector<std::array<double, 2>> rows(200'000);
-  for (std::size_t row = 0; row < rows.size(); ++row) rows[row] = {static_cast<double>(row), 0};
-  TableUpload upload = Begin("T");
-  upload.Send(std::as_bytes(std::span(rows)));
-  upload.Finish();
-  std::vector<MemoryPeak> peaks;
-  for (const pid_t member : Members()) peaks.emplace_back(member);
-  const std::vector<Text> names(100'000, U"id");
-  EXPECT_EQ(FailureOf([&] {
-              AskGroupSummary(address, {"T", {}, {}, {}, {.columns = {U"id"}}}, names);
-            }),
-            ZOLT_E_MEMORY_LIMIT);
-  for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 300 * kMebibyte);
 }
 
 // A grid can be told how many addresses its processes may have.
