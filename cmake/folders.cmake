@@ -164,7 +164,8 @@ endfunction()
 
 # build/lib/zolt_mpi.so, which only the processes of a grid load.
 function(zolt_mpi_module)
-  add_library(mpi_module MODULE host/grid/communicator.cpp host/grid/mpi/mpi_grid.cpp)
+  file(GLOB sources CONFIGURE_DEPENDS host/grid/mpi/*.cpp)
+  add_library(mpi_module MODULE host/grid/communicator.cpp ${sources})
   add_dependencies(programs mpi_module)
   set_target_properties(mpi_module PROPERTIES PREFIX "" OUTPUT_NAME zolt_mpi)
   target_link_libraries(mpi_module PRIVATE MPI::MPI_CXX)

@@ -5,224 +5,34 @@
 //
 // A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise. Nor
 // does a call throw: the others have begun it too.
-#include <linux/futex.h>
 #include <mpi.h>
 #include <sched.h>
-#include <sys/prctl.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <chrono>
 #include <climits>
-#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <list>
 #include <mutex>
-#include <thread>
+#include <numeric>
+#include <optional>
 #include <vector>
 
 #include "host/api/export.h"
 #include "host/api/grid.h"
+#include "host/grid/mpi/start.h"
+#include "host/grid/mpi/waiting.h"
 
 namespace zolt {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr std::size_t kLargestLetter = 4096;          // bytes
 constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
+constexpr int kFew = 16;  // members: each tells all others, so that nothing travels further than once
 constexpr unsigned kLastSeconds = 30;
-
-using Clock = std::chrono::steady_clock;
-using Test = std::function<bool()>;  // whether what is waited for has come
-
-// Processes that have nothing else to do answer sooner. Many threads that wait at once need the turns: to
-// sleep and to wake up is dearer for them than to yield.
-constexpr auto kAwake = 150us;
-constexpr int kYields = 50;
-constexpr auto kLongYields = 1ms;  // others need the processor, and would have it for as long as they like
-constexpr auto kShortWait = 8ms;
-constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
-
-// In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
-// less often: to wake up is what it pays for.
-Clock::duration NextSleep(Clock::duration waited) {
-  return std::clamp<Clock::duration>(waited / 32, 10us, std::min<Clock::duration>(1ms + waited / 500, 20ms));
-}
-
-// Wakes a process that sleeps while it waits for messages.
-class Bell {
- public:
-  std::uint32_t Count() const { return state & ~kAsleep; }
-  void Ring() {
-    if (state.fetch_add(2) & kAsleep) syscall(SYS_futex, &state, FUTEX_WAKE, 1, nullptr, nullptr, 0);
-  }
-  // Until it has been rung after it was counted, or for so long. By one thread.
-  void Await(std::uint32_t counted, Clock::duration longest) {
-    std::uint32_t expected = counted;
-    if (longest <= 0ns || !state.compare_exchange_strong(expected, counted | kAsleep)) return;
-    const timespec time{longest / 1s, longest % 1s / 1ns};
-    syscall(SYS_futex, &state, FUTEX_WAIT, counted | kAsleep, &time, nullptr, 0);
-    state &= ~kAsleep;
-  }
-
- private:
-  static constexpr std::uint32_t kAsleep = 1;
-  std::atomic<std::uint32_t> state = 0;
-};
-
-// Those of the processes on this machine lie in memory that they share.
-class Bells {
- public:
-  explicit Bells(MPI_Comm everybody) {
-    MPI_Comm neighbours;
-    MPI_Comm_split_type(everybody, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
-    void* place;
-    constexpr MPI_Aint kCacheLine = 64;  // none waits for what another one does
-    MPI_Win_allocate_shared(kCacheLine, 1, MPI_INFO_NULL, neighbours, &place, &window);
-    new (place) Bell;
-    int rank, all, count;
-    MPI_Comm_rank(everybody, &rank);
-    MPI_Comm_size(everybody, &all);
-    MPI_Comm_size(neighbours, &count);
-    std::vector<int> ranks(static_cast<std::size_t>(count));
-    MPI_Allgather(&rank, 1, MPI_INT, ranks.data(), 1, MPI_INT, neighbours);
-    bells.resize(static_cast<std::size_t>(all));
-    for (int i = 0; i < count; ++i) {
-      MPI_Aint bytes;
-      int unit;
-      const auto of = static_cast<std::size_t>(ranks[static_cast<std::size_t>(i)]);
-      MPI_Win_shared_query(window, i, &bytes, &unit, &bells[of]);
-    }
-    own = bells[static_cast<std::size_t>(rank)];
-    MPI_Comm_free(&neighbours);
-  }
-  ~Bells() {
-    own = nullptr;
-    bells.clear();
-    MPI_Win_free(&window);
-  }
-  Bells(const Bells&) = delete;
-  Bells& operator=(const Bells&) = delete;
-
-  static void Ring(int rank) {
-    if (Bell* const bell = bells[static_cast<std::size_t>(rank)]) bell->Ring();
-  }
-  static Bell& Own() { return *own; }
-
- private:
-  MPI_Win window;
-  static inline Bell* own = nullptr;
-  static inline std::vector<Bell*> bells;  // null for processes elsewhere
-};
-
-// Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
-// with hundreds of requests whose clients are silent wakes up as often as with one.
-class SharedPoll {
- public:
-  void Await(const std::function<void()>& onLongWait, const Test& test, Clock::time_point start) {
-    Waiter self{test, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
-    std::unique_lock guard(lock);
-    waiters.push_back(&self);
-    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextPoll) Bells::Own().Ring();
-    while (!self.isDone) {
-      if (Clock::now() >= self.nextCall) {
-        self.isCalling = true;
-        if (!hasPoller) WakeNextPoller(self);
-        guard.unlock();
-        onLongWait();
-        guard.lock();
-        self.isCalling = false;
-        self.nextCall = Clock::now() + kLongWait;
-      } else if (!hasPoller) {
-        hasPoller = true;
-        PollForAll(guard, self);
-        hasPoller = false;
-        WakeNextPoller(self);
-      } else if (onLongWait) {
-        self.wake.wait_until(guard, self.nextCall);
-      } else {
-        self.wake.wait(guard);
-      }
-    }
-    std::erase(waiters, &self);
-    if (!hasPoller) WakeNextPoller(self);
-  }
-
- private:
-  struct Waiter {
-    const Test& test;
-    const Clock::time_point start;
-    Clock::time_point nextCall;  // of onLongWait
-    bool isCalling = false;      // it, without the lock
-    bool isDone = false;
-    std::condition_variable wake{};
-  };
-
-  // Until the poller has what it waits for itself, or has to call its onLongWait.
-  void PollForAll(std::unique_lock<std::mutex>& guard, const Waiter& poller) {
-    Bell& bell = Bells::Own();
-    Clock::time_point lastRung = poller.start;
-    for (std::uint32_t count = bell.Count();; count = bell.Count()) {
-      Clock::time_point latest = lastRung;
-      for (Waiter* const waiter : waiters) {
-        if (waiter->isDone) continue;
-        latest = std::max(latest, waiter->start);
-        if (!waiter->test()) continue;
-        waiter->isDone = true;
-        waiter->wake.notify_one();
-      }
-      const auto now = Clock::now();
-      if (poller.isDone || now >= poller.nextCall) return;
-      nextPoll = std::min(now + NextSleep(now - latest), poller.nextCall);
-      guard.unlock();
-      bell.Await(count, nextPoll - now);
-      guard.lock();
-      if (bell.Count() != count) lastRung = Clock::now();  // MPI may need some tests to see what has come
-    }
-  }
-
-  // As long as somebody waits, somebody polls or has been woken to do so. A thread that finds no poller and
-  // can't become one, because it leaves or calls its onLongWait, must therefore pass the wake-up on: it may
-  // have been meant for this thread.
-  void WakeNextPoller(const Waiter& self) {
-    for (Waiter* const waiter : waiters) {
-      if (waiter != &self && !waiter->isDone && !waiter->isCalling) return waiter->wake.notify_one();
-    }
-  }
-
-  std::mutex lock;
-  std::vector<Waiter*> waiters;
-  bool hasPoller = false;
-  Clock::time_point nextPoll;
-};
-
-SharedPoll sharedPoll;  // of this process
-
-// Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
-template <typename HasCome>
-void Await(const std::function<void()>& onLongWait, HasCome test) {
-  const auto start = Clock::now();
-  for (int yields = 1;; ++yields) {
-    if (test()) return;
-    sched_yield();
-    const auto waited = Clock::now() - start;
-    if (waited > kLongYields || (waited > kAwake && yields >= kYields)) break;
-  }
-  // Threads sleep 50 us longer than they want to unless they say that it matters.
-  thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
-  (void)punctual;
-  for (Clock::duration waited = Clock::now() - start; waited < kShortWait; waited = Clock::now() - start) {
-    if (test()) return;
-    std::this_thread::sleep_for(NextSleep(waited));
-  }
-  sharedPoll.Await(onLongWait, std::ref(test), start);
-}
 
 // MPI counts in int. What is longer is one element of a type of its own.
 class Elements {
@@ -256,14 +66,14 @@ class Elements {
 
 class MpiCommunicator final : public Communicator {
  public:
-  explicit MpiCommunicator(MPI_Comm parent) : messages(Copy(parent)) {
+  explicit MpiCommunicator(MPI_Comm parent) : messages(Copy(parent)), exchanges(Copy(messages)) {
     MPI_Comm_rank(messages, &rank);
     MPI_Comm_size(messages, &size);
   }
   ~MpiCommunicator() override {
     for (const Letter& letter : letters) (void)Finish(letter.request);
     MPI_Comm_free(&messages);
-    if (exchanges != MPI_COMM_NULL) MPI_Comm_free(&exchanges);
+    MPI_Comm_free(&exchanges);
   }
 
   int Rank() const override { return rank; }
@@ -294,6 +104,7 @@ class MpiCommunicator final : public Communicator {
   }
 
   void Barrier() noexcept override {
+    if (size <= kFew) return void(TellAll(0));
     MPI_Request request;
     MPI_Ibarrier(messages, &request);
     Finish(request);
@@ -301,6 +112,7 @@ class MpiCommunicator final : public Communicator {
 
   // Members pass a piece on while the next one comes.
   void Broadcast(Room data, int root) noexcept override {
+    if (size <= kFew && data.size() <= kLargestLetter) return TellFrom(root, data);
     while (!data.empty()) {
       const std::size_t bytes = std::min(data.size(), kPiece);
       MPI_Request request;
@@ -311,7 +123,6 @@ class MpiCommunicator final : public Communicator {
   }
 
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) noexcept override {
-    if (exchanges == MPI_COMM_NULL) exchanges = Copy(messages);
     const auto own = static_cast<std::size_t>(rank);
     std::vector<MPI_Request> requests;
     for (std::size_t i = 1; i < in.size(); ++i) {
@@ -323,16 +134,16 @@ class MpiCommunicator final : public Communicator {
       if (!out[to].empty()) requests.push_back(BeginSend(exchanges, out[to], static_cast<int>(to), 0));
     }
     std::copy_n(out[own].data(), out[own].size(), in[own].data());
-    Await(onLongWait, [&] {
-      int done;
-      MPI_Testall(static_cast<int>(requests.size()), requests.data(), &done, MPI_STATUSES_IGNORE);
-      return done;
-    });
+    FinishAll(requests.data(), static_cast<int>(requests.size()));
   }
 
-  std::int64_t Sum(std::int64_t mine) noexcept override { return Combine(mine, MPI_SUM); }
-  std::int64_t Minimum(std::int64_t mine) noexcept override { return Combine(mine, MPI_MIN); }
-  std::int64_t Maximum(std::int64_t mine) noexcept override { return Combine(mine, MPI_MAX); }
+  std::int64_t Sum(std::int64_t mine) noexcept override { return Combine(mine, MPI_SUM, std::plus()); }
+  std::int64_t Minimum(std::int64_t mine) noexcept override {
+    return Combine(mine, MPI_MIN, [](auto one, auto other) { return std::min(one, other); });
+  }
+  std::int64_t Maximum(std::int64_t mine) noexcept override {
+    return Combine(mine, MPI_MAX, [](auto one, auto other) { return std::max(one, other); });
+  }
 
  private:
   struct Letter {
@@ -351,6 +162,14 @@ class MpiCommunicator final : public Communicator {
       return done;
     });
     return status;
+  }
+
+  void FinishAll(MPI_Request* requests, int count) const {
+    Await(onLongWait, [&] {
+      int done;
+      MPI_Testall(count, requests, &done, MPI_STATUSES_IGNORE);
+      return done;
+    });
   }
 
   MPI_Comm Copy(MPI_Comm parent) const {
@@ -395,7 +214,38 @@ class MpiCommunicator final : public Communicator {
     return {status.MPI_SOURCE, status.MPI_TAG, static_cast<std::size_t>(bytes)};
   }
 
-  std::int64_t Combine(std::int64_t mine, MPI_Op operation) {
+  void TellFrom(int root, Room data) {
+    if (data.empty()) return;
+    if (rank != root) return void(Finish(PostReceive(exchanges, data, root, 0)));
+    for (int to = 0; to < size; ++to) {
+      if (to != rank) (void)BeginSend(exchanges, data, to, 0);
+    }
+  }
+
+  std::array<std::int64_t, kFew> TellAll(std::int64_t mine) {
+    std::array<std::int64_t, kFew> all;
+    std::array<MPI_Request, kFew> requests;
+    const Room room = std::as_writable_bytes(std::span(all));
+    constexpr std::size_t kBytes = sizeof mine;
+    for (int i = 0; i < size; ++i) {
+      const auto from = static_cast<std::size_t>(i);
+      requests[from] =
+          i == rank ? MPI_REQUEST_NULL : PostReceive(exchanges, room.subspan(from * kBytes, kBytes), i, 0);
+    }
+    for (int step = 1; step < size; ++step) {  // not all to the same one at first
+      (void)BeginSend(exchanges, std::as_bytes(std::span(&mine, 1)), (rank + step) % size, 0);
+    }
+    all[static_cast<std::size_t>(rank)] = mine;
+    FinishAll(requests.data(), size);
+    return all;
+  }
+
+  template <typename Choose>
+  std::int64_t Combine(std::int64_t mine, MPI_Op operation, Choose choose) {
+    if (size <= kFew) {
+      const auto all = TellAll(mine);
+      return std::accumulate(all.begin() + 1, all.begin() + size, all[0], choose);
+    }
     MPI_Request request;
     MPI_Iallreduce(MPI_IN_PLACE, &mine, 1, MPI_INT64_T, operation, messages, &request);
     Finish(request);
@@ -403,8 +253,7 @@ class MpiCommunicator final : public Communicator {
   }
 
   MPI_Comm messages;
-  // No caller's message gets between ours. Made with the first exchange: many requests have none.
-  MPI_Comm exchanges = MPI_COMM_NULL;
+  MPI_Comm exchanges;  // no caller's message gets between ours
   int rank, size;
   std::mutex letterLock;
   std::list<Letter> letters;
@@ -412,6 +261,7 @@ class MpiCommunicator final : public Communicator {
 
 class MpiGrid final : public QJGrid {
  public:
+  MpiGrid() { start.reset(); }
   // MPI ends when all processes do. One that hangs must not keep the others: the alarm ends this process, and
   // mpiexec all of them.
   ~MpiGrid() override { alarm(kLastSeconds); }
@@ -428,6 +278,7 @@ class MpiGrid final : public QJGrid {
  private:
   struct Session {
     Session() {
+      UndoBinding();
       int threads;
       MPI_Init_thread(nullptr, nullptr, MPI_THREAD_MULTIPLE, &threads);
       if (threads == MPI_THREAD_MULTIPLE) return;
@@ -456,9 +307,11 @@ class MpiGrid final : public QJGrid {
     MPI_Comm members;
   };
 
-  const Session session;  // outlives the communicators
+  std::optional<StartWatch> start{std::in_place};
+  Signals signals{EndWithout};  // till the end: MPI would wait for a lost machine there, too
+  const Session session;        // outlives the communicators
   const Order order;
-  const Bells bells{order.members};
+  const Bells bells{order.members, signals};
   MpiCommunicator world{order.members};
 };
 

@@ -1,0 +1,60 @@
+// How long small questions take at a server that runs already, on one machine or several, and with its table
+// of programs/sample.csv:
+//
+//   build/bin/bench_questions 7000 alpha
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <thread>
+#include <vector>
+
+#include "client/distributions.h"
+#include "client/statistics.h"
+
+namespace zolt {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double MillisecondsOf(const std::function<void()>& question) {
+  const auto start = Clock::now();
+  question();
+  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+void Measure(const char* name, const std::function<void()>& question) {
+  constexpr int kTimes = 300, kWarm = 20;
+  std::vector<double> times;
+  for (int i = 0; i < kWarm + kTimes; ++i) {
+    const double taken = MillisecondsOf(question);
+    if (i >= kWarm) times.push_back(taken);
+  }
+  std::ranges::sort(times);
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  std::printf("%-24s half of them %7.2f ms, 95 of 100 %7.2f ms; after 3 s of silence %7.2f ms\n", name,
+              times[kTimes / 2], times[kTimes * 95 / 100], MillisecondsOf(question));
+  std::fflush(stdout);
+}
+
+void MeasureAll(const ServerAddress& server) {
+  const Selection all{.table = "SALES"}, some{.table = "SALES", .where = U"units > 10"};
+  Selection byRegion = all;
+  byRegion.by.columns = {U"region"};
+  Measure("count", [&] { AskNumRows(server, all); });
+  Measure("count with a clause", [&] { AskNumRows(server, some); });
+  Measure("summary", [&] { AskSummary(server, all); });
+  Measure("summary by group", [&] { AskGroupSummary(server, byRegion); });
+  Measure("percentiles", [&] { AskPercentiles(server, all); });
+}
+
+}  // namespace
+}  // namespace zolt
+
+int main(int argc, char** argv) {
+  zolt::ServerAddress server;
+  if (argc > 1) server.port = static_cast<std::uint16_t>(std::atoi(argv[1]));
+  if (argc > 2) server.host = argv[2];
+  zolt::MeasureAll(server);
+}
