@@ -1,6 +1,12 @@
 #include "client/connection.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <array>
+#include <cstring>
+#include <filesystem>
+#include <random>
 
 #include "client/mail_road.h"
 #include "host/api/language.h"
@@ -42,9 +48,14 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
 Connection::Connection(std::unique_ptr<QJSocket> opened)
     : socket(std::move(opened)), buffer(std::size_t{64} << 10) {}
 
-Connection Connection::ToWorker(const ServerAddress& worker) { return Connection(Open(worker)); }
+Connection Connection::ToWorker(const ServerAddress& worker, std::uint64_t token) {
+  Connection connection(Open(worker));
+  connection.Write(token);
+  return connection;
+}
 
 Connection::Connection(const ServerAddress& server) : Connection(Open(server)) {
+  keys = server.keys;
   hello = Read<ServerHello>();
   if (hello.version != ServerHello().version) {
     throw ConnectionLost("What answers at " + server.host + ":" + std::to_string(server.port) +
@@ -107,10 +118,17 @@ Text Connection::ReadChallenge() {
   return Read<Text>(length);
 }
 
-void Connection::AnswerChallenge() {
-  const Text store = ReadChallenge();
-  Write(store.empty() ? ProtectionEntry::kNoKey : getKeyFromStore(store));
+std::uint64_t Connection::FindKey(const Text& store) {
+  if (store.empty()) return ProtectionEntry::kNoKey;
+  const std::uint64_t key = getKeyFromStore(store);
+  if (key != ProtectionEntry::kNoKey || keys.empty()) return key;
+  isElsewhere = true;
+  std::filesystem::path copy = keys;
+  if (std::filesystem::is_directory(copy)) copy /= std::filesystem::path(store).filename();
+  return getKeyFromStore(copy.u32string());
 }
+
+void Connection::AnswerChallenge() { Write(FindKey(ReadChallenge())); }
 
 void Connection::AnswerChallenge(std::uint64_t key) {
   ReadChallenge();
@@ -120,6 +138,27 @@ void Connection::AnswerChallenge(std::uint64_t key) {
 void Connection::ProveRight() {
   AnswerChallenge();
   Expect();
+}
+
+std::uint64_t DrawToken(QJPLIM_ACTION& header) {
+  std::random_device source;
+  const std::uint64_t token = std::uint64_t{source()} << 32 | source();
+  header.flags2 |= flag2::workersAskForToken;
+  std::memcpy(&header.value1, &token, sizeof token);
+  return token;
+}
+
+std::vector<std::string> HostsOfWorkers(const ServerAddress& server,
+                                        const std::vector<std::string>& machines) {
+  std::array<char, 256> own{};
+  (void)gethostname(own.data(), own.size() - 1);
+  std::vector<std::string> hosts;
+  for (const std::string& machine : machines) {
+    const std::string here = ServerAddress().host;
+    const bool isKnown = machine == machines.back() && server.host != here;
+    hosts.push_back(machine == own.data() ? here : isKnown ? server.host : machine);
+  }
+  return hosts;
 }
 
 }  // namespace zolt

@@ -30,6 +30,9 @@ struct ServerAddress {
   std::string host = "127.0.0.1";  // this machine, even where it has no names
   std::uint16_t port = 0;
   MailRoad* road = nullptr;  // in the place of both, to the server that this program has started
+  // For clients that can't read the server's files of keys where it has them: a copy of one, or a folder with
+  // copies under their names.
+  std::string keys{};
 };
 
 struct ConnectionLost : std::runtime_error {
@@ -53,8 +56,8 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName = {});
 class Connection {
  public:
   explicit Connection(const ServerAddress& server);
-  // To a worker of a grid, at the port that the General has told for a request. It says nothing by itself.
-  static Connection ToWorker(const ServerAddress& worker);
+  // To a worker of a grid, for the request with this header. It says nothing by itself.
+  static Connection ToWorker(const ServerAddress& worker, std::uint64_t token);
 
   const ServerHello& Hello() const { return hello; }
 
@@ -88,6 +91,8 @@ class Connection {
   // Where each process of a grid waits for a client that wants to speak with all of them; the last one has
   // the client already.
   std::vector<std::int32_t> ReadPorts();
+  // Whether the server's files of keys are out of reach, so that its new ones have no place here.
+  bool IsElsewhere() const { return isElsewhere; }
 
   // Proves a right to the server, which names the item store that holds the key. A store that can't be read
   // gives no key, and the server refuses.
@@ -100,11 +105,21 @@ class Connection {
  private:
   explicit Connection(std::unique_ptr<QJSocket> opened);
   Text ReadChallenge();
+  std::uint64_t FindKey(const Text& store);
 
   std::unique_ptr<QJSocket> socket;
   std::vector<std::byte> buffer;  // what came with what was asked for
   std::span<const std::byte> unread;
   ServerHello hello;
+  std::string keys;
+  bool isElsewhere = false;
 };
+
+// Clients that speak with every process of a grid draw a token for the header of the request. The workers
+// know them by it, whatever machine they come from.
+std::uint64_t DrawToken(QJPLIM_ACTION& header);
+// The machine of each process as this one reaches it, in the order of the ports.
+std::vector<std::string> HostsOfWorkers(const ServerAddress& server,
+                                        const std::vector<std::string>& machines);
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "client/administration.h"
 #include "client/together.h"
 #include "host/api/messages.h"
 #include "request/action_codes.h"
@@ -19,10 +20,20 @@ void Check(Status status, TextView where = {}) {
   if (status.Failed()) throw RequestFailed({.status = status, .message = RenderMessage(status, {where})});
 }
 
-// The General asks for the table and gets the ports at which the workers wait for ours.
+// Where the workers of the server wait for the processes of this grid.
+struct Meeting {
+  std::uint64_t token = 0;
+  std::vector<std::int32_t> ports;
+  std::vector<std::string> machines;
+};
+
+// The General asks for the table and tells the others what it gets to know.
 Connection Ask(const ServerAddress& server, std::string_view name, const UploadOptions& options,
-               std::vector<std::int32_t>& ports) {
+               Meeting& meeting) {
+  std::vector<std::int32_t>& ports = meeting.ports;
+  meeting.machines = AskServer(server).machines;
   QJPLIM_ACTION header = MakeHeader(action::addTable, name);
+  meeting.token = DrawToken(header);
   header.flags = options.withLevels ? 0 : upload::plainTexts;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
   Connection feed(server);
@@ -32,6 +43,14 @@ Connection Ask(const ServerAddress& server, std::string_view name, const UploadO
   if (ports.size() == mine) return feed;
   throw std::runtime_error("The server has " + std::to_string(ports.size() - 1) + " workers, this grid " +
                            std::to_string(mine - 1) + ".");
+}
+
+void Share(Communicator& grid, Meeting& meeting) {
+  const int general = grid.Size() - 1;
+  grid.Broadcast(meeting.token, general);
+  grid.Broadcast(std::as_writable_bytes(std::span(meeting.ports)), general);
+  meeting.machines.resize(meeting.ports.size());
+  for (std::string& machine : meeting.machines) BroadcastWhole(grid, general, machine);
 }
 
 // The server hears of a failure too: it waits for the last word of every process before it drops the table.
@@ -64,14 +83,17 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
   const int general = grid.Size() - 1;
   const bool isGeneral = grid.Rank() == general;
   std::optional<Connection> feed;  // to the server process of the same rank
-  std::vector<std::int32_t> ports(static_cast<std::size_t>(grid.Size()));
+  Meeting meeting;
+  meeting.ports.resize(static_cast<std::size_t>(grid.Size()));
   Together(grid, [&] {
-    if (isGeneral) feed = Ask(server, name, table.options, ports);
+    if (isGeneral) feed = Ask(server, name, table.options, meeting);
   });
-  grid.Broadcast(std::as_writable_bytes(std::span(ports)), general);
+  Share(grid, meeting);
   Together(grid, [&] {
-    const auto port = static_cast<std::uint16_t>(ports[static_cast<std::size_t>(grid.Rank())]);
-    if (!isGeneral) feed = Connection::ToWorker({server.host, port});
+    const auto own = static_cast<std::size_t>(grid.Rank());
+    const std::string host = HostsOfWorkers(server, meeting.machines).at(own);
+    const auto port = static_cast<std::uint16_t>(meeting.ports[own]);
+    if (!isGeneral) feed = Connection::ToWorker({host, port}, meeting.token);
     feed->WriteText(table.options.where);
     isGeneral ? feed->ProveRight() : Check(feed->Read<Status>());
   });

@@ -27,7 +27,8 @@ Status KeepKey(const ProtectionEntry& entry, int right, unsigned access) {
   if (entry.name.empty()) return {};
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
   if (!isTaken) return WriteKey(entry, right, access);
-  return getKeyFromStore(entry.name) == entry.key ? Status() : ZOLT_E_KEY_FILES;  // it may have been told before
+  return getKeyFromStore(entry.name) == entry.key ? Status()
+                                                  : ZOLT_E_KEY_FILES;  // it may have been told before
 }
 
 void WriteText(Connection& connection, TextView text) {
@@ -63,7 +64,7 @@ Status ReceiveKeys(Connection& connection, unsigned access) {
     }
     entry.name = connection.Read<Text>(length);
     entry.key = connection.Read<std::uint64_t>();
-    KeepFirst(status, KeepKey(entry, right, access));
+    if (!connection.IsElsewhere()) KeepFirst(status, KeepKey(entry, right, access));
   }
   return status;
 }

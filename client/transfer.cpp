@@ -116,17 +116,18 @@ ExportHeader ReadHeader(Connection& connection) {
 
 // To the process that answers and, on a grid, to the workers, who hear the same.
 std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION request, TextView where = {}) {
-  const bool isGrid = AskServer(server).info.workerCount > 0;
+  const std::vector<std::string> hosts = HostsOfWorkers(server, AskServer(server).machines);
+  const bool isGrid = hosts.size() > 1;
+  const std::uint64_t token = isGrid ? DrawToken(request) : 0;
   if (isGrid) request.flags &= ~flag::readByGeneral;
   request.subAction = transfer::known;
   request.whereLength = static_cast<std::int32_t>(where.size());
   std::vector<Connection> all;
   all.emplace_back(server).Write(request);
   if (isGrid) {
-    std::vector<std::int32_t> ports = all[0].ReadPorts();
-    ports.pop_back();
-    for (const std::int32_t port : ports) {
-      all.push_back(Connection::ToWorker({server.host, static_cast<std::uint16_t>(port)}));
+    const std::vector<std::int32_t> ports = all[0].ReadPorts();
+    for (std::size_t i = 0; i + 1 < std::min(ports.size(), hosts.size()); ++i) {
+      all.push_back(Connection::ToWorker({hosts[i], static_cast<std::uint16_t>(ports[i])}, token));
     }
   }
   for (Connection& one : all) one.WriteText(where);

@@ -81,11 +81,52 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Pa
   return ReconcileStatus(grid, status);
 }
 
+// The same towards the last process, for few groups: those of each process travel in one message.
+template <typename Parts>
+Status GatherPartitions(Communicator& grid, std::span<ByGroup<Parts>* const> partitions) {
+  constexpr int kTag = 0;
+  const int last = grid.Size() - 1;
+  Status status;
+  std::vector<std::byte> message;
+  if (grid.Rank() != last) {
+    status = Attempt([&] {
+      for (std::size_t i = 0; i < partitions.size(); ++i) {
+        if (partitions[i]->keys.Size() == 0) continue;
+        std::vector<std::byte> saved;
+        partitions[i]->Save(saved);
+        *partitions[i] = partitions[i]->Fresh();
+        Append(message, std::uint64_t{i});
+        Append(message, std::uint64_t{saved.size()});
+        message.insert(message.end(), saved.begin(), saved.end());
+      }
+      return Status();
+    });
+    if (status.Failed()) message.clear();
+    SendWhole(grid, message, last, kTag);
+    return ReconcileStatus(grid, status);
+  }
+  for (int from = 0; from < last; ++from) {
+    KeepFirst(status, ReceiveWhole(grid, message, from, kTag));
+    KeepFirst(status, Attempt([&]() -> Status {
+                for (std::span<const std::byte> rest = message; !rest.empty();) {
+                  std::uint64_t partition, length;
+                  const bool isWhole = TakeValue(rest, partition) && TakeValue(rest, length) &&
+                                       partition < partitions.size() && length <= rest.size();
+                  if (!isWhole) return ZOLT_E_INVALID_OPTION;
+                  RETURN_IF_FAILED(partitions[partition]->Merge(TakeBytes(rest, length)));
+                }
+                return {};
+              }));
+    message.clear();
+  }
+  return ReconcileStatus(grid, status);
+}
+
 // Many groups are merged by all workers before one process gets them. `all` are several groupings, each with
 // as many partitions as the others.
 template <typename Parts>
 Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, GroupsAt place) {
-  constexpr std::int64_t kMany = 10'000;
+  constexpr std::int64_t kFew = 1'000, kMany = 10'000;
   Communicator& grid = ccx.Grid();
   if (grid.Size() == 1) return {};
   const int workers = grid.Size() - 1;
@@ -96,7 +137,9 @@ Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, G
     count += static_cast<std::int64_t>(groups->Size());
   }
   const std::span<ByGroup<Parts>* const> each = partitions;
-  if (place == GroupsAt::TheirOwner || grid.Maximum(count) >= kMany) {
+  const std::int64_t most = place == GroupsAt::TheirOwner ? kMany : grid.Maximum(count);
+  if (most <= kFew) return GatherPartitions(grid, each);
+  if (most >= kMany) {
     const auto owner = [=](std::size_t partition) { return static_cast<int>(partition) % workers; };
     RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), each, owner));
   }

@@ -35,6 +35,10 @@ int main(int argc, char** argv) {
       ->capture_default_str()
       ->envname("ZOLT_PORT")
       ->check(CLI::Range(1, 65535).description(""));
+  app.add_option("--keys", server.keys,
+                 "Copies of the server's files of keys, or one of them, where its own can't be read")
+      ->envname("ZOLT_KEYS")
+      ->type_name("PATH");
   using Form = zolt::TextTable::Form;
   const auto addForm = [&](const char* name, Form form, const char* help) {
     return app.add_flag_callback(

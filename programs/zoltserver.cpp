@@ -121,10 +121,11 @@ int main(int argc, char** argv) {
                  "File of the 8 bytes that sign requests; without it signed ones are refused")
       ->check([&options](const std::string& path) { return ReadKey(path, options.signingKey); })
       ->type_name("FILE");
+  // On a grid the others don't need it.
   app.add_option_function<std::string>(
-         "--keys", [&options](const std::string& path) { options.directory = ToText(path); },
-         "Folder of this machine for the files of keys, by which others find their rights; /tmp by default")
-      ->check(CLI::ExistingDirectory.description(""))
+         "--keys",
+         [&options](const std::string& path) { options.directory = ToText(std::filesystem::absolute(path)); },
+         "Folder for the files of keys, by which others find their rights; /tmp by default")
       ->type_name("FOLDER");
   app.add_option_function<std::string>(
          "--locale", [&options](const std::string& name) { options.locale = ToText(name); },

@@ -10,6 +10,7 @@
 #include "request/protection.h"
 #include "request/signature.h"
 #include "request/statistics_tables.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/terms.h"
 #include "runtime/process/clock.h"
@@ -75,14 +76,14 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
     case TableUse::Undo:
     case TableUse::Create:
     case TableUse::Upload: return open;
-    case TableUse::Read: return table.Right(0);
+    case TableUse::Read: return RightTo(ccx, table, 0);
     case TableUse::Modify:
     case TableUse::Manage:
     case TableUse::Change:
-    case TableUse::Publish: return table.Right(1);
-    case TableUse::Test: return table.Right(asked == 1 ? 0 : asked == 2 ? 2 : 1);
+    case TableUse::Publish: return RightTo(ccx, table, 1);
+    case TableUse::Test: return RightTo(ccx, table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
   }
-  return table.Right(1);
+  return RightTo(ccx, table, 1);
 }
 
 Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
@@ -143,6 +144,47 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   return SeeTable(ccx, ccx.work.table);
 }
 
+// Whether each process can see the table of the request by itself, and agree on it afterwards. Told by what
+// stays the same in all of them while they hear the client.
+bool CanSeeAlone(const RequestContext& ccx, TableUse use) {
+  const bool isRead = use == TableUse::Read || use == TableUse::Test;
+  return isRead && ccx.isHeard && !IsAboutServer(ccx.header.TableName()) &&
+         !(ccx.header.flags & flag::byPartition) &&
+         !(ccx.header.flags2 & (flag2::multiTable | flag2::partitionKey));
+}
+
+Status SeeAlone(RequestContext& ccx, GivesTable result, std::uint64_t& change) {
+  Work& work = TermsOf(ccx).work;
+  const SharedTable asked = work.table;  // to which the client has proved its right
+  RETURN_IF_FAILED(TablesOf(ccx).list.Find(ccx.header.TableName(), work.table, change));
+  if (asked && asked->life != work.table->life) return ZOLT_E_TABLE_NOT_FOUND;
+  if (work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_TABLE_IS_VIEW;
+  RETURN_IF_FAILED(CheckResult(ccx, result));
+  work.file = work.table->file;
+  RETURN_IF_FAILED(BringColumns(ccx));
+  return ChooseRows(ccx, work, work.where);
+}
+
+// The short way: all see their table and tell each other once. When somebody changes it at that moment they
+// may see different states of it; then `areAlike` is false, and the request has to go the long way.
+Status SeeTogether(RequestContext& ccx, GivesTable result, Status heard, bool& areAlike) {
+  struct Seen {
+    std::uint64_t change;
+    std::int64_t status;
+  };
+  Communicator& grid = ccx.Grid();
+  const SharedTable asked = ccx.work.table;
+  std::uint64_t change = 0;
+  Status mine = heard.Ok() ? AttemptTogether(grid, [&] { return SeeAlone(ccx, result, change); }) : heard;
+  ++grid.agreements;
+  if (grid.onAgreement) mine = grid.onAgreement(mine);
+  const std::vector<Seen> all = GatherOverGrid(grid, Seen{change, static_cast<std::int32_t>(mine.Code())});
+  areAlike = std::ranges::all_of(all, [&](const Seen& seen) { return seen.change == all[0].change; });
+  if (!areAlike) return TermsOf(ccx).work.table = asked, Status();
+  const std::int64_t smallest = std::ranges::min(all, {}, &Seen::status).status;
+  return TellAgreed(ccx, mine, Status(static_cast<std::uint32_t>(smallest)));
+}
+
 bool DropsFurtherTables(const RequestContext& ccx) {
   return ccx.header.action == action::settables && ccx.header.subAction & kDropSources;
 }
@@ -173,7 +215,7 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work
   if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
   work.file = work.table->file;
   if (work.table->isTemporary) return {};
-  const ProtectionEntry& right = work.table->Right(DropsFurtherTables(ccx) ? 1 : 0);
+  const ProtectionEntry& right = RightTo(ccx, *work.table, DropsFurtherTables(ccx) ? 1 : 0);
   const Status proved = Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, right); });
   if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {std::string_view(name)});
   RETURN_IF_FAILED(proved);
@@ -187,7 +229,7 @@ Status AskToRead(RequestContext& ccx, std::string_view name, Work& work) {
   if (isSigned && ccx.instance.TalksToClients()) {
     RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, name, work.grant));
   }
-  return Challenge(ccx, AskedOf(ccx, work.table->Right(0)), ZOLT_E_PERMISSION_VALUE);
+  return Challenge(ccx, AskedOf(ccx, RightTo(ccx, *work.table, 0)), ZOLT_E_PERMISSION_VALUE);
 }
 
 Status BindFurtherTables(RequestContext& ccx) {
@@ -304,11 +346,16 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   return AskForRight(ccx, RightFor(ccx, use));
 }
 
-Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result) {
+Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status heard) {
   use = UseOf(ccx, use);
-  if (use == TableUse::None) return {};
-  if (IsNew(use)) return ccx.isHeard ? Status() : ProveMayAdd(ccx, use);
-  RETURN_IF_FAILED(BindTable(ccx, use, result));
+  bool areAlike = false;
+  if (CanSeeAlone(ccx, use)) RETURN_IF_FAILED(SeeTogether(ccx, result, heard, areAlike));
+  if (!areAlike) {
+    if (ccx.isHeard) RETURN_IF_FAILED(ReconcileStatus(ccx, heard));
+    if (use == TableUse::None) return {};
+    if (IsNew(use)) return ccx.isHeard ? Status() : ProveMayAdd(ccx, use);
+    RETURN_IF_FAILED(BindTable(ccx, use, result));
+  }
   // In the place of the word to go on, for its client would send rows.
   if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table))
     return ZOLT_E_APPEND_TO_CLASS_COLUMNS;

@@ -37,9 +37,9 @@ bool IsForAll(const RequestContext& ccx, TableUse use);
 // before.
 Status ProveRight(RequestContext& ccx, TableUse use);
 
-// Binds the table to `ccx.work` and tells the client that it may go on. A failure is left to the caller to
-// reply. Collective.
-Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result);
+// Binds the table to `ccx.work` and tells the client that it may go on. `heard` is how this process fared
+// with what the client has said. A failure is left to the caller to reply. Collective.
+Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status heard = {});
 
 // The request works on this state of its table, with the partition, the columns and the rows that it has
 // chosen. Collective.

@@ -161,6 +161,7 @@ class ClientLink {
   bool WaitForWords(Milliseconds limit);
 
   std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
+  bool IsElsewhere() const { return socket && !socket->IsOfThisMachine(); }
 
   // For a Captain: the rest is for the General to say.
   void BeSilent() { isSilent = true; }

@@ -113,7 +113,10 @@ Status checkSocketConnection(RequestContext& ccx) {
 }
 
 Status ReconcileStatus(RequestContext& ccx, Status mine) {
-  const Status agreed = ReconcileStatus(ccx.Grid(), mine);
+  return TellAgreed(ccx, mine, ReconcileStatus(ccx.Grid(), mine));
+}
+
+Status TellAgreed(RequestContext& ccx, Status mine, Status agreed) {
   if (agreed.Ok() || agreed == QJ_E_OTHER_PROCESS_FAILED) return agreed;
   if (ccx.Grid().Size() > 1) PassOnMessage(ccx, mine, agreed);
   const bool isOthers = agreed != mine && !ccx.journal->HasMessages();

@@ -165,6 +165,8 @@ Status Supervise(RequestContext& ccx, const std::function<Status()>& step);
 
 // As for a communicator. A failure that came from another process is journaled where the client is answered.
 Status ReconcileStatus(RequestContext& ccx, Status mine);
+// The second half of it, for whoever has found out by himself what all agree on.
+Status TellAgreed(RequestContext& ccx, Status mine, Status agreed);
 
 template <typename Step>
 Status Agreed(RequestContext& ccx, Step&& step) {

@@ -27,10 +27,37 @@ void WriteKeys(ClientLink& client, const ServerTable& table) {
   }
 }
 
+namespace {
+
 // The user who has made the file of the first key, if there is one.
-void FindOwner(ServerTable& table) {
+bool FindOwner(ServerTable& table) {
   struct stat file;
-  if (stat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0) table.owner = UserName(file.st_uid);
+  const bool isThere = stat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
+  if (isThere) table.owner = UserName(file.st_uid);
+  return isThere;
+}
+
+// Whether everybody who may read the other file may read this one.
+bool HasAllReaders(TextView path, TextView other) {
+  constexpr mode_t kOthers = 0044;
+  struct stat file, otherFile;
+  return stat(ToSystemPath(path).c_str(), &file) == 0 && stat(ToSystemPath(other).c_str(), &otherFile) == 0 &&
+         file.st_uid == otherFile.st_uid && file.st_gid == otherFile.st_gid &&
+         (otherFile.st_mode & kOthers & ~file.st_mode) == 0;
+}
+
+}  // namespace
+
+Status SettleKeys(RequestContext& ccx, ServerTable& table) {
+  if (!ccx.instance.TalksToClients() || FindOwner(table)) return {};
+  RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
+  FindOwner(table);
+  return {};
+}
+
+const ProtectionEntry& RightTo(const RequestContext& ccx, const ServerTable& table, std::size_t right) {
+  const ProtectionEntry &its = table.Right(right), &ours = ccx.instance.protection[right];
+  return ccx.client.IsElsewhere() && HasAllReaders(its.name, ours.name) ? ours : its;
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {
@@ -45,9 +72,7 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(OfferKeys(ccx, table));
   std::int32_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
-  if (answer != 0) return ZOLT_E_KEY_FILES;
-  FindOwner(table);
-  return {};
+  return answer == 0 ? SettleKeys(ccx, table) : ZOLT_E_KEY_FILES;
 }
 
 Status PublishKeys(RequestContext& ccx, ServerTable& table) {

@@ -12,10 +12,15 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table);
 // Tells the client the keys and where to keep them, so that the files belong to its user: he is the owner of
 // the table.
 Status HandOverKeys(RequestContext& ccx, ServerTable& table);
-// The two halves of it, for clients that don't answer in between.
+// The two halves of it, for clients that don't answer in between. The second one writes the files itself when
+// the client has kept none here, as from another machine.
 Status OfferKeys(RequestContext& ccx, const ServerTable& table);
-void FindOwner(ServerTable& table);
+Status SettleKeys(RequestContext& ccx, ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);
+
+// The key that a client is asked for to use the table. Who comes from another machine can't see its files,
+// but may have copies of those of the server: they will do when all their readers may read the table's, too.
+const ProtectionEntry& RightTo(const RequestContext& ccx, const ServerTable& table, std::size_t right);
 
 // The General does that alone, or writes the files here when the client hasn't asked for the keys.
 Status PublishKeys(RequestContext& ccx, ServerTable& table);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "runtime/process/agree.h"
 
@@ -12,6 +13,7 @@ namespace zolt {
 namespace {
 
 constexpr Milliseconds kConnectPatience{30'000};
+constexpr Milliseconds kTokenPatience{1000};
 constexpr Milliseconds kLook{100};  // whether the client is still there
 
 // Addresses stand between blanks. A client on this machine has all of them.
@@ -35,13 +37,23 @@ std::string AddressesOf(const std::string& client) {
   return addresses;
 }
 
+bool KnowsToken(QJSocket& client, const QJPLIM_ACTION& header) {
+  std::array<std::byte, sizeof header.value1> said;
+  const bool isWhole = client.ReadExactly(said, kTokenPatience).status.Ok();
+  return isWhole && std::memcmp(said.data(), &header.value1, sizeof header.value1) == 0;
+}
+
 // Whoever else finds the port is no client of ours.
-Status AcceptClient(const ClientLink& link, QJListener& listener, const std::string& addresses,
+Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::string& addresses,
                     std::shared_ptr<QJSocket>& client) {
+  const bool hasToken = ccx.header.flags2 & flag2::workersAskForToken;
   const auto end = std::chrono::steady_clock::now() + kConnectPatience;
-  while (!link.IsAbandoned() && std::chrono::steady_clock::now() < end) {
+  while (!ccx.client.IsAbandoned() && std::chrono::steady_clock::now() < end) {
     client = listener.Accept(kLook);
-    if (client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos) return {};
+    if (!client) continue;
+    const bool isOurs = hasToken ? KnowsToken(*client, ccx.header)
+                                 : addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos;
+    if (isOurs) return {};
   }
   return ZOLT_E_CLIENT_IO;
 }
@@ -68,9 +80,8 @@ Status ConnectWorkers(RequestContext& ccx) {
   BroadcastWhole(grid, general, addresses);
   std::shared_ptr<QJSocket> own;
   const ClientLink::Silence silence(ccx.client);
-  const Status status = Agreed(ccx, [&] {
-    return isWorker ? AcceptClient(ccx.client, *listener, addresses, own) : ccx.client.Flush();
-  });
+  const Status status = Agreed(
+      ccx, [&] { return isWorker ? AcceptClient(ccx, *listener, addresses, own) : ccx.client.Flush(); });
   ccx.client.Connect(std::move(own));
   return status;
 }

@@ -3,19 +3,22 @@
 #include <algorithm>
 #include <utility>
 
+#include "server/alike.h"
+
 namespace zolt {
 
 Status Assemble(InstanceState& instance, Status mine) {
   Communicator& world = instance.grid.World();
   RETURN_IF_FAILED(ReconcileStatus(world, mine));
-  struct Host {
-    char name[128];
-  };
-  Host own{};
-  FillField(own.name, instance.grid.ProcessorName());
+  const std::vector<Machine> machines = GatherOverGrid(world, DescribeMachine(instance));
   instance.hosts.clear();
-  for (const Host& host : GatherOverGrid(world, own)) instance.hosts.emplace_back(FieldText(host.name));
-  return {};
+  for (const Machine& machine : machines) instance.hosts.emplace_back(FieldText(machine.name));
+  const std::string difference = FindDifference(machines);
+  if (difference.empty()) return {};
+  if (instance.TalksToClients()) {
+    instance.host.Journal().Message(StatusLevel::Error, CreateTranscoder(kUtf8)->Decode(difference));
+  }
+  return QJ_E_OTHER_PROCESS_FAILED;
 }
 
 Status Lines::Open(const QJPLIM_ACTION& header, std::span<const std::byte> heard,

@@ -32,7 +32,7 @@ struct Call {
   QJPLIM_ACTION header{};
 };
 
-// Ends the start of every process: all succeed and know each other, or none does.
+// Ends the start of every process: all succeed, are alike and know each other, or none does.
 Status Assemble(InstanceState& instance, Status mine);
 
 class Lines final : public KeptState {

@@ -71,17 +71,16 @@ Status Gather(RequestContext& ccx, const QJPLIM_ACTION& header) {
 
 // The same in all processes of the request.
 Status RunAction(RequestContext& ccx, const Action& action) {
+  Status heard;
   if (ccx.isHeard) {
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      const ClientLink::Alone alone(ccx.client);
-      return ccx.instance.TalksToClients() ? Status() : ReceiveWhereAndStuff(ccx);
-    }));
+    const ClientLink::Alone alone(ccx.client);
+    if (!ccx.instance.TalksToClients()) heard = Attempt([&] { return ReceiveWhereAndStuff(ccx); });
   } else {
     RETURN_IF_FAILED(ConnectWorkers(ccx));
     RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   }
   ccx.started = std::chrono::steady_clock::now();
-  RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result));
+  RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result, heard));
   if (!ccx.isHeard && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
   ccx.hasServerRight = action.ask;
   if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());

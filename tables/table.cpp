@@ -13,7 +13,7 @@ const ProtectionEntry& ServerTable::Right(std::size_t entry) const {
 Status TableList::Reserve(std::string_view name, Reservation& reservation) {
   const std::lock_guard guard(lock);
   if (byName.contains(name)) return ZOLT_E_TABLE_EXISTS;
-  Entries added{{std::string(name), nullptr}};
+  Entries added{{std::string(name), nullptr, 0}};
   byName.emplace(added.front().name, added.begin());
   entries.splice(entries.end(), added);
   reservation = Reservation(&entries.back(), GiveBack{this});
@@ -22,7 +22,9 @@ Status TableList::Reserve(std::string_view name, Reservation& reservation) {
 
 void TableList::Publish(Reservation reservation, SharedTable table) {
   const std::lock_guard guard(lock);
-  reservation.release()->table = std::move(table);
+  Entry& entry = *reservation.release();
+  entry.table = std::move(table);
+  entry.change = thisChange;
 }
 
 void TableList::Free(const Entry& entry) {
@@ -33,11 +35,13 @@ void TableList::Free(const Entry& entry) {
   entries.erase(place);
 }
 
-Status TableList::Find(std::string_view name, SharedTable& table) const {
+Status TableList::Find(std::string_view name, SharedTable& table, std::uint64_t& itsChange) const {
   const std::lock_guard guard(lock);
   const auto found = byName.find(name);
+  itsChange = 0;
   if (found == byName.end()) return ZOLT_E_TABLE_NOT_FOUND;
   table = found->second->table;
+  itsChange = found->second->change;
   return table ? Status() : ZOLT_E_TABLE_IN_CHANGE;
 }
 
@@ -70,6 +74,7 @@ Status TableList::Replace(const ServerTable& old, SharedTable next) {
     byName.insert(std::move(node));
   }
   entry->table.swap(next);
+  entry->change = thisChange;
   return {};
 }
 
@@ -83,13 +88,23 @@ SharedTable TableList::Remove(const ServerTable& table) {
 }
 
 GridLock::GridLock(std::recursive_mutex& mutex, Communicator& request) : lock(mutex), grid(request) {
+  Take();
+  grid.Barrier();
+}
+
+GridLock::GridLock(std::recursive_mutex& mutex, Communicator& request, std::uint64_t& number)
+    : lock(mutex), grid(request) {
+  Take();
+  number = static_cast<std::uint64_t>(grid.Maximum(static_cast<std::int64_t>(number))) + 1;
+}
+
+void GridLock::Take() {
   // The last process, which all others get their work from, goes first: so no two requests can each hold a
   // part of the grid.
   const bool isFirst = grid.Rank() == grid.Size() - 1;
   if (isFirst) lock.lock();
   grid.Barrier();
   if (!isFirst) lock.lock();
-  grid.Barrier();
   ++grid.agreements;  // who throws from here on leaves the others behind
 }
 
@@ -98,5 +113,10 @@ GridLock::~GridLock() {
   if (std::uncaught_exceptions() == exceptions) grid.Barrier();
   lock.unlock();
 }
+
+TableLock::TableLock(TableList& list, Communicator& request)
+    : tables(list),
+      lock(list.lock, request, list.lastChange),
+      before(std::exchange(list.thisChange, list.lastChange)) {}
 
 }  // namespace zolt

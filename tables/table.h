@@ -35,11 +35,15 @@ struct PartitionIndex;
 class GridLock {
  public:
   GridLock(std::recursive_mutex& lock, Communicator& request);
+  // `number` becomes one more than the largest of all processes.
+  GridLock(std::recursive_mutex& lock, Communicator& request, std::uint64_t& number);
   ~GridLock();
   GridLock(const GridLock&) = delete;
   GridLock& operator=(const GridLock&) = delete;
 
  private:
+  void Take();
+
   std::recursive_mutex& lock;
   Communicator& grid;
   const int exceptions = std::uncaught_exceptions();
@@ -111,7 +115,8 @@ using SharedTable = std::shared_ptr<const ServerTable>;
 class TableList {
   struct Entry {
     std::string name;
-    SharedTable table;  // none while it is being built
+    SharedTable table;     // none while it is being built
+    std::uint64_t change;  // by which it came here
   };
   using Entries = std::list<Entry>;
 
@@ -129,7 +134,12 @@ class TableList {
   void Publish(Reservation reservation, SharedTable table);
 
   // Fails with ZOLT_E_TABLE_NOT_FOUND, or with ZOLT_E_TABLE_IN_CHANGE when the table is still being built.
-  Status Find(std::string_view name, SharedTable& table) const;
+  Status Find(std::string_view name, SharedTable& table) const {
+    std::uint64_t change;
+    return Find(name, table, change);
+  }
+  // Tables that came by the same change are the same state in all processes. 0 is none that can be compared.
+  Status Find(std::string_view name, SharedTable& table, std::uint64_t& change) const;
   // Those that aren't being built, in the order in which their names were taken.
   std::vector<SharedTable> All() const;
 
@@ -149,17 +159,23 @@ class TableList {
   mutable std::recursive_mutex lock;
   Entries entries;
   std::unordered_map<std::string_view, Entries::iterator> byName;
+  std::uint64_t lastChange = 0;
+  std::uint64_t thisChange = 0;  // that is under way in all processes, if there is one
 };
 
 // Holds the list over several calls, in all processes of a request.
 class TableLock {
  public:
-  TableLock(TableList& list, Communicator& request) : tables(list), lock(list.lock, request) {}
+  TableLock(TableList& list, Communicator& request);
+  ~TableLock() { tables.thisChange = before; }
+  TableLock(const TableLock&) = delete;
+  TableLock& operator=(const TableLock&) = delete;
   TableList* operator->() const { return &tables; }
 
  private:
   TableList& tables;
   const GridLock lock;
+  const std::uint64_t before;
 };
 
 }  // namespace zolt

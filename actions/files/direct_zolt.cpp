@@ -60,7 +60,7 @@ Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(question.Read());
   Secret key;
   RETURN_IF_FAILED(ReceiveFileKey(ccx, KeyFor::Reading, key));
-  if (clientKeepsKeys) FindOwner(*table);
+  if (clientKeepsKeys) RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, *table); }));
 
   StoredRows stored;
   RETURN_IF_FAILED(

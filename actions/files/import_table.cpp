@@ -122,7 +122,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   std::int32_t refusal = 0;
   const Status answered = ccx.client.Read(refusal);
   if (answered.Failed() || refusal != 0) return ZOLT_E_STOPPED_BY_CLIENT;
-  FindOwner(table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, table); }));
 
   ReceivedTable description;
   std::vector<Formula> formulas;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "actions/files/storage.h"
 #include "engines/hadoop/blocks.h"
 #include "engines/new_tables/choose.h"
 #include "engines/spread/dealer.h"
@@ -25,9 +26,13 @@ Sums SumsToCheck(const RequestContext& ccx) {
 
 // The same file in all processes, though somebody may replace it meanwhile.
 Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::string& name, SavedFile& file) {
+  Descriptor opened;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return opened = folder.Open(name), Status(); }));
+  const bool isSomewhere = ccx.Grid().Maximum(opened ? 1 : 0) > 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    Descriptor opened = folder.Open(name);
-    return opened ? file.Open(std::move(opened)) : ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
+    if (opened) return file.Open(std::move(opened));
+    return isSomewhere ? TellOfOtherFolder(ccx, ZOLT_E_FILE_NOT_OPENED)
+                       : ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
   }));
   for (const std::int64_t mark : file.File().Identity()) {
     if (ccx.Grid().Minimum(mark) != ccx.Grid().Maximum(mark)) {

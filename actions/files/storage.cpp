@@ -148,6 +148,13 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
   return isSomewhere ? Status() : ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
 }
 
+Status TellOfOtherFolder(RequestContext& ccx, Status status) {
+  const std::string machine = ccx.instance.grid.ProcessorName();
+  const std::string text = machine + " doesn't see the same folder of saved tables as the other machines.";
+  ccx.journal->Message(StatusLevel::Error, CreateTranscoder(kUtf8)->Decode(text));
+  return status;
+}
+
 Status FindDerivationKey(QJHandle& host, Secret& key) {
   const Text set = Option(host, U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE");
   const Text shared = Option(host, kFolder);
@@ -194,7 +201,10 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
     return TakeOver(ccx, folder, name, file);
   };
   RETURN_IF_FAILED(Agreed(ccx, create));
-  return Agreed(ccx, [&] { return isWorker ? folder.Join(name, file) : Status(); });
+  return Agreed(ccx, [&]() -> Status {
+    if (!isWorker || folder.Join(name, file).Ok()) return {};
+    return TellOfOtherFolder(ccx, ZOLT_E_FILE_NOT_CREATED);
+  });
 }
 
 Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) {

@@ -14,6 +14,9 @@ namespace zolt {
 // The folder that all processes of the server share; none when it keeps its files in Hadoop.
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder);
 
+// For a process that lacks a file which another one has: journals why and returns the status.
+Status TellOfOtherFolder(RequestContext& ccx, Status status);
+
 // The key of the installation, without which passwords open nothing. When nobody has set any, one is made and
 // kept with the files or, where these are in Hadoop, with the installation. Of two servers that do so at once
 // the first one wins.

@@ -2,6 +2,7 @@
 
 #include "request/protection.h"
 #include "request/signature.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 #include "results/answer.h"
 #include "results/send.h"
@@ -11,9 +12,9 @@
 namespace zolt {
 namespace {
 
-const ProtectionEntry& RightTo(const KeptRecommender& recommender, Right right) {
+const ProtectionEntry& RightTo(const RequestContext& ccx, const KeptRecommender& recommender, Right right) {
   static const ProtectionEntry open;
-  return right == Right::Look ? open : recommender.identity.Right(right == Right::Use ? 0 : 1);
+  return right == Right::Look ? open : RightTo(ccx, recommender.identity, right == Right::Use ? 0 : 1);
 }
 
 // The grant of a signed request has been verified for the name in its header. Any other name needs one, too,
@@ -40,7 +41,7 @@ Status FindRecommender(RequestContext& ccx, std::string_view name, Right right, 
   }
   if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   RETURN_IF_FAILED(AtClient(ccx, [&] {
-    const Status proved = ProveRight(ccx, name, RightTo(*found.recommender, right));
+    const Status proved = ProveRight(ccx, name, RightTo(ccx, *found.recommender, right));
     return proved != ZOLT_E_NOT_AUTHORIZED ? proved : ccx.journal->Report(proved, {found.Name()});
   }));
   ccx.client.Trust(TablesOf(ccx).Limit());

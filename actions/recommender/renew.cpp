@@ -21,7 +21,7 @@ Status ProveRight(RequestContext& ccx, Work& work) {
   if (ccx.header.flags & flag::isSigned) {
     return VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, work.grant);
   }
-  const ProtectionEntry& right = table.Right(0);
+  const ProtectionEntry& right = RightTo(ccx, table, 0);
   const Status proved = right.key == ProtectionEntry::kNoKey ? Status() : AskForKey(ccx, right);
   return proved != ZOLT_E_NOT_AUTHORIZED ? proved : ccx.journal->Report(proved, {TextView(table.wideName)});
 }

@@ -125,6 +125,10 @@ inline int CompareBytes(std::string_view a, std::string_view b) {
   return (static_cast<unsigned char>(rest[other]) > ' ') == isLonger ? 1 : -1;
 }
 
+// Of what decides on the order of texts by the rules of locales: processes with different ones sort
+// differently.
+std::string OrderVersion();
+
 enum class Collation {
   RUX,  // as CompareBytes
   UCA,  // by the rules of the locale, then as RUX

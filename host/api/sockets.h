@@ -55,6 +55,7 @@ class QJSocket {
   void KeepAlive();        // notice a peer whose machine has gone
 
   std::string PeerAddress() const;  // numeric
+  bool IsOfThisMachine() const;     // the peer
   int Descriptor() const { return descriptor; }
 
  private:

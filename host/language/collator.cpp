@@ -2,6 +2,7 @@
 #include <unicode/locid.h>
 
 #include <algorithm>
+#include <array>
 
 #include "host/api/language.h"
 
@@ -69,6 +70,23 @@ std::optional<Locale> CreateLocale(TextView name) {
     normal.push_back(i < 2 ? LowerCase(name[i]) : UpperCase(name[i]));
   }
   return Locale(std::move(normal));
+}
+
+std::string OrderVersion() {
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<const icu::Collator> rules(
+      icu::Collator::createInstance(icu::Locale::getRoot(), error));
+  if (U_FAILURE(error)) return "none";
+  UVersionInfo ofRules, ofLibrary;
+  rules->getVersion(ofRules);
+  u_getVersion(ofLibrary);
+  std::string all;
+  for (const UVersionInfo* const version : {&ofRules, &ofLibrary}) {
+    std::array<char, U_MAX_VERSION_STRING_LENGTH> text;
+    u_versionToString(*version, text.data());
+    all.append(text.data()).push_back(' ');
+  }
+  return all;
 }
 
 std::unique_ptr<const Collator> CreateCollator(const Locale& locale, EncodingId encoding,

@@ -195,7 +195,7 @@ TEST(ProgramTest, EndsThoughAProcessHangs) {
 TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
   const std::string file = testing::TempDir() + "throw_" + std::to_string(getpid());
   setenv("ZOLT_FORCE_FAILURE", file.c_str(), true);
-  for (const char* place : {"1 1 0", "1 3 0", "2 3 0", "2 5 0"}) {  // a Captain or the General, and its step
+  for (const char* place : {"1 1 0", "1 2 0", "2 1 0", "2 2 0"}) {  // a Captain or the General, and its step
     SCOPED_TRACE(place);
     std::ofstream(file) << "9 9 0";  // nowhere
     ServerProgram server(3);

@@ -70,6 +70,22 @@ int ConnectTo(const addrinfo& address, const Deadline& deadline) {
   return -1;
 }
 
+// Numeric. `find` gives the one of an end of a connection.
+template <typename Find>
+std::string AddressOf(Find find) {
+  sockaddr_storage end{};
+  socklen_t length = sizeof end;
+  std::array<char, NI_MAXHOST> text{};
+  auto* const address = reinterpret_cast<sockaddr*>(&end);
+  if (!find(address, &length)) return "";
+  if (end.ss_family == AF_UNIX) return "127.0.0.1";  // a process of this machine
+  if (getnameinfo(address, length, text.data(), text.size(), nullptr, 0, NI_NUMERICHOST) != 0) return "";
+  // An IPv4 peer of a listener for both families shows up as ::ffff:1.2.3.4.
+  constexpr std::string_view kMapped = "::ffff:";
+  const std::string_view found(text.data());
+  return std::string(found.starts_with(kMapped) ? found.substr(kMapped.size()) : found);
+}
+
 }  // namespace
 
 std::unique_ptr<QJSocket> QJSocket::Connect(std::string_view host, std::uint16_t port, Milliseconds limit) {
@@ -137,19 +153,14 @@ void QJSocket::KeepAlive() {
 }
 
 std::string QJSocket::PeerAddress() const {
-  sockaddr_storage peer{};
-  socklen_t length = sizeof peer;
-  std::array<char, NI_MAXHOST> text{};
-  if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &length) != 0) return "";
-  if (peer.ss_family == AF_UNIX) return "127.0.0.1";  // a process of this machine
-  if (getnameinfo(reinterpret_cast<sockaddr*>(&peer), length, text.data(), text.size(), nullptr, 0,
-                  NI_NUMERICHOST) != 0) {
-    return "";
-  }
-  // An IPv4 peer of a listener for both families shows up as ::ffff:1.2.3.4.
-  constexpr std::string_view kMapped = "::ffff:";
-  const std::string_view address(text.data());
-  return std::string(address.starts_with(kMapped) ? address.substr(kMapped.size()) : address);
+  return AddressOf(
+      [this](sockaddr* address, socklen_t* length) { return getpeername(descriptor, address, length) == 0; });
+}
+
+bool QJSocket::IsOfThisMachine() const {
+  const std::string own = AddressOf(
+      [this](sockaddr* address, socklen_t* length) { return getsockname(descriptor, address, length) == 0; });
+  return own == PeerAddress();
 }
 
 }  // namespace zolt

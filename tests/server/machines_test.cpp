@@ -1,0 +1,200 @@
+// A grid on two machines, each with its own network, name and shared memory. They are namespaces of this one,
+// which only root may make.
+#include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "tests/await.h"
+#include "tests/mpiexec.h"
+
+namespace zolt {
+namespace {
+
+namespace fs = std::filesystem;
+
+Outcome RunCommand(const std::string& command) {
+  FILE* const output = popen((command + " 2>&1").c_str(), "r");
+  Outcome outcome{};
+  for (int character; (character = std::fgetc(output)) != EOF;) outcome.said += static_cast<char>(character);
+  outcome.isDone = pclose(output) == 0;
+  return outcome;
+}
+
+// It lasts as long as this object or the test.
+class Machine {
+ public:
+  // `own` is a folder that each machine sees with files of its own.
+  Machine(const std::string& name, const fs::path& hosts, const fs::path& own) {
+    int ready[2];
+    EXPECT_EQ(pipe(ready), 0);
+    process = fork();
+    if (process == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const bool isMade = unshare(CLONE_NEWNET | CLONE_NEWUTS | CLONE_NEWNS | CLONE_NEWIPC) == 0 &&
+                          sethostname(name.data(), name.size()) == 0 &&
+                          mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                          mount("none", "/dev/shm", "tmpfs", 0, nullptr) == 0 &&
+                          mount("none", own.c_str(), "tmpfs", 0, nullptr) == 0 &&
+                          mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0 &&
+                          std::system("ip link set lo up") == 0;
+      (void)!write(ready[1], &isMade, isMade ? 1 : 0);
+      close(ready[1]);
+      if (!isMade) _exit(1);
+      for (;;) pause();
+    }
+    close(ready[1]);
+    char word;
+    isThere = read(ready[0], &word, 1) == 1;
+    close(ready[0]);
+  }
+  ~Machine() {
+    for (const std::string& each : Processes()) kill(std::stoi(each), SIGKILL);
+    waitpid(process, nullptr, 0);
+  }
+  Machine(const Machine&) = delete;
+  Machine& operator=(const Machine&) = delete;
+
+  bool IsThere() const { return isThere; }
+  std::string Number() const { return std::to_string(process); }
+  std::string Enter() const { return "nsenter -t " + Number() + " -n -u -m -i "; }
+  fs::path Root() const { return "/proc/" + Number() + "/root"; }
+
+  // Those that run there, this one included.
+  std::vector<std::string> Processes() const {
+    std::vector<std::string> found;
+    std::error_code gone;
+    const fs::path network = fs::read_symlink("/proc/" + Number() + "/ns/net", gone);
+    for (const auto& entry : fs::directory_iterator("/proc")) {
+      const std::string name = entry.path().filename();
+      const bool isProcess = name.find_first_not_of("0123456789") == name.npos;
+      if (isProcess && fs::read_symlink(entry.path() / "ns/net", gone) == network && !gone) {
+        found.push_back(name);
+      }
+    }
+    return found;
+  }
+
+ private:
+  pid_t process;
+  bool isThere = false;
+};
+
+class MachinesSlow : public testing::Test {
+ protected:
+  void SetUp() override {
+    fs::create_directories(own);
+    std::ofstream(folder / "hosts") << "127.0.0.1 localhost\n10.77.0.1 alpha\n10.77.0.2 beta\n";
+    alpha = std::make_unique<Machine>("alpha", folder / "hosts", own);
+    beta = std::make_unique<Machine>("beta", folder / "hosts", own);
+    const std::string join =
+        "ip link add eth0 netns " + alpha->Number() + " type veth peer name eth0 netns " + beta->Number();
+    if (!alpha->IsThere() || !beta->IsThere() || !RunCommand(join).isDone) {
+      GTEST_SKIP() << "Several machines are left out: this user may not make networks here.";
+    }
+    int last = 1;
+    for (const Machine* const machine : {alpha.get(), beta.get()}) {
+      const std::string address = "10.77.0." + std::to_string(last++) + "/24";
+      EXPECT_TRUE(RunCommand(machine->Enter() + "ip addr add " + address + " dev eth0").isDone);
+      EXPECT_TRUE(RunCommand(machine->Enter() + "ip link set eth0 up").isDone);
+    }
+    // As ssh does: the first word names the machine.
+    std::ofstream(folder / "shell") << "#!/bin/sh\n[ $1 = beta ] && on=" << beta->Number()
+                                    << " || on=" << alpha->Number()
+                                    << "\nshift\nexec nsenter -t $on -n -u -m -i sh -c \"$*\"\n";
+    fs::permissions(folder / "shell", fs::perms::owner_all);
+    std::ofstream(folder / "rows.csv") << "name,x\na,1\nb,2\na,3\nc,4\nb,5\n";
+  }
+  void TearDown() override {
+    alpha.reset();
+    beta.reset();
+    fs::remove_all(folder);
+  }
+
+  std::string OnGrid(const Machine& from, const std::string& machines, const std::string& program) const {
+    return from.Enter() +
+           "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 mpiexec --mca plm_rsh_agent " +
+           (folder / "shell").string() + " --oversubscribe --host " + machines + " " +
+           (programs / program).string() + " ";
+  }
+  void Start() {
+    server = popen((OnGrid(*alpha, "alpha,beta,beta", "zoltserver") +
+                    "--port 0 --memory 100 --log none --keys " + own.string() + " 2>&1")
+                       .c_str(),
+                   "r");
+    ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
+  }
+  // What it says until it ends.
+  std::string End() {
+    std::string said;
+    for (int character; (character = std::fgetc(server)) != EOF;) said += static_cast<char>(character);
+    (void)pclose(server);
+    return said;
+  }
+  Outcome Ask(const Machine& from, const std::string& question) const {
+    return RunCommand(from.Enter() + (programs / "zolt").string() + " --host alpha --port " +
+                      std::to_string(port) + " " + question);
+  }
+  fs::path OwnOf(const Machine& machine) const { return machine.Root() / own.relative_path(); }
+  void ExpectNothingLeft(const Machine& machine) const {
+    Await([&] { return machine.Processes().size() == 1; });
+    EXPECT_TRUE(fs::is_empty(machine.Root() / "dev/shm"));
+    EXPECT_TRUE(fs::is_empty(OwnOf(machine)));
+  }
+
+  const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
+  const fs::path folder = fs::absolute(testing::TempDir()) / ("machines_" + std::to_string(getpid()));
+  const fs::path own = folder / "own";
+  std::unique_ptr<Machine> alpha, beta;
+  FILE* server = nullptr;
+  int port = 0;
+};
+
+TEST_F(MachinesSlow, ServeClientsOfBoth) {
+  Start();
+  const std::string file = (folder / "rows.csv").string(), copies = own / "copies";
+  EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("protection value"));
+  fs::create_directory(OwnOf(*beta) / "copies");
+  for (const auto& key : fs::directory_iterator(OwnOf(*alpha))) {
+    fs::copy_file(key.path(), OwnOf(*beta) / "copies" / key.path().filename());
+  }
+  const std::string keys = " --keys " + copies;
+  EXPECT_THAT(Ask(*beta, "load " + file + " rows" + keys).said, testing::HasSubstr("5 rows"));
+  EXPECT_THAT(RunCommand(OnGrid(*beta, "beta,alpha,alpha", "zolt") + "hand-over --host alpha --port " +
+                         std::to_string(port) + keys + " " + file + " given")
+                  .said,
+              testing::HasSubstr("5 rows"));
+  const Outcome there = Ask(*beta, "summary rows --by name" + keys),
+                here = Ask(*alpha, "summary rows --by name");
+  EXPECT_THAT(there.said, testing::HasSubstr("3.5"));
+  EXPECT_EQ(there.said, here.said);
+  EXPECT_EQ(Ask(*alpha, "summary given --by name").said, here.said);
+  fs::remove_all(OwnOf(*beta) / "copies");
+  EXPECT_TRUE(Ask(*alpha, "stop").isDone);
+  EXPECT_EQ(End(), "\n");
+  for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNothingLeft(*machine);
+}
+
+TEST_F(MachinesSlow, EndWhenOneIsLost) {
+  Start();
+  EXPECT_TRUE(Ask(*alpha, "load " + (folder / "rows.csv").string() + " rows").isDone);
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // they have heard of each other
+  EXPECT_TRUE(RunCommand(beta->Enter() + "ip link set eth0 down").isDone);
+  EXPECT_THAT(End(), testing::HasSubstr("beta doesn't answer any more."));
+  for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNothingLeft(*machine);
+}
+
+}  // namespace
+}  // namespace zolt
