@@ -143,7 +143,8 @@ class ThreadGrid final : public QJGrid {
  public:
   ThreadGrid(std::shared_ptr<ThreadCommunicator::Shared> group, int rank) : world(std::move(group), rank) {}
   Communicator& World() override { return world; }
-  std::string ProcessorName() const override { return "thread" + std::to_string(world.Rank()); }
+  // Each has a machine of its own, which is this one.
+  std::string ProcessorName() const override { return "127.0.0." + std::to_string(world.Rank() + 1); }
 
  private:
   ThreadCommunicator world;

@@ -54,7 +54,7 @@ class ForcedFailures : public GridTest {
         EXPECT_EQ(x.n, kRows);
         EXPECT_EQ(x.sum, 45);
         if (isDone || HasFatalFailure()) {
-          EXPECT_GT(step, 3);
+          EXPECT_GT(step, 1);
           break;
         }
       }

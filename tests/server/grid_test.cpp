@@ -158,7 +158,7 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
 TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
   const auto [info, machines] = AskServer(address);
   EXPECT_EQ(info.workerCount, kWorkers);
-  EXPECT_THAT(machines, ElementsAre("thread0", "thread1", "thread2", "thread3"));
+  EXPECT_THAT(machines, ElementsAre("127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4"));
 }
 
 TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
