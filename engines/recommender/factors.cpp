@@ -195,6 +195,7 @@ class Factors final : public RecommenderMethod {
   }
 
   Status Build(WorkerPool& pool, const RatingRows& known, FitHistory& history) {
+    if (width == 0) return {};  // nobody has rated anything
     if (!rules.isAlternating) return FactorSearch(pool, known, rules, width, history).Run(ofUsers, ofItems);
     while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
       RETURN_IF_FAILED(Solve(pool, known.byUser, ofItems, ofUsers));
@@ -211,6 +212,7 @@ class Factors final : public RecommenderMethod {
     });
   }
   void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
+    if (width == 0) return;
     std::vector<double> theirs(users.size() * width);
     for (std::size_t i = 0; i < users.size(); ++i) {
       if (users[i].user == TextKeys::kNone) continue;

@@ -167,6 +167,19 @@ TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
 }
 
+TEST_P(RecommenderMethodsTest, HasNothingToSayWithoutRatings) {
+  UploadRatings("T", "x:p1");
+  MakeRecommender(address, "R", {});
+  Teach("T", TaughtBy::Ratings, U"rate > 5");
+  for (const MethodKind kind : {MethodKind::Avg, MethodKind::SlopeOne, MethodKind::Knn, MethodKind::Svd}) {
+    EXPECT_TRUE(Best(UsualRecommendParms(kind), "x").empty());
+  }
+  BuildMethod(address, "R", UsualRecommendParms(MethodKind::Ensemble));
+  EXPECT_TRUE(Best(UsualRecommendParms(MethodKind::Ensemble), "x").empty());
+  BuildMethod(address, "R", UsualRecommendParms(MethodKind::Arm));
+  EXPECT_TRUE(Best(UsualRecommendParms(MethodKind::Arm), "x").empty());
+}
+
 INSTANTIATE_TEST_SUITE_P(Processes, RecommenderMethodsTest, kProcesses);
 
 }  // namespace
