@@ -424,20 +424,30 @@ void CsvFile::ReadNames() {
   NameAllFields();
 }
 
-// Where the first row has one field more than there are names, it begins with its own name, or the rows end
-// in separators.
+// Where all rows have one field more than there are names, they begin with names of their own, or end in
+// separators. A single one is rather a mistake.
 void CsvFile::NameAllFields() {
-  std::string_view row;
+  constexpr std::size_t kEnough = 100;
+  std::vector<std::size_t> ends{firstRow};
   WalkRows(firstRow, [&](std::size_t end) {
-    row = Read(firstRow, end - firstRow).text;
-    return false;
+    ends.push_back(end);
+    return ends.size() <= kEnough;
   });
-  Field field;
-  std::size_t count = 0;
-  const char *at = row.data(), *const end = at + row.size();
-  for (bool another = !row.empty(); another; ++count) another = NextField(at, end, separator, field);
-  if (count != columns.size() + 1) return;
-  field.text.empty() ? columns.push_back({}) : void(columns.insert(columns.begin(), {.name = "row"}));
+  std::size_t rows = 0, longer = 0;
+  bool haveNames = false;
+  for (std::size_t i = 1; i < ends.size() && longer == rows; ++i) {
+    const std::string_view row = Read(ends[i - 1], ends[i] - ends[i - 1]).text;
+    const char *at = row.data(), *const end = at + row.size();
+    if (IsBlankLine(at, end)) continue;
+    Field field;
+    std::size_t count = 1;
+    while (NextField(at, end, separator, field)) ++count;
+    longer += count == columns.size() + 1;
+    haveNames |= !field.text.empty();
+    ++rows;
+  }
+  if (rows < 2 || longer < rows) return;
+  haveNames ? void(columns.insert(columns.begin(), {.name = "row"})) : columns.push_back({});
 }
 
 std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
@@ -527,9 +537,10 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
     column.hasTexts = found.hasTexts || found.hasDates || hasOthers;
     column.isNumeric = found.hasNumbers && !column.hasTexts && !found.hasCodes;
     column.width = found.width;
+    column.hasDates = found.AreDates();
     column.dateOrders = found.dateOrders;
     column.dates = DateKind::None;
-    if (found.AreDates() && std::has_single_bit(found.dateOrders)) {
+    if (column.hasDates && std::has_single_bit(found.dateOrders)) {
       column.isNumeric = true;
       column.dates = found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
     }
@@ -569,11 +580,16 @@ void CsvFile::ReadAsWritten(std::size_t number) {
   columns[number].isVerbatim = true;
 }
 
+bool CsvFile::HasUnclearDates(std::size_t number) const {
+  const Column& column = columns[number];
+  return column.hasDates && !column.isVerbatim && column.dates == DateKind::None;
+}
+
 void CsvFile::ReadAsDate(std::size_t number, std::optional<DateOrder> order) {
   Column& column = columns[number];
   if (column.dates != DateKind::None && !order) return;
   if (order) column.dateOrders = *order;
-  if (column.dateOrders == (kDayFirst | kMonthFirst)) {
+  if (HasUnclearDates(number) && !order) {
     throw std::runtime_error("Whether days or months come first in column \"" + column.name +
                              "\" can't be seen from its dates. Say " + column.name + ":dmy or " +
                              column.name + ":mdy.");

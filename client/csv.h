@@ -28,6 +28,7 @@ class CsvFile {
     DateKind dates = DateKind::None;  // numbers, too
     bool hasTexts = false;            // some field can't be read as a number
     std::size_t width = 1;            // bytes of the longest text
+    bool hasDates = false;            // all fields are, in one of these orders
     std::uint8_t dateOrders = 0;      // those in which all fields are dates
     bool isVerbatim = false;          // NA is a text, too
   };
@@ -50,6 +51,8 @@ class CsvFile {
   // For a table that says what its column is. Fails where the fields are nothing such, or longer texts.
   void ReadAs(std::size_t column, bool isNumeric, std::size_t width, DateKind dates = DateKind::None);
   void ReadAsWritten(std::size_t column);
+  // Whether all fields are dates that don't tell which of days and months come first.
+  bool HasUnclearDates(std::size_t column) const;
   // Fields that are no dates make Fill throw. The order is needed where the fields don't tell it.
   void ReadAsDate(std::size_t column, std::optional<DateOrder> order = {});
 

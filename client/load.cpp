@@ -103,7 +103,13 @@ class CsvReader {
         file(path, *threads, readers) {}
 
   CsvFile& File() { return file; }
-  LoadedFile Size() const { return {file.RowCount(), file.Columns().size()}; }
+  LoadedFile Size() const {
+    LoadedFile loaded{file.RowCount(), file.Columns().size()};
+    for (std::size_t i = 0; i < loaded.columns; ++i) {
+      if (file.HasUnclearDates(i)) loaded.unclearDates.push_back(file.Columns()[i].name);
+    }
+    return loaded;
+  }
 
   // Gives the rows of this process away, laid out so, in their order.
   void Send(const std::vector<std::size_t>& offsets, std::size_t rowLength, const SendRows& send,

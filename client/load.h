@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "client/connection.h"
 #include "client/tables.h"
@@ -14,6 +15,7 @@ namespace zolt {
 struct LoadedFile {
   std::int64_t rows;  // that the table has taken
   std::size_t columns;
+  std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvFile::HasUnclearDates
 };
 
 using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1

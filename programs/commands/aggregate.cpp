@@ -169,8 +169,8 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
   for (std::size_t i = 0; i < question.items.size(); ++i) {
     const auto& [name, code, percentiles, format, low, high, threshold, lowText, highText, text] =
         question.items[i];
-    const auto isIts = [&](const QJTable& table) {
-      return IsSameName(Decode(table.Columns()[1 + keyCount].TextAt(0)), name);
+    const auto isIts = [&, &column = question.items[i].column](const QJTable& table) {
+      return IsSameName(Decode(table.Columns()[1 + keyCount].TextAt(0)), column);
     };
     const auto table = std::ranges::find_if(tables, isIts);
     if (table == tables.end()) continue;

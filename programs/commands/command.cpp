@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "host/api/formats.h"
+#include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "tables/saved/passwords.h"
 
@@ -99,6 +100,14 @@ Secret ReadPassword(const std::string& file) {
 void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
   std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
               CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
+  for (const std::string& each : loaded.unclearDates) {
+    const std::string name = WithoutControls(each);
+    std::fprintf(
+        stderr,
+        "Whether days or months come first in \"%s\" can't be seen: it has texts. With --date %s:dmy or "
+        "%s:mdy it has dates.\n",
+        name.c_str(), name.c_str(), name.c_str());
+  }
 }
 
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }

@@ -10,6 +10,16 @@
 #include "programs/commands/words.h"
 
 namespace zolt {
+
+// What matters of a program for its dates: names, dates in quotes or without them, and words and marks that
+// end a comparison. All else is taken as it is.
+struct WordOfProgram {
+  enum class Kind { Name, Date, End, Other };
+  Kind kind;
+  Text text;
+  Text value{};  // without quotes
+};
+
 namespace {
 
 class DatedRows final : public RowStream {
@@ -52,15 +62,6 @@ class DatedRows final : public RowStream {
   std::vector<Date> dates;
 };
 
-// What matters of a program for its dates: names, dates in quotes or without them, and words and marks that
-// end a comparison. All else is taken as it is.
-struct WordOfProgram {
-  enum class Kind { Name, Date, End, Other };
-  Kind kind;
-  Text text;
-  Text value{};  // without quotes
-};
-
 bool IsDate(const Text& text) {
   const DateOrders orders = OrdersOfDate(Encode(text));
   return orders.possible & kYearFirst;
@@ -100,11 +101,6 @@ std::vector<WordOfProgram> SplitProgram(TextView program) {
     program.remove_prefix(end);
   }
   return words;
-}
-
-Text TrimQuotes(const Text& text) {
-  const bool isQuoted = text.size() > 1 && (text[0] == U'\'' || text[0] == U'"');
-  return isQuoted ? text.substr(1, text.size() - 2) : text;
 }
 
 }  // namespace
@@ -149,43 +145,35 @@ std::string DateColumns::Show(TextView column, double value) const {
   return Trimmed(text);
 }
 
+// Of the first such column in a comparison. What is shown as a text is compared with texts.
+DateKind DateColumns::KindIn(std::span<const WordOfProgram> comparison) const {
+  for (const WordOfProgram& word : comparison) {
+    if (word.kind != WordOfProgram::Kind::Name) continue;
+    if (IsSameName(word.value, U"put")) return DateKind::None;
+    const auto form = forms.find(word.value);
+    if (form != forms.end()) return form->second.kind;
+  }
+  return DateKind::None;
+}
+
 Text DateColumns::WithNumbers(TextView program) const {
+  constexpr int kExact = 24;
   if (forms.empty()) return Text(program);
+  const std::vector<WordOfProgram> words = SplitProgram(program);
   Text result;
-  DateKind kind = DateKind::None;                   // of the column in this part of the program
-  std::vector<std::pair<std::size_t, Text>> early;  // dates before it, with their places in the result
-  bool isShown = false;                             // as a text, which is compared with texts
-  const auto add = [&](const Text& date) {
-    const double number = *ReadDate(Encode(date), kYearFirst, kind == DateKind::DateTimes);
-    result += Decode(NumberToText(number, 24));
-  };
-  for (const WordOfProgram& word : SplitProgram(program)) {
-    if (word.kind == WordOfProgram::Kind::Name) {
-      const auto form = forms.find(word.value);
-      isShown |= IsSameName(word.value, U"put");
-      if (form != forms.end() && kind == DateKind::None && !isShown) {
-        kind = form->second.kind;
-        for (auto date = early.rbegin(); date != early.rend(); ++date) {
-          const Text behind = result.substr(date->first + date->second.size());
-          result.resize(date->first);
-          add(TrimQuotes(date->second));
-          result += behind;
-        }
-        early.clear();
+  for (std::span<const WordOfProgram> left = words; !left.empty();) {
+    const auto end = std::ranges::find(left.subspan(1), WordOfProgram::Kind::End, &WordOfProgram::kind);
+    const auto comparison = left.first(static_cast<std::size_t>(end - left.begin()));
+    const DateKind kind = KindIn(comparison);
+    for (const WordOfProgram& word : comparison) {
+      if (kind == DateKind::None || word.kind != WordOfProgram::Kind::Date) {
+        result += word.text;
+      } else {
+        const double number = *ReadDate(Encode(word.value), kYearFirst, kind == DateKind::DateTimes);
+        result += Decode(NumberToText(number, kExact));
       }
     }
-    if (word.kind == WordOfProgram::Kind::End) {
-      kind = DateKind::None;
-      isShown = false;
-      early.clear();
-    }
-    const bool isDate = word.kind == WordOfProgram::Kind::Date && !isShown;
-    if (isDate && kind != DateKind::None) {
-      add(word.value);
-      continue;
-    }
-    if (isDate) early.emplace_back(result.size(), word.text);
-    result += word.text;
+    left = left.subspan(comparison.size());
   }
   return result;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <unordered_map>
 
@@ -12,6 +13,8 @@
 #include "runtime/text/strings.h"
 
 namespace zolt {
+
+struct WordOfProgram;
 
 class DateColumns {
  public:
@@ -40,6 +43,8 @@ class DateColumns {
 
     void Write(double value, std::span<char> field) const;
   };
+
+  DateKind KindIn(std::span<const WordOfProgram> comparison) const;
 
   std::unordered_map<Text, Form, NameHash, NameEqual> forms;
 };

@@ -162,6 +162,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
   Run("printf 'day\\n1/2/2015\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("day:dmy or day:mdy"));
+  EXPECT_THAT(Run("zolt load " + file + " u; zolt drop u").text, testing::HasSubstr("--date day:dmy"));
   EXPECT_EQ(Run("zolt load " + file + " u --date day:dmy; zolt head u").text,
             "u has 1 row of 1 column.\nday\n2015-02-01\n");
 }

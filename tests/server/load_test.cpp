@@ -360,6 +360,7 @@ TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
       {"", "is empty"},
       {"\n\n", "Line 1 is empty"},
       {"a,b\n1,2\n\n1,2,3\n", "Line 4 has more fields"},
+      {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
       {"a,b\n1,\"x\n2,y\n", "Line 2 has a field whose quotes are never closed"},
       {"a,b\n1,2\n\"x\"y,2\n", "Line 3 has more of a field behind its quotes"},
       {"a,b\n1,gr\xF6\xDF"
