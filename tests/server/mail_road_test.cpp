@@ -302,7 +302,8 @@ TEST_P(MailRoadTest, LeavesNothingWhenTheProgramCrashes) {
     ASSERT_EQ(pipe(ready), 0);
     const pid_t program = fork();
     if (program == 0) {
-      const Started server(GetParam());
+      const std::vector<std::string> options{"--children", "1"};  // of a grid
+      const Started server(GetParam(), GetParam() > 1 ? options : std::vector<std::string>());
       AddLine(server.Address(), "T");
       std::optional<Connection> request;
       if (isAsking) request.emplace(server.Address()).Write(MakeHeader(action::summary, "T"));
