@@ -30,6 +30,9 @@ struct Action {
   GivesTable result = GivesTable::Never;
   // Challenges the client for a right to the server, as `run` does. Called before the other processes come.
   Status (*ask)(RequestContext& ccx) = nullptr;
+  // Lets the client prove its right to something that isn't a table before the other processes come, which
+  // strangers must not keep waiting. `run` doesn't ask for it again in a request that has been heard.
+  Status (*prove)(RequestContext& ccx) = nullptr;
 };
 
 }  // namespace zolt

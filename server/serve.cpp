@@ -57,6 +57,7 @@ bool IsProtected(const RequestContext& ccx, const Action& action) {
 Status HearOut(RequestContext& ccx, const Action& action) {
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   RETURN_IF_FAILED(ProveRight(ccx, action.use));
+  if (action.prove) RETURN_IF_FAILED(action.prove(ccx));
   return action.ask ? action.ask(ccx) : Status();
 }
 

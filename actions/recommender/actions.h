@@ -6,5 +6,7 @@
 namespace zolt {
 
 Status Recommender(RequestContext& ccx);
+// To the one that the header names, which isn't a table.
+Status ProveRightToRecommender(RequestContext& ccx);
 
 }  // namespace zolt

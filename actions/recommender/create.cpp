@@ -77,7 +77,7 @@ Status TeachRecommender(RequestContext& ccx) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(SeeTable(ccx));
   FoundRecommender found;
-  RETURN_IF_FAILED(FindRecommender(ccx, question.name, Right::Use, found));
+  RETURN_IF_FAILED(FindRecommender(ccx, question.name, found));
   std::optional<HeldTable> changing;  // one request at a time
   {
     const ClientLink::Silence silence(ccx.client);
@@ -94,7 +94,7 @@ Status TeachRecommender(RequestContext& ccx) {
 
 Status ForgetRecommender(RequestContext& ccx) {
   FoundRecommender old;
-  RETURN_IF_FAILED(FindRecommender(ccx, Right::Change, old));
+  RETURN_IF_FAILED(FindRecommender(ccx, old));
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
   RecommendersOf(ccx).Remove(old.recommender);
   ccx.instance.lastTableChange = qjzdttme();

@@ -1,9 +1,11 @@
 #include "actions/recommender/found.h"
 
+#include "actions/recommender/actions.h"
 #include "request/protection.h"
 #include "request/signature.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
+#include "request/terms.h"
 #include "results/answer.h"
 #include "results/send.h"
 #include "runtime/process/clock.h"
@@ -12,14 +14,21 @@
 namespace zolt {
 namespace {
 
-const ProtectionEntry& RightTo(const RequestContext& ccx, const KeptRecommender& recommender, Right right) {
-  static const ProtectionEntry open;
-  return right == Right::Look ? open : RightTo(ccx, recommender.identity, right == Right::Use ? 0 : 1);
+// The keys that requests need for the recommender in their header. Whoever renews one gets all of them.
+constexpr int kNone = -1;
+constexpr std::pair<std::int32_t, int> kKeys[] = {{recommender::tell, kNone},   {recommender::build, 0},
+                                                  {recommender::buildAgain, 0}, {recommender::recommend, 0},
+                                                  {recommender::dropMethod, 1}, {recommender::drop, 1},
+                                                  {recommender::createAgain, 1}};
+
+const int* FindKey(std::int32_t wanted) {  // null for requests whose headers name no recommender
+  const auto found = std::ranges::find(kKeys, wanted, &std::pair<std::int32_t, int>::first);
+  return found == std::end(kKeys) ? nullptr : &found->second;
 }
 
 // The grant of a signed request has been verified for the name in its header. Any other name needs one, too,
 // and the client answers the question whatever it says.
-Status ProveRight(RequestContext& ccx, std::string_view name, const ProtectionEntry& right) {
+Status AskForRight(RequestContext& ccx, std::string_view name, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   const Status asked = AskForKey(ccx, {});
   if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
@@ -29,24 +38,63 @@ Status ProveRight(RequestContext& ccx, std::string_view name, const ProtectionEn
   return isGranted ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
-}  // namespace
+Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommender& recommender, int key) {
+  const ServerTable& identity = recommender.identity;
+  if (key == kNone) return AskForRight(ccx, name, {});
+  const Status proved = AskForRight(ccx, name, RightTo(ccx, identity, static_cast<std::size_t>(key)));
+  if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {TextView(identity.wideName)});
+  return proved;
+}
 
-Status FindRecommender(RequestContext& ccx, std::string_view name, Right right, FoundRecommender& found) {
-  std::string known(name);
-  SettleTableName(known, ccx.instance.transcoder.Id());
-  {
-    const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
-    found.recommender = RecommendersOf(ccx).Find(known);
-    if (found.recommender) found.known = found.recommender->Now();
-  }
-  if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
-  RETURN_IF_FAILED(AtClient(ccx, [&] {
-    const Status proved = ProveRight(ccx, name, RightTo(ccx, *found.recommender, right));
-    return proved != ZOLT_E_NOT_AUTHORIZED ? proved : ccx.journal->Report(proved, {found.Name()});
-  }));
-  ccx.client.Trust(TablesOf(ccx).Limit());
+// The same in all processes.
+Status GoOn(RequestContext& ccx, int key) {
+  if (key != kNone) ccx.client.Trust(TablesOf(ccx).Limit());
   ccx.client.Write(std::int32_t{0});
   return {};
+}
+
+// The same one in all processes.
+Status Find(RequestContext& ccx, std::string_view name, FoundRecommender& found) {
+  std::string known(name);
+  SettleTableName(known, ccx.instance.transcoder.Id());
+  const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
+  found.recommender = RecommendersOf(ccx).Find(known);
+  if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
+  found.known = found.recommender->Now();
+  return {};
+}
+
+}  // namespace
+
+Status ProveRightToRecommender(RequestContext& ccx) {
+  const std::string_view name = ccx.header.TableName();
+  const int* const key = FindKey(ccx.header.subAction);
+  if (!key || (*key == kNone && name.empty())) return {};
+  const SharedRecommender found = RecommendersOf(ccx).Find(name);
+  if (!found) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
+  RETURN_IF_FAILED(ProveRight(ccx, name, *found, *key));
+  if (*key != kNone) ccx.client.Trust(TablesOf(ccx).Limit());
+  TermsOf(ccx).work.table = SharedTable(found, &found->identity);  // to know it again
+  return {};
+}
+
+Status FindRecommender(RequestContext& ccx, FoundRecommender& found) {
+  const std::string_view name = ccx.header.TableName();
+  const int key = *FindKey(ccx.header.subAction);
+  const SharedTable proved = std::exchange(TermsOf(ccx).work.table, nullptr);
+  RETURN_IF_FAILED(Find(ccx, name, found));
+  RETURN_IF_FAILED(AtClient(ccx, [&] {
+    if (!ccx.isHeard) return ProveRight(ccx, name, *found.recommender, key);
+    const bool isSame = proved.get() == &found.recommender->identity;
+    return isSame ? Status() : ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
+  }));
+  return GoOn(ccx, key);
+}
+
+Status FindRecommender(RequestContext& ccx, std::string_view name, FoundRecommender& found) {
+  RETURN_IF_FAILED(Find(ccx, name, found));
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, 0); }));
+  return GoOn(ccx, 0);
 }
 
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,

@@ -24,9 +24,6 @@ Status AtClient(RequestContext& ccx, Step step) {
   });
 }
 
-// What a request wants of a recommender: everybody may look, and others prove a right.
-enum class Right { Look, Use, Change };
-
 struct FoundRecommender {
   SharedRecommender recommender;
   KeptRecommender::SharedKnowledge known;  // when it was found
@@ -34,11 +31,12 @@ struct FoundRecommender {
   TextView Name() const { return recommender->identity.wideName; }
 };
 
-// The same in all processes. Tells the client that it may go on; a failure is left to the caller. Collective.
-Status FindRecommender(RequestContext& ccx, std::string_view name, Right right, FoundRecommender& found);
-inline Status FindRecommender(RequestContext& ccx, Right right, FoundRecommender& found) {
-  return FindRecommender(ccx, ccx.header.TableName(), right, found);
-}
+// The one that the header names, when the client has proved the right that the request takes: everybody may
+// look, and others need a key. The same in all processes. Tells the client that it may go on; a failure is
+// left to the caller. Collective.
+Status FindRecommender(RequestContext& ccx, FoundRecommender& found);
+// The same for another one, which is to be used.
+Status FindRecommender(RequestContext& ccx, std::string_view name, FoundRecommender& found);
 
 // Changes what a recommender knows, in all processes. Fails when somebody has dropped it meanwhile: whoever
 // only reads may go on. Collective.

@@ -210,7 +210,7 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
 
 Status RecommendItems(RequestContext& ccx) {
   FoundRecommender recommender;
-  RETURN_IF_FAILED(FindRecommender(ccx, Right::Use, recommender));
+  RETURN_IF_FAILED(FindRecommender(ccx, recommender));
   Parameters<RecommendQuestion> question(ccx);
   Status status = question.Read();
   Recommendations found;

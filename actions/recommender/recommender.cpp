@@ -38,7 +38,7 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
 
 Status BuildMethod(RequestContext& ccx, Reply reply) {
   FoundRecommender found;
-  RETURN_IF_FAILED(FindRecommender(ccx, Right::Use, found));
+  RETURN_IF_FAILED(FindRecommender(ccx, found));
   RecommendQuestion expected{};
   expected.isToBuild = reply == Reply::WithTables;
   Parameters<RecommendQuestion> question(ccx, std::move(expected));
@@ -55,7 +55,7 @@ Status BuildMethod(RequestContext& ccx, Reply reply) {
 
 Status ForgetMethod(RequestContext& ccx) {
   FoundRecommender found;
-  RETURN_IF_FAILED(FindRecommender(ccx, Right::Change, found));
+  RETURN_IF_FAILED(FindRecommender(ccx, found));
   Parameters<RecommendQuestion> question(ccx);
   const auto forget = [&]() -> Status {
     RETURN_IF_FAILED(question.Read());
@@ -72,7 +72,7 @@ Status DescribeRecommender(RequestContext& ccx) {
   if (ccx.header.TableName().empty()) {
     ccx.client.Write(std::int32_t{0});
   } else {
-    RETURN_IF_FAILED(FindRecommender(ccx, Right::Look, found));
+    RETURN_IF_FAILED(FindRecommender(ccx, found));
   }
   Parameters<RecommendQuestion> question(ccx);
   Status status = question.Read();

@@ -124,7 +124,7 @@ Status Replace(RequestContext& ccx, const FoundRecommender& old, const SharedRec
 // It hands over all keys, so whoever asks for it needs the right to change the recommender.
 Status RenewRecommender(RequestContext& ccx) {
   FoundRecommender old;
-  RETURN_IF_FAILED(FindRecommender(ccx, Right::Change, old));
+  RETURN_IF_FAILED(FindRecommender(ccx, old));
   Parameters<RecommendQuestion> question(ccx);
   const Status heard = question.Read();
   if (heard.Failed()) return SendTables(ccx, heard);

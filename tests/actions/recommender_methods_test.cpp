@@ -180,6 +180,27 @@ TEST_P(RecommenderMethodsTest, HasNothingToSayWithoutRatings) {
   EXPECT_TRUE(Best(UsualRecommendParms(MethodKind::Arm), "x").empty());
 }
 
+TEST_P(RecommenderMethodsTest, AreBuiltAgainWithTheirRecommender) {
+  LearnClusters();
+  MethodParts parts = TwoClusters();
+  parts.members = {"KNN", "SlopeOne"};
+  parts.rules.maxItems = 3;
+  parts.rules.minConfidence = 0.5;
+  const std::vector<RecommendParms> methods = {Nearest(), UsualRecommendParms(MethodKind::SlopeOne),
+                                               UsualRecommendParms(MethodKind::Ensemble),
+                                               UsualRecommendParms(MethodKind::Arm), OfUsers()};
+  std::vector<std::vector<std::string>> before;
+  for (const RecommendParms& each : methods) {
+    BuildMethod(address, "R", each, {}, parts);
+    before.push_back(Best(each, "a"));
+  }
+  AskDrop(address, "T");
+  UploadRatings("T", kKnown);
+  RenewRecommender(address, "R");
+  EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), methods.size());
+  for (std::size_t i = 0; i < methods.size(); ++i) EXPECT_EQ(Best(methods[i], "a"), before[i]) << i;
+}
+
 INSTANTIATE_TEST_SUITE_P(Processes, RecommenderMethodsTest, kProcesses);
 
 }  // namespace
