@@ -100,8 +100,11 @@ class RemoteRows final : public RowSupply {
   Status Next(RowsAtHand& next) override {
     if (isOver) return {};
     RowsAnswer answer;
+    std::size_t length = 0;
     const auto read = [&] {
-      return rows.server.line.Read(bytes, answer.count * static_cast<std::int64_t>(form.Length()));
+      length = static_cast<std::size_t>(answer.count) * form.Length();
+      if (bytes.size() < length) bytes.resize(length);
+      return rows.server.line.Read(std::span(bytes).first(length));
     };
     RETURN_IF_FAILED(
         rows.server.Ask(Question{{0, message::getNextRows}, rows.handle, row.handle}, {}, answer, read));

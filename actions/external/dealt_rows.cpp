@@ -52,7 +52,9 @@ class WorkerRows::Rows final : public RowSupply {
       const SelectedRows* const some = next > 0 ? reader.Next() : nullptr;
       if (some && some->Size() == 0) continue;
       if (some) {
-        rows = {some->Size(), some->first, some->rowLength, some->computed, some->computedLength, some};
+        const bool areAll = some->Size() == some->count;
+        rows = {some->Size(),   some->first,          some->rowLength,
+                some->computed, some->computedLength, areAll ? nullptr : some};
         return {};
       }
       if (next == share.size()) return {};

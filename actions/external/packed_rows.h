@@ -39,8 +39,12 @@ class PackedRows {
 
   std::byte* Write(const char* row, const char* computed, std::byte* target) const {
     for (const Piece& piece : pieces) {
-      std::memcpy(target, row + piece.begin, piece.there);
-      std::fill(target + piece.there, target + piece.length, std::byte());
+      CopyWords(row + piece.begin, piece.there / kWord, target);
+      if (piece.there < piece.length) {
+        std::byte* const last = target + piece.length - kWord;
+        std::fill_n(last, kWord, std::byte());
+        std::memcpy(last, row + piece.begin + piece.length - kWord, piece.there % kWord);
+      }
       target += piece.length;
     }
     if (computedBytes > 0) std::memcpy(target, computed, computedBytes);
@@ -48,6 +52,18 @@ class PackedRows {
   }
 
  private:
+  static constexpr std::size_t kWord = 8;
+
+  // Most rows are short.
+  static void CopyWords(const char* from, std::size_t words, std::byte* to) {
+    constexpr std::size_t kMany = 16;
+    if (words > kMany) {
+      std::memcpy(to, from, words * kWord);
+      return;
+    }
+    for (std::size_t i = 0; i < words; ++i) std::memcpy(to + i * kWord, from + i * kWord, kWord);
+  }
+
   struct Piece {
     std::size_t begin, length, there;
   };

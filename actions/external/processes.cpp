@@ -14,7 +14,7 @@ namespace zolt {
 namespace {
 
 // That a process may take for a word. It does nothing else then, so this is long even on a busy machine.
-constexpr Milliseconds kPatience{30'000};
+constexpr Milliseconds kForAnswer{30'000};
 constexpr Milliseconds kLastWords{1'000};
 
 // Beside the program of the server, unless its owner has another one that starts it.
@@ -37,16 +37,16 @@ std::unique_ptr<ModuleProcess> ModuleProcess::Start(QJHandle& host, const Text& 
   std::unique_ptr<ModuleProcess> made(new ModuleProcess(std::move(program), host.NewSalt()));
   QJSocket& stream = made->program->Stream();
   const bool isReady =
-      stream.WriteAll(BytesOf(StartMessage()), kPatience).status.Ok() &&
-      stream.WriteAll(made->secret, kPatience).status.Ok() &&
-      stream.ReadExactly(std::as_writable_bytes(std::span(&made->port, 1)), kPatience).status.Ok();
+      stream.WriteAll(BytesOf(StartMessage()), kForAnswer).status.Ok() &&
+      stream.WriteAll(made->secret, kForAnswer).status.Ok() &&
+      stream.ReadExactly(std::as_writable_bytes(std::span(&made->port, 1)), kForAnswer).status.Ok();
   return isReady ? std::move(made) : nullptr;
 }
 
 ModuleProcess::~ModuleProcess() { (void)Tell(ProcessOrder::Stop); }
 
 bool ModuleProcess::Tell(ProcessOrder order) {
-  const Milliseconds limit = order == ProcessOrder::Stop ? kLastWords : kPatience;
+  const Milliseconds limit = order == ProcessOrder::Stop ? kLastWords : kForAnswer;
   const std::lock_guard guard(talking);
   std::int64_t answer;
   return program->Stream().WriteAll(BytesOf(order), limit).status.Ok() &&
@@ -55,7 +55,7 @@ bool ModuleProcess::Tell(ProcessOrder order) {
 
 std::unique_ptr<QJSocket> ModuleProcess::Connect() const {
   if (port <= 0 || port > 0xFFFF) return nullptr;
-  return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kPatience);
+  return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kForAnswer);
 }
 
 std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t number) {

@@ -12,8 +12,6 @@
 namespace zolt {
 namespace {
 
-constexpr Milliseconds kLookEvery{100};
-
 // Bytes of computed values that come with each row of the request.
 std::size_t ComputedLength(const Work& work) {
   const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
@@ -222,6 +220,8 @@ class ModuleInProcess final : public RemoteModule {
     if (!text.empty()) (void)served.context.Fail(ZOLT_E_EXTACTION_MESSAGE, TextOf(text));
     return served.context.Settle(static_cast<std::int32_t>(status));
   }
+
+  static constexpr Milliseconds kLookEvery{100};
 
   RequestContext& ccx;
   const Text module;

@@ -67,6 +67,7 @@ Kind* Servant::Find(Handle handle) {
 Handle Servant::Keep(Handle older, Record made) {
   const Handle handle = older != 0 ? older : ++request.lastHandle;
   records.insert_or_assign(handle, std::move(made));
+  Forget(handle);
   return handle;
 }
 
@@ -143,38 +144,48 @@ Status Servant::GetRowLocation(const Question& question, std::span<const std::by
 Status Servant::Seek(const Question& question, std::span<const std::byte>) {
   Rows* const found = Find<Rows>(question.of);
   const bool isStart = static_cast<std::int32_t>(question.older) == 0;
+  if (isStart) Forget(question.of);
   return Say(question, found && isStart ? (*found)->Restart() : QJ_E_SERVICE_REFUSED);
+}
+
+// Fills the batch behind the place of its head.
+void Servant::Prepare(Handle of, RowCursor& cursor) {
+  ready = {of, 0, batch.get() + sizeof(RowsAnswer), false};
+  const std::byte* const last = batch.get() + batchSize - packing->Length();  // where a row may begin
+  while (ready.end <= last && !(ready.isOver = !cursor.Next())) {
+    ready.end = packing->Write(cursor.Row(), cursor.Computed(), ready.end);
+    ++ready.count;
+  }
 }
 
 Status Servant::GetNextRows(const Question& question, std::span<const std::byte>) {
   RowsAnswer answer;
-  std::byte* next = batch.get() + sizeof answer;
   Rows* const found = Find<Rows>(question.of);
   if (!found || !MayReplace<Row>(question.older)) {
     answer.status = QJ_E_SERVICE_REFUSED.Code();
     return line.Write(answer);
   }
-  RowCursor& cursor = **found;
-  const std::byte* const last = batch.get() + batchSize - packing->Length();  // where a row may begin
-  bool isOver = false;
-  while (next <= last && !(isOver = !cursor.Next())) {
-    next = packing->Write(cursor.Row(), cursor.Computed(), next);
-    ++answer.count;
-  }
-  if (isOver) {
-    answer.status = cursor.Outcome().Code();
+  if (ready.of != question.of) Prepare(question.of, **found);
+  answer.count = ready.count;
+  if (ready.isOver) {
+    answer.status = (*found)->Outcome().Code();
     records.erase(question.older);
   } else {
     answer.row = Keep(question.older, Row());
   }
   std::memcpy(batch.get(), &answer, sizeof answer);
-  return line.Write({batch.get(), next});
+  RETURN_IF_FAILED(line.Write({batch.get(), ready.end}));
+  // While the module works on these, the next ones are got ready.
+  const bool hasMore = !std::exchange(ready, {}).isOver;
+  if (hasMore) Prepare(question.of, **found);
+  return {};
 }
 
 template <typename Kind>
 Status Servant::Release(const Question& question, std::span<const std::byte>) {
   const bool isKnown = Find<Kind>(question.of);
   if (isKnown) records.erase(question.of);
+  Forget(question.of);
   return Say(question, isKnown ? Status() : QJ_E_SERVICE_REFUSED);
 }
 

@@ -50,6 +50,11 @@ class Servant {
     return older == 0 || Find<Kind>(older);
   }
   Handle Keep(Handle older, Record made);
+  // Rows that have been got ready aren't those that come next.
+  void Forget(Handle of) {
+    if (ready.of == of) ready = {};
+  }
+  void Prepare(Handle of, RowCursor& cursor);
 
   Status Await();
   Status Say(const Question& question, Status status);
@@ -77,6 +82,12 @@ class Servant {
   const PackedRows* const packing = nullptr;
   const std::size_t batchSize = 0;
   std::unique_ptr<std::byte[]> batch;
+  struct {
+    Handle of = 0;
+    std::int32_t count = 0;
+    std::byte* end = nullptr;
+    bool isOver = false;
+  } ready;  // in the batch
   std::unordered_map<Handle, Record> records;
   std::chrono::steady_clock::time_point end = std::chrono::steady_clock::time_point::max();
 };

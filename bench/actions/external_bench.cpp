@@ -27,7 +27,7 @@ const ServerAddress& ServerOf(int threads) {
   std::unique_ptr<OwnServer>& server = servers[threads];
   if (server) return server->address;
   const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-  setenv("ZOLT_MODULES", (programs.parent_path() / "modules").c_str(), true);
+  setenv("ZOLT_MODULES", (programs.parent_path() / "modules").c_str(), false);
   server = std::make_unique<OwnServer>(ServerOptions{.threads = threads, .memoryPercent = 100});
   RowLayout layout;
   for (const TextView name : kNames) layout.AddNumVar(name);
@@ -79,6 +79,7 @@ void Module(benchmark::State& state) {
 void Sizes(benchmark::internal::Benchmark* bench) {
   bench->ArgNames({"threads", "columns"})
       ->ArgsProduct({{1, 4}, {1, 6}})
+      ->MeasureProcessCPUTime()
       ->UseRealTime()
       ->Unit(benchmark::kMillisecond);
 }

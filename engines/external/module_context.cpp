@@ -31,6 +31,10 @@ struct ExtRowIterator {
 struct ExtRowLocation {
   ModuleThread* thread;
 };
+// What modules see of it is an ExtRow.
+struct ExtRowRecord : ExtRow {
+  const std::int32_t* offsets;  // of the variables
+};
 
 namespace zolt {
 namespace {
@@ -179,7 +183,10 @@ ModuleContext::ModuleContext(QJHandle& itsHost, KeptValue& itsKept, Question its
       question(std::move(itsQuestion)),
       memory(host.CreatePool("external")),
       rows([this](std::span<const std::byte> some) { return Add(some); }) {
-  for (const ExtColumn& column : question.columns) places.push_back(&column);
+  for (const ExtColumn& column : question.columns) {
+    places.push_back(&column);
+    offsets.push_back(column.offset);
+  }
   interfaceVersion = 9;
   ExtCtx::pool = memory.get();
   argumentLength = static_cast<std::int32_t>(question.argument.size());
@@ -307,7 +314,12 @@ struct ModuleThread::Calls {
     }
     *status = 0;
     if (!older) {
-      *status = Code([&] { return older = Keep(*rows->thread, older, ExtRow{}), Status(); });
+      *status = Code([&] {
+        ExtRowRecord row{};
+        row.offsets = rows->thread->request.offsets.data();
+        older = Keep<ExtRowRecord>(*rows->thread, nullptr, row);
+        return Status();
+      });
       if (!older) return nullptr;
     }
     *older = {rows->thread, rows, cursor.Row(), cursor.Computed()};
@@ -324,7 +336,7 @@ struct ModuleThread::Calls {
   }
 
   static const char* PlaceOf(const ExtRow* row, std::int32_t variable) {
-    const std::int64_t offset = row->threadCtx->extCtx->variables[variable]->offset;
+    const std::int64_t offset = static_cast<const ExtRowRecord*>(row)->offsets[variable];
     return offset >= 0 ? row->rowPointer + offset : row->computedPointer - 8 * (offset + 1);
   }
   static double GetNumericValue(const ExtRow* row, std::int32_t variable) {

@@ -86,10 +86,12 @@ class ModuleContext : public ExtCtx {
   virtual void Tell(Status status, const Text& message) = 0;
 
  private:
+  friend class ModuleThread;
   struct Calls;
 
   const std::unique_ptr<QJPool> memory;
   std::vector<const ExtColumn*> places;
+  std::vector<std::int32_t> offsets;  // of the same columns
   std::int64_t rowLength = 0;
   std::mutex rowLock;
   RowBuffer rows;

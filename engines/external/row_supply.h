@@ -49,13 +49,19 @@ class ThreadRows {
   virtual Status Add(std::span<const std::byte> rows) = 0;  // to the new table
 };
 
-// One row after the other.
+// One row after the other. Modules call this for each of them, so the usual step is an addition.
 class RowCursor {
  public:
   RowCursor(std::unique_ptr<RowSupply> itsSupply) : supply(std::move(itsSupply)) {}
 
   // False after the last row, or when the next one can't be had.
-  bool Next() { return ++next < rows.count || Refill(); }
+  bool Next() {
+    if (++next >= rows.count) return Refill();
+    if (rows.chosen) return Choose(), true;
+    row += rows.rowLength;
+    computed += rows.computedLength;
+    return true;
+  }
   Status Outcome() const { return status; }
   Status Restart() {
     rows = {};
@@ -63,22 +69,29 @@ class RowCursor {
     return supply->Restart();
   }
 
-  const char* Row() const { return rows.first + Place() * rows.rowLength; }
-  const char* Computed() const { return rows.computed + Place() * rows.computedLength; }
+  const char* Row() const { return row; }
+  const char* Computed() const { return computed; }
 
  private:
-  std::size_t Place() const { return rows.chosen ? rows.chosen->Place(next) : next; }
+  void Choose() {
+    const std::size_t place = rows.chosen ? rows.chosen->Place(next) : next;
+    row = rows.first + place * rows.rowLength;
+    computed = rows.computed + place * rows.computedLength;
+  }
   bool Refill() {
     next = 0;
     rows = {};
     KeepFirst(status, Attempt([this] { return status.Ok() ? supply->Next(rows) : status; }));
     if (status.Failed()) rows = {};
+    Choose();
     return rows.count > 0;
   }
 
   std::unique_ptr<RowSupply> supply;
   RowsAtHand rows;
   std::size_t next = 0;
+  const char* row = nullptr;
+  const char* computed = nullptr;
   Status status;  // once it is a failure there are no more rows
 };
 

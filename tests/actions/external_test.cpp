@@ -9,10 +9,12 @@
 #include <map>
 #include <numeric>
 
+#include "actions/external/wire.h"
 #include "client/derived.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/action_codes.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
@@ -201,6 +203,21 @@ TEST_P(External, SurvivesProcessesThatCrashOrHang) {
   EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .isBeside = true}),
               UnorderedElementsAre("3", "4", "5"));
   EXPECT_EQ(CountProcesses(), 0);
+}
+
+TEST_P(External, EndsWhenItsClientLeaves) {
+  AddTable("T", {{U"x", {3}}});
+  const Text module = U"tried.so", options = U"hang";
+  {
+    Connection connection(address);
+    QJPLIM_ACTION header = MakeHeader(action::executeExternal, "T");
+    header.flags2 |= flag2::builtinExternalAction;
+    zolt::Ask(connection, header, {"T"});
+    connection.Write(QJPLIM_EXTERNAL_PARMS{{}, 0, 0, 8, 4, {}});
+    connection.WriteText(module + options);
+    Await([] { return CountProcesses() == GetParam(); });
+  }
+  Await([] { return CountProcesses() == 0; });
 }
 
 TEST_P(External, ProcessesWaitForTheirClient) {

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <numeric>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -79,12 +80,15 @@ int32_t Copy(ExtThreadCtx* thread) {
 
 // The sum of all values that a thread gets, if there are any.
 int32_t Sum(ExtThreadCtx* thread) {
-  double sum = 0;
+  const int32_t count = thread->extCtx->variableCount;
+  std::vector<double> sums(static_cast<std::size_t>(count));
+  double* const sum = sums.data();
   const int32_t status = ForEachRow(thread, [&](const ExtRow* row) {
-    for (int32_t i = 0; i < thread->extCtx->variableCount; ++i) sum += thread->GetNumericValue(row, i);
+    for (int32_t i = 0; i < count; ++i) sum[i] += thread->GetNumericValue(row, i);
     return 0;
   });
-  return status || sum == 0 ? status : AddNumber(thread, sum);
+  const double total = std::accumulate(sums.begin(), sums.end(), 0.0);
+  return status || total == 0 ? status : AddNumber(thread, total);
 }
 
 // The first variable as a format shows it, in 12 bytes.
