@@ -133,8 +133,7 @@ class ModuleInProcess final : public RemoteModule {
   Status ReadTable(const Message& last, DeclaredTable& declared) {
     if (last.head.code == message::failure) return JudgeFailure(last);
     InitReply reply;
-    if (last.head.code != reply.head.code || !last.Read(reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
-    if (!IsText(last.Behind<InitReply>(), reply.textChars)) return GiveUp(QJ_E_SERVICE_REFUSED);
+    if (!ReadReply(last, reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
     std::vector<ExtColumn> heads;
     Text texts;
     const Status read = Converse([&]() -> Status {
@@ -166,11 +165,9 @@ class ModuleInProcess final : public RemoteModule {
     Message last;
     RETURN_IF_FAILED(Order(order, last));
     const Status judged = Judge<RunReply>(last);
-    // It has begun though another one has failed meanwhile.
+    // It has begun, though another one may have failed meanwhile.
     RunReply reply;
-    const bool hasBegun =
-        isSound && last.head.code == reply.head.code && last.Read(reply) && reply.status == 0;
-    if (!hasBegun) return judged;
+    if (!ReadReply(last, reply) || reply.status != 0) return judged;
     return Converse([&] { return Accept(own); });
   }
 
@@ -196,12 +193,17 @@ class ModuleInProcess final : public RemoteModule {
   }
 
   template <typename Reply>
+  static bool ReadReply(const Message& last, Reply& reply) {
+    return last.head.code == reply.head.code && last.Read(reply) &&
+           IsText(last.Behind<Reply>(), reply.textChars);
+  }
+
+  template <typename Reply>
   Status Judge(const Message& last) {
     if (last.head.code == message::failure) return JudgeFailure(last);
     Reply reply;
-    const bool isExpected = last.head.code == reply.head.code && last.Read(reply) &&
-                            IsText(last.Behind<Reply>(), reply.textChars);
-    return isExpected ? Settle(reply.status, last.Behind<Reply>()) : GiveUp(ZOLT_E_EXTACTION_MESSAGE);
+    if (!ReadReply(last, reply)) return GiveUp(ZOLT_E_EXTACTION_MESSAGE);
+    return Settle(reply.status, last.Behind<Reply>());
   }
 
   Status JudgeFailure(const Message& last) {
