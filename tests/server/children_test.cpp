@@ -22,7 +22,7 @@ class ChildrenTest : public testing::Test {
  protected:
   static constexpr int kProcesses = 3;
 
-  explicit ChildrenTest(const std::string& copies = "2") : grid(kProcesses, {"--children", copies}) {}
+  ChildrenTest() : grid(kProcesses, {"--children", "2", "--log", "none"}) {}
 
   // One column `x` with the numbers from `first` on.
   static std::vector<std::byte> Rows(double first, int count) {
@@ -198,6 +198,7 @@ TEST_F(ChildrenTest, EndWhenTheGridIsKilled) {
   for (const pid_t child : Children()) all.push_back(child);
   for (const pid_t member : grid.Members()) kill(member, SIGKILL);
   (void)grid.Wait();
+  for (const pid_t process : all) Await([process] { return kill(process, 0) != 0; });
   EXPECT_THAT(FilesOf(all), IsEmpty());
 }
 
