@@ -146,6 +146,35 @@ TEST_F(ChildrenTest, HoldAsManyCopiesAsTheClientWants) {
   EXPECT_EQ(Sum("EMPTY"), 10);
 }
 
+TEST_F(ChildrenTest, CopyAllThatATableIs) {
+  RowLayout layout;
+  layout.AddChrVar(U"kind", 8);
+  layout.AddNumVar(U"x");
+  RowWriter rows(layout);
+  for (int i = 0; i < 600; ++i) rows.Add(i % 3 == 0 ? "a" : "b").Add(i);
+  const std::vector<std::byte> all = rows.Take();
+  const auto load = [&](const std::string& name, UploadOptions options) {
+    options.recordLength = 16;
+    TableUpload upload(server, name, *layout.Columns(), options);
+    upload.Send(all);
+    upload.Finish();
+    EXPECT_EQ(CountCopies(name), 2) << name;
+  };
+  const Text kind(U"kind\0", 5), order(U"-x\0", 3);
+  load("PARTED", {.recordLength = 0, .partitionBy = kind, .orderBy = order});
+  load("LEVELLED", {.recordLength = 0, .withLevels = true});
+  load("COMPRESSED", {.recordLength = 0, .compress = true});
+  for (const std::string name : {"PARTED", "LEVELLED", "COMPRESSED"}) {
+    const int before = Answers();
+    const auto groups = AskGroupSummary(server, {.table = name, .by = {.columns = {U"kind"}}});
+    ASSERT_EQ(groups.size(), 2) << name;
+    EXPECT_EQ(groups[0].columns[0].sum, 59'700) << name;
+    EXPECT_EQ(groups[1].columns[0].sum, 120'000) << name;
+    EXPECT_EQ(AskColumnInfo(server, name)[0].record.isClass, name == "LEVELLED");
+    Await([&] { return Answers() >= before + 2; });
+  }
+}
+
 TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
   AddTable("T", 1000);
   const auto make = [&] { return AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"}); };

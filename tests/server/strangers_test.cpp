@@ -253,7 +253,7 @@ TEST_P(StrangersTest, CannotMakeUpRowsWithoutEnd) {
     std::memcpy(&records[i * kRecord], &isThere, sizeof isThere);
     std::memcpy(&records[i * kRecord + 12], &key, sizeof key);
   }
-  const MemoryPeak peak(Members().back());
+  const MemoryPeak peak(Members().front());
   try {
     stream.Write(std::span(records));
     for (;;) stream.Read<std::array<std::int32_t, 3>>();
@@ -323,7 +323,7 @@ TEST_P(StrangersTest, KeepNoWorkerWaiting) {
   const auto countThreads = [] {
     std::int64_t most = 0;
     for (const pid_t member : Members()) {
-      if (member != Members().back()) most = std::max(most, Look(member, "Threads:"));
+      if (member != Members().front()) most = std::max(most, Look(member, "Threads:"));
     }
     return most;
   };
