@@ -64,35 +64,41 @@ struct Verdict {
 // Up to the child's word that the request may go on, or a refusal.
 class Conversation {
  public:
-  bool Begin(const Children::Child& child, const Message& message) {
+  bool Begin(const Children::Child& child) {
     constexpr Milliseconds kPatience{5000};
     socket = QJSocket::Connect(child.host, child.port, kPatience);
-    return socket && socket->WriteAll(message.Bytes()).status.Ok() && Read(welcome);
+    return socket != nullptr;
   }
 
-  bool HearVerdict(Verdict& verdict) {
+  // The child may have to finish other requests first. Nobody waits for it when the client has gone.
+  bool HearVerdict(const ClientLink& client, const Message& message, Verdict& verdict) {
+    struct {
+      ServerHello hello;
+      Verdict question;
+    } welcome;
+    if (socket->WriteAll(message.Bytes()).status.Failed() || !Read(client, welcome)) return false;
     verdict = welcome.question;
     if (verdict.status != 0) return true;
     constexpr std::int32_t kLongestName = 1023;  // of an item store
     if (verdict.length < 0 || verdict.length > kLongestName) return false;
     QJChar name[kLongestName];  // the answer has gone already
     const std::span room = std::as_writable_bytes(std::span(name, static_cast<std::size_t>(verdict.length)));
-    if (socket->ReadExactly(room).status.Failed() || !Read(verdict.status)) return false;
-    return verdict.status == 0 || Read(verdict.length);
+    if (socket->ReadExactly(room).status.Failed() || !Read(client, verdict.status)) return false;
+    return verdict.status == 0 || Read(client, verdict.length);
   }
 
   QJSocket& Socket() { return *socket; }
 
  private:
   template <typename Record>
-  bool Read(Record& record) {
+  bool Read(const ClientLink& client, Record& record) {
+    constexpr Milliseconds kLook{250};
+    while (!socket->WaitReadable(kLook)) {
+      if (client.HasGivenUp()) return false;
+    }
     return socket->ReadExactly(std::as_writable_bytes(std::span(&record, 1))).status.Ok();
   }
 
-  struct {
-    ServerHello hello;
-    Verdict question;
-  } welcome;
   std::unique_ptr<QJSocket> socket;
 };
 
@@ -122,11 +128,11 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
   while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
     Conversation conversation;
     Verdict verdict;
-    if (!conversation.Begin(visit->At(), Message(ccx, header, visit->keys[0]))) {
+    if (!conversation.Begin(visit->At())) {
       visit->Lose();
       continue;
     }
-    if (!conversation.HearVerdict(verdict)) continue;
+    if (!conversation.HearVerdict(ccx.client, Message(ccx, header, visit->keys[0]), verdict)) break;
     // What it refuses the grid may still do: the copy may just have gone.
     if (verdict.status != 0 && !table.isElsewhere) return {};
     const Status status = Relay(ccx, conversation.Socket(), verdict);

@@ -1,6 +1,7 @@
 #include "server/children/share.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "request/action_codes.h"
@@ -38,17 +39,21 @@ bool IsDue(InstanceState& instance, const ServerTable& table) {
   return false;
 }
 
-void DropOldCopies(Children& children) {
-  for (const Children::OldCopy& copy : children.TakeOld()) {
-    try {
-      Connection connection({.host = copy.host, .port = copy.port});
-      connection.Write(MakeHeader(action::dropTable, copy.table));
-      connection.AnswerChallenge(copy.key);
-      connection.Expect();
-      connection.Expect();
-    } catch (const std::exception&) {  // nobody will ask for it there
-    }
+// Returns when the child has answered, or takes too long.
+void Drop(const Children::OldCopy& copy) {
+  constexpr Milliseconds kPatience{5000};
+  const auto child = QJSocket::Connect(copy.host, copy.port, kPatience);
+  if (!child) return;  // nobody will ask for the copy there
+  const QJPLIM_ACTION header = MakeHeader(action::dropTable, copy.table);
+  (void)child->WriteAll(std::as_bytes(std::span(&header, 1)));
+  (void)child->WriteAll(std::as_bytes(std::span(&copy.key, 1)));
+  std::array<std::byte, 512> answer;
+  while (child->Read(answer, kPatience).moved > 0) {
   }
+}
+
+void DropOldCopies(Children& children) {
+  for (const Children::OldCopy& copy : children.TakeOld()) Drop(copy);
 }
 
 // The names of those to be copied, each ended by a NUL. From now on they count as known, so that no other
