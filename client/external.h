@@ -23,7 +23,7 @@ struct ExternalWish {
 
 struct ExternalResult {
   std::string table;     // a temporary one
-  std::int32_t process;  // 0: none that waits
+  std::int32_t process;  // that has run the module, for a later wish of the same client
 };
 
 ExternalResult AskExternal(const ServerAddress& server, const Selection& rows, const ExternalWish& wish);

@@ -249,6 +249,21 @@ TEST_P(External, ProcessesWaitForTheirClient) {
   Await([] { return CountProcesses() == 0; });
 }
 
+TEST_P(External, ProcessesServeNobodyElse) {
+  const ServerAddress other{"::1", address.port};  // where clients have another address
+  if (!QJSocket::Connect(other.host, other.port)) GTEST_SKIP() << "This machine has one address only.";
+  AddTable("T", {{U"x", {3}}});
+  ExternalWish wish{.module = U"tried.so", .isBeside = true, .patience = 60};
+  const std::int32_t process = wish.process = AskExternal(address, {"T"}, wish).process;
+  const std::int32_t ofOther = AskExternal(other, {"T"}, wish).process;
+  EXPECT_NE(ofOther, process);
+  EndExternal(other, process);
+  EXPECT_EQ(AskExternal(address, {"T"}, wish).process, process);
+  EndExternal(address, process);
+  EndExternal(other, ofOther);
+  EXPECT_EQ(CountProcesses(), 0);
+}
+
 // A process that says what no module would.
 class ExternalLies : public ActionsTest {
  protected:
