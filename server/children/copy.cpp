@@ -5,6 +5,7 @@
 #include "request/action_codes.h"
 #include "request/columns.h"
 #include "tables/columns/computed.h"
+#include "tables/columns/row_layout.h"
 
 namespace zolt {
 namespace {
@@ -74,7 +75,12 @@ Children::Keys Copy::Finish() {
 bool CanBeCopied(const ServerTable& table) {
   const auto isOfOne = [](const Formula& formula) { return formula.names.size() == 1; };
   const bool isPlain = !table.isTemporary && !table.isView && !table.isElsewhere && !table.attachments;
+  // Only a grid shows all values of such a column.
+  const auto hasMany = [&table](const qjVar& column) {
+    return CountValues(*table.columns, column, table.file->RowLength()) > 1;
+  };
   return isPlain && table.formatCatalogs.size() <= 1 &&
+         std::none_of(table.columns->begin(), table.columns->end(), hasMany) &&
          (!table.computed || std::ranges::all_of(table.computed->formulas, isOfOne));
 }
 
