@@ -89,7 +89,7 @@ std::uint16_t LaunchedServer::LetServe() {
   const std::int32_t port = road->AskList<std::int32_t>(launch::ports).back();
   road->Start();
   (void)road->Ask(launch::serve);
-  (void)program.release();  // nobody waits for its end any more
+  program->LetGo();
   return static_cast<std::uint16_t>(port);
 }
 

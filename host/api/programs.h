@@ -21,17 +21,20 @@ class QJProgram {
                                           const std::vector<std::string>& variables = {});
 
   QJProgram(pid_t started, int stream) : process(started), socket(stream) {}
-  // Lets it read the end and waits for it. One that doesn't end by itself within seconds is killed.
+  // Lets it read the end and waits for it, if it hasn't been let go. One that doesn't end by itself within
+  // seconds is killed.
   ~QJProgram();
   QJProgram(const QJProgram&) = delete;
   QJProgram& operator=(const QJProgram&) = delete;
 
   QJSocket& Stream() { return socket; }
   pid_t Process() const { return process; }
+  void LetGo() { isOurs = false; }  // it may outlive this process
 
  private:
   const pid_t process;
   QJSocket socket;
+  bool isOurs = true;
 };
 
 }  // namespace zolt

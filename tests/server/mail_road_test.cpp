@@ -54,11 +54,12 @@ struct Started : LaunchedServer {
       : LaunchedServer(ServerWords(processes, options)) {}
 };
 
-void ExpectNoTraces(const std::vector<pid_t>& members) {
+void ExpectNoTraces(const std::vector<pid_t>& members, pid_t program = getpid()) {
   EXPECT_FALSE(members.empty());
   EXPECT_THAT(FilesOf(members), testing::IsEmpty());  // once they have ended
+  const std::string socket = "zolt_launch_" + std::to_string(program) + "_";
   for (const auto& file : std::filesystem::directory_iterator(std::filesystem::temp_directory_path())) {
-    EXPECT_FALSE(file.path().filename().string().starts_with("zolt_launch_")) << file.path();
+    EXPECT_FALSE(file.path().filename().string().starts_with(socket)) << file.path();
   }
 }
 
@@ -315,7 +316,7 @@ TEST_P(MailRoadTest, LeavesNothingWhenTheProgramCrashes) {
     const std::vector<pid_t> members = DescendantsOf(program);
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
-    ExpectNoTraces(members);
+    ExpectNoTraces(members, program);
     close(ready[0]);
     close(ready[1]);
   }

@@ -89,7 +89,7 @@ std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& word
 
 QJProgram::~QJProgram() {
   socket.Shutdown();
-  Wait(process);
+  if (isOurs) Wait(process);
 }
 
 }  // namespace zolt
