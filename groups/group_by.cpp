@@ -41,9 +41,9 @@ Status GroupBy::Add(RequestContext& ccx, const Work& work, const FormattedColumn
   if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
   const auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
-  KeyColumn key{.place = PlaceOf(*column),
-                .width = static_cast<std::size_t>(std::max(record.width, 1)),
-                .keepsMissing = options.keepsMissing};
+  KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
+  const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // texts without a format are whole
+  key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
   const bool isPlain = record.name.empty() || record.name == (isNumeric ? U"BEST" : U"$");
   if (!isPlain) RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
   columns.push_back(added);

@@ -422,6 +422,18 @@ TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
   }
 }
 
+TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
+  Upload("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
+               {U"kind", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
+  ColumnPhases phases{U"a", {U"x"}, {U"kind"}, {"k1"}};
+  phases.options.binningMethod = static_cast<int>(Binning::ChiMerge);
+  TransformWish wish{{phases}};
+  wish.parameters.hasStatistics = wish.parameters.statistics[3] = 1;
+  const TransformReply reply = AskTransform(address, {"T"}, wish);
+  EXPECT_THAT(Numbers(reply.Table(U"VarTransInfo"), U"NBins"), ElementsAre(2));
+  EXPECT_THAT(Numbers(reply.Table(U"VarTransInfo"), U"ChiSqValue"), ElementsAre(Near(8)));
+}
+
 TEST_P(TransformTest, AnswersWithoutRows) {
   Upload("T", {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
   for (const char32_t* const clause : {U"row > 5", U"row = 1", U"row >= 0"}) {
