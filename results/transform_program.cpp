@@ -564,7 +564,8 @@ void Writer::AddBinning(bool hasEqual, bool hasCuts) {
     Line(2, "_nbins_ = _tnn_nbinsreg_{_nbinsregct_};");
     // The small number is that of ValueBins: a value on an edge has the same bin here.
     Line(2, "_numval_ = int((_nbins_*(_numval_ - _lb_))/(_ub_ - _lb_) + 2.220446049250313E-12) + 1;");
-    Line(2, "if _numval_ < 0 then _numval_ = 1;");
+    // So narrow a range is one bin there, too.
+    Line(2, "if _numval_ < 1 | (_ub_ - _lb_) <= 2.220446049250313E-12 then _numval_ = 1;");
     Line(2, "else if _numval_ >= _nbins_ then _numval_ = _nbins_;");
     Line(1, "end;");
   }

@@ -504,6 +504,18 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   }
 }
 
+TEST_P(TransformTest, PutsNarrowRangesIntoOneBinInProgramsToo) {
+  Upload("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}});
+  ColumnPhases phases{U"a", {U"x"}};
+  phases.options.funcMethod = static_cast<int>(FunctionType::Power);
+  phases.options.nFuncParms = 1;
+  phases.options.funcParms[0] = -2;
+  phases.options.binningMethod = static_cast<int>(Binning::Bucket);
+  const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
+  EXPECT_THAT(Column(reply.made, U"a_x"), ElementsAre(1, 1, 1));
+  EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAre(1, 1, 1));
+}
+
 // Numbers of few digits may move values to the next bin, but none out of all bins or among the outliers.
 TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
   TestColumn row{U"row", {}}, large{U"large", {}}, negative{U"negative", {}};
