@@ -53,11 +53,14 @@ class Grid {
     Write(std::as_bytes(std::span(&value, 1)));
   }
 
-  // Whether the other process has died without a word. Returns then, or when this server is to end.
+  // Whether the other process has died without a word. Returns then, or when this server is to end. Until
+  // then it gives signs of life.
   bool AwaitEnd(const std::stop_token& isOver) const {
     constexpr int kLook = 250;  // milliseconds
+    constexpr int kLooksForSign = 4;
     pollfd word{input, POLLIN, 0};
-    while (!isOver.stop_requested()) {
+    for (int looks = 1; !isOver.stop_requested(); ++looks) {
+      if (looks % kLooksForSign == 0) Write(std::byte());
       if (poll(&word, 1, kLook) <= 0) continue;
       std::byte farewell;
       return !Read({&farewell, 1});

@@ -78,6 +78,7 @@ class Children final : public KeptState {
   bool AreThere() const { return areThere; }
   const ProtectionEntry& RightOf(std::int32_t rank) const;
 
+  void Lose(std::size_t rank);  // it doesn't answer any more
   // Marks those that are to get a copy: as many as are wanted, of those that hold least.
   std::vector<char> Choose(std::int32_t count) const;
   static constexpr std::int64_t kNotMeasured = -1;  // bytes of a table that a child is making
@@ -109,7 +110,6 @@ class Children final : public KeptState {
     std::vector<Keys> keys;
   };
 
-  void Lose(std::size_t rank);
   std::vector<std::string> NotMeasured(std::size_t rank) const;
   void Measure(std::size_t rank, std::string_view table, std::int64_t bytes);
   void Forget(Copies& gone);

@@ -74,7 +74,8 @@ Status PullTable(RequestContext& ccx) {
   if (ccx.instance.role != Role::Soloist) return {};
   const ServerTable& table = *ccx.work.table;
   const std::uint32_t ordered = table.orderBy.empty() ? 0 : upload::ordered;
-  ccx.client.Write(table.partitionBy.empty() ? 0 : upload::partitioned | ordered);
+  const std::uint32_t compressed = table.file->IsCompressed() ? upload::compress : 0;
+  ccx.client.Write(compressed | (table.partitionBy.empty() ? 0 : upload::partitioned | ordered));
   if (!table.partitionBy.empty()) WriteNames(ccx.client, table.partitionBy);
   if (!table.partitionBy.empty() && ordered) WriteNames(ccx.client, table.orderBy);
   RETURN_IF_FAILED(WriteBlocks(ccx.client, table));  // who doesn't see the end knows that it has failed

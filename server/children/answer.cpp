@@ -24,7 +24,10 @@ bool IsForChild(const RequestContext& ccx, const Action& action) {
   constexpr std::uint32_t kOthers = flag2::multiTable | flag2::groupBySpecification;
   if (ccx.header.flags2 & kOthers || std::ranges::count(kForGrid, ccx.header.action) > 0) return false;
   const bool isFetch = ccx.header.action == action::fetchRows || ccx.header.action == action::fetchRowsOBY;
-  return !isFetch || !table->life->orders.HasUnused(HUGE_VAL);  // which the client may ask for
+  if (!isFetch) return true;
+  // A client that pages through the rows must find them in one order, whoever answers: a child has partitions
+  // in another one, and no sort orders, which the client may ask for.
+  return table->partitionBy.empty() && !table->life->orders.HasUnused(HUGE_VAL);
 }
 
 // All that the client has said, with the grid's own proof in the place of the client's.

@@ -1,6 +1,8 @@
 #include "server/children/own_child.h"
 
 #include <algorithm>
+#include <array>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -45,6 +47,24 @@ bool ReadRight(QJSocket& stream, ProtectionEntry& right) {
   return isRead && Read(stream, right.key);
 }
 
+// Returns when the child has ended, or false when it has fallen silent.
+bool GivesSigns(QJSocket& stream) {
+  constexpr Milliseconds kPatience{5000};
+  constexpr int kSilences = 2;  // in the first one this process may have been stopped, too
+  std::array<std::byte, 64> signs;
+  for (int silences = 0; silences < kSilences;) {
+    const Transfer heard = stream.Read(signs, kPatience);
+    if (heard.moved > 0) {
+      silences = 0;
+    } else if (heard.status == QJ_E_WAIT_TIMEOUT) {
+      ++silences;
+    } else {
+      return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 Status OwnChild::Start(const SetUpOfChild& setUp) {
@@ -85,9 +105,10 @@ Status OwnChild::Greet(const SetUpOfChild& setUp) {
   return {};
 }
 
-// The child says nothing more before it ends. One that was killed has left its files.
+// A child that hangs would keep all waiting who ask it for something. When it is killed they hear of it at
+// once, and others answer. One that was killed has left its files.
 Status OwnChild::Watch() {
-  (void)program->Stream().WaitReadable();
+  if (!GivesSigns(program->Stream())) kill(program->Process(), SIGKILL);
   std::unique_ptr<QJProgram> ending;
   {
     const std::lock_guard guard(lock);

@@ -25,6 +25,7 @@ struct Description {
   std::int64_t bytes = 0;
   std::int64_t rowLength = 0;
   Text partitionBy, orderBy;
+  bool isCompressed = false;
 };
 
 qjVar ColumnOf(Connection& connection) {
@@ -60,6 +61,7 @@ class Source {
     rows.AnswerChallenge(visit.At().right.key);
     rows.Expect();
     const auto flags = rows.Read<std::uint32_t>();
+    description.isCompressed = (flags & upload::compress) != 0;
     if (flags & upload::partitioned) description.partitionBy = rows.Read<Text>(rows.Read<std::int32_t>());
     if (flags & upload::ordered) description.orderBy = rows.Read<Text>(rows.Read<std::int32_t>());
     return description;
@@ -115,6 +117,7 @@ void Tell(Communicator& grid, Description& description) {
   BroadcastWhole(grid, general, description.orderBy);
   grid.Broadcast(description.bytes, general);
   grid.Broadcast(description.rowLength, general);
+  grid.Broadcast(description.isCompressed, general);
 }
 
 Status Define(RequestContext& ccx, const Description& description, ServerTable& table) {
@@ -122,8 +125,8 @@ Status Define(RequestContext& ccx, const Description& description, ServerTable& 
   if (!columns || !FitInto(*columns, description.rowLength)) return ZOLT_E_INVALID_OPTION;
   const auto rowLength = static_cast<std::int32_t>(description.rowLength);
   table.columns = std::make_shared<const qjVarList>(SettleColumns(*columns, rowLength, true));
-  table.file =
-      std::make_shared<TableFile>(static_cast<std::size_t>(description.rowLength), TablesOf(ccx).Limit());
+  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(description.rowLength),
+                                           TablesOf(ccx).Limit(), description.isCompressed);
   table.partitionBy = description.partitionBy;
   table.orderBy = description.orderBy;
   table.isElsewhere = false;

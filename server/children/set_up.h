@@ -1,7 +1,8 @@
 // What a child hears from the process that has started it, on its standard input, and answers on its standard
 // output when it serves. The name of a locale follows the record, and in the answer a key the port for each
-// right to the server: the length and text of the store's name, and the key. Another byte on the input is a
-// farewell; an end without one means that the process has died.
+// right to the server: the length and text of the store's name, and the key. After that it writes a byte each
+// second, as a sign that it lives. Another byte on the input is a farewell; an end without one means that the
+// process has died.
 #pragma once
 
 #include <array>

@@ -133,6 +133,16 @@ Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const 
   return status;
 }
 
+// Those that have ended get no copies, even if nobody has asked them for anything since.
+void LoseEnded(RequestContext& ccx) {
+  Children& children = ccx.instance.Kept<Children>();
+  const std::vector<char> areThere = GatherOverGrid(ccx.Grid(), char(children.ownProcess != 0));
+  if (!ccx.instance.TalksToClients()) return;
+  for (std::size_t rank = 0; rank < areThere.size(); ++rank) {
+    if (!areThere[rank]) children.Lose(rank);
+  }
+}
+
 void HandOver(RequestContext& ccx, std::string_view name) {
   SharedTable table;
   if (FindTable(ccx, name, table).Failed()) return;
@@ -182,6 +192,7 @@ void ShareTables(RequestContext& ccx, const Action& action) {
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
   if (names.empty() || StartChildren(ccx).Failed()) return;
+  LoseEnded(ccx);
   for (std::string_view rest = names; !rest.empty(); rest.remove_prefix(rest.find('\0') + 1)) {
     HandOver(ccx, rest.substr(0, rest.find('\0')));
   }

@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "client/changes.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -172,6 +174,13 @@ TEST_F(ChildrenTest, CopyAllThatATableIs) {
     EXPECT_EQ(groups[1].columns[0].sum, 120'000) << name;
     EXPECT_EQ(AskColumnInfo(server, name)[0].record.isClass, name == "LEVELLED");
     Await([&] { return Answers() >= before + 2; });
+
+    const RowQuestion some{.rows = {name}, .first = 100, .count = 300};
+    const auto ofChild = AskRows(server, some);
+    (void)AskSortOrder(server, {name}, {U"x"});  // from now on the grid gives rows itself
+    const auto ofGrid = AskRows(server, some);
+    EXPECT_THAT(ofChild.Columns()[1].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[1].Numbers()))
+        << name;
   }
 }
 
@@ -195,6 +204,10 @@ TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
 
   AskDrop(server, dropped);
   EXPECT_EQ(FailureOf([&] { (void)Sum(dropped); }), ZOLT_E_TABLE_NOT_FOUND);
+
+  AskPromote(server, AskPacking(server, {"T"}, Packing::Compress).copy, "PACKED");
+  EXPECT_EQ(Sum("PACKED"), 500'500);
+  EXPECT_FALSE(AskPacking(server, {"PACKED"}, Packing::Uncompress).copy.empty());  // it is compressed
 }
 
 TEST_F(ChildrenTest, TrustNobodyElse) {
@@ -247,6 +260,27 @@ TEST_F(ChildrenTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
   AddTable("LATER", 10);
   EXPECT_EQ(Sum("LATER"), 55);
   grid.Stop();
+}
+
+TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {
+  AddTable("T", 10);
+  const pid_t ended = Children()[0];
+  kill(ended, SIGKILL);
+  Await([ended] { return kill(ended, 0) != 0; });
+  for (const std::string name : {"A", "B"}) {  // each of the children would have its turn
+    AddTable(name, 10);
+    EXPECT_EQ(CountCopies(name), 2);
+  }
+}
+
+TEST_F(ChildrenTest, KeepNobodyWaitingWhenTheyHang) {
+  AddTable("T", 1000);
+  for (const pid_t child : Children()) kill(child, SIGSTOP);
+  std::thread asks([this] { EXPECT_EQ(Sum("T"), 500'500); });
+  AddTable("LATER", 10);
+  asks.join();
+  EXPECT_EQ(Sum("LATER"), 55);
+  Await([this] { return Children().empty(); });
 }
 
 }  // namespace
