@@ -89,24 +89,39 @@ void Copy(const Field& field, char* target, std::size_t width) {
 }
 
 // Files from many countries and programs have others than commas. What divides the names divides the rows.
-// Names may have blanks in them: these divide only where the first row is as many numbers.
+// Names may have blanks in them: these divide only where all names stand in quotes, or the first row is as
+// many numbers.
 char FindSeparator(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   std::array<int, kSeparators.size()> counts{};
   bool isInQuotes = false;
-  std::size_t end = 0;
+  std::size_t end = 0, gaps = 0;
   for (; end < text.size() && (text[end] != '\n' || isInQuotes); ++end) {
     isInQuotes ^= text[end] == '"';
+    gaps += !isInQuotes && text.substr(end).starts_with("\" \"");
     const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(text[end]);
     if (which != kSeparators.npos) ++counts[which];
   }
   const auto most = std::ranges::max_element(counts);
   if (*most > 0) return kSeparators[static_cast<std::size_t>(most - counts.begin())];
+  if (gaps > 0 && std::ranges::count(text.substr(0, end), '"') == 2 * static_cast<std::ptrdiff_t>(gaps + 1)) {
+    return ' ';
+  }
   std::string_view row = text.substr(std::min(end + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
   const auto blanks = std::ranges::count(text.substr(0, end), ' ');
   const bool areNumbers = row.find_first_not_of("0123456789.+-eE ") == row.npos;
   return blanks > 0 && areNumbers && std::ranges::count(row, ' ') == blanks ? ' ' : kSeparators[0];
+}
+
+void CheckIsText(std::string_view text) {
+  constexpr std::string_view kPacked[] = {"\x1F\x8B", "PK\x03\x04",
+                                          "\xFD"
+                                          "7zXZ",
+                                          "\x28\xB5\x2F\xFD"};
+  const auto begins = [&](std::string_view mark) { return text.starts_with(mark); };
+  if (!std::ranges::any_of(kPacked, begins)) return;
+  throw std::runtime_error("The file is packed. Unpack it first, or save a spreadsheet as CSV.");
 }
 
 // Some programs put names in single quotes.
@@ -396,6 +411,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   const std::size_t begin = Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
+  CheckIsText(Read(0, kTextPiece).text);
   firstRow = begin;
   separator = FindSeparator(Read(begin, kTextPiece).text);
   WalkRows(begin, [&](std::size_t end) {
@@ -425,7 +441,7 @@ void CsvFile::ReadNames() {
 }
 
 // Where all rows have one field more than there are names, they begin with names of their own, or end in
-// separators. A single one is rather a mistake.
+// separators. A single one is rather a mistake, and so is a single name: that may be a title.
 void CsvFile::NameAllFields() {
   constexpr std::size_t kEnough = 100;
   std::vector<std::size_t> ends{firstRow};
@@ -446,7 +462,7 @@ void CsvFile::NameAllFields() {
     haveNames |= !field.text.empty();
     ++rows;
   }
-  if (rows < 2 || longer < rows) return;
+  if (rows < 2 || longer < rows || (haveNames && columns.size() == 1)) return;
   haveNames ? void(columns.insert(columns.begin(), {.name = "row"})) : columns.push_back({});
 }
 

@@ -15,6 +15,7 @@
 #include "client/hand_over.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/formats.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -108,6 +109,9 @@ class CsvReader {
     for (std::size_t i = 0; i < loaded.columns; ++i) {
       if (file.HasUnclearDates(i)) loaded.unclearDates.push_back(file.Columns()[i].name);
     }
+    loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvFile::Column& column) {
+      return TextToNumber(std::string_view(column.name)).has_value();
+    });
     return loaded;
   }
 

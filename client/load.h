@@ -16,6 +16,7 @@ struct LoadedFile {
   std::int64_t rows;  // that the table has taken
   std::size_t columns;
   std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvFile::HasUnclearDates
+  bool hasNumbersAsNames = false;           // the first line may have been a row
 };
 
 using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1

@@ -23,6 +23,17 @@ void CheckCommandLine(const CLI::App& app) {
   if (!hasCommand) fail("No command was given.");
 }
 
+// What an earlier write has lost doesn't come back: then the last one may succeed.
+bool IsOutputWhole() {
+  const bool isWhole = std::ferror(stdout) == 0;
+  if (std::fflush(stdout) != 0) {
+    std::perror("The output can't be written");
+    return false;
+  }
+  if (!isWhole) std::fputs("The output can't be written: a part of it is lost.\n", stderr);
+  return isWhole;
+}
+
 }  // namespace
 
 // Ends with 1 when a command has failed and with 2 when it was wrongly written.
@@ -57,17 +68,10 @@ int main(int argc, char** argv) {
   });
   try {
     app.parse(argc, argv);
-    // What an earlier write has lost doesn't come back: then the last one may succeed.
-    const bool isWhole = std::ferror(stdout) == 0;
-    if (std::fflush(stdout) != 0) {
-      std::perror("The output can't be written");
-    } else if (!isWhole) {
-      std::fputs("The output can't be written: a part of it is lost.\n", stderr);
-    } else {
-      return 0;
-    }
+    return IsOutputWhole() ? 0 : 1;
   } catch (const CLI::ParseError& error) {
-    return app.exit(error) == 0 ? 0 : 2;
+    if (app.exit(error) != 0) return 2;  // else it was a call for help
+    return IsOutputWhole() ? 0 : 1;
   } catch (const zolt::AlreadyTold&) {
   } catch (const std::bad_alloc&) {
     std::fputs("There is not enough memory here.\n", stderr);

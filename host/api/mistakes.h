@@ -16,9 +16,13 @@ struct KnownColumn {
   std::int32_t length;  // bytes
 };
 
-// A sentence for each: columns that there aren't, texts that are compared with numbers, and texts that are
-// too long for their columns. None for a program that doesn't compile, which tells more itself.
+// Where the values of a program go: what is no column is lost in the second case.
+enum class Results { Variables, Columns };
+
+// A sentence for each: columns that there aren't, texts that are compared with numbers or stand for them, and
+// texts that are too long for their columns. None for a program that doesn't compile, which tells more
+// itself.
 std::vector<Text> FindMistakes(TextView program, std::span<const KnownColumn> columns,
-                               const Transcoder& encoding);
+                               const Transcoder& encoding, Results results = Results::Variables);
 
 }  // namespace zolt

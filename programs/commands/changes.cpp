@@ -27,6 +27,7 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
       if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
         throw std::runtime_error("Which rows? Tell it with --where, or say --all.");
       }
+      CheckClause(server, rows->table, rows->where);
       const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
       PrintCount(result.changed + result.restored, whatHappened);
     });
@@ -76,8 +77,9 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, rows, program] {
     // The server cuts texts that are too long, and what rows had before is gone.
     const Text read = DateColumns(server, rows->table).WithNumbers(Decode(*program));
-    const std::vector<std::string> mistakes = AskMistakes(server, rows->table, read);
+    const std::vector<std::string> mistakes = AskMistakes(server, rows->table, read, Results::Columns);
     if (!mistakes.empty()) throw std::runtime_error(mistakes.front() + " Nothing was changed.");
+    CheckClause(server, rows->table, rows->where);
     PrintCount(AskUpdate(server, rows->Selected(), read), "updated");
   });
 }

@@ -5,10 +5,12 @@
 #include <cstdio>
 
 #include "client/distributions.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -63,6 +65,16 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters)
   table.Print();
 }
 
+// The server leaves texts out.
+void CheckAreNumbers(const ServerAddress& server, const std::string& table, const std::vector<Text>& names) {
+  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
+    const TextView name = FieldText(column.record.name);
+    const auto isIt = [&](const Text& each) { return IsSameName(each, name); };
+    if (column.record.type == QJPLIM_COLINFO::kNumeric || std::ranges::none_of(names, isIt)) continue;
+    throw std::runtime_error("Column \"" + Encode(name) + "\" has texts. Clusters need numbers.");
+  }
+}
+
 void AddCluster(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<ClusterOptions>();
   AddRows(command, *options);
@@ -86,6 +98,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->excludes(members);
   command.add_option("--seed", options->seed, "The same one gives the same clusters")->capture_default_str();
   command.callback([&server, options] {
+    CheckAreNumbers(server, options->table, Decode(options->columns));
     const ClusterReply reply = AskClusters(server, options->Selected(), options->Wish());
     if (options->wantsCode) {
       const std::string_view program = reply.tables.empty() ? "" : reply.tables[0].Columns()[0].Texts();

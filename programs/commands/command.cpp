@@ -100,6 +100,10 @@ Secret ReadPassword(const std::string& file) {
 void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
   std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
               CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
+  if (loaded.hasNumbersAsNames) {
+    std::fputs("The first line should name the columns, but has numbers: these are their names now.\n",
+               stderr);
+  }
   for (const std::string& each : loaded.unclearDates) {
     const std::string name = WithoutControls(each);
     std::fprintf(

@@ -71,7 +71,12 @@ void AddExport(CLI::App& command, const ServerAddress& server) {
     const Selection rows = wishes->Selected();
     const bool isArrow = EndsWith(wishes->file, ".arrow") || EndsWith(wishes->file, ".arrows");
     if (!isArrow && !EndsWith(wishes->file, ".csv")) {
-      return ExportTable(server, rows.table, rows.where, wishes->file);
+      ExportTable(server, rows.table, rows.where, wishes->file);
+      const std::string ending = std::filesystem::path(wishes->file).extension();
+      if (ending.empty() || ending == ".zolt") return;
+      return void(std::fprintf(
+          stderr, "%s is for 'zolt import'. Other programs read files that end in .csv or .arrow.\n",
+          wishes->file.c_str()));
     }
     TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
     ExportRows(server, rows, wishes->file);

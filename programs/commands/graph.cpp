@@ -22,10 +22,14 @@ constexpr const char* kHelp =
     "--into NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its "
     "place in a drawing and its measures, NAME_EDGES the same for both ends of each link.";
 
+// Shortest paths take a step for each pair of values in a part: from some billions on, minutes.
+constexpr double kManyPairs = 4e9;
+
 struct GraphArguments : TableRows {
   std::vector<std::string> columns, by;
   std::string made;
   int count = 10;
+  bool isCentral = false;
 };
 
 // What one part has.
@@ -112,6 +116,51 @@ std::vector<Part> CountParts(const ServerAddress& server, const std::string& ver
   return largest;
 }
 
+GraphReply Ask(const ServerAddress& server, const GraphArguments& question, bool isCentral, bool isKept) {
+  LinkQuestion wanted{.columns = Decode(question.columns)};
+  wanted.options.noColor = 1;
+  wanted.options.community = 1;
+  wanted.options.centrality = isCentral;
+  wanted.options.noCoord = !isKept;
+  wanted.numbers.createTempLast = isKept ? GraphNumbers::kAlways : GraphNumbers::kNever;
+  wanted.numbers.flags = GraphNumbers::kTakeNumbers;
+  return AskLinks(server, question.Selected(question.by), wanted);
+}
+
+void Drop(const ServerAddress& server, const GraphReply& reply) {
+  for (const std::string& table : reply.tables) {
+    if (!table.empty()) AskDrop(server, table);
+  }
+}
+
+// Parts are found in seconds, and tell how long it takes to find out which of their values are central.
+void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
+  GraphReply reply = Ask(server, question, false, false);
+  const std::vector<Text> columns = PlaceColumns(server, reply[GraphTable::Vertices], question.by.size());
+  const std::vector<Part> parts = CountParts(server, reply[GraphTable::Vertices], columns);
+  double pairs = 0;
+  for (const Part& part : parts) pairs += part.vertices * part.vertices;
+  const bool isCentral = question.isCentral || pairs < kManyPairs, isKept = !question.made.empty();
+  if (isCentral || isKept) {
+    Drop(server, reply);
+    reply = Ask(server, question, isCentral, isKept);
+  }
+  if (isKept) {
+    KeepTables(server, reply, question.made);
+  } else {
+    PrintParts(parts, question);
+    if (isCentral) {
+      PrintGap();
+      PrintCentral(server, reply[GraphTable::Vertices], columns, question);
+    }
+    Drop(server, reply);
+  }
+  if (isCentral) return;
+  std::fprintf(stderr,
+               "Which values are central takes long to find out: the largest part has %s. Say --central.\n",
+               CountText(static_cast<std::int64_t>(parts.front().vertices), "value").c_str());
+}
+
 void AddGraph(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GraphArguments>();
   command.footer(kHelp);
@@ -121,26 +170,10 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
   command.add_option("--count", question->count, "How many parts and values to show")
       ->check(CLI::Range(1, 1'000'000).description(""))
       ->capture_default_str();
+  command.add_flag("--central", question->isCentral,
+                   "Find out which values are central in parts of any size, though that may take hours");
   AddInto(command, question->made, "Make tables with this name instead");
-  command.callback([&server, question] {
-    LinkQuestion wanted{.columns = Decode(question->columns)};
-    wanted.options.noColor = 1;
-    wanted.options.community = 1;
-    wanted.options.centrality = 1;
-    wanted.options.noCoord = question->made.empty();
-    wanted.numbers.createTempLast = question->made.empty() ? GraphNumbers::kNever : GraphNumbers::kAlways;
-    wanted.numbers.flags = GraphNumbers::kTakeNumbers;
-    const GraphReply reply = AskLinks(server, question->Selected(question->by), wanted);
-    if (!question->made.empty()) return KeepTables(server, reply, question->made);
-    const std::string& vertices = reply[GraphTable::Vertices];
-    const std::vector<Text> columns = PlaceColumns(server, vertices, question->by.size());
-    PrintParts(CountParts(server, vertices, columns), *question);
-    PrintGap();
-    PrintCentral(server, vertices, columns, *question);
-    for (const std::string& table : reply.tables) {
-      if (!table.empty()) AskDrop(server, table);
-    }
-  });
+  command.callback([&server, question] { ShowGraph(server, *question); });
 }
 const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph,
                      Topic::Patterns);

@@ -5,7 +5,6 @@
 #include <stdexcept>
 
 #include "client/statistics.h"
-#include "host/api/mistakes.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
@@ -13,8 +12,8 @@
 
 namespace zolt {
 
-std::vector<std::string> AskMistakes(const ServerAddress& server, const std::string& table,
-                                     TextView program) {
+std::vector<std::string> AskMistakes(const ServerAddress& server, const std::string& table, TextView program,
+                                     Results results) {
   std::vector<KnownColumn> columns;
   try {
     for (const ColumnInfo& info : AskColumnInfo(server, table)) {
@@ -25,7 +24,7 @@ std::vector<std::string> AskMistakes(const ServerAddress& server, const std::str
     return {};
   }
   std::vector<std::string> mistakes;
-  for (const Text& mistake : FindMistakes(program, columns, *CreateTranscoder(kUtf8))) {
+  for (const Text& mistake : FindMistakes(program, columns, *CreateTranscoder(kUtf8), results)) {
     mistakes.push_back(WithoutControls(Encode(mistake)));
   }
   return mistakes;
@@ -43,12 +42,18 @@ Text ReadProgram(const ServerAddress& server, const std::string& table, const st
   return read;
 }
 
+namespace {
+
+Text AsProgram(TextView clause) { return U"_where_ = (" + Text(clause) + U")"; }
+
 // As if people had written that.
 void Replace(CLI::Option& option, const std::string& words) {
   option.clear();
   option.add_result(words);
   option.run_callback();
 }
+
+}  // namespace
 
 void CheckWords(const ServerAddress& server, CLI::App& command) {
   const auto words = [&](const char* option) {
@@ -60,7 +65,7 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
   if (table.empty()) return;
   if (!clause.empty()) {
     const Text read = DateColumns(server, table.front()).WithNumbers(Decode(clause.front()));
-    WarnOfProgram(server, table.front(), U"_where_ = (" + read + U")");
+    WarnOfProgram(server, table.front(), AsProgram(read));
     Replace(*command.get_option("--where"), Encode(read));
   }
   if (!by.empty() && by.front().find(':') != std::string::npos) {
@@ -80,6 +85,11 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
     if (std::ranges::any_of(known, isIt)) continue;
     throw std::runtime_error(table.front() + " has no column \"" + name + "\".");
   }
+}
+
+void CheckClause(const ServerAddress& server, const std::string& table, const std::string& clause) {
+  if (clause.empty() || AskMistakes(server, table, AsProgram(Decode(clause))).empty()) return;
+  throw std::runtime_error("Nothing was changed.");
 }
 
 }  // namespace zolt

@@ -74,6 +74,15 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
               testing::HasSubstr("3 parts\n\n" + name + "  Part"));
 }
 
+TEST_F(ClientProgram, FindsPartsThatAreTooLargeForAllShortestPaths) {
+  Run("(echo a,b; seq 70000 | sed 's/.*/x&,hub/') > " + file + "; zolt load " + file + " t");
+  const std::string said = Run("zolt graph t a b").text;
+  EXPECT_THAT(said, testing::HasSubstr("0   70001 "));
+  EXPECT_THAT(said, testing::HasSubstr("the largest part has 70001 values. Say --central.\n"));
+  EXPECT_THAT(Run("zolt graph t a b --central --csv --count 1").text,
+              testing::HasSubstr("hub,0,2449965000,1\n"));
+}
+
 TEST_F(ClientProgram, KeepsGroups) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt groups t n --into best; zolt count best").text, "2\n");
@@ -244,6 +253,19 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   EXPECT_EQ(answer.exitCode, 1);
   EXPECT_EQ(answer.text,
             "\"Oslo city\" doesn't fit into \"town\", which has room for 4 bytes. Nothing was changed.\n");
+  const std::pair<const char*, const char*> refused[] = {
+      {"update t \"n = 'x'\"", "\"n\" has numbers, but \"x\" is none. Nothing was changed.\n"},
+      {"update t 'n = 3; m = 4'", "There is no column \"m\". Nothing was changed.\n"},
+      {"update t 'n = 3' --where \"n > 'x'\"",
+       "Warning: \"n\" has numbers, but is compared with \"x\".\nNothing was changed.\n"},
+      {"delete-rows t --where 'not town in (5)'",
+       "Warning: \"town\" has texts, but is compared with a number. Texts stand in quotes.\n"
+       "Nothing was changed.\n"},
+      {"delete-rows t --where \"not n in ('1' 'x')\"",
+       "Warning: \"n\" has numbers, but is compared with \"x\".\nNothing was changed.\n"}};
+  for (const auto& [words, text] : refused) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
+  EXPECT_EQ(Run("zolt update t \"m = n; n = '1'; if m > '1' then n = ''\" --where \"n < '3'\"").text,
+            "2 rows updated.\n");
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt fetch t town --csv").text,
             "1 row updated.\ntown\nRoma\nOslo\n");
 }
@@ -285,12 +307,15 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt load x ''", 2, "needs a name"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
       {"zolt load " + file + " t; zolt score t 'm = n' --keep x", 1, "no column \"x\""},
+      {"zolt cluster t n größe", 1, "\"größe\" has texts"},
+      {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 1, "--name"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "\"NOTHING\" was not found"},
       {"zolt tables > /dev/full", 1, "can't be written"},
+      {"zolt --help > /dev/full", 1, "can't be written"},
   };
   for (const auto& [words, exitCode, text] : cases) {
     const Answer answer = Run(words);

@@ -147,6 +147,9 @@ TEST_F(LoadTest, NamesAllFields) {
   EXPECT_THAT(RowTexts(*table), ElementsAre("1|5|x|", "2|6|y|"));
   EXPECT_THAT(Names(*Load("a,b\n1,2,\n3,4,\n")), ElementsAre("a", "b", "column3"));
   EXPECT_THAT(Names(*Load("'a'|'b'\n1|2\n")), ElementsAre("a", "b"));
+  const SharedTable spaced = Load("\"a b\" \"c\"\n\"1\" 5 \"x y\"\n\"2\" NA \"z\"\n");
+  EXPECT_THAT(Names(*spaced), ElementsAre("row", "a b", "c"));
+  EXPECT_THAT(RowTexts(*spaced), ElementsAre("1|5|x y|", "2|.|z  |"));
 }
 
 // The first lines of files that packages for R and Python bring, and the types of their columns: numbers,
@@ -361,6 +364,9 @@ TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
       {"\n\n", "Line 1 is empty"},
       {"a,b\n1,2\n\n1,2,3\n", "Line 4 has more fields"},
       {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
+      {"A title\na,b\n1,2\n", "Line 2 has more fields"},
+      {"price\n1,5\n2,5\n", "Line 2 has more fields"},
+      {"PK\x03\x04...", "is packed"},
       {"a,b\n1,\"x\n2,y\n", "Line 2 has a field whose quotes are never closed"},
       {"a,b\n1,2\n\"x\"y,2\n", "Line 3 has more of a field behind its quotes"},
       {"a,b\n1,gr\xF6\xDF"

@@ -1,5 +1,6 @@
 #include "host/api/mistakes.h"
 
+#include "host/api/formats.h"
 #include "host/extensions/row_language/lexer.h"
 #include "host/extensions/row_language/program_types.h"
 #include "host/extensions/row_language/statement_parser.h"
@@ -21,19 +22,59 @@ bool IsComparison(const Node& node) {
   }
 }
 
-void AddUnknown(const Symbol& symbol, std::vector<Text>& mistakes) {
-  const bool hasValue = symbol.isAssigned || symbol.isRetained || symbol.isSpecial || symbol.isInput;
-  if (!symbol.isRead || hasValue) return;
+void AddUnknown(const Symbol& symbol, Results results, std::vector<Text>& mistakes) {
+  if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
+  const bool isLost = symbol.isAssigned && !symbol.isRead && results == Results::Columns;
+  if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
   mistakes.push_back(U"There is no column \"" + symbol.name + U"\".");
 }
 
-void AddComparison(const Node& node, std::vector<Text>& mistakes) {
+// An empty one, or a point, is a missing number.
+bool IsNoNumber(const std::string& text) {
+  return text.find_first_not_of(" .") != text.npos && !TextToNumber(text);
+}
+
+void AddTextsWithNumber(const Symbol& column, std::vector<Text>& mistakes) {
+  mistakes.push_back(U"\"" + column.name +
+                     U"\" has texts, but is compared with a number. Texts stand in quotes.");
+}
+
+void AddNumbersWithText(const Symbol& column, const std::string& text, const Transcoder& encoding,
+                        std::vector<Text>& mistakes) {
+  if (!IsNoNumber(text)) return;
+  mistakes.push_back(U"\"" + column.name + U"\" has numbers, but is compared with \"" +
+                     encoding.Decode(text) + U"\".");
+}
+
+void AddComparison(const Node& node, const Transcoder& encoding, std::vector<Text>& mistakes) {
   if (!IsComparison(node)) return;
   const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  const Node& text = first.isText ? first : second;
-  if (first.isText == second.isText || text.kind != Node::Variable) return;
-  mistakes.push_back(U"\"" + text.symbol->name +
-                     U"\" has texts, but is compared with a number. Texts stand in quotes.");
+  if (first.isText == second.isText) return;
+  const Node &text = first.isText ? first : second, &number = first.isText ? second : first;
+  if (text.kind == Node::Variable) return AddTextsWithNumber(*text.symbol, mistakes);
+  if (text.kind != Node::Text || number.kind != Node::Variable) return;
+  AddNumbersWithText(*number.symbol, text.text, encoding, mistakes);
+}
+
+void AddMembership(const Node& node, const Tree& tree, const Transcoder& encoding,
+                   std::vector<Text>& mistakes) {
+  if (node.kind != Node::Operation || node.opcode != Opcode::IsAmongNumbers) return;
+  if (node.arguments[0]->kind != Node::Variable) return;
+  const Symbol& column = *node.arguments[0]->symbol;
+  for (const Constant& constant : tree.lists[static_cast<std::size_t>(node.constant)]) {
+    const auto* const text = std::get_if<std::string>(&constant);
+    if (column.isText && !text) return AddTextsWithNumber(column, mistakes);
+    if (!column.isText && text) AddNumbersWithText(column, *text, encoding, mistakes);
+  }
+}
+
+void AddTextForNumber(const Statement& statement, const Transcoder& encoding, std::vector<Text>& mistakes) {
+  if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) return;
+  const Symbol& column = *statement.target->symbol;
+  const Node& value = *statement.value;
+  if (column.isText || !column.isInput || value.kind != Node::Text || !IsNoNumber(value.text)) return;
+  mistakes.push_back(U"\"" + column.name + U"\" has numbers, but \"" + encoding.Decode(value.text) +
+                     U"\" is none.");
 }
 
 void AddLongText(const Statement& statement, const Transcoder& encoding, std::vector<Text>& mistakes) {
@@ -49,7 +90,7 @@ void AddLongText(const Statement& statement, const Transcoder& encoding, std::ve
 }  // namespace
 
 std::vector<Text> FindMistakes(TextView text, std::span<const KnownColumn> columns,
-                               const Transcoder& encoding) {
+                               const Transcoder& encoding, Results results) {
   Program program;
   for (const KnownColumn& column : columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
@@ -65,9 +106,15 @@ std::vector<Text> FindMistakes(TextView text, std::span<const KnownColumn> colum
   } catch (const CompileError&) {
     return mistakes;
   }
-  for (const Symbol& symbol : program.symbols.InOrder()) AddUnknown(symbol, mistakes);
-  for (const Node& node : program.tree.nodes) AddComparison(node, mistakes);
-  for (const Statement& statement : program.statements) AddLongText(statement, encoding, mistakes);
+  for (const Symbol& symbol : program.symbols.InOrder()) AddUnknown(symbol, results, mistakes);
+  for (const Node& node : program.tree.nodes) {
+    AddComparison(node, encoding, mistakes);
+    AddMembership(node, program.tree, encoding, mistakes);
+  }
+  for (const Statement& statement : program.statements) {
+    AddLongText(statement, encoding, mistakes);
+    AddTextForNumber(statement, encoding, mistakes);
+  }
   return mistakes;
 }
 
